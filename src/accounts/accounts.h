@@ -1,0 +1,36 @@
+#pragma once
+
+#include "accounts/api_keys.h"
+#include "accounts/languages.h"
+#include "accounts/menus.h"
+#include "accounts/projects.h"
+#include "accounts/roles.h"
+#include "accounts/sign_in.h"
+#include "accounts/usage.h"
+#include "accounts/users.h"
+
+namespace accounts {
+
+// Everything of this folder, built in order. Callers take the one or two classes that they use.
+struct Accounts {
+    Accounts(storage::Databases& databases, state::Cache& cache, const config::CmdFlag& flag)
+        : apiKeys(databases, flag),
+          projects(databases, apiKeys),
+          users(databases, projects, flag),
+          signIn(users, cache),
+          roles(databases),
+          menus(databases),
+          languages(databases, cache),
+          usage(databases, cache) {}
+
+    ApiKeys apiKeys;
+    Projects projects;
+    Users users;
+    SignIn signIn;
+    Roles roles;
+    Menus menus;
+    Languages languages;
+    Usage usage;
+};
+
+}  // namespace accounts

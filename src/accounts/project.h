@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "storage/record.h"
+
+namespace accounts {
+
+// Owns workflows, credentials, files and agents. Everybody has one personal project and may belong to others.
+struct Project {
+    std::int64_t id = 0;
+    std::string uuid;
+    std::string user;        // the owner's name
+    bool isDefault = false;  // the owner's personal project
+    std::string name;
+    // Use of the file space as last measured; sizes in KiB.
+    std::int64_t fileCount = 0;
+    double fileSize = 0;
+    std::int64_t snippetCount = 0;
+    double snippetSize = 0;
+    base::Time createAt;
+    base::Time updateAt;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(Project, (),
+                      (id, uuid, user, isDefault, name, fileCount, fileSize, snippetCount, snippetSize, createAt,
+                       updateAt))
+
+// What a member may do. "rw" is never stored: requests signed with an API key carry it.
+namespace permissions {
+inline constexpr std::string_view kOwner = "owner";
+inline constexpr std::string_view kWrite = "write";
+inline constexpr std::string_view kRead = "read";
+inline constexpr std::string_view kSigned = "rw";
+}  // namespace permissions
+
+struct ProjectMember {
+    std::int64_t id = 0;
+    std::string projectUuid;
+    std::string member;  // a user's name
+    std::string permission;
+    base::Time createAt;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(ProjectMember, (), (id, projectUuid, member, permission, createAt))
+
+// A project as people see it.
+struct DisplayProject {
+    std::string uuid;
+    std::string user;
+    bool isDefault = false;
+    std::string name;
+    std::vector<std::string> members;  // without the owner
+    std::int64_t fileCount = 0;
+    double fileSize = 0;
+    std::int64_t snippetCount = 0;
+    double snippetSize = 0;
+    base::Time createAt;
+    base::Time updateAt;
+};
+BOOST_DESCRIBE_STRUCT(DisplayProject, (),
+                      (uuid, user, isDefault, name, members, fileCount, fileSize, snippetCount, snippetSize, createAt,
+                       updateAt))
+
+}  // namespace accounts

@@ -1,0 +1,92 @@
+#include "accounts/test_accounts.h"
+
+namespace accounts {
+namespace {
+
+using Names = std::vector<std::string>;
+
+class ProjectsTest : public AccountsTest {
+protected:
+    accounts::Projects& Projects() { return accounts_->projects; }
+};
+ON_EACH_DATABASE(ProjectsTest);
+
+TEST_P(ProjectsTest, BeginsWithOwnerAndKey) {
+    const std::string uuid = Projects().CreateProject("ann", "Garden");
+    ASSERT_EQ(uuid.size(), 10u);
+    EXPECT_TRUE(std::ranges::all_of(uuid.substr(0, 3), [](char letter) { return letter >= 'a' && letter <= 'z'; }));
+    EXPECT_EQ(Projects().GetProjectMemberRow(uuid, "ann")->permission, "owner");
+
+    const auto key = accounts_->apiKeys.GetFirstEnabledApiKey(uuid).value();
+    EXPECT_EQ(key.name, "Default API Key");
+    EXPECT_EQ(key.user, "ann");
+    EXPECT_EQ(Rows<ApiKey>(), 1);
+}
+
+TEST_P(ProjectsTest, OwnPersonalProjectComesFirst) {
+    const User bob = Create("bob");
+    const std::string shared = Projects().CreateProject("bob", "Shared");
+    const User ann = Create("ann");
+    for (const std::string& project : {bob.project, shared}) Projects().AddProjectMember(project, "ann", "read");
+    EXPECT_EQ(Each(Projects().GetProjectList("ann"), &Project::uuid), (Names{ann.project, bob.project, shared}));
+
+    Projects().ModifyProjectName(shared, "Ours");
+    const DisplayProject shown = Projects().Display(Projects().GetProjectByUuid(shared).value());
+    EXPECT_EQ(shown.name, "Ours");
+    EXPECT_EQ(shown.members, (Names{"ann"}));
+    EXPECT_FALSE(Projects().GetProjectByUuidAndUser(shared, "ann"));
+}
+
+TEST_P(ProjectsTest, JoiningAgainKeepsTheMembership) {
+    const std::string uuid = Projects().CreateProject("ann", "Garden");
+    Projects().AddProjectMember(uuid, "ann", permissions::kRead);
+    EXPECT_EQ(Projects().GetProjectMembers(uuid), (Names{"ann"}));
+    EXPECT_EQ(Projects().GetProjectMemberRow(uuid, "ann")->permission, "owner");
+}
+
+TEST_P(ProjectsTest, StrongestOfSeveralMembershipsCounts) {
+    for (const char* permission : {"read", "write", "owner", "read"}) {
+        Write([&](storage::Connection& connection) {
+            ProjectMember member;
+            member.projectUuid = "abc";
+            member.member = "ann";
+            member.permission = permission;
+            connection.Insert(member);
+        });
+        if (std::string(permission) == "write") {
+            EXPECT_EQ(Projects().GetProjectMemberRow("abc", "ann")->permission, "write");
+        }
+    }
+    EXPECT_EQ(Projects().GetProjectMemberRow("abc", "ann")->permission, "owner");
+    Projects().DeleteProjectMember("abc", "ann");
+    EXPECT_FALSE(Projects().GetProjectMemberRow("abc", "ann"));
+}
+
+TEST_P(ProjectsTest, OwnerIsRememberedAndOtherTextsOwnThemselves) {
+    const std::string uuid = Projects().CreateProject("ann", "Garden");
+    EXPECT_EQ(Projects().GetProjectOwnerFromCache(uuid), "ann");
+    EXPECT_EQ(Projects().GetProjectOwnerFromCache("bob"), "bob");
+    Write([](storage::Connection& connection) { connection.Delete<Project>(""); });
+    EXPECT_EQ(Projects().GetProjectOwnerFromCache(uuid), "ann");
+}
+
+TEST(RecentTest, StaysWithinItsBounds) {
+    Recent brief(3, std::chrono::seconds(0));
+    brief.Keep("a", "1");
+    EXPECT_FALSE(brief.Find("a"));
+
+    Recent recent(3, std::chrono::hours(1));
+    const auto kept = [&] {
+        int count = 0;
+        for (int key = 0; key < 100; ++key) count += recent.Find(std::to_string(key)).has_value();
+        return count;
+    };
+    for (int key = 0; key < 100; ++key) {
+        recent.Keep(std::to_string(key), "x");
+        ASSERT_TRUE(recent.Find(std::to_string(key)));
+        ASSERT_LE(kept(), 3);
+    }
+}
+
+}  // namespace
+}  // namespace accounts

@@ -1,0 +1,74 @@
+#include "accounts/schema.h"
+
+#include "accounts/api_key.h"
+#include "accounts/project.h"
+#include "accounts/role.h"
+#include "accounts/user.h"
+
+namespace accounts {
+
+storage::Layout User::Table() {
+    return {.table = "user",
+            .lengths = {{"project", 100},
+                        {"name", 100},
+                        {"nickname", 100},
+                        {"role", 100},
+                        {"tel", 100},
+                        {"email", 100},
+                        {"password", 32},
+                        {"wxwork_id", 100},
+                        {"telegram_id", 100},
+                        {"dingtalk_id", 100},
+                        {"github_id", 100},
+                        {"lang", 32},
+                        {"dept", 100},
+                        {"logo", 255},
+                        {"remark", 1000}},
+            .indexed = {"role", "telegram_id"},
+            .indexes = {storage::Unique("user_uniq", {"name"})}};
+}
+
+storage::Layout Project::Table() {
+    return {.table = "project",
+            .lengths = {{"uuid", 64}, {"user", 100}, {"name", 1024}},
+            .indexed = {"user"},
+            .indexes = {storage::Unique("project_uniq", {"uuid"})}};
+}
+
+// Not unique: databases in use hold members who joined twice.
+storage::Layout ProjectMember::Table() {
+    return {.table = "project_member",
+            .lengths = {{"project_uuid", 64}, {"member", 100}, {"permission", 100}},
+            .indexed = {"project_uuid", "member"}};
+}
+
+storage::Layout ApiKey::Table() {
+    return {.table = "api_key",
+            .lengths = {{"project", 100}, {"user", 100}, {"name", 200}, {"secret_id", 64}, {"secret_key", 128}},
+            .indexed = {"project"},
+            .indexes = {storage::Unique("api_key_uniq", {"secret_id"})}};
+}
+
+storage::Layout Role::Table() {
+    return {.table = "role",
+            .lengths = {{"name", 100}, {"description", 500}, {"created_by", 100}},
+            .indexes = {storage::Unique("role_uniq", {"name"})}};
+}
+
+storage::Layout Menu::Table() {
+    return {.table = "menu",
+            .lengths = {{"key", 100}, {"name", 100}, {"parent_key", 100}, {"route_path", 200}, {"icon", 100}},
+            .indexes = {storage::Unique("menu_uniq", {"key"})}};
+}
+
+storage::Layout RoleMenu::Table() {
+    return {.table = "role_menu", .lengths = {{"menu_key", 100}}, .indexed = {"role_id"}};
+}
+
+std::vector<storage::Table> Tables() {
+    using storage::TableOf;
+    return {TableOf<User>(), TableOf<Project>(), TableOf<ProjectMember>(), TableOf<ApiKey>(),
+            TableOf<Role>(), TableOf<Menu>(),    TableOf<RoleMenu>()};
+}
+
+}  // namespace accounts

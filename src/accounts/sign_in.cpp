@@ -1,0 +1,50 @@
+#include "accounts/sign_in.h"
+
+#include <array>
+
+namespace accounts {
+namespace {
+
+// Refuses once more than `most` failures were counted. Trying again while refused begins the penalty anew.
+struct Lockout {
+    std::string_view key;
+    std::int64_t window;  // seconds, as is the penalty
+    double most;
+    std::int64_t penalty;
+    std::string_view text;
+};
+constexpr Lockout kShort = {"login_check_lv1#", 600, 9, 3'600, "too many failures, please try again after an hour"};
+constexpr Lockout kLong = {"login_check_lv2#", 86'400, 99, 2'592'000,
+                           "too many failures, please try again after 30 days"};
+
+std::string KeyOf(const Lockout& lockout, const std::string& client) { return std::string(lockout.key) + client; }
+
+void RefuseAbove(const Lockout& lockout, double failures, state::Cache& cache, const std::string& client) {
+    if (failures <= lockout.most) return;
+    cache.SetExpiry(KeyOf(lockout, client), lockout.penalty);
+    throw base::Error(base::codes::kInvalidParams, std::string(lockout.text));
+}
+
+}  // namespace
+
+User SignIn::CheckPassword(std::string_view name, std::string_view password, const std::string& client) {
+    const auto long_failures = cache_.GetCacheValueFloat64(KeyOf(kLong, client));
+    const auto short_failures = cache_.GetCacheValueFloat64(KeyOf(kShort, client));
+    if (long_failures && short_failures) {
+        RefuseAbove(kLong, *long_failures, cache_, client);
+        RefuseAbove(kShort, *short_failures, cache_, client);
+    }
+
+    auto user = users_.GetUser(name);
+    if (user && users_.HasPassword(*user, password) && user->enabled) return *std::move(user);
+
+    const std::array counters = {state::Cache::Counter{KeyOf(kShort, client), kShort.window},
+                                 state::Cache::Counter{KeyOf(kLong, client), kLong.window}};
+    const auto counted = cache_.CountTogether(counters);
+    // Others may have failed at the same moment: the failures before this one decide.
+    RefuseAbove(kLong, static_cast<double>(counted[1] - 1), cache_, client);
+    RefuseAbove(kShort, static_cast<double>(counted[0] - 1), cache_, client);
+    throw base::Error(base::codes::kInvalidParams, "invalid user or password not right");
+}
+
+}  // namespace accounts

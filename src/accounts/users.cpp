@@ -1,0 +1,175 @@
+#include "accounts/users.h"
+
+#include "accounts/role.h"
+#include "accounts/roles.h"
+#include "base/crypto.h"
+#include "base/log.h"
+
+namespace accounts {
+namespace {
+
+constexpr std::string_view kMatching =
+    "where enabled=? and (lower(name) like lower(?) escape '!' or lower(nickname) like lower(?) escape '!')";
+
+template <class... Values>
+Page<User> FindPage(storage::Database& database, const std::string& where, std::int64_t limit, std::int64_t offset,
+                    const Values&... values) {
+    return database.Read([&](storage::Connection& connection) {
+        return Page<User>{.total = connection.Count<User>(where, values...),
+                          .list = connection.Select<User>(where + " order by id limit ? offset ?", values...,
+                                                          PageLimit(limit), PageOffset(offset))};
+    });
+}
+
+base::Error NotExist() { return {base::codes::kNotExist, std::string(base::codes::kNotExist)}; }
+
+}  // namespace
+
+Users::Users(storage::Databases& databases, Projects& projects, const config::CmdFlag& flag)
+    : databases_(databases), projects_(projects), flag_(flag) {}
+
+bool Users::IsValidName(std::string_view name) {
+    return !name.empty() && name.size() <= 100 && name.find_first_of(",;/#") == std::string_view::npos;
+}
+
+std::int64_t Users::CreateUser(const NewUser& account) {
+    if (!IsValidName(account.name)) throw base::Error(base::codes::kInvalidParams, "Invalid parameters");
+
+    User user;
+    user.name = account.name;
+    user.password = Hash(account.password);
+    user.telegramId = account.telegramId;
+    user.enabled = true;
+    return databases_.Main().Write([&](storage::Connection& connection) {
+        const std::int64_t id = Insert(connection, user);
+        if (!account.role.empty()) Roles::AssignRoleToUser(connection, id, account.role);
+        for (const std::string& project : account.projects)
+            if (!project.empty()) projects_.AddProjectMember(connection, project, account.name, permissions::kOwner);
+        return id;
+    });
+}
+
+std::int64_t Users::AddOrUpdateUser(const User& user) {
+    return databases_.Main().Write([&](storage::Connection& connection) -> std::int64_t {
+        const bool known =
+            connection.Update<User>("github_id=?, email=?, remark=?, nickname=?, logo=? where name=?", user.githubId,
+                                    user.email, user.remark, user.nickname, user.logo, user.name) > 0;
+        return known ? 0 : Insert(connection, user);
+    });
+}
+
+void Users::InitAdministratorPwd() {
+    if (GetUser(kBuiltInAdministrator)) return;
+    User user;
+    user.name = kBuiltInAdministrator;
+    user.password = Hash(flag_.initPassword);
+    user.role = kAdministratorRole;
+    user.enabled = true;
+    try {
+        const auto id =
+            databases_.Main().Write([&](storage::Connection& connection) { return Insert(connection, user); });
+        base::log::Info("Account {} created with id {}", kBuiltInAdministrator, id);
+    } catch (const base::Error&) {
+        if (!GetUser(kBuiltInAdministrator)) throw;  // else another process was faster
+    }
+}
+
+std::int64_t Users::Insert(storage::Connection& connection, User user) {
+    user.project = projects_.CreateProject(connection, user.name, kPersonalProject, true);
+    try {
+        return connection.Insert(user);
+    } catch (const storage::DuplicateKey& error) {
+        throw base::Error(base::codes::kInvalidParams, "Username already exists", error.Cause());
+    }
+}
+
+std::optional<User> Users::GetUser(std::string_view name) {
+    return databases_.Main().Read(
+        [&](storage::Connection& connection) { return connection.Find<User>("where name=?", name); });
+}
+
+std::optional<User> Users::GetUserById(std::int64_t id) {
+    return databases_.Main().Read(
+        [&](storage::Connection& connection) { return connection.Find<User>("where id=?", id); });
+}
+
+std::optional<User> Users::GetUserByTelegramId(std::string_view telegram_id) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Find<User>("where telegram_id=? order by id limit 1", telegram_id);
+    });
+}
+
+bool Users::HasUsers() {
+    return databases_.Main().Read([](storage::Connection& connection) {
+        return connection.Value<std::int64_t>("select id from `user` limit 1").has_value();
+    });
+}
+
+Page<User> Users::GetUserList(std::string_view keyword, std::int64_t limit, std::int64_t offset) {
+    const std::string pattern = storage::Containing(keyword);
+    return FindPage(databases_.Main(), std::string(kMatching), limit, offset, true, pattern, pattern);
+}
+
+Page<User> Users::SearchProjectMembers(std::string_view project, std::string_view keyword, std::int64_t limit,
+                                       std::int64_t offset) {
+    const std::string pattern = storage::Containing(keyword);
+    return FindPage(databases_.Main(),
+                    std::string(kMatching) + " and name in (select member from project_member where project_uuid=?)",
+                    limit, offset, true, pattern, pattern, project);
+}
+
+std::vector<std::string> Users::GetTelegramIdsByNames(const std::vector<std::string>& names) {
+    if (names.empty()) return {};
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        std::vector<std::string> ids;
+        for (const std::string& name : names)
+            if (auto user = connection.Find<User>("where name=?", name)) ids.push_back(std::move(user->telegramId));
+        return ids;
+    });
+}
+
+bool Users::IsAdministrator(std::string_view name) {
+    const auto user = GetUser(name);
+    return user && user->role == kAdministratorRole;
+}
+
+std::string Users::Hash(std::string_view password) const { return base::MD5(flag_.salt + std::string(password)); }
+
+bool Users::HasPassword(const User& user, std::string_view password) const {
+    return base::SameSecret(Hash(password), user.password);
+}
+
+void Users::UpdatePassword(std::string_view name, std::string_view password) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        if (connection.Update<User>("password=? where name=?", Hash(password), name) == 0) throw NotExist();
+    });
+}
+
+void Users::UpdatePassword(std::string_view name, std::string_view password, std::string_view telegram_id) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        if (connection.Update<User>("password=?, telegram_id=? where name=?", Hash(password), telegram_id, name) == 0)
+            throw NotExist();
+    });
+}
+
+void Users::EnableUser(const User& user) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        if (connection.Update<User>("enabled=? where id=? and enabled=?", !user.enabled, user.id, user.enabled) == 0 &&
+            connection.Count<User>("where id=?", user.id) == 0)
+            throw NotExist();
+    });
+}
+
+void Users::DeleteUser(const std::vector<std::int64_t>& ids) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        for (const std::int64_t id : ids) {
+            const auto user = connection.Find<User>("where id=?", id);
+            if (!user || user->name == kBuiltInAdministrator || user->name == "admin") continue;
+            projects_.DeleteProjectsOf(connection, user->name);
+            connection.Delete<ProjectMember>("where member=?", user->name);
+            connection.Delete<User>("where id=?", id);
+        }
+    });
+}
+
+}  // namespace accounts

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "accounts/page.h"
+#include "accounts/projects.h"
+#include "accounts/user.h"
+#include "config/settings.h"
+#include "storage/database.h"
+
+namespace accounts {
+
+struct NewUser {
+    std::string name;
+    std::string password;
+    std::string telegramId = {};
+    std::string role = {};                   // must exist when given
+    std::vector<std::string> projects = {};  // further projects, joined as "owner"
+};
+
+class Users {
+public:
+    Users(storage::Databases& databases, Projects& projects, const config::CmdFlag& flag);
+
+    // Names stand in lists, paths and links: not empty, at most 100 bytes, and none of , ; / #
+    static bool IsValidName(std::string_view name);
+
+    // Makes the account with its personal project, or nothing at all. Throws Error (invalidParams) for a name that is
+    // invalid or taken.
+    std::int64_t CreateUser(const NewUser& account);
+    // For accounts that another service vouches for: makes the account, or refreshes what that service says of it.
+    // Returns the new account's id, 0 for a known one.
+    std::int64_t AddOrUpdateUser(const User& user);
+    // Makes the built-in administrator with the initial password, unless it exists.
+    void InitAdministratorPwd();
+
+    std::optional<User> GetUser(std::string_view name);
+    std::optional<User> GetUserById(std::int64_t id);
+    std::optional<User> GetUserByTelegramId(std::string_view telegram_id);
+    bool HasUsers();
+
+    // Enabled accounts whose name or nickname contains the keyword, whatever its case.
+    Page<User> GetUserList(std::string_view keyword, std::int64_t limit, std::int64_t offset);
+    Page<User> SearchProjectMembers(std::string_view project, std::string_view keyword, std::int64_t limit,
+                                    std::int64_t offset);
+    // One entry for each account found, empty for one without a binding.
+    std::vector<std::string> GetTelegramIdsByNames(const std::vector<std::string>& names);
+
+    bool IsAdministrator(std::string_view name);
+    bool HasPassword(const User& user, std::string_view password) const;
+
+    // Both throw Error (notExist) for an unknown name.
+    void UpdatePassword(std::string_view name, std::string_view password);
+    void UpdatePassword(std::string_view name, std::string_view password, std::string_view telegram_id);
+    // Turns the flag to the opposite of what `user` says; who clicks at the same moment changes it once.
+    void EnableUser(const User& user);
+    // Deletes the accounts, their memberships and the projects that they own, and disables the keys of those projects.
+    // Unknown ids, "admin" and the built-in administrator are left alone.
+    void DeleteUser(const std::vector<std::int64_t>& ids);
+
+private:
+    std::string Hash(std::string_view password) const;
+    std::int64_t Insert(storage::Connection& connection, User user);
+
+    storage::Databases& databases_;
+    Projects& projects_;
+    const config::CmdFlag& flag_;
+};
+
+}  // namespace accounts

@@ -1,0 +1,32 @@
+#pragma once
+
+namespace accounts {
+struct Accounts;
+}
+namespace config {
+struct CmdFlag;
+}
+
+namespace api {
+
+class Routes;
+class Sessions;
+struct Caller;
+
+// What administrators do with everybody's accounts.
+class AccountApi {
+public:
+    AccountApi(const config::CmdFlag& settings, accounts::Accounts& accounts, Sessions& sessions)
+        : settings_(settings), accounts_(accounts), sessions_(sessions) {}
+
+    void Register(Routes& routes);
+
+private:
+    bool MayDelete(const Caller& caller);
+
+    const config::CmdFlag& settings_;
+    accounts::Accounts& accounts_;
+    Sessions& sessions_;
+};
+
+}  // namespace api

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "http/message.h"
+#include "http/server.h"
+
+namespace accounts {
+struct Accounts;
+}
+namespace config {
+class Catalogues;
+struct CmdFlag;
+}  // namespace config
+namespace state {
+class Cache;
+class Limits;
+}  // namespace state
+
+namespace api {
+
+class SessionStore;
+
+// What the routes stand on. It all must outlive the Api.
+struct Services {
+    const config::CmdFlag& settings;
+    const config::Catalogues& catalogues;
+    state::Cache& cache;
+    state::Limits& limits;
+    accounts::Accounts& accounts;
+    SessionStore& sessions;
+    std::string version;  // of the program: browsers fetch the editor anew when it changes
+};
+
+// Answers every HTTP request: the editor's files, and the routes under "/v1".
+class Api {
+public:
+    explicit Api(const Services& services);
+    ~Api();
+
+    // Blocks; the server calls it on its worker threads.
+    void Handle(http::Request request, http::Answer answer);
+
+    // What a client gets whose request nobody answered.
+    static http::Response Lost();
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace api

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/error.h"
+
+namespace config {
+class Catalogues;
+}
+
+namespace api {
+
+// Who asks, and in which project. The frame fills it before a handler runs; nothing in a request's body changes it.
+struct Caller {
+    std::string user;               // "" when the request runs anonymously
+    std::string project;            // uuid; "" when the request names none
+    std::string projectOwner;       // user name; "" without project
+    std::string projectPermission;  // the word of the caller's membership; "rw" for signed requests
+    std::string lang = "en";
+    std::string clientAddress;
+    std::string session;  // id of the browser's session; "" without one
+    bool secure = false;  // came over TLS
+    const config::Catalogues* catalogues = nullptr;
+
+    bool OwnsProject() const { return !user.empty() && user == projectOwner; }
+    bool MayWrite() const {
+        return OwnsProject() || projectPermission == "owner" || projectPermission == "write" ||
+               projectPermission == "rw";
+    }
+
+    // A text of the catalogues in the caller's language.
+    std::string Text(std::string_view key) const;
+    std::string Text(std::string_view key, std::string_view value) const;
+    // An error that tells the caller such a text: throw caller.Refusal(kPermissionDenied, "notice_not_project_owner").
+    base::Error Refusal(std::string_view code, std::string_view key, std::string cause = {}) const;
+};
+
+}  // namespace api

@@ -1,0 +1,145 @@
+#include "api/frame.h"
+
+#include <fmt/format.h>
+
+#include "accounts/accounts.h"
+#include "api/links.h"
+#include "api/signature.h"
+#include "base/addresses.h"
+#include "config/settings.h"
+#include "state/limits.h"
+
+namespace api {
+
+namespace {
+
+using base::codes::kLoginVerification;
+using base::codes::kPermissionDenied;
+using base::codes::kTooManyRequest;
+
+constexpr state::Limit kSignIns{"sign-in", std::chrono::minutes(1), 20};
+constexpr state::Limit kRequests{"request", std::chrono::seconds(1), 60};
+constexpr state::Limit kSharedRequests{"request", std::chrono::seconds(1), 10};  // on a database for many processes
+
+// A header, else the parameter of a query or of a form.
+std::string HeaderOrParameter(const http::Request& request, std::string_view header, std::string_view parameter) {
+    if (const std::string_view value = request.headers.Get(header); !value.empty()) return std::string(value);
+    if (const std::string_view value = request.query.Get(parameter); !value.empty()) return std::string(value);
+    if (!request.headers.Get("Content-Type").starts_with("application/x-www-form-urlencoded")) return {};
+    return std::string(http::Parameters::Parse(request.body).Get(parameter));
+}
+
+// Several headers of one name count as one list.
+std::string Joined(const std::vector<std::string_view>& values) {
+    std::string list;
+    for (const std::string_view value : values) list.append(list.empty() ? "" : ",").append(value);
+    return list;
+}
+
+[[noreturn]] void Deny() { throw base::Error(kPermissionDenied, std::string(kPermissionDenied)); }
+
+}  // namespace
+
+void Frame::Serve(Routes::Match match, http::Request request, http::Answer answer, http::Headers headers) {
+    const bool log = !services_.settings.IsSqlite();
+    Call call{match.route, std::move(match.values), std::move(request),
+              Reply(std::move(answer), std::move(headers), match.route.path, log), Caller()};
+    try {
+        Prepare(call);
+        CheckRight(call);
+        call.route.handler(call);
+    } catch (...) {
+        call.reply.Fail(std::current_exception());
+    }
+}
+
+void Frame::Prepare(Call& call) {
+    const Exemption& exemption = call.route.exemption;
+    Caller& caller = call.caller;
+    caller.catalogues = &services_.catalogues;
+    caller.secure = call.request.tls;
+    caller.clientAddress =
+        base::ClientAddress(call.request.peer, services_.settings.trustedProxies,
+                            Joined(call.request.headers.All("X-Forwarded-For")), call.request.headers.Get("X-Real-Ip"));
+    if (std::string lang = HeaderOrParameter(call.request, "Lang", "lang"); !lang.empty()) caller.lang = lang;
+    if (exemption.publishedApi) {
+        caller.project = call.values.front();
+        caller.projectOwner = services_.accounts.projects.GetProjectOwnerFromCache(caller.project);
+    }
+    LimitRate(call);
+
+    if (!call.request.headers.Get("X-Secret-Id").empty()) return IdentifyBySignature(call);
+    if (exemption.noSession) return;
+    IdentifyBySession(call);
+    if (!caller.user.empty()) return EnterProject(call);
+    if (!exemption.anonymous) throw base::Error(kLoginVerification, PublicLink(services_.settings, "/v1/user/login"));
+}
+
+void Frame::LimitRate(const Call& call) {
+    const bool sign_in = call.route.exemption.signIn;
+    if (!sign_in && services_.settings.runMode != "dev" && !services_.settings.isCloudQuenriftHost) return;
+    const Caller& caller = call.caller;
+    const auto hit = services_.limits.Count(sign_in                         ? kSignIns
+                                            : services_.settings.IsSqlite() ? kRequests
+                                                                            : kSharedRequests,
+                                            caller.clientAddress);
+    if (!hit.reached) return;
+    call.reply.SetHeader("X-RateLimit-Limit", std::to_string(hit.limit));
+    call.reply.SetHeader("X-RateLimit-Remaining", std::to_string(hit.remaining));
+    call.reply.SetHeader("X-RateLimit-Reset", std::to_string(hit.reset));
+    throw base::Error(
+        kTooManyRequest,
+        sign_in ? fmt::format("{} too many request (limit:{}):{}", caller.clientAddress, hit.limit, kTooManyRequest)
+                : fmt::format("user:{0}, ip:user:{0}, ip:{1}, limit:{2}, msg:{3}", caller.projectOwner,
+                              caller.clientAddress, hit.limit, kTooManyRequest));
+}
+
+void Frame::IdentifyBySignature(Call& call) {
+    const accounts::ApiKey key = VerifyApiKeySignature(call.request, services_.accounts.apiKeys);
+    if (!sessions_.IsEnabled(key.user)) throw base::Error(kPermissionDenied, "invalid or disabled secret_id");
+    call.caller.user = key.user;
+    call.caller.project = key.project;
+    call.caller.projectOwner = services_.accounts.projects.GetProjectOwnerFromCache(key.project);
+    call.caller.projectPermission = accounts::permissions::kSigned;
+}
+
+void Frame::IdentifyBySession(Call& call) {
+    const std::string session = Sessions::ReadCookie(call.request);
+    if (session.empty()) return;
+    const auto user = sessions_.FindUser(session);
+    if (!user) return;
+    call.caller.session = session;
+    call.caller.user = *user;
+    if (!call.route.exemption.keepsCookie) Sessions::SendCookie(session, call.caller.secure, call.reply);
+}
+
+void Frame::EnterProject(Call& call) {
+    if (call.route.exemption.signIn) return;
+    const std::string named = HeaderOrParameter(call.request, "Project", "project");
+    if (named.empty()) return;
+
+    accounts::Projects& projects = services_.accounts.projects;
+    Caller& caller = call.caller;
+    auto project = named == "0" ? std::nullopt : projects.GetProjectByUuid(named);
+    if (!project) project = projects.GetDefaultProject(caller.user);
+    if (!project) Deny();
+    const auto membership = projects.GetProjectMemberRow(project->uuid, caller.user);
+    if (!membership) Deny();
+    caller.project = project->uuid;
+    caller.projectOwner = project->user;
+    caller.projectPermission = membership->permission;
+}
+
+void Frame::CheckRight(const Call& call) {
+    const auto allowed = [&] {
+        switch (call.route.right) {
+            case Right::SignedIn: return true;
+            case Right::Write: return call.caller.MayWrite();
+            case Right::Administrator: return services_.accounts.users.IsAdministrator(call.caller.user);
+        }
+        return false;
+    };
+    if (!allowed()) throw call.caller.Refusal(kPermissionDenied, "notice_permission_deny");
+}
+
+}  // namespace api

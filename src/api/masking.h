@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+
+#include "base/json.h"
+
+namespace api {
+
+// The value as JSON text for the log: secrets become "****", and what is longer than `limit` bytes is cut.
+std::string MaskedText(const json::Value& value, std::size_t limit = 4096);
+
+}  // namespace api

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+
+namespace accounts {
+struct Project;
+class Projects;
+}  // namespace accounts
+namespace config {
+struct CmdFlag;
+}
+namespace state {
+class Cache;
+}
+
+namespace api {
+
+class Routes;
+struct Caller;
+
+// Projects, their members, and the links that invite to them.
+class ProjectApi {
+public:
+    ProjectApi(const config::CmdFlag& settings, accounts::Projects& projects, state::Cache& cache)
+        : settings_(settings), projects_(projects), cache_(cache) {}
+
+    void Register(Routes& routes);
+
+private:
+    accounts::Project OwnProject(const Caller& caller, const std::string& uuid);
+
+    const config::CmdFlag& settings_;
+    accounts::Projects& projects_;
+    state::Cache& cache_;
+};
+
+}  // namespace api

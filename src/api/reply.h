@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "http/message.h"
+#include "http/server.h"
+
+namespace api {
+
+// What a handler returns. It travels as {"response": value}; without a value the body stays empty.
+struct Result {
+    std::optional<json::Value> value;
+};
+
+inline Result Ok() { return {json::Object()}; }
+template <class T>
+Result Ok(const T& value) {
+    return {json::ToValue(value)};
+}
+inline Result Empty() { return {}; }
+
+// A page of a list, with the number of all entries.
+template <class T>
+Result List(std::int64_t total, const std::vector<T>& list) {
+    return {json::Object{{"total", total}, {"list", json::ToValue(list)}}};
+}
+
+// The bodies of the envelope. Both travel with status 200: clients look for "error" inside "response".
+std::string SuccessBody(const json::Value& value);
+std::string ErrorBody(std::string_view code, std::string_view message);
+
+// The way back to the caller. A handler whose answer comes later, in pieces or outside the envelope takes a Reply as an
+// argument, returns nothing and keeps a copy for as long as it needs. Only the first answer counts; when the last copy
+// dies without one, the caller gets "internalError".
+class Reply {
+public:
+    // `route` names the request in the log: paths themselves may hold tokens. With `log`, every answer leaves a line.
+    Reply(http::Answer answer, http::Headers headers, std::string route, bool log);
+
+    // Joins the headers of the coming answer, and replaces one of the same name.
+    void SetHeader(std::string name, std::string value) const;
+
+    void Send(const Result& result) const;
+    // Callers learn code and message of a base::Error, and "internalError" for everything else.
+    void Fail(std::exception_ptr error) const;
+    void SendRaw(http::Response response) const;
+    std::unique_ptr<http::Stream> Begin(http::Response head) const;
+
+private:
+    struct State;
+    void SendEnvelope(std::string body) const;
+    std::shared_ptr<State> state_;
+};
+
+}  // namespace api

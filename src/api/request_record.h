@@ -1,0 +1,69 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/json.h"
+
+// Turns requests into the records that handlers take. The rules stand in request_record.cpp, once for all types.
+namespace api {
+
+struct Call;
+
+// How a route takes its body. A broken one is always refused with "requestError.invalidParams"; the text differs.
+enum class Body {
+    Json,           // "Invalid parameters" in the caller's language
+    JsonWithCause,  // the same in English, with the parser's words
+    FormOrJson,     // a form or JSON, whatever the caller says it is; may be empty
+};
+
+using Texts = std::vector<std::pair<std::string, std::string>>;
+
+// False when the text is no such value; the target then stays as it is.
+bool ReadText(std::string_view text, std::string& target);
+bool ReadText(std::string_view text, std::int64_t& target);
+bool ReadText(std::string_view text, int& target);
+bool ReadText(std::string_view text, double& target);
+bool ReadText(std::string_view text, bool& target);
+
+// A record without its type.
+struct Target {
+    void* record;
+    void (*readJson)(const json::Value& value, void* record);
+    // Fills the members that have one of the names. Returns the first name whose text did not fit, else "".
+    std::string (*readTexts)(const Texts& texts, void* record);
+};
+
+// Path parameters fill the members of their names. The others come from the query (GET, DELETE) or the body.
+void ReadRequest(const Call& call, const Target& target);
+
+template <json::Record T>
+std::string ReadTexts(const Texts& texts, void* record) {
+    std::string wrong;
+    const auto& keys = json::KeysOf<T>();
+    std::size_t index = 0;
+    json::ForEachMember<T>([&](auto member) {
+        const std::string& key = keys[index++];
+        auto& target = static_cast<T*>(record)->*member.pointer;
+        if constexpr (requires { ReadText(std::string_view(), target); }) {
+            for (const auto& [name, text] : texts) {
+                if (name != key) continue;
+                if (!ReadText(text, target) && wrong.empty()) wrong = key;
+                break;
+            }
+        }
+    });
+    return wrong;
+}
+
+template <json::Record T>
+T ReadRecord(const Call& call) {
+    T record{};
+    ReadRequest(call, {&record, [](const json::Value& value, void* to) { json::Read(value, *static_cast<T*>(to)); },
+                       &ReadTexts<T>});
+    return record;
+}
+
+}  // namespace api

@@ -1,0 +1,147 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "api/caller.h"
+#include "api/reply.h"
+#include "api/request_record.h"
+#include "http/message.h"
+
+// The table of all routes. A family of routes registers its handlers like this:
+//
+//     void RoleApi::Register(Routes& routes) {
+//         routes.Post("/role/delete", Right::Administrator, [this](const RoleId& request) {
+//             roles_.DeleteRole(request.id);
+//             return Ok();
+//         });
+//     }
+//
+// A handler names what it needs as arguments, in any order: the Caller, a record that is read from the request, the
+// http::Request itself, and a Reply when it answers by itself. What it throws is answered by the frame.
+namespace api {
+
+// Tested before the request is read. Every route needs a signed-in caller, unless kExemptions says otherwise.
+enum class Right {
+    SignedIn,
+    Write,          // may change what belongs to the project
+    Administrator,  // of the whole server
+};
+
+// What the frame leaves out for a route. Follows from the path alone (kExemptions).
+struct Exemption {
+    bool anonymous = false;     // runs without a signed-in user
+    bool keepsCookie = false;   // does not prolong the session cookie
+    bool noSession = false;     // checks callers by itself; no session, no project
+    bool signIn = false;        // counts as an attempt to sign in; no project
+    bool publishedApi = false;  // the project is named by the path
+};
+
+struct Call;
+
+struct Route {
+    std::string method;
+    std::string path;  // "/v1/project/invite_url/:user/:project/:token"
+    Right right = Right::SignedIn;
+    Body body = Body::Json;
+    Exemption exemption;
+    std::function<void(Call&)> handler;
+    std::vector<std::string> parameters;  // names, in their order
+};
+
+// One request on its way through the frame.
+struct Call {
+    const Route& route;
+    std::vector<std::string> values;  // of the route's parameters
+    http::Request request;
+    Reply reply;
+    Caller caller;
+};
+
+// How a route differs from the usual: a right, a way to read the body, or both.
+struct Terms {
+    Terms() = default;
+    Terms(Right right, Body body = Body::Json) : right(right), body(body) {}
+    Terms(Body body) : body(body) {}
+    Right right = Right::SignedIn;
+    Body body = Body::Json;
+};
+
+class Routes {
+public:
+    Routes();
+    ~Routes();
+
+    // Paths stand below "/v1"; a segment ":name" takes any one segment. Throws std::logic_error for a second handler of
+    // the same method and path.
+    template <class Function>
+    void Get(std::string_view path, Terms terms, Function handler) {
+        Add("GET", path, terms, Bind(std::move(handler), &Function::operator()));
+    }
+    template <class Function>
+    void Post(std::string_view path, Terms terms, Function handler) {
+        Add("POST", path, terms, Bind(std::move(handler), &Function::operator()));
+    }
+    template <class Function>
+    void Put(std::string_view path, Terms terms, Function handler) {
+        Add("PUT", path, terms, Bind(std::move(handler), &Function::operator()));
+    }
+    template <class Function>
+    void Delete(std::string_view path, Terms terms, Function handler) {
+        Add("DELETE", path, terms, Bind(std::move(handler), &Function::operator()));
+    }
+    template <class Function>
+    void Get(std::string_view path, Function handler) {
+        Get(path, Terms(), std::move(handler));
+    }
+    template <class Function>
+    void Post(std::string_view path, Function handler) {
+        Post(path, Terms(), std::move(handler));
+    }
+    template <class Function>
+    void Put(std::string_view path, Function handler) {
+        Put(path, Terms(), std::move(handler));
+    }
+    template <class Function>
+    void Delete(std::string_view path, Function handler) {
+        Delete(path, Terms(), std::move(handler));
+    }
+
+    struct Match {
+        const Route& route;
+        std::vector<std::string> values;
+    };
+    // Compares the decoded path as it stands: case counts, and so does a "/" at the end.
+    std::optional<Match> Find(std::string_view method, std::string_view path) const;
+
+private:
+    struct Node;
+
+    void Add(std::string_view method, std::string_view path, Terms terms, std::function<void(Call&)> handler);
+
+    template <class Function, class Returned, class... Arguments>
+    static std::function<void(Call&)> Bind(Function function, Returned (Function::*)(Arguments...) const) {
+        return [function = std::move(function)](Call& call) {
+            if constexpr (std::is_void_v<Returned>) function(Argument<std::remove_cvref_t<Arguments>>(call)...);
+            else call.reply.Send(function(Argument<std::remove_cvref_t<Arguments>>(call)...));
+        };
+    }
+    template <class T>
+    static decltype(auto) Argument(Call& call) {
+        if constexpr (std::is_same_v<T, Caller>) return std::as_const(call.caller);
+        else if constexpr (std::is_same_v<T, http::Request>) return std::as_const(call.request);
+        else if constexpr (std::is_same_v<T, Reply>) return std::as_const(call.reply);
+        else return ReadRecord<T>(call);
+    }
+
+    std::map<std::string, std::unique_ptr<Node>, std::less<>> methods_;
+};
+
+}  // namespace api

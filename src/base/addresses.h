@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace base {
+
+// This machine's IPv4 address: the first that isn't 127.0.0.1, else that one; "" when it has none.
+std::string GetLocalIpV4();
+
+// The four bytes of an IPv4 address as one number; 0 for anything else.
+std::uint32_t Ip2Long(std::string_view address);
+
+// One spelling for each address, without port, brackets and zone: "[::FFFF:10.0.0.1]:80" is "10.0.0.1". Nothing when
+// the text is no address.
+std::optional<std::string> NormalAddress(std::string_view text);
+
+// Whose request it is; limits, lockouts and statistics all count by this. Callers write headers as they like, so only
+// a peer on the trusted list (addresses or ranges such as "10.0.0.0/8") may name another address: the last one in
+// X-Forwarded-For that isn't trusted itself or, without that header, X-Real-Ip. A name that is no address leaves the
+// peer's own. `x_forwarded_for` is all such headers, joined by commas: some proxies add one of their own below the
+// caller's.
+std::string ClientAddress(std::string_view peer, const std::vector<std::string>& trusted_proxies,
+                          std::string_view x_forwarded_for, std::string_view x_real_ip);
+
+}  // namespace base

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+namespace base {
+
+// Digests, as lower-case hexadecimal text.
+std::string MD5(std::string_view text);
+std::string Sha1(std::string_view text);
+std::string HmacSha256Hex(std::string_view message, std::string_view key);
+
+// The stored-secret cipher: AES-CBC with the key's first 16 bytes as vector, PKCS #7 padding, Base64 text. The key has
+// 16, 24 or 32 bytes. Both throw Error on bad input; a wrong key of a valid length may go unnoticed.
+std::string AesEncrypt(std::string_view key, std::string_view plain);
+std::string AesDecrypt(std::string_view key, std::string_view cipher);
+
+std::string Base64(std::string_view bytes);
+// Throws Error on anything that is not standard Base64.
+std::string FromBase64(std::string_view text);
+
+// All random values come from the system's generator and serve as secrets. They throw Error when it fails.
+std::string RandomBytes(std::size_t count);
+std::string RandomHex(std::size_t bytes);
+std::string GetRandomString(std::size_t length);       // 0-9 a-z A-Z
+std::string GetRandomStringLower(std::size_t length);  // the same, lowered
+std::string UUID();
+
+// Takes the same time wherever the two differ.
+bool SameSecret(std::string_view left, std::string_view right);
+
+}  // namespace base

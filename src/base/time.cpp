@@ -1,0 +1,102 @@
+#include "base/time.h"
+
+#include <fmt/format.h>
+
+#include <charconv>
+#include <ctime>
+
+namespace base {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+std::tm Local(std::time_t moment) {
+    std::tm parts{};
+    localtime_r(&moment, &parts);
+    return parts;
+}
+
+// Reads `count` digits and moves past them; false when they aren't all digits.
+bool Digits(std::string_view& text, int count, int& value) {
+    if (text.size() < static_cast<std::size_t>(count)) return false;
+    const char* end = text.data() + count;
+    const auto read = std::from_chars(text.data(), end, value);
+    if (read.ec != std::errc() || read.ptr != end || value < 0) return false;
+    text.remove_prefix(count);
+    return true;
+}
+
+bool Skip(std::string_view& text, char expected) {
+    if (text.empty() || text.front() != expected) return false;
+    text.remove_prefix(1);
+    return true;
+}
+
+// "2026-03-02 09:05:07" with the given separator, and a fraction if there is one.
+bool ReadDateAndTime(std::string_view& text, char separator, std::tm& parts, int& millisecond) {
+    int year = 0;
+    if (!Digits(text, 4, year) || !Skip(text, '-') || !Digits(text, 2, parts.tm_mon) || !Skip(text, '-') ||
+        !Digits(text, 2, parts.tm_mday) || !Skip(text, separator) || !Digits(text, 2, parts.tm_hour) ||
+        !Skip(text, ':') || !Digits(text, 2, parts.tm_min) || !Skip(text, ':') || !Digits(text, 2, parts.tm_sec))
+        return false;
+    parts.tm_year = year - 1900;
+    parts.tm_mon -= 1;
+    parts.tm_isdst = -1;
+    if (Skip(text, '.')) {
+        int scale = 100;
+        while (!text.empty() && text.front() >= '0' && text.front() <= '9') {
+            millisecond += (text.front() - '0') * scale;
+            scale /= 10;
+            text.remove_prefix(1);
+        }
+    }
+    return true;
+}
+
+}  // namespace
+
+Time Now() { return std::chrono::time_point_cast<milliseconds>(std::chrono::system_clock::now()); }
+
+std::string TimeText(Time time) {
+    if (time == Time{}) return {};
+    const auto whole = std::chrono::floor<seconds>(time);
+    const std::tm parts = Local(std::chrono::system_clock::to_time_t(whole));
+    return fmt::format("{:04}-{:02}-{:02} {:02}:{:02}:{:02}.{:03}", parts.tm_year + 1900, parts.tm_mon + 1,
+                       parts.tm_mday, parts.tm_hour, parts.tm_min, parts.tm_sec, (time - whole).count());
+}
+
+Time TimeFromText(std::string_view text) {
+    std::tm parts{};
+    int millisecond = 0;
+    if (!ReadDateAndTime(text, ' ', parts, millisecond) || !text.empty()) return {};
+    return Time(seconds(std::mktime(&parts)) + milliseconds(millisecond));
+}
+
+std::string Rfc3339(Time time) {
+    if (time == Time{}) return "0001-01-01T00:00:00Z";
+    std::string text = TimeText(time);
+    text[10] = 'T';
+    const long offset = Local(std::chrono::system_clock::to_time_t(time)).tm_gmtoff / 60;
+    if (offset == 0) return text + "Z";
+    return text + fmt::format("{}{:02}:{:02}", offset < 0 ? '-' : '+', std::abs(offset) / 60, std::abs(offset) % 60);
+}
+
+Time TimeFromRfc3339(std::string_view text) {
+    std::tm parts{};
+    int millisecond = 0;
+    if (text == "0001-01-01T00:00:00Z" || !ReadDateAndTime(text, 'T', parts, millisecond)) return {};
+    int offset = 0;
+    if (!Skip(text, 'Z')) {
+        const bool west = Skip(text, '-');
+        int hours = 0;
+        int minutes = 0;
+        if ((!west && !Skip(text, '+')) || !Digits(text, 2, hours) || !Skip(text, ':') || !Digits(text, 2, minutes))
+            return {};
+        offset = (hours * 60 + minutes) * (west ? -60 : 60);
+    }
+    if (!text.empty()) return {};
+    return Time(seconds(timegm(&parts) - offset) + milliseconds(millisecond));
+}
+
+}  // namespace base

@@ -1,0 +1,44 @@
+#include "base/time.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <ctime>
+
+namespace {
+
+using base::Time;
+using std::chrono::milliseconds;
+
+class TimeInBerlin : public testing::Test {
+protected:
+    void SetUp() override {
+        setenv("TZ", "Europe/Berlin", 1);
+        tzset();
+    }
+    void TearDown() override {
+        unsetenv("TZ");
+        tzset();
+    }
+};
+
+TEST_F(TimeInBerlin, IsStoredAsLocalTextWithMilliseconds) {
+    const Time winter(milliseconds(1772438707123));
+    EXPECT_EQ(base::TimeText(winter), "2026-03-02 09:05:07.123");
+    EXPECT_EQ(base::Rfc3339(winter), "2026-03-02T09:05:07.123+01:00");
+    EXPECT_EQ(base::TimeFromText("2026-03-02 09:05:07.123"), winter);
+    EXPECT_EQ(base::TimeFromRfc3339("2026-03-02T08:05:07.123Z"), winter);
+    EXPECT_EQ(base::TimeFromRfc3339("2026-03-02T03:35:07.123-04:30"), winter);
+    EXPECT_EQ(base::TimeFromText("2026-07-02 09:05:07"), Time(milliseconds(1782975907000)));
+}
+
+TEST_F(TimeInBerlin, NeverSetSurvivesBothForms) {
+    EXPECT_EQ(base::TimeText({}), "");
+    EXPECT_EQ(base::TimeFromText(""), Time{});
+    EXPECT_EQ(base::Rfc3339({}), "0001-01-01T00:00:00Z");
+    EXPECT_EQ(base::TimeFromRfc3339("0001-01-01T00:00:00Z"), Time{});
+    for (const char* bad : {"yesterday", "2026-03-02", "2026-03-02 09:05:07x", "2026-3-2 09:05:07"})
+        EXPECT_EQ(base::TimeFromText(bad), Time{}) << bad;
+}
+
+}  // namespace

@@ -1,0 +1,45 @@
+#include "base/uid.h"
+
+#include <charconv>
+
+#include "base/addresses.h"
+#include "base/error.h"
+
+namespace base {
+namespace {
+
+constexpr Time kEpoch{std::chrono::milliseconds(1672502400000)};
+constexpr int kNodeBits = 10;
+constexpr int kSequenceBits = 12;
+
+}  // namespace
+
+UidGenerator::UidGenerator(int node)
+    : node_(node), epoch_(std::chrono::steady_clock::now() - (std::chrono::system_clock::now() - kEpoch)) {
+    if (node < 0 || node >= 1 << kNodeBits) throw Error(codes::kInternal, "GenerateUid=>no such node number");
+}
+
+std::int64_t UidGenerator::Milliseconds() const {
+    return std::chrono::floor<std::chrono::milliseconds>(std::chrono::steady_clock::now() - epoch_).count();
+}
+
+std::string UidGenerator::GenerateUid() {
+    const std::lock_guard lock(mutex_);
+    std::int64_t now = Milliseconds();
+    sequence_ = now == last_ ? (sequence_ + 1) % (1 << kSequenceBits) : 0;
+    if (now == last_ && sequence_ == 0)
+        while (now == last_) now = Milliseconds();
+    last_ = now;
+    return std::to_string(now << (kNodeBits + kSequenceBits) | node_ << kSequenceBits | sequence_);
+}
+
+Time SnowflakeUidToTime(std::string_view uid) {
+    std::int64_t number = 0;
+    const auto read = std::from_chars(uid.data(), uid.data() + uid.size(), number);
+    if (read.ec != std::errc() || read.ptr != uid.data() + uid.size() || number < 0) number = 0;
+    return kEpoch + std::chrono::milliseconds(number >> (kNodeBits + kSequenceBits));
+}
+
+int NodeNumber(std::string_view address) { return static_cast<int>(Ip2Long(address) % (1 << kNodeBits)); }
+
+}  // namespace base

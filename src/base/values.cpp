@@ -1,0 +1,39 @@
+#include "base/values.h"
+
+#include <algorithm>
+
+namespace base {
+namespace {
+
+constexpr std::string_view kWhiteSpace = " \t\r\n\v\f";
+
+}  // namespace
+
+std::string_view Trim(std::string_view text) {
+    const std::size_t first = text.find_first_not_of(kWhiteSpace);
+    if (first == std::string_view::npos) return {};
+    return text.substr(first, text.find_last_not_of(kWhiteSpace) - first + 1);
+}
+
+std::string Lower(std::string_view text) {
+    std::string lower(text);
+    for (char& letter : lower)
+        if (letter >= 'A' && letter <= 'Z') letter = static_cast<char>(letter - 'A' + 'a');
+    return lower;
+}
+
+bool CheckPasswordLever(std::string_view password) {
+    const auto has = [&](std::string_view set) { return password.find_first_of(set) != std::string_view::npos; };
+    return password.size() >= 6 && password.size() <= 20 && has("0123456789") && has("abcdefghijklmnopqrstuvwxyz") &&
+           has("ABCDEFGHIJKLMNOPQRSTUVWXYZ") && has("!@#~$%^&*()+|_");
+}
+
+bool HasDangerousChars(std::string_view name) {
+    const auto dangerous = [](unsigned char letter) {
+        return letter <= ' ' || std::string_view("\\/?:*|\"<>").find(letter) != std::string_view::npos;
+    };
+    return name.find("..") != std::string_view::npos || name.find("%2e%2e") != std::string_view::npos ||
+           std::any_of(name.begin(), name.end(), dangerous);
+}
+
+}  // namespace base

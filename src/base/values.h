@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace base {
+
+// Without the white space at both ends.
+std::string_view Trim(std::string_view text);
+// Lowers A to Z and leaves everything else as it is.
+std::string Lower(std::string_view text);
+
+// Whether a new password is strong enough: 6 to 20 bytes with a digit, a small and a capital letter and one of
+// !@#~$%^&*()+|_
+bool CheckPasswordLever(std::string_view password);
+
+// Whether a name that a person gave must not become part of a path.
+bool HasDangerousChars(std::string_view name);
+
+}  // namespace base

@@ -1,0 +1,29 @@
+#include "base/values.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(Values, StrongPasswords) {
+    for (const char* strong : {"Abcde1!", "aB3_ef", "Abcdefghijklmnopq12!"})
+        EXPECT_TRUE(base::CheckPasswordLever(strong)) << strong;
+    for (const char* weak :
+         {"", "aB3_e", "Abcdefghijklmnopqr12!", "abcde1!", "ABCDE1!", "Abcdef!", "Abcdef1", "Abcde1-"})
+        EXPECT_FALSE(base::CheckPasswordLever(weak)) << weak;
+}
+
+TEST(Values, NamesThatMustNotBecomePaths) {
+    for (const char* good : {"notes.txt", "x%2E%2Ey", "größe-1"}) EXPECT_FALSE(base::HasDangerousChars(good)) << good;
+    for (const char* bad :
+         {"a b", "../x", "x%2e%2ey", "a/b", "a\\b", "a\nb", "a?b", "a:b", "a*b", "a|b", "a\"b", "a<b", "a>b"})
+        EXPECT_TRUE(base::HasDangerousChars(bad)) << bad;
+    EXPECT_TRUE(base::HasDangerousChars({"a\0b", 3}));
+}
+
+TEST(Values, Trimming) {
+    EXPECT_EQ(base::Trim("\t a b\r\n"), "a b");
+    EXPECT_EQ(base::Trim(" \n"), "");
+    EXPECT_EQ(base::Lower("AZaz09Ä"), "azaz09Ä");
+}
+
+}  // namespace

@@ -1,0 +1,198 @@
+#include "base/workers.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "base/error.h"
+#include "base/log.h"
+
+namespace base {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+// An entry that has waited this long shows that the threads at work don't keep up.
+constexpr auto kPatience = 1ms;
+// When nobody has taken an entry for this long, the threads at work are in longer jobs and an idle one is called at
+// once. Quick jobs stay below it, so that one warm thread does them all: waking a second one costs more than it brings.
+constexpr auto kLongJob = 50us;
+constexpr auto kIdleLimit = 10s;
+
+void NameThread(const std::string& name) { pthread_setname_np(pthread_self(), name.substr(0, 15).c_str()); }
+
+void RunSafely(const std::string& name, const auto& job) {
+    try {
+        job();
+    } catch (const Error& error) {
+        log::Error("{}: {} {}", name, error.what(), error.Cause());
+    } catch (const std::exception& error) {
+        log::Error("{}: {}", name, error.what());
+    } catch (...) {
+        log::Error("{}: unknown failure", name);
+    }
+}
+
+}  // namespace
+
+struct Workers::State {
+    struct Entry {
+        std::function<void()> job;
+        Clock::time_point since;
+    };
+    struct Worker {
+        std::thread thread;
+        std::condition_variable call;
+        bool called = false;
+    };
+
+    std::string name;
+    std::size_t most;
+    std::mutex mutex;
+    std::deque<Entry> queue;
+    std::vector<std::unique_ptr<Worker>> workers;
+    std::vector<Worker*> idle;  // the last one to fall idle is called first, the others get a chance to end
+    std::vector<std::unique_ptr<Worker>> ended;
+    Clock::time_point last_taken;
+    std::condition_variable alarm;
+    bool watcher_sleeps = false;
+    bool stopping = false;
+    std::thread watcher;
+
+    void Grow() {
+        workers.push_back(std::make_unique<Worker>());
+        Worker& worker = *workers.back();
+        try {
+            worker.thread = std::thread([this, &worker] { Work(worker); });
+        } catch (...) {
+            workers.pop_back();
+            throw;
+        }
+    }
+
+    void CallIdle() {
+        Worker& worker = *idle.back();
+        idle.pop_back();
+        worker.called = true;
+        worker.call.notify_one();
+    }
+
+    void Work(Worker& self) {
+        NameThread(name);
+        std::unique_lock lock(mutex);
+        while (!stopping) {
+            if (queue.empty()) {
+                self.called = false;
+                idle.push_back(&self);
+                self.call.wait_for(lock, kIdleLimit, [&] { return self.called || stopping; });
+                if (self.called || stopping) continue;
+                std::erase(idle, &self);
+                if (workers.size() == 1) continue;
+                const auto place =
+                    std::find_if(workers.begin(), workers.end(), [&](auto& w) { return w.get() == &self; });
+                ended.push_back(std::move(*place));
+                workers.erase(place);
+                return;
+            }
+            std::function<void()> job = std::move(queue.front().job);
+            queue.pop_front();
+            last_taken = Clock::now();
+            lock.unlock();
+            RunSafely(name, job);
+            job = nullptr;
+            lock.lock();
+        }
+    }
+
+    // Helps when entries wait although nobody posts any more.
+    void Watch() {
+        NameThread(name + "-watch");
+        std::unique_lock lock(mutex);
+        while (!stopping) {
+            watcher_sleeps = queue.empty();
+            if (watcher_sleeps) alarm.wait(lock, [&] { return stopping || !watcher_sleeps; });
+            alarm.wait_for(lock, kPatience, [&] { return stopping; });
+            JoinEnded(lock);
+            if (stopping || queue.empty() || Clock::now() - queue.front().since < kPatience) continue;
+            if (!idle.empty()) CallIdle();
+            else if (workers.size() < most) RunSafely(name, [this] { Grow(); });
+        }
+    }
+
+    void JoinEnded(std::unique_lock<std::mutex>& lock) {
+        if (ended.empty()) return;
+        auto done = std::move(ended);
+        ended.clear();
+        lock.unlock();
+        for (auto& worker : done) worker->thread.join();
+        lock.lock();
+    }
+};
+
+Workers::Workers(std::string name, int most) : state_(std::make_unique<State>()) {
+    state_->name = std::move(name);
+    state_->most = static_cast<std::size_t>(std::max(most, 1));
+    std::lock_guard lock(state_->mutex);
+    state_->Grow();
+    state_->watcher = std::thread([this] { state_->Watch(); });
+}
+
+Workers::~Workers() {
+    std::deque<State::Entry> dropped;
+    {
+        std::lock_guard lock(state_->mutex);
+        state_->stopping = true;
+        dropped.swap(state_->queue);
+        for (auto& worker : state_->workers) worker->call.notify_one();
+        state_->alarm.notify_one();
+    }
+    state_->watcher.join();
+    for (auto& worker : state_->workers) worker->thread.join();
+    for (auto& worker : state_->ended) worker->thread.join();
+}
+
+void Workers::Post(std::function<void()> job) {
+    State& state = *state_;
+    const auto now = Clock::now();
+    std::lock_guard lock(state.mutex);
+    if (state.stopping) return;
+    state.queue.push_back({std::move(job), now});
+    const bool all_idle = state.idle.size() == state.workers.size();
+    if (all_idle || (!state.idle.empty() && now - state.last_taken > kLongJob)) {
+        state.last_taken = now;
+        state.CallIdle();
+    } else if (state.watcher_sleeps) {
+        state.watcher_sleeps = false;
+        state.alarm.notify_one();
+    }
+}
+
+struct Every::State {
+    std::jthread thread;
+};
+
+Every::Every(std::chrono::milliseconds interval, std::function<void(std::stop_token)> job)
+    : state_(std::make_unique<State>()) {
+    state_->thread = std::jthread([interval, job = std::move(job)](std::stop_token stop) {
+        std::mutex mutex;
+        std::condition_variable_any pause;
+        std::unique_lock lock(mutex);
+        for (;;) {
+            pause.wait_for(lock, stop, interval, [] { return false; });
+            if (stop.stop_requested()) return;
+            RunSafely("repeating job", [&] { job(stop); });
+        }
+    });
+}
+
+Every::~Every() = default;
+Every::Every(Every&&) noexcept = default;
+
+}  // namespace base

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <stop_token>
+#include <string>
+
+namespace base {
+
+// Runs plain blocking functions. Starts with one thread and grows up to `most`, but only when all threads are busy and
+// the oldest entry has waited a millisecond; threads that stay idle end again. A job that throws is logged.
+class Workers {
+public:
+    Workers(std::string name, int most);
+    ~Workers();  // finishes what runs, drops what is queued
+    Workers(const Workers&) = delete;
+
+    void Post(std::function<void()> job);
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+// Runs `job` every `interval` until the returned object dies, which waits for a running job. The first run comes after
+// one interval. A job that throws is logged and the next one comes all the same.
+class Every {
+public:
+    Every(std::chrono::milliseconds interval, std::function<void(std::stop_token)> job);
+    ~Every();
+    Every(Every&&) noexcept;
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace base

@@ -1,0 +1,62 @@
+#include "config/secrets.h"
+
+#include <cstddef>
+
+#include "base/crypto.h"
+#include "base/error.h"
+#include "base/files.h"
+
+namespace config {
+namespace {
+
+struct Secret {
+    const char* key;
+    std::string CmdFlag::*member;
+    std::size_t length;
+    bool guards_stored_data;  // a new value would lock out what is stored already
+};
+
+constexpr Secret kSecrets[] = {
+    {"InitPassword", &CmdFlag::initPassword, 12, false},
+    {"Salt", &CmdFlag::salt, 11, true},
+    {"CredentialKey", &CmdFlag::credentialKey, 16, true},
+    {"EmailApprovalLinkKey", &CmdFlag::emailApprovalLinkKey, 8, false},
+};
+
+}  // namespace
+
+std::string SecretsFile(const std::string& program_folder) { return program_folder + "/conf/app.conf"; }
+
+void CompleteSecrets(CmdFlag& flag, const std::string& program_folder, bool has_users) {
+    const std::string path = SecretsFile(program_folder);
+    const std::string before = base::ReadFile(path).value_or("");
+    const SettingsFile kept(before);
+    std::string drawn;
+    for (const Secret& secret : kSecrets) {
+        std::string& value = flag.*secret.member;
+        if (value.empty()) value = kept.Get(flag.runMode, secret.key);
+        if (!value.empty()) continue;
+        if (has_users && secret.guards_stored_data)
+            throw base::Error(base::codes::kInternal,
+                              std::string("the setting ") + secret.key + " is missing in " + path +
+                                  ", and the accounts in the database need the one that they were made with");
+        // Once there are accounts, a first password has no use.
+        if (has_users && secret.member == &CmdFlag::initPassword) continue;
+        value = base::GetRandomString(secret.length);
+        drawn += std::string(secret.key) + " = " + value + "\n";
+    }
+    if (flag.credentialKey.size() != 16)
+        throw base::Error(base::codes::kInternal, "the setting CredentialKey must have 16 characters");
+    if (flag.emailApprovalLinkKey.size() != 8)
+        throw base::Error(base::codes::kInternal, "the setting EmailApprovalLinkKey must have 8 characters");
+    if (drawn.empty()) return;
+    // In front of everything, since a section of the file would swallow lines at its end.
+    base::MakeFolder(program_folder + "/conf", 0700);
+    base::WriteFileSafely(path,
+                          "# Drawn at the first start. Keep Salt and CredentialKey: without them no password and no "
+                          "credential in the database can be read.\n" +
+                              drawn + (before.empty() ? "" : "\n") + before,
+                          0600);
+}
+
+}  // namespace config

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+
+#include "config/settings.h"
+
+namespace config {
+
+// Fills in the secrets that no configuration file gave: those written at an earlier start, or, on a database without
+// users, new random ones, which are written to conf/app.conf beside the program (readable by its owner alone).
+// Throws base::Error when accounts exist whose passwords or credentials could not be read without a missing one.
+void CompleteSecrets(CmdFlag& flag, const std::string& program_folder, bool has_users);
+
+// Where CompleteSecrets keeps them.
+std::string SecretsFile(const std::string& program_folder);
+
+}  // namespace config

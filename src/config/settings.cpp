@@ -1,0 +1,159 @@
+#include "config/settings.h"
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+
+#include "config/ini.h"
+
+namespace config {
+namespace {
+
+std::string Lower(std::string_view text) {
+    std::string lower(text);
+    std::ranges::transform(lower, lower.begin(), [](unsigned char c) { return std::tolower(c); });
+    return lower;
+}
+
+std::optional<bool> Boolean(std::string_view text) {
+    for (const auto yes : {"1", "t", "T", "true", "TRUE", "True", "y", "Y", "yes", "YES", "Yes", "on", "ON", "On"})
+        if (text == yes) return true;
+    for (const auto no : {"0", "f", "F", "false", "FALSE", "False", "n", "N", "no", "NO", "No", "off", "OFF", "Off"})
+        if (text == no) return false;
+    return std::nullopt;
+}
+
+std::vector<std::string> List(std::string_view text) {
+    std::vector<std::string> items;
+    while (!text.empty()) {
+        const auto end = std::min(text.find_first_of(", "), text.size());
+        if (end > 0) items.emplace_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return items;
+}
+
+// Reads single settings by the order of precedence: file, environment, default.
+class Reader {
+public:
+    Reader(const SettingsFile& file, const Environment& environment) : file_(file), environment_(environment) {
+        run_mode_ = file.Get("", "runmode");
+        if (run_mode_.empty()) run_mode_ = "prod";
+    }
+
+    void SettleRunMode(std::string run_mode) { run_mode_ = std::move(run_mode); }
+
+    std::string File(const char* key) const { return file_.Get(run_mode_, key); }
+    std::string File(const char* key, std::string otherwise) const {
+        const std::string value = File(key);
+        return value.empty() ? otherwise : value;
+    }
+    std::string Text(const char* key, std::string otherwise = {}) const {
+        if (std::string value = File(key); !value.empty()) return value;
+        if (std::string value = environment_(key); !value.empty()) return value;
+        return otherwise;
+    }
+    std::int64_t Number(const char* key, std::int64_t otherwise) const {
+        const std::string value = File(key);
+        std::int64_t number = 0;
+        const auto read = std::from_chars(value.data(), value.data() + value.size(), number);
+        return read.ec == std::errc() && read.ptr == value.data() + value.size() ? number : otherwise;
+    }
+    bool Switch(const char* key) const { return Boolean(File(key)).value_or(false); }
+    bool InEnvironment(const char* key) const { return environment_(key) == "true"; }
+
+private:
+    const SettingsFile& file_;
+    const Environment& environment_;
+    std::string run_mode_;
+};
+
+}  // namespace
+
+const std::vector<const char*> kSecretVariables = {
+    "GithubClientID", "GithubSecrets",   "GithubCallback", "MysqlHost",     "MysqlPort",           "MysqlDb",
+    "MysqlUser",      "MysqlPassword",   "RedisIp",        "RedisPort",     "RedisPassword",       "InitPassword",
+    "QcloudSecretId", "QcloudSecretKey", "Salt",           "CredentialKey", "EmailApprovalLinkKey"};
+
+SettingsFile::SettingsFile(std::string_view text) {
+    ForEachIniLine(text, [&](std::string_view section, std::string_view key, std::string_view value) {
+        values_[Lower(section) + "\n" + Lower(key)] = value;
+    });
+}
+
+std::string SettingsFile::Get(std::string_view run_mode, std::string_view key) const {
+    for (const std::string& section : {Lower(run_mode), std::string()}) {
+        const auto found = values_.find(section + "\n" + Lower(key));
+        if (found != values_.end() && !found->second.empty()) return found->second;
+    }
+    return {};
+}
+
+void CmdFlag::UpdatePublicHost() {
+    publicHost = (enableHttps ? "https://" : "http://") + domain;
+    if (std::ranges::find(hostedDomains, domain) != hostedDomains.end()) return;
+    if (port != (enableHttps ? 443 : 80)) publicHost += ":" + std::to_string(port);
+}
+
+CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
+    Reader read(file, environment);
+    CmdFlag flag;
+    flag.hostedDomains = List(read.Text("HostedDomains"));
+    flag.domain = read.Text("Domain", "localhost");
+    const bool hosted = std::ranges::find(flag.hostedDomains, flag.domain) != flag.hostedDomains.end();
+    flag.runMode = read.Text("runmode");
+    if (flag.runMode.empty() || !hosted) flag.runMode = "prod";
+    read.SettleRunMode(flag.runMode);
+
+    flag.mode = read.Text("Mode", "standalone");
+    flag.port = read.Number("httpport", flag.port);
+    flag.enableHttps = read.Switch("EnableHttps") || read.InEnvironment("EnableHttps");
+    flag.enableDebugLog = read.InEnvironment("EnableDebugLog");
+    flag.UpdatePublicHost();
+
+    flag.initPassword = read.File("InitPassword");
+    flag.salt = read.File("Salt");
+    flag.credentialKey = read.Text("CredentialKey");
+    flag.emailApprovalLinkKey = read.Text("EmailApprovalLinkKey");
+    flag.trustedProxies = List(read.Text("TrustedProxies"));
+
+    flag.dbDriver = read.Text("DbDriver", "sqlite3");
+    flag.partitionCount = read.Number("PartitionCount", 0);
+    flag.enableSplitTable = read.Switch("EnableSplitTable") && !flag.IsSqlite();
+    flag.enableSharding = read.Switch("EnableSharding") && !flag.IsSqlite();
+    flag.mysqlHost = read.Text("MysqlHost");
+    flag.mysqlPort = read.Text("MysqlPort");
+    flag.mysqlDb = read.Text("MysqlDb");
+    flag.mysqlUser = read.Text("MysqlUser");
+    flag.mysqlPassword = read.Text("MysqlPassword");
+    flag.redisIp = read.Text("RedisIp");
+    flag.redisPort = read.Text("RedisPort");
+    flag.redisPassword = read.Text("RedisPassword");
+    flag.nodeMode = read.Text("NodeMode");
+
+    flag.maxExecutionParallel = read.Number("MaxExecutionParallel", flag.maxExecutionParallel);
+    flag.maxAppInstParallel = read.Number("MaxAppInstParallel", flag.maxAppInstParallel);
+    flag.maxContainerParallel = read.Number("MaxContainerParallel", flag.maxContainerParallel);
+    flag.fastWorkflowMaxExecTime = read.Number("FastWorkflowMaxExecTime", flag.fastWorkflowMaxExecTime);
+
+    flag.enableScriptUser = read.Switch("EnableScriptUser");
+    flag.enableDocker = read.Switch("EnableDocker");
+    flag.appHostAbsolutePath = read.File("AppHostAbsolutePath");
+    while (flag.appHostAbsolutePath.ends_with('/')) flag.appHostAbsolutePath.pop_back();
+    flag.dockerSubnet = read.File("DockerSubnet", "172.28.0.0/16");
+    flag.qcloudSecretId = read.File("QcloudSecretId");
+    flag.qcloudSecretKey = read.File("QcloudSecretKey");
+    flag.enableServerless =
+        read.Switch("EnableServerless") && !flag.qcloudSecretId.empty() && !flag.qcloudSecretKey.empty();
+    flag.scfNameSpace = read.Text("ScfNameSpace", "quenrift_dev");
+
+    flag.githubClientId = read.Text("GithubClientID");
+    flag.githubSecrets = read.Text("GithubSecrets");
+    flag.githubCallback = read.Text("GithubCallback");
+    flag.isCloudQuenriftHost = hosted && flag.enableHttps && flag.dbDriver == "mysql";
+    flag.upgradeManifestUrl = read.Text("UpgradeManifestUrl");
+    flag.templateServiceUrl = read.Text("TemplateServiceUrl");
+    return flag;
+}
+
+}  // namespace config

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace config {
+
+// Every setting of the process. Filled once at start and changed only before the server serves; read without a lock.
+struct CmdFlag {
+    bool enableDebugLog = false;
+    bool enableHttps = false;
+    std::string httpsKeyFile;
+    std::string httpsCertFile;
+    bool daemon = false;  // accepted for old start scripts; the process stays in the foreground
+    std::int64_t port = 9981;
+    std::string mode;          // "standalone" or "cluster"
+    std::string initPassword;  // first password of the built-in administrator
+    std::string runMode;       // "prod"; "dev" and "test" exist on the hosted service only
+    std::string mysqlHost, mysqlPort, mysqlDb, mysqlUser, mysqlPassword;
+    std::string redisIp, redisPort, redisPassword;
+    std::string dbDriver;              // "sqlite3" or "mysql"
+    std::string salt;                  // of every stored password digest
+    std::string credentialKey;         // 16 characters; protects stored secrets
+    std::string emailApprovalLinkKey;  // 8 characters; protects links in approval mails
+    std::string publicHost;            // derived by UpdatePublicHost, for example "http://localhost:9981"
+    std::string domain;
+    std::vector<std::string> hostedDomains;   // the hosted service's own names; empty everywhere else
+    std::vector<std::string> trustedProxies;  // addresses or ranges whose forwarding headers are believed
+    bool enableSharding = false;
+    bool enableSplitTable = false;
+    std::int64_t partitionCount = 0;
+    std::int64_t maxExecutionParallel = 10;
+    std::int64_t maxAppInstParallel = 10;
+    std::int64_t maxContainerParallel = 5;
+    std::int64_t fastWorkflowMaxExecTime = 100;  // seconds for which finished "fast" runs stay readable
+    bool enableScriptUser = false;
+    bool enableDocker = false;
+    std::string appHostAbsolutePath;
+    std::string dockerSubnet;
+    bool enableServerless = false;
+    std::string scfNameSpace;
+    std::string qcloudSecretId, qcloudSecretKey;
+    std::string githubSecrets, githubClientId, githubCallback;
+    std::string nodeMode;              // "crontab": scheduling role, "worker": working role, empty: both
+    bool isCloudQuenriftHost = false;  // the one hosted service that serves many outside users
+    std::string upgradeManifestUrl;
+    std::string templateServiceUrl;
+
+    bool IsSqlite() const { return dbDriver == "sqlite3"; }
+    bool HasSchedulingRole() const { return nodeMode.empty() || nodeMode == "crontab"; }
+    bool HasGithubSignIn() const { return !githubClientId.empty() && !githubSecrets.empty(); }
+
+    // The server's public base address from domain, port and HTTPS; without the port where it is the usual one.
+    void UpdatePublicHost();
+};
+
+// The configuration file: keys match regardless of case, and one in the section of the current run mode wins.
+class SettingsFile {
+public:
+    SettingsFile() = default;
+    explicit SettingsFile(std::string_view text);
+
+    std::string Get(std::string_view run_mode, std::string_view key) const;  // "" when absent
+
+private:
+    std::map<std::string, std::string> values_;  // "section\nkey", both in lower case
+};
+
+using Environment = std::function<std::string(const char* name)>;  // "" when absent
+
+// Each setting from the file, else the environment, else its default. Bad numbers and booleans give the default.
+CmdFlag InitEnv(const SettingsFile& file, const Environment& environment);
+
+// Variables that scripts of users must not inherit.
+extern const std::vector<const char*> kSecretVariables;
+
+}  // namespace config

@@ -1,0 +1,82 @@
+#include "config/settings.h"
+
+#include <gtest/gtest.h>
+
+#include "config/catalogues.h"
+
+namespace {
+
+config::CmdFlag Load(std::string_view file, std::map<std::string, std::string> environment = {}) {
+    return config::InitEnv(config::SettingsFile(file), [&](const char* name) { return environment[name]; });
+}
+
+TEST(Settings, StandAloneWithoutAnyFile) {
+    const auto flag = Load("");
+    EXPECT_EQ(flag.mode, "standalone");
+    EXPECT_EQ(flag.runMode, "prod");
+    EXPECT_EQ(flag.dbDriver, "sqlite3");
+    EXPECT_EQ(flag.publicHost, "http://localhost:9981");
+    EXPECT_EQ(flag.salt, "");
+}
+
+TEST(Settings, FileWinsOverEnvironmentWinsOverDefault) {
+    EXPECT_EQ(Load("Domain = a.example", {{"Domain", "b.example"}}).domain, "a.example");
+    EXPECT_EQ(Load("", {{"Domain", "b.example"}}).domain, "b.example");
+    EXPECT_TRUE(Load("EnableHttps = false", {{"EnableHttps", "true"}}).enableHttps);
+    EXPECT_TRUE(Load("EnableHttps = on", {{"EnableHttps", "false"}}).enableHttps);
+    EXPECT_EQ(Load("", {{"Salt", "from outside"}}).salt, "");
+}
+
+TEST(Settings, FileFormDetails) {
+    const auto flag = Load(
+        "; a comment\n"
+        "HTTPPORT = 8080\r\n"
+        "Salt = a#b;c=d\n"
+        "MaxExecutionParallel = many\n"
+        "AppHostAbsolutePath = /srv//\n"
+        "TrustedProxies = 10.0.0.1, 10.0.1.0/24\n"
+        "[prod]\n"
+        "httpport = 8443\n"
+        "[dev]\n"
+        "httpport = 1\n");
+    EXPECT_EQ(flag.port, 8443);
+    EXPECT_EQ(flag.salt, "a#b;c=d");
+    EXPECT_EQ(flag.maxExecutionParallel, 10);
+    EXPECT_EQ(flag.appHostAbsolutePath, "/srv");
+    EXPECT_EQ(flag.trustedProxies, (std::vector<std::string>{"10.0.0.1", "10.0.1.0/24"}));
+}
+
+TEST(Settings, PublicAddressLeavesOutTheUsualPort) {
+    EXPECT_EQ(Load("httpport=80").publicHost, "http://localhost");
+    EXPECT_EQ(Load("httpport=443\nEnableHttps=1\nDomain=x.example").publicHost, "https://x.example");
+    EXPECT_EQ(Load("httpport=8443\nEnableHttps=1").publicHost, "https://localhost:8443");
+}
+
+TEST(Settings, CombinationsThatCannotBeAreSwitchedOff) {
+    const auto flag =
+        Load("EnableSplitTable=on\nEnableSharding=on\nEnableServerless=on\nQcloudSecretId=x\nrunmode=dev");
+    EXPECT_FALSE(flag.enableSplitTable);
+    EXPECT_FALSE(flag.enableSharding);
+    EXPECT_FALSE(flag.enableServerless);
+    EXPECT_EQ(flag.runMode, "prod");
+}
+
+TEST(Settings, HostedServiceNeedsItsDomainHttpsAndMysql) {
+    const std::string hosted = "HostedDomains=flow.example\nDomain=flow.example\nEnableHttps=on\nrunmode=dev\n";
+    EXPECT_TRUE(Load(hosted + "DbDriver=mysql").isCloudQuenriftHost);
+    EXPECT_EQ(Load(hosted).runMode, "dev");
+    EXPECT_EQ(Load(hosted).publicHost, "https://flow.example");
+    EXPECT_FALSE(Load(hosted).isCloudQuenriftHost);
+}
+
+TEST(Catalogues, FallBackToEnglishAndThenToTheKey) {
+    const config::Catalogues texts;
+    for (const auto language : {"de", "en", "ptBr", "ru", "zhCn", "zhTc"}) EXPECT_TRUE(texts.Has(language)) << language;
+    EXPECT_EQ(texts.Text("en", "invalid_request_param"), "Invalid parameters");
+    EXPECT_EQ(texts.Text("fr", "invalid_request_param"), "Invalid parameters");
+    EXPECT_EQ(texts.Text("en", "no_such_key"), "no_such_key");
+    EXPECT_EQ(texts.Text("en", "notice_only_owner_has_project_creation", "ann%n"),
+              "Only project owner(ann%n) can create project");
+}
+
+}  // namespace

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "http/compress.h"
+#include "http/pipe.h"
+#include "http/server.h"
+
+namespace http {
+
+class Connection;
+class Network;
+
+// What the threads of a server share, and what handlers still reach when the server has gone.
+class Core {
+public:
+    Core(Settings settings, base::Workers& workers, Handler handler)
+        : settings(std::move(settings)), workers(workers), handler_(std::move(handler)) {}
+
+    // Runs the handler on this thread, unless the server has ended.
+    void Run(const std::shared_ptr<Answer::Channel>& channel);
+    // Returns when no handler runs any more; none begins afterwards.
+    void EndHandlers();
+
+    const Settings settings;
+    base::Workers& workers;  // only while the server lives
+
+private:
+    const Handler handler_;
+    std::atomic<int> running_{0};
+    std::atomic<bool> ended_{false};
+};
+
+// The way from any thread to the connections of one network thread. It outlives them.
+class Outbox {
+public:
+    Outbox(std::shared_ptr<Core> core, Network& network) : core(std::move(core)), network_(&network) {}
+
+    // Tells the channel's connection that there is something to send.
+    void Push(std::shared_ptr<Answer::Channel> channel);
+    std::vector<std::shared_ptr<Answer::Channel>> TakeAll();
+    // What is pushed from now on goes nowhere.
+    void Close();
+    // Runs the job on a worker thread, or here when the server has ended.
+    void RunLater(std::function<void()> job);
+
+    const std::shared_ptr<Core> core;
+
+private:
+    std::mutex mutex_;
+    std::vector<std::shared_ptr<Answer::Channel>> news_;
+    Network* network_;
+};
+
+// One request and its answer, shared by the handler's side and the connection.
+class Answer::Channel : public std::enable_shared_from_this<Channel> {
+public:
+    Channel(std::shared_ptr<Outbox> outbox, Connection& connection, Request incoming);
+
+    void Send(Response answer);
+    std::unique_ptr<Stream> Begin(Response head);
+    // Nobody can answer any more: sends Settings::lost when nothing was sent.
+    void Release() noexcept;
+    // The client has gone.
+    void Break();
+
+    Request request;          // until the handler takes it
+    const std::string title;  // for the log
+    const std::shared_ptr<Outbox> outbox;
+    Connection* connection;  // only for its network thread; null once the client has gone
+    Response response;       // written before the connection is told
+    std::shared_ptr<Pipe> pipe;
+
+private:
+    const Encoding encoding_;
+    std::atomic<bool> answered_{false};
+};
+
+}  // namespace http

@@ -1,0 +1,108 @@
+#include "http/parser.h"
+
+#include <boost/beast/core/string.hpp>
+#include <boost/beast/http/error.hpp>
+
+#include <algorithm>
+
+namespace http {
+
+namespace {
+
+using Error = boost::beast::http::error;
+
+// Memory follows what has arrived, not what a client announces.
+constexpr std::uint64_t kTrustedLength = 1 << 20;
+
+}  // namespace
+
+Parser::Parser(std::size_t header_limit, std::size_t body_limit) : header_room_(header_limit) {
+    this->header_limit(static_cast<std::uint32_t>(header_limit));
+    this->body_limit(body_limit);
+}
+
+int Parser::StatusOf(const Code& error) const {
+    if (refusal_ != 0) return refusal_;
+    if (error == Error::header_limit) return 431;
+    if (error == Error::body_limit) return 413;
+    if (error == Error::bad_version) return 505;
+    return 400;
+}
+
+void Parser::Refuse(int status, Code& error) {
+    refusal_ = status;
+    error = Error::bad_value;
+}
+
+void Parser::on_request_impl(Verb, View method, View target, int version, Code& error) {
+    http11_ = version == 11;
+    request_.method = method;
+    if (!SetTarget(target)) Refuse(400, error);
+}
+
+bool Parser::SetTarget(std::string_view target) {
+    if (target != "*" && !target.starts_with('/')) {
+        // The form that proxies use: http://host/path.
+        const auto host = target.find("://");
+        if (host == std::string_view::npos) return false;
+        const auto path = target.find_first_of("/?", host + 3);
+        target = path == std::string_view::npos ? std::string_view{} : target.substr(path);
+    }
+    const auto question = target.find('?');
+    request_.rawPath = target.substr(0, question);
+    if (request_.rawPath.empty()) request_.rawPath = "/";
+    if (question != std::string_view::npos) {
+        request_.rawQuery = target.substr(question + 1);
+        request_.query = Parameters::Parse(request_.rawQuery);
+    }
+    auto path = DecodePercent(request_.rawPath);
+    if (!path) return false;
+    request_.path = std::move(*path);
+    return true;
+}
+
+void Parser::on_field_impl(Field field, View name, View value, Code& error) {
+    // The parser below us limits only what it sees at once; a header that comes in small pieces is counted here.
+    const std::size_t size = name.size() + value.size() + 4;
+    if (size > header_room_) {
+        error = Error::header_limit;
+        return;
+    }
+    header_room_ -= size;
+    if (!in_header_) return;  // fields after a chunked body say nothing to us
+    if (field == Field::host) {
+        has_host_ = true;
+    } else if (field == Field::expect) {
+        expects_continue_ = boost::beast::iequals(value, "100-continue");
+        if (!expects_continue_) Refuse(417, error);
+    } else if (field == Field::transfer_encoding && !boost::beast::iequals(value, "chunked")) {
+        // Anything else would leave us guessing where the body ends.
+        Refuse(501, error);
+    }
+    request_.headers.Add(name, value);
+}
+
+void Parser::on_header_impl(Code& error) {
+    in_header_ = false;
+    if (http11_ && !has_host_) Refuse(400, error);
+}
+
+void Parser::on_body_init_impl(const boost::optional<std::uint64_t>& length, Code&) {
+    if (length) request_.body.reserve(std::min(*length, kTrustedLength));
+}
+
+std::size_t Parser::on_body_impl(View piece, Code&) {
+    request_.body.append(piece.data(), piece.size());
+    return piece.size();
+}
+
+std::size_t Parser::on_chunk_body_impl(std::uint64_t, View piece, Code&) {
+    request_.body.append(piece.data(), piece.size());
+    return piece.size();
+}
+
+void Parser::on_chunk_header_impl(std::uint64_t, View, Code&) {}
+void Parser::on_finish_impl(Code&) {}
+void Parser::on_response_impl(int, View, int, Code&) {}
+
+}  // namespace http

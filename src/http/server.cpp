@@ -1,0 +1,154 @@
+#include "http/server.h"
+
+#include <boost/asio/ip/v6_only.hpp>
+#include <boost/asio/post.hpp>
+
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "base/error.h"
+#include "base/log.h"
+#include "http/network.h"
+
+namespace http {
+
+namespace asio = boost::asio;
+using asio::ip::tcp;
+using Code = boost::system::error_code;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto kLastAnswers = 2s;
+constexpr auto kAcceptPause = 100ms;
+
+std::unique_ptr<asio::ssl::context> LoadCertificate(const Settings& settings) {
+    if (settings.certificateFile.empty() || settings.keyFile.empty()) return nullptr;
+    auto tls = std::make_unique<asio::ssl::context>(asio::ssl::context::tls_server);
+    tls->set_options(asio::ssl::context::default_workarounds | asio::ssl::context::no_sslv2 |
+                     asio::ssl::context::no_sslv3 | asio::ssl::context::no_tlsv1 | asio::ssl::context::no_tlsv1_1);
+    SSL_CTX_set_mode(tls->native_handle(), SSL_MODE_RELEASE_BUFFERS);
+    Code error;
+    std::string file = settings.certificateFile;
+    tls->use_certificate_chain_file(file, error);
+    if (!error) {
+        file = settings.keyFile;
+        tls->use_private_key_file(file, asio::ssl::context::pem, error);
+    }
+    if (error) throw base::Error(base::codes::kInternal, "can't use the HTTPS file " + file + ": " + error.message());
+    return tls;
+}
+
+// Opens the port for both kinds of addresses, or for IPv4 alone where the machine has no IPv6.
+Code OpenPort(tcp::acceptor& acceptor, std::uint16_t port) {
+    Code error;
+    for (const auto& protocol : {tcp::v6(), tcp::v4()}) {
+        Code ignored;
+        acceptor.close(ignored);
+        acceptor.open(protocol, error);
+        if (!error && protocol == tcp::v6()) acceptor.set_option(asio::ip::v6_only(false), error);
+        if (!error) acceptor.set_option(tcp::acceptor::reuse_address(true), error);
+        if (!error) acceptor.bind({protocol, port}, error);
+        if (!error) acceptor.listen(asio::socket_base::max_listen_connections, error);
+        if (!error || error == asio::error::address_in_use || error == asio::error::access_denied) break;
+    }
+    return error;
+}
+
+}  // namespace
+
+struct Server::State {
+    State(Settings settings, base::Workers& workers, Handler handler)
+        : core(std::make_shared<Core>(std::move(settings), workers, std::move(handler))),
+          tls(LoadCertificate(core->settings)) {
+        for (int i = 0; i < std::max(core->settings.networkThreads, 1); i++)
+            networks.push_back(std::make_unique<Network>(core, tls.get()));
+        acceptor.emplace(networks[0]->context);
+        pause.emplace(networks[0]->context);
+    }
+
+    // Runs on the first network thread and deals the connections out in turn.
+    void AcceptNext() {
+        Network& network = *networks[turn++ % networks.size()];
+        acceptor->async_accept(network.context, [this, &network](Code error, tcp::socket socket) {
+            if (!acceptor->is_open()) return;
+            if (!error) network.Accept(std::move(socket));
+            if (!error || error == asio::error::connection_aborted) return AcceptNext();
+            // Most likely there are too many open files; the clients wait in the queue of the system.
+            if (!std::exchange(failing, true)) base::log::Error("can't accept connections: {}", error.message());
+            pause->expires_after(kAcceptPause);
+            pause->async_wait([this](Code stopped) {
+                if (!stopped && acceptor->is_open()) AcceptNext();
+            });
+        });
+    }
+
+    void StopAccepting() {
+        asio::post(networks[0]->context, [this] {
+            Code ignored;
+            acceptor->close(ignored);
+            pause->cancel();
+        });
+    }
+
+    void Run(Network& network) {
+        network.Run();
+        std::lock_guard lock(mutex);
+        at_work--;
+        ended.notify_all();
+    }
+
+    std::shared_ptr<Core> core;
+    std::unique_ptr<asio::ssl::context> tls;
+    std::vector<std::unique_ptr<Network>> networks;
+    std::optional<tcp::acceptor> acceptor;
+    std::optional<asio::steady_timer> pause;
+    std::size_t turn = 0;
+    bool failing = false;
+
+    std::mutex mutex;
+    std::condition_variable ended;
+    std::size_t at_work = 0;
+    std::vector<std::thread> threads;
+};
+
+Server::Server(Settings settings, base::Workers& workers, Handler handler)
+    : state_(std::make_unique<State>(std::move(settings), workers, std::move(handler))) {}
+
+std::uint16_t Server::Listen(std::uint16_t port, std::uint16_t from, std::uint16_t to) {
+    tcp::acceptor& acceptor = *state_->acceptor;
+    const Code error = OpenPort(acceptor, port);
+    if (!error) return acceptor.local_endpoint().port();
+    for (int other = from; from != 0 && other <= to; other++)
+        if (!OpenPort(acceptor, static_cast<std::uint16_t>(other))) return static_cast<std::uint16_t>(other);
+    throw base::Error(base::codes::kInternal, "can't listen on port " + std::to_string(port) + ": " + error.message());
+}
+
+void Server::Start() {
+    state_->AcceptNext();
+    state_->at_work = state_->networks.size();
+    for (auto& network : state_->networks)
+        state_->threads.emplace_back([this, &network] {
+            pthread_setname_np(pthread_self(), "network");
+            state_->Run(*network);
+        });
+}
+
+void Server::StopAccepting() { state_->StopAccepting(); }
+
+Server::~Server() {
+    state_->StopAccepting();
+    for (auto& network : state_->networks) network->Finish();
+    {
+        std::unique_lock lock(state_->mutex);
+        state_->ended.wait_for(lock, kLastAnswers, [this] { return state_->at_work == 0; });
+    }
+    for (auto& network : state_->networks) network->Abort();
+    for (auto& thread : state_->threads) thread.join();
+    for (auto& network : state_->networks) network->outbox->Close();
+    state_->core->EndHandlers();
+}
+
+}  // namespace http

@@ -1,0 +1,138 @@
+#include <fmt/format.h>
+#include <sys/resource.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "base/error.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "config/secrets.h"
+#include "server/browser.h"
+#include "server/command_line.h"
+#include "server/folder_lock.h"
+#include "server/panic.h"
+#include "server/server.h"
+#include "server/signals.h"
+
+namespace {
+
+// What the process ends with, beside 0.
+constexpr int kFailedStart = 1;
+constexpr int kNoDatabase = 2;
+constexpr int kNoHttpsFile = 255;
+
+std::string Variable(const char* name) {
+    const char* value = std::getenv(name);
+    return value ? value : "";
+}
+
+// The settings of the folder from which the server is started come before those beside the program.
+config::CmdFlag ReadSettings(const std::filesystem::path& launched_in, const std::filesystem::path& program_folder) {
+    for (const auto& folder : {launched_in, program_folder})
+        if (const auto text = base::ReadFile(folder / "conf/app.conf"))
+            return config::InitEnv(config::SettingsFile(*text), Variable);
+    return config::InitEnv({}, Variable);
+}
+
+void LogCommandLine(const config::CmdFlag& settings) {
+    base::log::Warning("Get cmd port:{}", settings.port);
+    base::log::Warning("Get cmd domain:{}", settings.domain);
+    base::log::Warning("Get cmd enable https:{}", settings.enableHttps);
+    base::log::Warning("Get cmd https key file:{}", settings.httpsKeyFile);
+    base::log::Warning("Get cmd https cert file:{}", settings.httpsCertFile);
+}
+
+void LogSystem() {
+    utsname system{};
+    uname(&system);
+    base::log::Info("ARCH=>{}", system.machine);
+    base::log::Info("OS=>{}", system.sysname);
+    base::log::Info("PID=>{}", getpid());
+}
+
+// Every waiting caller is an open file, and the usual limit of 1024 is soon reached.
+void AllowManyFiles() {
+    rlimit limit{};
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+    limit.rlim_cur = limit.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+int Fail(int code, const std::string& what) {
+    base::log::Error("{}", what);
+    return code;
+}
+
+int Fail(int code, const base::Error& error) {
+    return Fail(code, error.Cause().empty() ? error.what() : std::string(error.what()) + ": " + error.Cause());
+}
+
+int Run(std::span<const char* const> arguments) {
+    const auto launched_in = std::filesystem::current_path();
+    const auto program_folder = base::ProgramFolder();
+    config::CmdFlag settings = ReadSettings(launched_in, program_folder);
+    const bool has_command_line = settings.mode == "standalone" && settings.IsSqlite();
+    if (has_command_line)
+        if (const auto code = server::ReadCommandLine(arguments, settings)) return *code;
+    if (settings.domain.empty()) settings.domain = "localhost";
+    settings.UpdatePublicHost();
+    for (std::string* file : {&settings.httpsKeyFile, &settings.httpsCertFile})
+        if (!file->empty()) *file = std::filesystem::absolute(*file);
+    std::filesystem::current_path(program_folder);
+
+    if (settings.enableScriptUser)
+        for (const char* name : config::kSecretVariables) unsetenv(name);
+    AllowManyFiles();
+    server::GuardAgainstPanic();
+    const server::EndSignals signals;
+    base::log::Open(
+        {.file = "logs/" + settings.runMode + ".log", .debug = settings.enableDebugLog || settings.runMode != "prod"});
+
+    if (has_command_line) LogCommandLine(settings);
+    if (settings.mode != "standalone")
+        return Fail(kNoDatabase, "Mode \"" + settings.mode + "\" is not available yet; use \"standalone\"");
+    if (settings.enableSplitTable) return Fail(kNoDatabase, "EnableSplitTable is not available yet");
+    if (settings.enableSharding) return Fail(kNoDatabase, "EnableSharding is not available yet");
+    if (settings.enableHttps && !std::filesystem::exists(settings.httpsKeyFile))
+        return Fail(kNoHttpsFile, "https key file is not exist");
+    if (settings.enableHttps && !std::filesystem::exists(settings.httpsCertFile))
+        return Fail(kNoHttpsFile, "https cert file is not exist: " + settings.httpsCertFile);
+    LogSystem();
+
+    std::optional<server::FolderLock> lock;
+    if (settings.IsSqlite()) lock.emplace();
+    server::Server server(settings, program_folder);
+    server.Start();
+    base::log::Warning("visit address:{}", settings.publicHost);
+    if (server.HasInitialPassword())
+        fmt::print(
+            "\33[1;31;47m【The account \"quenrift\" still has its first password: see InitPassword in {}】\33[0m\n",
+            config::SecretsFile(program_folder));
+    fmt::print("Quenrift is ready at {}\n", settings.publicHost);
+    std::fflush(stdout);
+    server::OpenBrowser(settings.publicHost);
+
+    base::log::Info("ending after {}", signals.Wait());
+    signals.LimitTheEnd(std::chrono::seconds(10));
+    return 0;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    int code = kFailedStart;
+    try {
+        code = Run(std::span<const char* const>(arguments, count).subspan(1));
+    } catch (const server::DatabaseFailure& error) {
+        code = Fail(kNoDatabase, error);
+    } catch (const base::Error& error) {
+        code = Fail(kFailedStart, error);
+    } catch (const std::exception& error) {
+        code = Fail(kFailedStart, error.what());
+    }
+    base::log::Close();
+    return code;
+}

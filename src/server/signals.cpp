@@ -1,0 +1,52 @@
+#include "server/signals.h"
+
+#include <unistd.h>
+
+#include <csignal>
+#include <cstring>
+#include <thread>
+
+#include "base/log.h"
+
+namespace server {
+namespace {
+
+sigset_t SetOf(unsigned long long numbers) {
+    sigset_t set;
+    sigemptyset(&set);
+    for (int number = 1; number < 64; ++number)
+        if (numbers >> number & 1) sigaddset(&set, number);
+    return set;
+}
+
+}  // namespace
+
+EndSignals::EndSignals() {
+    for (const int number : {SIGINT, SIGTERM, SIGQUIT, SIGHUP}) {
+        struct sigaction now {};
+        sigaction(number, nullptr, &now);
+        if (number != SIGHUP || now.sa_handler != SIG_IGN) set_ |= 1ULL << number;
+    }
+    const sigset_t set = SetOf(set_);
+    pthread_sigmask(SIG_BLOCK, &set, nullptr);
+}
+
+const char* EndSignals::Wait() const {
+    const sigset_t set = SetOf(set_);
+    int number = 0;
+    while (sigwait(&set, &number) != 0) {
+    }
+    return sigabbrev_np(number);
+}
+
+void EndSignals::LimitTheEnd(std::chrono::seconds limit) const {
+    std::thread([set = SetOf(set_), limit] {
+        const timespec time{.tv_sec = limit.count(), .tv_nsec = 0};
+        const bool asked_again = sigtimedwait(&set, nullptr, &time) > 0;
+        base::log::Warning("{}; ending at once", asked_again ? "asked again to end" : "the end took too long");
+        base::log::Close();
+        _exit(1);
+    }).detach();
+}
+
+}  // namespace server

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace state {
+
+// Small values that every process of an installation sees. Each call is one atomic operation. An expiry is in whole
+// seconds; 0 means none. Absent is an empty optional; only a failure of the store throws.
+class Cache {
+public:
+    virtual ~Cache() = default;
+
+    virtual void SetCacheValue(const std::string& key, std::string value, std::int64_t seconds = 0) = 0;
+    virtual void DeleteCacheValue(const std::string& key) = 0;
+    virtual std::optional<std::string> GetCacheValueString(const std::string& key) = 0;
+    virtual bool IsCacheValueExist(const std::string& key) = 0;
+    // False when the key is absent.
+    virtual bool SetExpiry(const std::string& key, std::int64_t seconds) = 0;
+
+    struct Counter {
+        std::string key;
+        std::int64_t seconds;  // its life when it is made anew
+    };
+    // Adds one to each. When one of them is absent, all begin anew at 1 with their full life. Returns the new values.
+    virtual std::vector<std::int64_t> CountTogether(std::span<const Counter> counters) = 0;
+
+    std::optional<double> GetCacheValueFloat64(const std::string& key);
+};
+
+std::unique_ptr<Cache> MemoryCache();
+
+}  // namespace state

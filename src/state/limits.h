@@ -1,0 +1,48 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "state/expiring_map.h"
+
+namespace state {
+
+// So many requests within one window, counted apart from those of every other name.
+struct Limit {
+    std::string_view name;
+    std::chrono::milliseconds period;
+    std::int64_t limit;
+};
+
+// Counts requests in fixed windows, in this process alone.
+class Limits {
+public:
+    // When more than `most_windows` are open, those that end next give way: strangers who come from countless
+    // addresses can't fill the memory.
+    explicit Limits(std::size_t most_windows = 100'000) : most_windows_(most_windows) {}
+
+    struct Hit {
+        std::int64_t limit;
+        bool reached;  // refuse the request
+        std::int64_t remaining;
+        std::int64_t reset;  // end of the window, in seconds since 1970
+    };
+    // A window keeps the end that it began with; a changed limit counts from the next hit.
+    Hit Count(const Limit& limit, std::string_view key);
+
+private:
+    struct Window {
+        std::int64_t count;
+        std::int64_t reset;
+    };
+
+    const std::size_t most_windows_;
+    std::mutex mutex_;
+    ExpiringMap<Window> windows_;
+};
+
+}  // namespace state

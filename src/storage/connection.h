@@ -1,0 +1,164 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "base/time.h"
+#include "storage/record.h"
+
+namespace storage {
+
+// A value on its way into a statement. Texts are not copied: they outlive the call.
+using Bound = std::variant<std::monostate, std::int64_t, double, std::string_view, base::Time>;
+
+// One run of one statement. Keep it short-lived: it holds its connection's snapshot.
+class Rows {
+public:
+    virtual ~Rows() = default;
+    virtual bool Next() = 0;
+    virtual bool IsNull(int column) const = 0;
+    virtual std::int64_t Integer(int column) const = 0;
+    virtual double Real(int column) const = 0;
+    virtual std::string Text(int column) const = 0;
+    virtual base::Time Time(int column) const = 0;
+};
+
+// One snapshot of reads, or one transaction. SQL is the same on both databases: names that are SQL words stand in
+// back-quotes, values are bound with `?`. Where people's input decides about a name, take it from a checked list.
+class Connection {
+public:
+    virtual ~Connection() = default;
+
+    // Statements are cached by their text, so that text must not carry values.
+    virtual std::unique_ptr<Rows> Run(std::string_view sql, std::span<const Bound> values) = 0;
+    // Returns how many rows were changed (on MySQL too: also those that already had the new values).
+    virtual std::int64_t Change(std::string_view sql, std::span<const Bound> values) = 0;
+    virtual std::int64_t LastId() = 0;
+
+    template <class... Values>
+    std::int64_t Execute(std::string_view sql, const Values&... values) {
+        const Bound bound[] = {ToBound(values)..., Bound()};
+        return Change(sql, std::span(bound, sizeof...(values)));
+    }
+
+    // Whole records: `rest` follows "select <columns> from <table>", for example "where name=? order by id limit ?".
+    template <json::Record T, class... Values>
+    std::vector<T> Select(std::string_view rest, const Values&... values) {
+        std::vector<T> records;
+        const Bound bound[] = {ToBound(values)..., Bound()};
+        auto rows = Run(SelectSql(TableOf<T>(), rest), std::span(bound, sizeof...(values)));
+        while (rows->Next()) records.push_back(ReadRecord<T>(*rows));
+        return records;
+    }
+
+    // The first matching record.
+    template <json::Record T, class... Values>
+    std::optional<T> Find(std::string_view rest, const Values&... values) {
+        const Bound bound[] = {ToBound(values)..., Bound()};
+        auto rows = Run(SelectSql(TableOf<T>(), rest), std::span(bound, sizeof...(values)));
+        if (!rows->Next()) return std::nullopt;
+        return ReadRecord<T>(*rows);
+    }
+
+    // The first column of every row, or of the first one.
+    template <class V, class... Values>
+    std::vector<V> List(std::string_view sql, const Values&... values) {
+        std::vector<V> list;
+        const Bound bound[] = {ToBound(values)..., Bound()};
+        auto rows = Run(sql, std::span(bound, sizeof...(values)));
+        while (rows->Next()) list.push_back(ReadColumn<V>(*rows, 0));
+        return list;
+    }
+    template <class V, class... Values>
+    std::optional<V> Value(std::string_view sql, const Values&... values) {
+        const Bound bound[] = {ToBound(values)..., Bound()};
+        auto rows = Run(sql, std::span(bound, sizeof...(values)));
+        if (!rows->Next() || rows->IsNull(0)) return std::nullopt;
+        return ReadColumn<V>(*rows, 0);
+    }
+
+    // Inserts and returns the new id, which the record then carries too. An id other than 0 is kept.
+    template <json::Record T>
+    std::int64_t Insert(T& record) {
+        if constexpr (requires { record.createAt; }) record.createAt = base::Now();
+        if constexpr (requires { record.updateAt; }) record.updateAt = base::Now();
+        std::vector<Bound> values;
+        json::ForEachMember<T>([&](auto member) { values.push_back(ToBound(record.*member.pointer)); });
+        const auto& table = TableOf<T>();
+        for (std::size_t at = 0; at < values.size(); ++at)
+            if (table.columns[at].key && values[at] == Bound(std::int64_t(0))) values[at] = Bound();
+        Change(table.insertSql, values);
+        if constexpr (requires { record.id; }) {
+            if (record.id == 0) record.id = LastId();
+            return record.id;
+        } else {
+            return 0;
+        }
+    }
+
+    // Only the named columns: Update<Role>("name=?, description=? where id=?", name, description, id).
+    template <json::Record T, class... Values>
+    std::int64_t Update(std::string_view rest, const Values&... values) {
+        if constexpr (requires(T & record) { record.updateAt; })
+            return Execute("update `" + TableOf<T>().name + "` set update_at=?, " + std::string(rest), base::Now(),
+                           values...);
+        else return Execute("update `" + TableOf<T>().name + "` set " + std::string(rest), values...);
+    }
+
+    template <json::Record T, class... Values>
+    std::int64_t Delete(std::string_view rest, const Values&... values) {
+        return Execute("delete from `" + TableOf<T>().name + "` " + std::string(rest), values...);
+    }
+
+    template <json::Record T, class... Values>
+    std::int64_t Count(std::string_view rest, const Values&... values) {
+        return Value<std::int64_t>("select count(*) from `" + TableOf<T>().name + "` " + std::string(rest), values...)
+            .value_or(0);
+    }
+
+private:
+    static Bound ToBound(bool value) { return std::int64_t(value); }
+    template <std::integral T>
+    static Bound ToBound(T value) {
+        return static_cast<std::int64_t>(value);
+    }
+    static Bound ToBound(double value) { return value; }
+    static Bound ToBound(const std::string& value) { return std::string_view(value); }
+    static Bound ToBound(std::string_view value) { return value; }
+    static Bound ToBound(const char* value) { return std::string_view(value); }
+    static Bound ToBound(base::Time value) { return value; }
+
+    static std::string SelectSql(const Table& table, std::string_view rest) {
+        return table.selectSql + std::string(rest);
+    }
+
+    template <class V>
+    static V ReadColumn(const Rows& rows, int column) {
+        if constexpr (TypeOf<V>() == Type::Boolean) return rows.Integer(column) != 0;
+        else if constexpr (TypeOf<V>() == Type::Integer) return static_cast<V>(rows.Integer(column));
+        else if constexpr (TypeOf<V>() == Type::Real) return rows.Real(column);
+        else if constexpr (TypeOf<V>() == Type::Time) return rows.Time(column);
+        else return rows.Text(column);
+    }
+    template <class T>
+    static T ReadRecord(const Rows& rows) {
+        T record;
+        int column = 0;
+        json::ForEachMember<T>([&](auto member) {
+            auto& target = record.*member.pointer;
+            target = ReadColumn<std::remove_cvref_t<decltype(target)>>(rows, column++);
+        });
+        return record;
+    }
+};
+
+// A `like` pattern for "contains this text": "where lower(name) like lower(?) escape '!'".
+std::string Containing(std::string_view text);
+
+}  // namespace storage

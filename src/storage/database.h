@@ -1,0 +1,98 @@
+#pragma once
+
+#include <exception>
+#include <functional>
+#include <memory>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+#include "base/error.h"
+#include "storage/connection.h"
+
+namespace storage {
+
+// One fixed text for each kind of failure, whatever the driver says; the driver's words are the cause.
+inline constexpr std::string_view kNoRow = "no row";
+inline constexpr std::string_view kDuplicateKey = "duplicate key";
+inline constexpr std::string_view kUnavailable = "database unavailable";  // locked, full, broken or out of reach
+inline constexpr std::string_view kRefused = "database refused the statement";
+
+// Thrown for a broken unique index, so that callers can answer it.
+class DuplicateKey : public base::Error {
+public:
+    explicit DuplicateKey(std::string cause)
+        : base::Error(base::codes::kInternal, std::string(kDuplicateKey), std::move(cause)) {}
+};
+
+class Database {
+public:
+    virtual ~Database() = default;
+
+    // Reads what is committed, in the caller's thread, never waiting for writers. Returns what `work` returns. Inside a
+    // write job it reads that job's own transaction.
+    template <class Work>
+    auto Read(Work&& work) {
+        return Carry(work, [this](const Job& job) { RunRead(job); });
+    }
+
+    // One transaction: when this returns it is durable, when it throws nothing of it happened. `work` may run again
+    // after a deadlock, so it changes nothing but the database, and it never waits for anything else. A write inside a
+    // write throws std::logic_error.
+    template <class Work>
+    auto Write(Work&& work) {
+        return Carry(work, [this](const Job& job) { RunWrite(job); });
+    }
+
+    // The same without waiting. `done` is called once, on another thread, with the failure or nothing. The database's
+    // destructor waits until every `done` has returned.
+    virtual void WriteLater(std::function<void(Connection&)> work, std::function<void(std::exception_ptr)> done) = 0;
+
+    // Creates what is missing of tables, columns and indexes, in one transaction where the database can; drops nothing
+    // but an index that has another meaning now. A unique index that old duplicates prevent is logged and left out.
+    virtual void Prepare(const std::vector<Table>& tables) = 0;
+
+protected:
+    using Job = std::function<void(Connection&)>;
+    virtual void RunRead(const Job& job) = 0;
+    virtual void RunWrite(const Job& job) = 0;
+
+private:
+    template <class Work, class Runner>
+    static auto Carry(Work& work, Runner&& run) {
+        using Result = std::invoke_result_t<Work&, Connection&>;
+        if constexpr (std::is_void_v<Result>) {
+            run([&](Connection& connection) { work(connection); });
+        } else {
+            std::optional<Result> result;
+            run([&](Connection& connection) { result.emplace(work(connection)); });
+            return std::move(*result);
+        }
+    }
+};
+
+// The file is made with mode 0600 when missing.
+std::unique_ptr<Database> OpenSqlite(const std::string& file);
+
+struct MysqlAddress {
+    std::string host;
+    std::string port;
+    std::string database;
+    std::string user;
+    std::string password;
+};
+std::unique_ptr<Database> OpenMysql(const MysqlAddress& address);
+
+// The databases of this installation. Everything that belongs to a project asks for its database here.
+class Databases {
+public:
+    explicit Databases(std::unique_ptr<Database> main) : main_(std::move(main)) {}
+
+    Database& Main() { return *main_; }
+    Database& OfProject(const std::string& /*project*/) { return *main_; }
+
+private:
+    std::unique_ptr<Database> main_;
+};
+
+}  // namespace storage

@@ -1,0 +1,206 @@
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+
+#include <atomic>
+#include <random>
+#include <set>
+#include <thread>
+
+#include "storage/test_database.h"
+
+// What is left when a process, a disk or a connection goes away in the middle.
+namespace storage {
+namespace {
+
+struct Entry {
+    std::int64_t id = 0;
+    std::int64_t number = 0;
+    std::string text;
+
+    static Layout Table() { return {.table = "entry", .indexed = {"number"}}; }
+};
+BOOST_DESCRIBE_STRUCT(Entry, (), (id, number, text))
+
+void AddTwice(Connection& connection, std::int64_t number, std::size_t size = 50) {
+    for (int half = 0; half < 2; ++half) {
+        Entry entry{.number = number, .text = std::string(size, 'x')};
+        connection.Insert(entry);
+    }
+}
+
+class LossTest : public testing::TestWithParam<TestDatabase::Kind> {
+protected:
+    void SetUp() override {
+        if (GetParam() == TestDatabase::Kind::Mysql && !TestDatabase::HasMysql()) GTEST_SKIP() << TestDatabase::kHowTo;
+        home_ = std::make_unique<TestDatabase>(GetParam());
+        home_->Open()->Prepare({TableOf<Entry>()});
+    }
+    std::unique_ptr<TestDatabase> home_;
+};
+
+// Writes from many threads until it is killed, and reports each job that was acknowledged.
+[[noreturn]] void WriteForEver(const TestDatabase& home, int report, std::int64_t first) {
+    const auto database = home.Open();
+    std::atomic<std::int64_t> next = first;
+    std::vector<std::thread> threads;
+    for (int at = 0; at < 8; ++at)
+        threads.emplace_back([&] {
+            while (true) {
+                const std::int64_t number = next++;
+                database->Write([&](Connection& connection) { AddTwice(connection, number); });
+                if (write(report, &number, sizeof number) != sizeof number) std::abort();
+            }
+        });
+    while (true) pause();
+}
+
+TEST_P(LossTest, AKilledProcessLosesNothingThatItAcknowledged) {
+    std::mt19937 random(std::random_device{}());
+    std::set<std::int64_t> acknowledged;
+    for (int round = 0; round < 4; ++round) {
+        int report[2];
+        ASSERT_EQ(pipe(report), 0);
+        const pid_t child = fork();
+        if (child == 0) WriteForEver(*home_, report[1], (round + 1) * 1'000'000);
+        close(report[1]);
+        std::int64_t number = 0;
+        ASSERT_EQ(read(report[0], &number, sizeof number), ssize_t(sizeof number));
+        acknowledged.insert(number);
+        std::this_thread::sleep_for(std::chrono::milliseconds(random() % 100));
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        while (read(report[0], &number, sizeof number) == ssize_t(sizeof number)) acknowledged.insert(number);
+        close(report[0]);
+
+        const auto numbers = home_->Open()->Write(  // a write also waits for the server to undo what was cut off
+            [](Connection& connection) { return connection.List<std::int64_t>("select number from entry"); });
+        const std::multiset<std::int64_t> kept(numbers.begin(), numbers.end());
+        for (const auto wanted : acknowledged) ASSERT_EQ(kept.count(wanted), 2u) << wanted << " was acknowledged";
+        for (const auto found : kept) ASSERT_EQ(kept.count(found), 2u) << "half of job " << found;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Sqlite, LossTest, testing::Values(TestDatabase::Kind::Sqlite));
+INSTANTIATE_TEST_SUITE_P(Mysql, LossTest, testing::Values(TestDatabase::Kind::Mysql));
+
+TEST(SqliteLossTest, AFullDiskFailsOnlyTheJobsThatWereInTheTransaction) {
+    const TestDatabase home;
+    const auto database = home.Open();
+    database->Prepare({TableOf<Entry>()});
+    database->Write([](Connection& connection) {
+        // SQLite then behaves as it does on a disk that has room for 300 pages.
+        EXPECT_TRUE(connection.Run("pragma max_page_count=300", {})->Next());
+    });
+    std::atomic<int> refused = 0;
+    std::vector<std::set<std::int64_t>> kept(8);
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < 8; ++thread)
+        threads.emplace_back([&, thread] {
+            for (int job = 0; job < 40; ++job) {
+                const std::int64_t number = thread * 1000 + job;
+                const bool large = job % 10 == 9;
+                try {
+                    database->Write([&](Connection& connection) {
+                        AddTwice(connection, number);
+                        try {
+                            if (large) AddTwice(connection, number, 2'000'000);
+                        } catch (const base::Error&) {
+                            // A job that goes on after the loss must not get a half of it stored.
+                            AddTwice(connection, number);
+                        }
+                    });
+                    EXPECT_FALSE(large);
+                    kept[thread].insert(number);
+                } catch (const base::Error& error) {
+                    EXPECT_EQ(error.what(), kUnavailable);
+                    ++refused;
+                }
+            }
+        });
+    for (auto& thread : threads) thread.join();
+    EXPECT_GE(refused, 32);
+    const auto numbers = database->Read(
+        [](Connection& connection) { return connection.List<std::int64_t>("select number from entry"); });
+    std::multiset<std::int64_t> expected;
+    for (const auto& mine : kept)
+        for (const auto number : mine) expected.insert({number, number});
+    EXPECT_EQ(std::multiset<std::int64_t>(numbers.begin(), numbers.end()), expected);
+    EXPECT_GT(expected.size(), 100u);
+}
+
+TEST(SqliteLossTest, OtherAccountsCannotReadTheFiles) {
+    const TestDatabase home;
+    const auto modes = [&] {
+        const auto database = home.Open();
+        database->Prepare({TableOf<Entry>()});
+        std::set<int> found;
+        for (const char* suffix : {"", "-wal", "-shm"}) {
+            struct stat file {};
+            EXPECT_EQ(stat((home.File() + suffix).c_str(), &file), 0) << suffix;
+            found.insert(file.st_mode & 0777);
+        }
+        return found;
+    };
+    const mode_t before = umask(0);
+    EXPECT_EQ(modes(), std::set<int>{0600});
+    chmod(home.File().c_str(), 0777);
+    EXPECT_EQ(modes(), std::set<int>{0600}) << "a file that an older version left open to all";
+    umask(before);
+}
+
+TEST(SqliteLossTest, AFileThatIsNoDatabaseIsLeftAlone) {
+    const TestDatabase home;
+    std::FILE* file = std::fopen(home.File().c_str(), "w");
+    std::fputs("a letter to a friend, long enough to be looked at twice", file);
+    std::fclose(file);
+    EXPECT_THROW(home.Open(), base::Error);
+    EXPECT_EQ(std::filesystem::file_size(home.File()), 55u);
+}
+
+TEST(MysqlLossTest, BrokenConnectionsAreReplaced) {
+    if (!TestDatabase::HasMysql()) GTEST_SKIP() << TestDatabase::kHowTo;
+    const TestDatabase home(TestDatabase::Kind::Mysql);
+    const auto database = home.Open();
+    database->Prepare({TableOf<Entry>()});
+    MysqlConnection killer(TestDatabase::Address(), MysqlConnection::Use::Schema);
+    const auto kill_others = [&] {
+        const auto others = killer.List<std::int64_t>(
+            "select id from information_schema.processlist where user='quenrift' and id<>connection_id()");
+        for (const auto id : others) try {
+                killer.Define(fmt::format("kill {}", id));
+            } catch (const base::Error& error) {
+                EXPECT_NE(error.Cause().find("Unknown thread"), std::string::npos) << "it ended by itself";
+            }
+    };
+    int runs = 0;
+    database->Write([](Connection& connection) { AddTwice(connection, 1); });
+    kill_others();
+    database->Write([&](Connection& connection) {
+        AddTwice(connection, 2);
+        if (++runs == 1) kill_others();
+        AddTwice(connection, 2);
+    });
+    EXPECT_EQ(runs, 2);
+    kill_others();
+    EXPECT_EQ(database->Read([](Connection& connection) { return connection.Count<Entry>("where number=2"); }), 4);
+}
+
+TEST(MysqlLossTest, ARefusedSignInDoesNotTellThePassword) {
+    if (!TestDatabase::HasMysql()) GTEST_SKIP() << TestDatabase::kHowTo;
+    auto address = TestDatabase::Address();
+    address.password = "s3cret";
+    try {
+        OpenMysql(address);
+        FAIL() << "a wrong password";
+    } catch (const base::Error& error) {
+        EXPECT_EQ(error.what(), kUnavailable);
+        EXPECT_NE(error.Cause().find("Access denied"), std::string::npos) << error.Cause();
+        EXPECT_EQ(error.Cause().find("s3cret"), std::string::npos);
+    }
+}
+
+}  // namespace
+}  // namespace storage

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <mysql.h>
+
+#include <chrono>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "storage/connection.h"
+#include "storage/database.h"
+
+namespace storage {
+
+// The server has no room for another connection; one that comes back will do.
+class TooManyConnections : public base::Error {
+public:
+    using base::Error::Error;
+};
+
+// One connection to a MySQL or MariaDB server with its prepared statements; one thread at a time uses it. A transaction
+// begins by itself with the first statement.
+class MysqlConnection final : public Connection {
+public:
+    // Writers see and lock like one transaction after the other, as on SQLite; readers see one snapshot.
+    enum class Use { Read, Write, Schema };
+    MysqlConnection(const MysqlAddress& address, Use use);
+    ~MysqlConnection() override;
+    MysqlConnection(const MysqlConnection&) = delete;
+
+    std::unique_ptr<Rows> Run(std::string_view sql, std::span<const Bound> values) override;
+    std::int64_t Change(std::string_view sql, std::span<const Bound> values) override;
+    std::int64_t LastId() override { return last_id_; }
+
+    // Table definitions: statements that are not worth preparing.
+    void Define(std::string_view sql);
+
+    // Throws without having committed, but for `Loss::Unclear`.
+    void Commit();
+    // Ends the transaction, if there is still one, and undoes its changes.
+    void Leave() noexcept;
+
+    // Why the transaction is gone although the job did not want that.
+    enum class Loss {
+        None,
+        Conflict,  // another transaction was in the way: repeat the job
+        Broken,    // the connection ended before the commit: repeat the job on another one
+        Unclear,   // it ended during the commit, which may have happened
+    };
+    Loss Lost() const { return loss_; }
+    bool IsBroken() const { return loss_ == Loss::Broken || loss_ == Loss::Unclear; }
+    // Throws the failure that ended the transaction; a job may have swallowed it.
+    void RequireTransaction() const;
+
+    std::chrono::steady_clock::time_point OpenedAt() const { return opened_at_; }
+    // Texts compare byte by byte, trailing blanks included. The servers have different names for that.
+    const char* Collation() const;
+
+private:
+    class Statement;
+    class MysqlRows;
+    struct TextHash : std::hash<std::string_view> {
+        using is_transparent = void;
+    };
+    using Cache = std::unordered_map<std::string, MYSQL_STMT*, TextHash, std::equal_to<>>;
+
+    [[noreturn]] void Fail(unsigned code, const char* words);
+    void DropIdleStatements();
+
+    MYSQL* handle_;
+    Cache statements_;  // null while the statement runs
+    const Use use_;
+    Loss loss_ = Loss::None;
+    std::string loss_cause_;
+    std::int64_t last_id_ = 0;
+    const std::chrono::steady_clock::time_point opened_at_ = std::chrono::steady_clock::now();
+};
+
+}  // namespace storage

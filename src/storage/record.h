@@ -1,0 +1,88 @@
+#pragma once
+
+#include <initializer_list>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+
+// How a record lies in its table. A record is described once: its struct with a BOOST_DESCRIBE_STRUCT line and
+//     static storage::Layout Table();
+// beside the members. Column names follow from the member names (isSystem becomes is_system), column types from the
+// member types: bool, int, std::int64_t, double, std::string, base::Time. A member `id` is the automatic key. Members
+// `createAt` and `updateAt` are kept by the store: set on insert, and `updateAt` on every update.
+namespace storage {
+
+enum class Type { Boolean, Integer, Real, Text, Time };
+
+struct Column {
+    std::string name;
+    Type type = Type::Text;
+    int length = 0;    // longest text in characters; 0: no limit
+    bool key = false;  // the automatic number
+};
+
+struct Index {
+    std::string name;
+    std::vector<std::string> columns;
+    bool unique = false;
+};
+
+// What the record's struct cannot say by itself.
+struct Layout {
+    struct Length {
+        std::string_view column;
+        int characters;
+    };
+    std::string table;
+    std::vector<Length> lengths = {};
+    std::vector<std::string> indexed = {};  // columns with a plain index of their own
+    std::vector<Index> indexes = {};        // names are unique in the whole database
+};
+
+inline Index Unique(std::string name, std::vector<std::string> columns) {
+    return {std::move(name), std::move(columns), true};
+}
+
+struct Table {
+    std::string name;
+    std::vector<Column> columns;
+    std::vector<Index> indexes;
+    // The beginnings of "select all columns" and the whole "insert a row", made once.
+    std::string selectSql = {};
+    std::string insertSql = {};
+};
+
+template <class T>
+constexpr Type TypeOf() {
+    if constexpr (std::is_same_v<T, bool>) return Type::Boolean;
+    else if constexpr (std::is_integral_v<T>) return Type::Integer;
+    else if constexpr (std::is_same_v<T, double>) return Type::Real;
+    else if constexpr (std::is_same_v<T, base::Time>) return Type::Time;
+    else {
+        static_assert(std::is_same_v<T, std::string>, "a record's members are plain values");
+        return Type::Text;
+    }
+}
+
+// Joins what the struct and its layout say; throws std::logic_error when they don't fit together. Texts in a unique
+// index need a length, because MySQL cannot compare longer ones there.
+Table MakeTable(Layout layout, std::vector<Column> columns);
+// Throws std::logic_error when two indexes share a name, which SQLite refuses.
+void CheckIndexNames(const std::vector<Table>& tables);
+
+template <json::Record T>
+const Table& TableOf() {
+    static const Table table = [] {
+        std::vector<Column> columns;
+        json::ForEachMember<T>([&](auto member) {
+            using Member = std::remove_cvref_t<decltype(std::declval<T>().*member.pointer)>;
+            columns.push_back({.name = json::SnakeCase(member.name), .type = TypeOf<Member>()});
+        });
+        return MakeTable(T::Table(), std::move(columns));
+    }();
+    return table;
+}
+
+}  // namespace storage

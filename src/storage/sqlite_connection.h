@@ -1,0 +1,58 @@
+#pragma once
+
+#include <sqlite3.h>
+
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "storage/connection.h"
+
+namespace storage {
+
+// One open SQLite file handle with its prepared statements; one thread at a time uses it.
+class SqliteConnection final : public Connection {
+public:
+    enum class Use { Read, Write };
+    SqliteConnection(const std::string& file, Use use);
+    ~SqliteConnection() override;
+    SqliteConnection(const SqliteConnection&) = delete;
+
+    std::unique_ptr<Rows> Run(std::string_view sql, std::span<const Bound> values) override;
+    std::int64_t Change(std::string_view sql, std::span<const Bound> values) override;
+    std::int64_t LastId() override;
+
+    // Begins and ends transactions and savepoints.
+    void Control(std::string_view sql);
+    // Moves the log of changes ("-wal") into the file whenever enough has gathered. Called between transactions, so
+    // that nobody's commit waits for it.
+    void TidyLog();
+    // Pragmas and table definitions: statements that are not worth keeping.
+    void Define(const std::string& sql);
+    // SQLite gives up the whole transaction by itself when, for instance, the disk is full.
+    bool InTransaction() const { return sqlite3_get_autocommit(handle_) == 0; }
+    void RequireTransaction() const;
+    // Ends the transaction, if there is still one, and undoes its changes.
+    void Leave() noexcept;
+
+private:
+    struct TextHash : std::hash<std::string_view> {
+        using is_transparent = void;
+    };
+    // Null while the statement runs. The same text run once more in the meantime gets a statement of its own.
+    using Cache = std::unordered_map<std::string, sqlite3_stmt*, TextHash, std::equal_to<>>;
+
+    class Statement;
+    class SqliteRows;
+
+    void Check(int result) const;
+    void DropIdleStatements();
+
+    sqlite3* handle_ = nullptr;
+    Cache statements_;
+    int log_pages_ = 0;
+    int tidied_pages_ = 0;
+    const Use use_;
+};
+
+}  // namespace storage

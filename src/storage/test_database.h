@@ -1,0 +1,58 @@
+#pragma once
+
+#include <unistd.h>
+
+#include <boost/algorithm/string/classification.hpp>
+#include <boost/algorithm/string/split.hpp>
+
+#include <cstdlib>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "storage/database.h"
+#include "storage/mysql_connection.h"
+
+namespace storage {
+
+// An empty database for one test: a file in a temporary folder, or the database that the environment names.
+class TestDatabase {
+public:
+    enum class Kind { Sqlite, Mysql };
+    static constexpr const char* kHowTo = "needs a server: run it through scripts/with-mariadb";
+
+    static bool HasMysql() { return std::getenv("QUENRIFT_TEST_MYSQL") != nullptr; }
+
+    explicit TestDatabase(Kind kind = Kind::Sqlite) : kind_(kind) {
+        std::string name = (std::filesystem::temp_directory_path() / "quenrift-test-XXXXXX").string();
+        if (!mkdtemp(name.data())) throw std::runtime_error("no temporary folder");
+        folder_ = name;
+        if (kind == Kind::Mysql) Clear();
+    }
+    ~TestDatabase() { std::filesystem::remove_all(folder_); }
+    TestDatabase(const TestDatabase&) = delete;
+
+    // May be called again after the last one was closed, as a restart would.
+    std::unique_ptr<Database> Open() const { return kind_ == Kind::Sqlite ? OpenSqlite(File()) : OpenMysql(Address()); }
+    std::string File() const { return folder_ / "test.db"; }
+
+    static MysqlAddress Address() {
+        std::vector<std::string> parts;
+        boost::split(parts, std::string(std::getenv("QUENRIFT_TEST_MYSQL")), boost::is_any_of(":"));
+        return {parts.at(0), parts.at(1), parts.at(2), parts.at(3), parts.at(4)};
+    }
+
+private:
+    static void Clear() {
+        MysqlConnection connection(Address(), MysqlConnection::Use::Schema);
+        const std::string name = Address().database;
+        connection.Define("drop database `" + name + "`");
+        connection.Define("create database `" + name + "`");
+    }
+
+    Kind kind_;
+    std::filesystem::path folder_;
+};
+
+}  // namespace storage

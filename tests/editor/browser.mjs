@@ -1,0 +1,80 @@
+// A browser for the tests of the editor, and the things that a person does in it again and again.
+import assert from "node:assert/strict";
+import { accessSync } from "node:fs";
+import { createRequire } from "node:module";
+import { delimiter, join } from "node:path";
+
+const { chromium } = createRequire(new URL("../../web/package.json", import.meta.url))("playwright-core");
+
+function findChromium() {
+  for (const folder of process.env.PATH.split(delimiter)) {
+    const file = join(folder, "chromium");
+    try {
+      accessSync(file);
+      return file;
+    } catch {
+      // Perhaps in the next folder.
+    }
+  }
+  throw new Error("chromium is not on the PATH");
+}
+
+export async function openBrowser(server) {
+  const browser = await chromium.launch({ executablePath: findChromium() });
+  const faults = [];
+  return {
+    // One person with cookies and settings of their own. Options are those of a browser context.
+    async person(options = {}) {
+      const context = await browser.newContext({ locale: "en-US", baseURL: server.url, ...options });
+      context.setDefaultTimeout(10_000);
+      const page = await context.newPage();
+      page.on("pageerror", (error) => faults.push(error));
+      return page;
+    },
+    async close() {
+      await browser.close();
+      assert.deepEqual(faults, [], "scripts of the editor failed");
+    },
+  };
+}
+
+export async function signIn(page, name, password, address = "/") {
+  await page.goto(address);
+  await page.getByLabel("User name").fill(name);
+  await page.getByLabel("Password", { exact: true }).fill(password);
+  await page.getByRole("button", { name: "Sign in" }).click();
+}
+
+// Opens a field with a list by keyboard and takes one of its entries.
+export async function choose(page, field, option) {
+  await field.focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("option", { name: option }).click();
+}
+
+// Picks an entry of the menu that a row of a list hides behind its three dots.
+export async function rowAction(page, row, action) {
+  await page.getByRole("button", { name: `Actions for ${row}`, exact: true }).click();
+  await page.getByRole("menuitem", { name: action, exact: true }).click();
+}
+
+export async function createAccount(page, name, password, role) {
+  await page.goto("/#/setting");
+  await page.getByRole("button", { name: "New account" }).click();
+  const dialog = page.getByRole("dialog", { name: "New account" });
+  await dialog.getByLabel("User name").fill(name);
+  if (role) {
+    await choose(page, dialog.getByLabel("Role"), role);
+  }
+  await dialog.getByLabel("New password").fill(password);
+  await dialog.getByRole("button", { name: "Create" }).click();
+  await dialog.waitFor({ state: "hidden" });
+}
+
+export async function expectVisible(locator) {
+  await locator.first().waitFor({ state: "visible" });
+}
+
+export async function expectGone(locator) {
+  await locator.first().waitFor({ state: "hidden" });
+}

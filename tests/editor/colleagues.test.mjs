@@ -1,0 +1,126 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { startServer } from "../support/server.mjs";
+import { createAccount, expectGone, expectVisible, openBrowser, rowAction, signIn } from "./browser.mjs";
+
+const password = "Friendly#1";
+
+let server;
+let browser;
+let admin;
+
+before(async () => {
+  server = await startServer();
+  browser = await openBrowser(server);
+  admin = await browser.person();
+  await signIn(admin, "quenrift", server.password);
+  await expectVisible(admin.getByRole("heading", { name: "Hello, quenrift" }));
+});
+
+after(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+const navigation = (page) => page.getByRole("navigation", { name: "Navigation" });
+
+test("a viewer sees the pages of that role, and new ones when the role is changed", async () => {
+  await createAccount(admin, "vera", password, "viewer");
+  await expectVisible(admin.getByRole("row", { name: /vera/ }));
+  assert.deepEqual(await navigation(admin).getByRole("link").allInnerTexts(), ["Home", "Account", "Roles", "Projects"]);
+
+  const vera = await browser.person();
+  await signIn(vera, "vera", password);
+  await expectVisible(vera.getByRole("heading", { name: "Hello, vera" }));
+  assert.deepEqual(await navigation(vera).getByRole("link").allInnerTexts(), ["Home"]);
+
+  await admin.goto("/#/setting?tab=Role");
+  await rowAction(admin, "viewer", "Edit");
+  const dialog = admin.getByRole("dialog");
+  await dialog.getByRole("checkbox", { name: "Projects" }).press("Space");
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await expectGone(dialog);
+
+  await vera.reload();
+  await expectVisible(navigation(vera).getByRole("link", { name: "Projects" }));
+  assert.deepEqual(await navigation(vera).getByRole("link").allInnerTexts(), ["Home", "Projects"]);
+});
+
+test("a person without the right finds no way to change accounts", async () => {
+  await createAccount(admin, "paul", password);
+  const paul = await browser.person();
+  await signIn(paul, "paul", password, "/#/setting");
+  await expectVisible(paul.getByRole("row", { name: /paul/ }));
+  assert.equal(await paul.getByRole("row", { name: /quenrift/ }).count(), 0);
+  assert.equal(await paul.getByRole("button", { name: /New account|Actions for/ }).count(), 0);
+});
+
+test("an account that exists is not made twice, and the form keeps what was typed", async () => {
+  await createAccount(admin, "tina", password);
+  await admin.getByRole("button", { name: "New account" }).click();
+  const dialog = admin.getByRole("dialog");
+  await dialog.getByLabel("User name").fill("tina");
+  await dialog.getByLabel("New password").fill("weak");
+  await dialog.getByRole("button", { name: "Create" }).click();
+  await expectVisible(dialog.getByRole("alert").filter({ hasText: "rules" }));
+  await dialog.getByRole("button", { name: "Suggest" }).click();
+  await dialog.getByRole("button", { name: "Create" }).click();
+  await expectVisible(dialog.getByRole("alert").filter({ hasText: "Username already exists" }));
+  assert.equal(await dialog.getByLabel("User name").inputValue(), "tina");
+
+  await admin.keyboard.press("Escape");
+  await expectGone(dialog);
+});
+
+test("a disabled colleague cannot sign in until enabled again", async () => {
+  await createAccount(admin, "dora", password);
+  await rowAction(admin, "dora", "Disable");
+  await admin.getByRole("dialog").getByRole("button", { name: "Disable" }).click();
+  await expectVisible(admin.getByRole("row", { name: /dora.*Disabled/ }));
+
+  const dora = await browser.person();
+  await signIn(dora, "dora", password);
+  await expectVisible(dora.getByRole("alert"));
+
+  await rowAction(admin, "dora", "Enable");
+  await expectGone(admin.getByRole("row", { name: /dora.*Disabled/ }));
+  await dora.getByRole("button", { name: "Sign in" }).click();
+  await expectVisible(dora.getByRole("heading", { name: "Hello, dora" }));
+});
+
+test("a long list is searched and paged", async () => {
+  const names = Array.from({ length: 21 }, (_, index) => `guest${String(index).padStart(2, "0")}`);
+  await admin.evaluate(
+    async ([names, password]) => {
+      for (const username of names) {
+        await fetch("v1/user/create_account", {
+          method: "POST",
+          headers: { Project: "0" },
+          body: JSON.stringify({
+            username,
+            role: "",
+            projectUuids: [],
+            newPassword: password,
+            passwordAgain: password,
+          }),
+        });
+      }
+    },
+    [names, password],
+  );
+  await admin.goto("/#/setting");
+  await admin.getByRole("searchbox", { name: "Search accounts" }).fill("guest");
+  await expectVisible(admin.getByText("1–20 of 21"));
+  await admin.getByRole("button", { name: "Next page" }).click();
+  await expectVisible(admin.getByText("21–21 of 21"));
+
+  // With its last entry the last page goes too.
+  const [last] = await admin.getByRole("row", { name: /guest/ }).allInnerTexts();
+  await rowAction(admin, /guest\d+/.exec(last)[0], "Delete");
+  await admin.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+  await expectVisible(admin.getByRole("row", { name: /guest/ }).nth(19));
+
+  await admin.getByRole("searchbox", { name: "Search accounts" }).fill("nobody of this name");
+  await admin.getByRole("button", { name: "Clear search" }).click();
+  await expectVisible(admin.getByRole("row", { name: /quenrift/ }));
+});

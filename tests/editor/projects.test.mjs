@@ -1,0 +1,88 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { startServer } from "../support/server.mjs";
+import { createAccount, expectGone, expectVisible, openBrowser, rowAction, signIn } from "./browser.mjs";
+
+const password = "Friendly#1";
+
+let server;
+let browser;
+let owner;
+
+before(async () => {
+  server = await startServer();
+  browser = await openBrowser(server);
+  owner = await browser.person();
+  await signIn(owner, "quenrift", server.password);
+  await expectVisible(owner.getByRole("heading", { name: "Hello, quenrift" }));
+});
+
+after(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+test("a colleague follows an invitation, works in the project, and is removed again", async () => {
+  await createAccount(owner, "ida", password);
+
+  await owner.goto("/#/project_list");
+  await owner.getByRole("button", { name: "New project" }).click();
+  await owner.getByRole("dialog").getByLabel("Name").fill("Moon landing");
+  await owner.getByRole("dialog").getByRole("button", { name: "Create" }).click();
+  const row = owner.getByRole("row", { name: /Moon landing/ });
+  await row.getByRole("button", { name: "Invite" }).click();
+  const link = await owner.getByLabel("Invitation link").inputValue();
+  assert.ok(link.startsWith(`${server.url}/#/invite/quenrift/`), link);
+  await owner.keyboard.press("Escape");
+
+  const ida = await browser.person();
+  await signIn(ida, "ida", password, link);
+  await expectVisible(ida.getByRole("heading", { name: "Welcome to Moon landing" }));
+  await ida.getByRole("button", { name: "Start" }).click();
+  await expectVisible(ida.getByRole("button", { name: "Moon landing", pressed: true }));
+  await ida.reload();
+  await expectVisible(ida.getByRole("button", { name: "Moon landing", pressed: true }));
+
+  await owner.reload();
+  await rowAction(owner, "Moon landing", "Members");
+  await owner.getByRole("button", { name: "Remove: ida" }).click();
+  await owner.getByRole("dialog", { name: "Remove ida?" }).getByRole("button", { name: "Remove" }).click();
+  await expectVisible(owner.getByText("Nobody else is here yet."));
+
+  await ida.reload();
+  await expectVisible(ida.getByRole("button", { name: "Personal project", pressed: true }));
+  await expectGone(ida.getByRole("button", { name: "Moon landing" }));
+});
+
+test("a link that was never given out says so and names whom to ask", async () => {
+  await owner.goto(`/#/invite/quenrift/abcdefghij/${"0".repeat(32)}`);
+  await expectVisible(owner.getByRole("alert").filter({ hasText: "The link has expired" }));
+  await expectVisible(owner.getByText("Ask quenrift for a new link."));
+});
+
+test("a project gets another name", async () => {
+  await owner.goto("/#/project_list?create");
+  await owner.getByRole("dialog").getByLabel("Name").fill("Draft");
+  await owner.keyboard.press("Enter");
+  await rowAction(owner, "Draft", "Rename");
+  await owner.getByRole("dialog").getByLabel("Name").fill("Final <b>&amp;");
+  await owner.keyboard.press("Enter");
+  await expectVisible(owner.getByRole("row", { name: "Final <b>&amp;" }));
+});
+
+test("every page fits a phone, also where words are long", async () => {
+  const phone = await browser.person({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true });
+  await signIn(phone, "quenrift", server.password);
+  await expectVisible(phone.getByRole("heading", { name: "Hello, quenrift" }));
+  for (const language of ["de", "ru"]) {
+    await phone.evaluate((code) => localStorage.setItem("quenrift.language", code), language);
+    await phone.reload();
+    for (const path of ["/", "/me", "/setting", "/setting?tab=Role", "/project_list"]) {
+      await phone.goto(`/#${path}`);
+      await expectVisible(phone.getByRole("heading", { level: 1 }));
+      await expectGone(phone.locator("[aria-busy=true]"));
+      const width = await phone.evaluate(() => document.documentElement.scrollWidth);
+      assert.ok(width <= 390, `${path} in ${language} is ${width} wide`);
+    }
+  }
+});

@@ -1,0 +1,68 @@
+// Starts the real program in a temporary folder of its own, as a newcomer would, and stops it again.
+import { spawn } from "node:child_process";
+import { copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const program = process.env.QUENRIFT_PROGRAM ?? fileURLToPath(new URL("../../build/quenrift", import.meta.url));
+
+// `settings` are lines for conf/app.conf, `args` further arguments, `env` further variables.
+export async function startServer({ settings = "", args = [], env = {} } = {}) {
+  const folder = await mkdtemp(join(tmpdir(), "quenrift-"));
+  await copyFile(program, join(folder, "quenrift"));
+  if (settings) {
+    await mkdir(join(folder, "conf"));
+    await writeFile(join(folder, "conf/app.conf"), settings + "\n");
+  }
+  const server = { folder, url: "", password: "", output: "" };
+  let child;
+
+  // Also starts the server again in the same folder, after kill() or end().
+  server.start = async () => {
+    child = spawn(join(folder, "quenrift"), ["-p", "0", ...args], {
+      cwd: folder,
+      env: { ...process.env, ...env },
+      stdio: ["ignore", "pipe", "pipe"],
+    });
+    server.process = child;
+    const exited = new Promise((resolve) => child.once("exit", (code, signal) => resolve(code ?? signal)));
+    server.exited = exited;
+    server.url = await new Promise((resolve, reject) => {
+      let seen = "";
+      const read = (piece) => {
+        server.output += piece;
+        seen += piece;
+        const ready = seen.match(/^Quenrift is ready at (\S+)$/m);
+        if (ready) resolve(ready[1]);
+      };
+      child.stdout.on("data", read);
+      child.stderr.on("data", read);
+      exited.then((code) => reject(new Error(`the server ended with ${code}:\n${seen}`)));
+    });
+    const file = await readFile(join(folder, "conf/app.conf"), "utf8");
+    server.password = file.match(/^InitPassword = (.*)$/m)?.[1] ?? "";
+  };
+  // Ends the process as a person would; resolves to its exit code.
+  server.end = async () => {
+    child.kill("SIGTERM");
+    return server.exited;
+  };
+  // Ends it as a power cut would.
+  server.kill = async () => {
+    child.kill("SIGKILL");
+    return server.exited;
+  };
+  server.stop = async () => {
+    await server.end();
+    await rm(folder, { recursive: true, force: true });
+  };
+
+  try {
+    await server.start();
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true });
+    throw error;
+  }
+  return server;
+}

@@ -1,0 +1,52 @@
+// The six catalogues hold the same keys and placeholders, and the editor uses no key that they lack.
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const root = fileURLToPath(new URL("../..", import.meta.url));
+const locales = join(root, "src/config/locales");
+const problems = [];
+
+function readCatalogue(name) {
+  const texts = new Map();
+  let section = "";
+  readFileSync(join(locales, name), "utf8")
+    .split("\n")
+    .forEach((raw, index) => {
+      const line = raw.trim();
+      if (line === "" || /^[;#]/.test(line)) return;
+      const heading = /^\[(\w+)\]$/.exec(line);
+      const entry = /^(\w+)\s*=\s*(\S.*)$/.exec(line);
+      if (heading) section = `${heading[1]}.`;
+      else if (!entry) problems.push(`${name}:${index + 1}: neither a heading nor "key = text"`);
+      else if (texts.has(section + entry[1])) problems.push(`${name}:${index + 1}: ${section + entry[1]} stands twice`);
+      else texts.set(section + entry[1], entry[2]);
+    });
+  return texts;
+}
+
+const placeholders = (text) => (text.match(/%s|\{\w+\}/g) ?? []).sort().join(" ");
+
+const english = readCatalogue("locale_en.ini");
+for (const name of readdirSync(locales)) {
+  const texts = readCatalogue(name);
+  for (const [key, text] of english) {
+    if (!texts.has(key)) problems.push(`${name}: ${key} is missing`);
+    else if (placeholders(texts.get(key)) !== placeholders(text))
+      problems.push(`${name}: ${key} has other placeholders`);
+  }
+  for (const key of texts.keys()) if (!english.has(key)) problems.push(`${name}: ${key} is not in locale_en.ini`);
+}
+
+const sources = join(root, "web/src");
+for (const name of readdirSync(sources, { recursive: true })) {
+  if (!/\.(vue|ts)$/.test(name)) continue;
+  for (const [, key] of readFileSync(join(sources, name), "utf8").matchAll(/\bt\(\s*'([\w.]+)'/g)) {
+    if (!english.has(key)) problems.push(`web/src/${name}: no text for ${key}`);
+  }
+}
+
+if (problems.length > 0) {
+  console.error(problems.join("\n"));
+  process.exit(1);
+}

@@ -1,0 +1,63 @@
+import { call, personalProject } from "./call";
+import type { Page, Query } from "./page";
+
+export interface Me {
+  user: string;
+  nickname: string;
+  role: string;
+  defaultPwd: boolean;
+}
+
+export interface Account {
+  id: number;
+  name: string;
+  nickname: string;
+  role: string;
+  enabled: boolean;
+  telegramID: string;
+  createAt: string;
+}
+
+export interface NewAccount {
+  name: string;
+  role: string;
+  projects: string[];
+  password: string;
+}
+
+// The account that the server itself made. It can't be deleted and keeps its role.
+export const builtInAdministrator = "quenrift";
+
+const project = personalProject;
+
+export const signIn = (name: string, password: string, lang: string) =>
+  call("user/login", { body: { name, password, lang }, project });
+
+export const signOut = () => call("user/logout", { project });
+
+export const fetchMe = () => call<Me>("user/info", { project });
+
+export const changeOwnPassword = (oldPassword: string, newPassword: string, passwordAgain: string) =>
+  call("user/modify_password", { body: { oldPassword, newPassword, passwordAgain }, project });
+
+export const storeLanguage = (lang: string) => call("user/modify_language", { body: { lang }, project });
+
+export const listAccounts = (query: Query) => call<Page<Account>>("user/list", { body: query, project });
+
+export const createAccount = ({ name, role, projects, password }: NewAccount) =>
+  call("user/create_account", {
+    body: { username: name, role, projectUuids: projects, newPassword: password, passwordAgain: password },
+    project,
+  });
+
+// The server turns the account off when it is on, and on when it is off.
+export const toggleAccount = (id: number) => call("user/enabled", { body: { id }, project });
+
+export const assignRole = (userId: number, roleName: string) =>
+  call("user/assign_role", { body: { userId, roleName }, project });
+
+// The server writes both, so the Telegram account goes along unchanged.
+export const setPassword = ({ id, name, telegramID }: Account, newPassword: string) =>
+  call("user/modify_user_password", { body: { id, username: name, telegramID, newPassword }, project });
+
+export const deleteAccount = (id: number) => call("user/delete", { body: { ids: [id] }, project });

@@ -1,0 +1,70 @@
+// A failure that the server reports in its answer, or that kept the answer from coming ("unreachable").
+export class ApiError extends Error {
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+interface Surroundings {
+  language: () => string;
+  project: () => string;
+  signedOut: () => void;
+}
+
+let surroundings: Surroundings = { language: () => "en", project: () => personalProject, signedOut: () => {} };
+
+// Called once at start: this module knows nothing of the page around it.
+export function connect(given: Surroundings) {
+  surroundings = given;
+}
+
+// The server reads this as the caller's own project. It wants it for accounts, projects and passwords.
+export const personalProject = "0";
+
+interface CallOptions {
+  method?: "GET" | "POST";
+  body?: unknown;
+  project?: string;
+}
+
+export async function call<Result = object>(path: string, options: CallOptions = {}): Promise<Result> {
+  const method = options.method ?? "POST";
+  let text: string;
+  try {
+    const answer = await fetch(`v1/${path}`, {
+      method,
+      headers: {
+        "Content-Type": "application/json",
+        Lang: surroundings.language(),
+        Project: options.project ?? surroundings.project(),
+      },
+      body: method === "POST" ? JSON.stringify(options.body ?? {}) : undefined,
+      signal: AbortSignal.timeout(60_000),
+    });
+    text = await answer.text();
+    if (!answer.ok) throw new ApiError("unreachable", `${answer.status}`);
+  } catch (error) {
+    if (error instanceof ApiError) throw error;
+    throw new ApiError("unreachable", String(error));
+  }
+  return read<Result>(text);
+}
+
+function read<Result>(text: string): Result {
+  if (text === "") return {} as Result;
+  let response;
+  try {
+    response = JSON.parse(text).response;
+  } catch {
+    throw new ApiError("unreachable", "The answer is no JSON.");
+  }
+  if (response?.error) {
+    const { code, message } = response.error;
+    if (code === "loginVerificationError") surroundings.signedOut();
+    throw new ApiError(code, message);
+  }
+  return response as Result;
+}

@@ -1,0 +1,39 @@
+import { t } from "../state/language";
+import { ApiError } from "./call";
+
+// A form refuses its input in words that are already the user's.
+export class InputError extends Error {}
+
+// Answers whose message is a code or an English sentence, whatever language was asked for.
+const messages: [RegExp, string][] = [
+  [/^invalid user or password/i, "error.sign_in"],
+  [/after an hour$/, "error.locked_hour"],
+  [/after 30 days$/, "error.locked_month"],
+  [/^create role failed/, "error.role_create"],
+  [/^role is in use/, "error.role_in_use"],
+  [/^no permission/, "error.not_allowed"],
+];
+
+const codes: Record<string, string> = {
+  unreachable: "error.unreachable",
+  loginVerificationError: "error.signed_out",
+  permissionDenied: "error.not_allowed",
+  internalError: "error.internal",
+  "requestError.notExist": "error.not_exist",
+  "requestError.tooManyRequest": "error.too_many",
+};
+
+// Codes whose message is meant for the log or for programs.
+const neverShown = ["unreachable", "loginVerificationError", "requestError.tooManyRequest"];
+
+export function explain(error: unknown): string {
+  if (error instanceof InputError) return error.message;
+  if (!(error instanceof ApiError)) {
+    console.error(error);
+    return t("error.internal");
+  }
+  const known = messages.find(([pattern]) => pattern.test(error.message));
+  if (known) return t(known[1]);
+  const isCode = error.message === "" || error.message === error.code || neverShown.includes(error.code);
+  return isCode ? t(codes[error.code] ?? "error.internal") : error.message;
+}

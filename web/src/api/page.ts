@@ -1,0 +1,21 @@
+// How the server pages its lists.
+export interface Query {
+  keyword: string;
+  limit: number;
+  offset: number;
+}
+
+export interface Page<Item> {
+  total: number;
+  list: Item[] | null;
+}
+
+// The server gives at most 100 entries at once.
+export async function fetchAll<Item>(load: (query: Query) => Promise<Page<Item>>): Promise<Item[]> {
+  const all: Item[] = [];
+  for (;;) {
+    const { list, total } = await load({ keyword: "", limit: 100, offset: all.length });
+    all.push(...(list ?? []));
+    if (!list?.length || all.length >= total) return all;
+  }
+}

@@ -1,0 +1,23 @@
+import { ElMessageBox } from "element-plus";
+import { t } from "../state/language";
+import { attempt } from "./attempt";
+
+interface Question {
+  title: string;
+  text: string;
+  action: string;
+}
+
+// Asks before something is taken away, then does it. True when it was done.
+export async function confirmed({ title, text, action }: Question, work: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await ElMessageBox.confirm(text, title, {
+      confirmButtonText: action,
+      confirmButtonType: "danger",
+      cancelButtonText: t("form.cancel"),
+    });
+  } catch {
+    return false;
+  }
+  return attempt(work);
+}

@@ -1,0 +1,17 @@
+import "@fontsource-variable/inter/index.css";
+import "element-plus/es/components/base/style/css";
+import "element-plus/theme-chalk/dark/css-vars.css";
+import "./styles/tokens.css";
+import "./styles/element.css";
+import "./styles/base.css";
+import { createApp } from "vue";
+import { connect } from "./api/call";
+import App from "./App.vue";
+import { router, toSignIn } from "./router";
+import { language, preferredLanguage, useLanguage } from "./state/language";
+import { session } from "./state/session";
+
+connect({ language: () => language.value, project: () => session.project, signedOut: toSignIn });
+
+await useLanguage(preferredLanguage());
+createApp(App).use(router).mount("#app");

@@ -1,0 +1,94 @@
+import type { Language as ElementTexts } from "element-plus/es/locale";
+import { ref, shallowRef } from "vue";
+import { parseCatalogue, type Catalogue } from "./catalogue";
+import { recall, remember } from "./stored";
+
+type Load<Content> = () => Promise<{ default: Content }>;
+
+export interface Language {
+  name: string;
+  tag: string;
+  texts: Load<string>;
+  element: Load<ElementTexts>;
+}
+
+// The keys are the server's names of the languages, the tags those of the browser.
+export const languages: Record<string, Language> = {
+  en: {
+    name: "English",
+    tag: "en",
+    texts: () => import("../../../src/config/locales/locale_en.ini?raw"),
+    element: () => import("element-plus/es/locale/lang/en"),
+  },
+  de: {
+    name: "Deutsch",
+    tag: "de",
+    texts: () => import("../../../src/config/locales/locale_de.ini?raw"),
+    element: () => import("element-plus/es/locale/lang/de"),
+  },
+  ptBr: {
+    name: "Português (Brasil)",
+    tag: "pt-BR",
+    texts: () => import("../../../src/config/locales/locale_ptBr.ini?raw"),
+    element: () => import("element-plus/es/locale/lang/pt-br"),
+  },
+  ru: {
+    name: "Русский",
+    tag: "ru",
+    texts: () => import("../../../src/config/locales/locale_ru.ini?raw"),
+    element: () => import("element-plus/es/locale/lang/ru"),
+  },
+  zhCn: {
+    name: "简体中文",
+    tag: "zh-Hans",
+    texts: () => import("../../../src/config/locales/locale_zhCn.ini?raw"),
+    element: () => import("element-plus/es/locale/lang/zh-cn"),
+  },
+  zhTc: {
+    name: "繁體中文",
+    tag: "zh-Hant",
+    texts: () => import("../../../src/config/locales/locale_zhTc.ini?raw"),
+    element: () => import("element-plus/es/locale/lang/zh-tw"),
+  },
+};
+
+export const language = ref("en");
+export const elementTexts = shallowRef<ElementTexts>();
+const texts = shallowRef<Catalogue>({});
+
+// The language chosen in this browser, else the first one that the browser asks for and we have.
+export function preferredLanguage(): string {
+  const chosen = recall("language");
+  if (chosen && chosen in languages) return chosen;
+  for (const tag of navigator.languages) {
+    if (/^zh/i.test(tag)) return /hant|tw|hk|mo/i.test(tag) ? "zhTc" : "zhCn";
+    const known = Object.keys(languages).find(
+      (code) => languages[code].tag.slice(0, 2) === tag.slice(0, 2).toLowerCase(),
+    );
+    if (known) return known;
+  }
+  return "en";
+}
+
+export async function useLanguage(code: string) {
+  const [catalogue, element] = await Promise.all([languages[code].texts(), languages[code].element()]);
+  texts.value = parseCatalogue(catalogue.default);
+  elementTexts.value = element.default;
+  language.value = code;
+  document.documentElement.lang = languages[code].tag;
+}
+
+export async function chooseLanguage(code: string) {
+  await useLanguage(code);
+  remember("language", code);
+}
+
+// The text of a key in the current language, "{name}" in it filled with the value of that name.
+export function t(key: string, values: Record<string, string | number> = {}): string {
+  const text = texts.value[key] ?? key;
+  return text.replace(/\{(\w+)\}/g, (whole, name) => String(values[name] ?? whole));
+}
+
+export function formatDate(time: string): string {
+  return new Date(time).toLocaleDateString(languages[language.value].tag, { dateStyle: "medium" });
+}

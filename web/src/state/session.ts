@@ -1,0 +1,61 @@
+import { computed, reactive } from "vue";
+import { fetchMe, signOut, type Me } from "../api/accounts";
+import { personalProject } from "../api/call";
+import { listProjects, type Project } from "../api/projects";
+import { administrator, fetchMyMenus, type Menu } from "../api/roles";
+import { t } from "./language";
+import { recall, remember } from "./stored";
+
+interface Session {
+  me: Me | null;
+  menus: Menu[];
+  projects: Project[];
+  project: string;
+  // Why the session couldn't be loaded.
+  failure: unknown;
+}
+
+const nobody = (): Session => ({ me: null, menus: [], projects: [], project: personalProject, failure: null });
+
+export const session: Session = reactive(nobody());
+
+export const isAdministrator = computed(() => session.me?.role === administrator);
+
+export async function loadSession() {
+  const [me, menus] = await Promise.all([fetchMe(), fetchMyMenus(), loadProjects()]);
+  session.menus = menus;
+  session.me = me;
+  chooseProject(recall(`project.${me.user}`) ?? session.project);
+}
+
+export async function loadMenus() {
+  session.menus = await fetchMyMenus();
+}
+
+export async function loadProjects() {
+  session.projects = await listProjects();
+  chooseProject(session.project);
+}
+
+// A project that this person isn't in any more gives way to the personal one.
+export function chooseProject(uuid: string) {
+  const known = session.projects.find((project) => project.uuid === uuid);
+  const personal = session.projects.find((project) => project.isDefault && project.user === session.me?.user);
+  session.project = (known ?? personal)?.uuid ?? personalProject;
+  if (session.me) remember(`project.${session.me.user}`, session.project);
+}
+
+// The server names every personal project in English.
+export function projectName({ isDefault, name, user }: Project): string {
+  if (!isDefault || name !== "Personal Project") return name;
+  return user === session.me?.user ? t("projects.personal") : t("projects.personal_of", { user });
+}
+
+export async function leaveSession() {
+  await signOut();
+  forgetSession();
+}
+
+export function forgetSession() {
+  Object.assign(session, nobody());
+}
