@@ -4,6 +4,7 @@
 #include "accounts/languages.h"
 #include "accounts/menus.h"
 #include "accounts/projects.h"
+#include "accounts/rate_limits.h"
 #include "accounts/roles.h"
 #include "accounts/sign_in.h"
 #include "accounts/usage.h"
@@ -21,6 +22,7 @@ struct Accounts {
           roles(databases),
           menus(databases),
           languages(databases, cache),
+          rateLimits(databases),
           usage(databases, cache) {}
 
     ApiKeys apiKeys;
@@ -30,6 +32,7 @@ struct Accounts {
     Roles roles;
     Menus menus;
     Languages languages;
+    RateLimits rateLimits;
     Usage usage;
 };
 

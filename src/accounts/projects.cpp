@@ -1,5 +1,7 @@
 #include "accounts/projects.h"
 
+#include <algorithm>
+
 #include "base/crypto.h"
 
 namespace accounts {
@@ -90,6 +92,18 @@ DisplayProject Projects::Display(const Project& project) {
             .updateAt = project.updateAt};
 }
 
+std::optional<Projects::Place> Projects::Enter(std::string_view uuid, std::string_view user) {
+    // One read for all: every request that names a project comes through here.
+    return databases_.Main().Read([&](storage::Connection&) -> std::optional<Place> {
+        auto project = uuid == "0" ? std::nullopt : GetProjectByUuid(uuid);
+        if (!project) project = GetDefaultProject(user);
+        if (!project) return std::nullopt;
+        auto membership = GetProjectMemberRow(project->uuid, user);
+        if (!membership) return std::nullopt;
+        return Place{*std::move(project), *std::move(membership)};
+    });
+}
+
 std::string Projects::GetProjectOwnerFromCache(const std::string& project) {
     if (auto owner = owners_.Find(project)) return *std::move(owner);
     if (unknown_.Find(project)) return project;
@@ -137,12 +151,13 @@ std::vector<std::string> Projects::GetProjectMembersWithoutCreator(std::string_v
 }
 
 std::optional<ProjectMember> Projects::GetProjectMemberRow(std::string_view uuid, std::string_view member) {
-    return databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Find<ProjectMember>(
-            "where project_uuid=? and member=? "
-            "order by case permission when 'owner' then 0 when 'write' then 1 else 2 end, id limit 1",
-            uuid, member);
+    const auto rows = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<ProjectMember>("where project_uuid=? and member=?", uuid, member);
     });
+    const auto strongest = std::ranges::max_element(rows, {}, [](const ProjectMember& row) {
+        return row.permission == permissions::kOwner ? 2 : row.permission == permissions::kWrite ? 1 : 0;
+    });
+    return strongest == rows.end() ? std::nullopt : std::optional(*strongest);
 }
 
 }  // namespace accounts

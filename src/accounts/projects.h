@@ -49,6 +49,14 @@ public:
     // With several rows the one that allows most.
     std::optional<ProjectMember> GetProjectMemberRow(std::string_view uuid, std::string_view member);
 
+    struct Place {
+        Project project;
+        ProjectMember membership;
+    };
+    // Where a user works who names this project: there, or in the personal one when the text is "0" or names none.
+    // Nothing when the user isn't a member.
+    std::optional<Place> Enter(std::string_view uuid, std::string_view user);
+
 private:
     storage::Databases& databases_;
     ApiKeys& keys_;

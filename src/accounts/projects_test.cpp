@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "accounts/test_accounts.h"
 
 namespace accounts {
@@ -42,6 +44,18 @@ TEST_P(ProjectsTest, JoiningAgainKeepsTheMembership) {
     Projects().AddProjectMember(uuid, "ann", permissions::kRead);
     EXPECT_EQ(Projects().GetProjectMembers(uuid), (Names{"ann"}));
     EXPECT_EQ(Projects().GetProjectMemberRow(uuid, "ann")->permission, "owner");
+}
+
+TEST_P(ProjectsTest, JoiningTwiceAtOnceGivesOneMembership) {
+    const std::string uuid = Projects().CreateProject("ann", "Garden");
+    for (const char* name : {"bob", "cid", "dan", "eve", "fay"}) {
+        {
+            const auto join = [&] { Projects().AddProjectMember(uuid, name, permissions::kRead); };
+            const std::jthread first(join), second(join);
+        }
+        const auto members = Projects().GetProjectMembers(uuid);
+        ASSERT_EQ(std::ranges::count(members, name), 1) << name;
+    }
 }
 
 TEST_P(ProjectsTest, StrongestOfSeveralMembershipsCounts) {

@@ -55,7 +55,7 @@ Role Roles::CreateRole(std::string_view name, std::string_view description, std:
     }
 }
 
-void Roles::UpdateRole(std::int64_t id, std::string_view name, std::string_view description) {
+void Roles::UpdateRole(std::int64_t id, std::string_view name, std::string_view description) try {
     databases_.Main().Write([&](storage::Connection& connection) {
         const Role role = Hold(connection, id);
         if (role.name != name) {
@@ -64,6 +64,8 @@ void Roles::UpdateRole(std::int64_t id, std::string_view name, std::string_view 
         }
         connection.Update<Role>("name=?, description=? where id=?", name, description, id);
     });
+} catch (const storage::DuplicateKey& error) {
+    throw base::Error(error.Code(), fmt::format("update role failed: {}", error.what()), error.Cause());
 }
 
 void Roles::DeleteRole(std::int64_t id) {

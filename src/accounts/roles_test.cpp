@@ -33,6 +33,7 @@ TEST_P(RolesTest, SaysWhyItRefuses) {
 
     const std::pair<std::string, std::function<void()>> cases[] = {
         {"create role failed: duplicate key", [&] { Roles().CreateRole("clerk", "", "boss"); }},
+        {"update role failed: duplicate key", [&] { Roles().UpdateRole(clerk, "viewer", ""); }},
         {"role not found: no row", [&] { Roles().UpdateRole(4711, "x", ""); }},
         {"role not found: no row", [&] { Roles().DeleteRole(4711); }},
         {"system role name cannot be changed", [&] { Roles().UpdateRole(editor, "author", ""); }},

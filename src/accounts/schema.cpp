@@ -2,6 +2,7 @@
 
 #include "accounts/api_key.h"
 #include "accounts/project.h"
+#include "accounts/rate_limits.h"
 #include "accounts/role.h"
 #include "accounts/user.h"
 
@@ -65,10 +66,12 @@ storage::Layout RoleMenu::Table() {
     return {.table = "role_menu", .lengths = {{"menu_key", 100}}, .indexed = {"role_id"}};
 }
 
+storage::Layout IpRateLimit::Table() { return {.table = "ip_rate_limit", .lengths = {{"user", 100}, {"api", 255}}}; }
+
 std::vector<storage::Table> Tables() {
     using storage::TableOf;
     return {TableOf<User>(), TableOf<Project>(), TableOf<ProjectMember>(), TableOf<ApiKey>(),
-            TableOf<Role>(), TableOf<Menu>(),    TableOf<RoleMenu>()};
+            TableOf<Role>(), TableOf<Menu>(),    TableOf<RoleMenu>(),      TableOf<IpRateLimit>()};
 }
 
 }  // namespace accounts

@@ -155,23 +155,27 @@ void AccountApi::Register(Routes& routes) {
 
     routes.Post("/user/delete", [this, &users](const Caller& caller, const AccountIds& request) {
         if (!MayDelete(caller)) throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
+        std::vector<std::string> names;
         for (const std::int64_t id : request.ids) {
             const auto user = users.GetUserById(id);
             if (!user) continue;
             if (user->name == caller.user) throw caller.Refusal(kPermissionDenied, "notice_can_not_delete_yourself");
             if (user->name == accounts::kBuiltInAdministrator)
                 throw caller.Refusal(kPermissionDenied, "notice_builtin_admin_role_change");
+            names.push_back(user->name);
         }
         users.DeleteUser(request.ids);
+        for (const std::string& name : names) sessions_.Recheck(name);
         return Ok();
     });
 
-    routes.Post("/user/enabled", [&users](const Caller& caller, const AccountId& request) {
+    routes.Post("/user/enabled", [this, &users](const Caller& caller, const AccountId& request) {
         if (!users.IsAdministrator(caller.user)) throw base::Error(kPermissionDenied, "no permission");
         const auto user = users.GetUserById(request.id);
         if (!user) throw base::Error(kNotExist, std::string(kNotExist));
         if (user->name == caller.user) throw base::Error(kPermissionDenied, "Can not operate on yourself");
         users.EnableUser(*user);
+        sessions_.Recheck(user->name);
         return Ok();
     });
 
@@ -193,6 +197,7 @@ void AccountApi::Register(Routes& routes) {
             throw caller.Refusal(kInvalidParams, "notice_password_not_strong");
         users.UpdatePassword(name, request.newPassword, request.telegramId);
         if (name == caller.user) sessions_.KeepAfterNewPassword(caller);
+        else sessions_.Recheck(name);
         return Ok();
     });
 }

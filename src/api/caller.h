@@ -20,7 +20,7 @@ struct Caller {
     std::string lang = "en";
     std::string clientAddress;
     std::string session;  // id of the browser's session; "" without one
-    bool secure = false;  // came over TLS
+    bool secure = false;  // the session cookie travels over TLS only
     const config::Catalogues* catalogues = nullptr;
 
     bool OwnsProject() const { return !user.empty() && user == projectOwner; }

@@ -7,7 +7,6 @@
 #include "api/signature.h"
 #include "base/addresses.h"
 #include "config/settings.h"
-#include "state/limits.h"
 
 namespace api {
 
@@ -36,8 +35,6 @@ std::string Joined(const std::vector<std::string_view>& values) {
     return list;
 }
 
-[[noreturn]] void Deny() { throw base::Error(kPermissionDenied, std::string(kPermissionDenied)); }
-
 }  // namespace
 
 void Frame::Serve(Routes::Match match, http::Request request, http::Answer answer, http::Headers headers) {
@@ -57,7 +54,7 @@ void Frame::Prepare(Call& call) {
     const Exemption& exemption = call.route.exemption;
     Caller& caller = call.caller;
     caller.catalogues = &services_.catalogues;
-    caller.secure = call.request.tls;
+    caller.secure = call.request.tls || services_.settings.enableHttps;
     caller.clientAddress =
         base::ClientAddress(call.request.peer, services_.settings.trustedProxies,
                             Joined(call.request.headers.All("X-Forwarded-For")), call.request.headers.Get("X-Real-Ip"));
@@ -79,10 +76,7 @@ void Frame::LimitRate(const Call& call) {
     const bool sign_in = call.route.exemption.signIn;
     if (!sign_in && services_.settings.runMode != "dev" && !services_.settings.isCloudQuenriftHost) return;
     const Caller& caller = call.caller;
-    const auto hit = services_.limits.Count(sign_in                         ? kSignIns
-                                            : services_.settings.IsSqlite() ? kRequests
-                                                                            : kSharedRequests,
-                                            caller.clientAddress);
+    const state::Limits::Hit hit = CountHit(call);
     if (!hit.reached) return;
     call.reply.SetHeader("X-RateLimit-Limit", std::to_string(hit.limit));
     call.reply.SetHeader("X-RateLimit-Remaining", std::to_string(hit.remaining));
@@ -92,6 +86,16 @@ void Frame::LimitRate(const Call& call) {
         sign_in ? fmt::format("{} too many request (limit:{}):{}", caller.clientAddress, hit.limit, kTooManyRequest)
                 : fmt::format("user:{0}, ip:user:{0}, ip:{1}, limit:{2}, msg:{3}", caller.projectOwner,
                               caller.clientAddress, hit.limit, kTooManyRequest));
+}
+
+state::Limits::Hit Frame::CountHit(const Call& call) {
+    state::Limits& limits = services_.limits;
+    if (call.route.exemption.signIn) return limits.Count(kSignIns, call.caller.clientAddress);
+    // The callers of such a path share one count, wherever they are.
+    const std::string& user = call.caller.projectOwner;
+    if (const auto own = services_.accounts.rateLimits.Find(user, call.request.path))
+        return limits.Count({"user", std::chrono::seconds(own->period), own->limit}, user + "-" + own->api);
+    return limits.Count(services_.settings.IsSqlite() ? kRequests : kSharedRequests, call.caller.clientAddress);
 }
 
 void Frame::IdentifyBySignature(Call& call) {
@@ -118,16 +122,12 @@ void Frame::EnterProject(Call& call) {
     const std::string named = HeaderOrParameter(call.request, "Project", "project");
     if (named.empty()) return;
 
-    accounts::Projects& projects = services_.accounts.projects;
     Caller& caller = call.caller;
-    auto project = named == "0" ? std::nullopt : projects.GetProjectByUuid(named);
-    if (!project) project = projects.GetDefaultProject(caller.user);
-    if (!project) Deny();
-    const auto membership = projects.GetProjectMemberRow(project->uuid, caller.user);
-    if (!membership) Deny();
-    caller.project = project->uuid;
-    caller.projectOwner = project->user;
-    caller.projectPermission = membership->permission;
+    auto place = services_.accounts.projects.Enter(named, caller.user);
+    if (!place) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+    caller.project = std::move(place->project.uuid);
+    caller.projectOwner = std::move(place->project.user);
+    caller.projectPermission = std::move(place->membership.permission);
 }
 
 void Frame::CheckRight(const Call& call) {

@@ -3,6 +3,7 @@
 #include "api/api.h"
 #include "api/routes.h"
 #include "api/sessions.h"
+#include "state/limits.h"
 
 namespace api {
 
@@ -18,6 +19,7 @@ public:
 private:
     void Prepare(Call& call);
     void LimitRate(const Call& call);
+    state::Limits::Hit CountHit(const Call& call);
     void IdentifyBySignature(Call& call);
     void IdentifyBySession(Call& call);
     void EnterProject(Call& call);

@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "accounts/users.h"
+#include "base/log.h"
 
 namespace api {
 
@@ -25,10 +26,20 @@ std::string CookieText(const std::string& value, int seconds, bool secure) {
            "; Max-Age=" + std::to_string(seconds) + "; HttpOnly; SameSite=Lax" + (secure ? "; Secure" : "");
 }
 
+// A session that can't be read is none, so that its browser can still sign in.
+std::optional<SessionValues> Read(SessionStore& store, const std::string& session) {
+    try {
+        return store.Find(session);
+    } catch (const std::exception& error) {
+        base::log::Error("SessionStart {}", error.what());
+        return std::nullopt;
+    }
+}
+
 }  // namespace
 
 std::optional<std::string> Sessions::FindUser(const std::string& session) {
-    const auto values = store_.Find(session);
+    const auto values = Read(store_, session);
     if (!values) return std::nullopt;
     const auto value = [&](const char* name) {
         const auto found = values->find(name);
@@ -62,8 +73,12 @@ void Sessions::KeepAfterNewPassword(const Caller& caller) {
     const auto user = users_.GetUser(caller.user);
     if (!user) return;
     if (!caller.session.empty()) store_.Change(caller.session, {{"passwordMark", PasswordMark(*user)}});
+    Recheck(caller.user);
+}
+
+void Sessions::Recheck(const std::string& user) {
     std::lock_guard lock(mutex_);
-    accounts_.erase(caller.user);
+    accounts_.erase(user);
 }
 
 void Sessions::SendCookie(const std::string& session, bool secure, const Reply& reply) {

@@ -33,6 +33,8 @@ public:
     void SignOut(const Caller& caller, const Reply& reply);
     // Lets the caller's session, and no other, go on after a change of password.
     void KeepAfterNewPassword(const Caller& caller);
+    // An account was changed: its sessions are judged anew at once, not just within seconds.
+    void Recheck(const std::string& user);
 
     // Sends the cookie (again) with a fresh day to live.
     static void SendCookie(const std::string& session, bool secure, const Reply& reply);

@@ -51,6 +51,7 @@ struct Server::Parts {
     Parts(config::CmdFlag& flag, const std::string& program_folder)
         : settings(flag), databases(OpenDatabase(flag)), accounts(databases, *cache, flag) {
         config::CompleteSecrets(flag, program_folder, accounts.users.HasUsers());
+        accounts.rateLimits.RefreshRateLimiter();
         if (flag.HasSchedulingRole()) {
             accounts.users.InitAdministratorPwd();
             accounts.menus.InitRBACData();
@@ -97,6 +98,7 @@ Server::~Server() = default;
 
 void Server::Start() {
     parts_->http.Start();
+    parts_->jobs.emplace_back(3min, [this](std::stop_token) { parts_->accounts.rateLimits.RefreshRateLimiter(); });
     if (parts_->settings.HasSchedulingRole())
         parts_->jobs.emplace_back(
             30s, [this](std::stop_token stop) { parts_->accounts.usage.UpdateFileAndSnippetInfoMng(stop); });

@@ -1,0 +1,73 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { startServer } from "../support/server.mjs";
+import { administrator, colleague } from "./people.mjs";
+
+let server;
+let olga;
+let rita;
+before(async () => {
+  server = await startServer();
+  const admin = await administrator(server);
+  olga = await colleague(server, admin, "olga");
+  rita = await colleague(server, admin, "rita & co?");
+});
+after(() => server?.stop());
+
+async function invite(somebody, uuid) {
+  const { url } = await somebody.post("/v1/project/createInviteUrl", { uuid });
+  assert.match(url, /\/v1\/project\/invite_url\/[^/]+\/[^/]+\/[0-9a-f]{32}$/);
+  return new URL(url).pathname;
+}
+const projectsOf = async (somebody) => (await somebody.post("/v1/project/list")).list;
+const rowOf = async (somebody, uuid) => (await projectsOf(somebody)).find((project) => project.uuid === uuid);
+
+test("a link lets a colleague in once, as a reader, until the owner shows them out", async () => {
+  const { uuid } = await olga.post("/v1/project/create", { name: "  Garden " });
+  assert.match(uuid, /^[a-z]{3}[a-z0-9]{7}$/);
+  assert.equal((await rita.post("/v1/user/info", {}, { Project: uuid })).error.code, "permissionDenied");
+
+  const link = await invite(olga, uuid);
+  const joined = { msg: "Joined the project successfully" };
+  assert.deepEqual(await Promise.all([rita.get(link), rita.get(link)]), [joined, joined]);
+  assert.deepEqual(await rita.get(link), joined);
+  assert.deepEqual(await olga.get(link), joined);
+  const { name, user, members } = await rowOf(olga, uuid);
+  assert.deepEqual([name, user, members], ["Garden", "olga", [rita.name]]);
+  assert.deepEqual(
+    (await projectsOf(rita)).map((project) => project.uuid),
+    [rita.project, uuid],
+  );
+
+  assert.equal((await rita.post("/v1/user/info", {}, { Project: uuid })).defaultProjectName, "Garden");
+  const refused = await rita.post("/v1/project/create", { name: "Mine" }, { Project: uuid });
+  assert.equal(refused.error.message, "Only project owner(olga) can create project");
+
+  assert.deepEqual(await olga.post("/v1/project/delete_member", { uuid, member: rita.name }), {});
+  assert.equal((await rita.post("/v1/user/info", {}, { Project: uuid })).error.code, "permissionDenied");
+  assert.equal(await rowOf(rita, uuid), undefined);
+});
+
+test("a link works for its own project and owner only, and not for ever", async () => {
+  const link = await invite(rita, rita.project);
+  const [, , , , user, , token] = link.split("/");
+  const messageOf = async (path) => (await olga.get(path)).error?.message;
+  assert.equal(decodeURIComponent(user), rita.name);
+  assert.equal(await messageOf(`/v1/project/invite_url/${user}/${olga.project}/${token}`), "Invalid link");
+  assert.equal(await messageOf(`/v1/project/invite_url/olga/${rita.project}/${token}`), "requestError.notExist");
+  const unknown = `/v1/project/invite_url/${user}/${rita.project}/${"0".repeat(32)}`;
+  assert.equal(await messageOf(unknown), "The link has expired");
+  assert.equal(await rowOf(olga, rita.project), undefined);
+  assert.equal(await messageOf(link), undefined);
+});
+
+test("nobody leaves their personal project", async () => {
+  const refused = await olga.post("/v1/project/delete_member", { uuid: olga.project, member: "olga" });
+  assert.equal(refused.error.message, "Personal projects cannot delete themselves");
+  assert.equal(
+    (await olga.post("/v1/project/modify_name", { uuid: olga.project, name: "  " })).error.message,
+    "Invalid parameters",
+  );
+  assert.deepEqual(await olga.post("/v1/project/modify_name", { uuid: olga.project, name: " Home " }), {});
+  assert.equal((await rowOf(olga, olga.project)).name, "Home");
+});

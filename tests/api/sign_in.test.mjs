@@ -1,0 +1,112 @@
+import assert from "node:assert/strict";
+import { readdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { startServer } from "../support/server.mjs";
+import { administrator, colleague, keyOf, password, person, signature } from "./people.mjs";
+
+let server;
+let admin;
+before(async () => {
+  server = await startServer();
+  admin = await administrator(server);
+});
+after(() => server?.stop());
+
+const userOf = async (somebody) => (await somebody.post("/v1/user/info")).user;
+
+async function expectSignedOut(somebody) {
+  assert.equal((await somebody.post("/v1/user/info")).error?.code, "loginVerificationError");
+}
+
+test("signing in gives a session of its own, which only the server and the browser know", async () => {
+  const ann = person(server);
+  ann.cookie = `quenrift_uid=${"a".repeat(64)}`;
+  const before = await readdir(join(server.folder, "session"));
+  await expectSignedOut(ann);
+  assert.deepEqual(await readdir(join(server.folder, "session")), before, "strangers fill the disk");
+
+  const answer = await ann.send("POST", "/v1/user/login", { name: " quenrift ", password: server.password });
+  assert.equal(JSON.parse(answer.body).response.user, "quenrift");
+  assert.match(
+    answer.headers["set-cookie"].join(),
+    /^quenrift_uid=[0-9a-f]{64}; Path=\/; Expires=[^;]+ GMT; Max-Age=86400; HttpOnly; SameSite=Lax$/,
+  );
+  assert.notEqual(ann.cookie, `quenrift_uid=${"a".repeat(64)}`);
+
+  const first = ann.cookie;
+  await ann.signIn("quenrift", server.password);
+  assert.notEqual(ann.cookie, first);
+  ann.cookie = first;
+  await expectSignedOut(ann);
+});
+
+test("after signing out, a copied cookie is worth nothing", async () => {
+  const bob = await colleague(server, admin, "bob");
+  const copied = bob.cookie;
+  const answer = await bob.send("POST", "/v1/user/logout");
+  assert.deepEqual([answer.status, answer.body, bob.cookie], [200, "", "quenrift_uid="]);
+  bob.cookie = copied;
+  await expectSignedOut(bob);
+});
+
+test("ten failures close the door to an address, whatever it claims to be", async () => {
+  const guesser = person(server);
+  const guess = async (word, from) => {
+    const headers = { "X-Forwarded-For": from, "X-Real-Ip": from };
+    return (await guesser.post("/v1/user/login", { name: "quenrift", password: word }, headers)).error?.message;
+  };
+  for (let i = 0; i < 10; i++) assert.equal(await guess("wrong", `10.0.0.${i}`), "invalid user or password not right");
+  assert.equal(await guess(server.password, "10.0.0.99"), "too many failures, please try again after an hour");
+  assert.equal((await person(server).signIn("quenrift", server.password)).user, "quenrift");
+});
+
+test("a new password ends the account's other sessions, but not the one that set it", async () => {
+  const cora = await colleague(server, admin, "cora");
+  const elsewhere = person(server);
+  await elsewhere.signIn("cora");
+  const change = { oldPassword: "wrong", newPassword: "Better#2", passwordAgain: "Better#2" };
+  assert.equal((await cora.post("/v1/user/modify_password", change)).error.code, "internalError");
+  assert.equal(await userOf(elsewhere), "cora");
+
+  assert.deepEqual(await cora.post("/v1/user/modify_password", { ...change, oldPassword: password }), {});
+  await expectSignedOut(elsewhere);
+  assert.equal(await userOf(cora), "cora");
+  assert.ok((await elsewhere.signIn("cora")).error);
+  assert.equal((await elsewhere.signIn("cora", "Better#2")).user, "cora");
+});
+
+test("who is disabled or deleted is out, and a namesake inherits nothing", async () => {
+  const dora = await colleague(server, admin, "dora");
+  const emil = await colleague(server, admin, "emil");
+  const key = keyOf(server, emil.project);
+  const callSigned = () => person(server).post("/v1/user/info", "", signature(key, "POST", "/v1/user/info"));
+  assert.equal((await callSigned()).user, "emil");
+
+  const { list } = await admin.post("/v1/user/list", { limit: 100 });
+  const idOf = (name) => list.find((account) => account.name === name).id;
+  assert.deepEqual(await admin.post("/v1/user/enabled", { id: idOf("dora") }), {});
+  assert.deepEqual(await admin.post("/v1/user/delete", { ids: [idOf("emil")] }), {});
+  await expectSignedOut(dora);
+  await expectSignedOut(emil);
+  assert.equal((await dora.signIn("dora")).error.message, "invalid user or password not right");
+
+  await colleague(server, admin, "emil");
+  await expectSignedOut(emil);
+  assert.equal((await callSigned()).error.message, "invalid or disabled secret_id");
+
+  await admin.post("/v1/user/enabled", { id: idOf("dora") });
+  assert.equal((await dora.signIn("dora")).user, "dora");
+});
+
+test("sessions outlive a power cut, and who lost theirs can sign in again", async () => {
+  const fred = await colleague(server, admin, "fred");
+  const gina = await colleague(server, admin, "gina");
+  await server.kill();
+  await writeFile(join(server.folder, "session", gina.cookie.split("=")[1]), "{");
+  await server.start();
+  assert.equal(await userOf(fred), "fred");
+  assert.equal(await userOf(admin), "quenrift");
+  await expectSignedOut(gina);
+  assert.equal((await gina.signIn("gina")).user, "gina");
+});
