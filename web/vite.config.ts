@@ -58,7 +58,8 @@ export default defineConfig({
       output: {
         entryFileNames: "js/[name]-[hash].js",
         chunkFileNames: ({ name }) => `js/${name.split(".")[0]}-[hash].js`,
-        manualChunks: (id) => (/node_modules\/(@vue|vue|vue-router)\//.test(id) ? "vue" : undefined),
+        // Each file is a round trip, also for a browser that has it already. So what everybody sees first comes in one
+        // piece, with all that it needs, and what most other pages share in a second one.
         assetFileNames: ({ names }) => {
           const folder = { css: "css", woff2: "fonts" }[names[0].split(".").pop()!] ?? "img";
           return `${folder}/[name]-[hash][extname]`;

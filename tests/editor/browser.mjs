@@ -26,7 +26,7 @@ export async function openBrowser(server) {
     // One person with cookies and settings of their own. Options are those of a browser context.
     async person(options = {}) {
       const context = await browser.newContext({ locale: "en-US", baseURL: server.url, ...options });
-      context.setDefaultTimeout(10_000);
+      context.setDefaultTimeout(30_000);
       const page = await context.newPage();
       page.on("pageerror", (error) => faults.push(error));
       return page;

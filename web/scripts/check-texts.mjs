@@ -41,7 +41,7 @@ for (const name of readdirSync(locales)) {
 const sources = join(root, "web/src");
 for (const name of readdirSync(sources, { recursive: true })) {
   if (!/\.(vue|ts)$/.test(name)) continue;
-  for (const [, key] of readFileSync(join(sources, name), "utf8").matchAll(/\bt\(\s*'([\w.]+)'/g)) {
+  for (const [, key] of readFileSync(join(sources, name), "utf8").matchAll(/\bt\(\s*["']([\w.]+)["']/g)) {
     if (!english.has(key)) problems.push(`web/src/${name}: no text for ${key}`);
   }
 }

@@ -13,5 +13,7 @@ import { session } from "./state/session";
 
 connect({ language: () => language.value, project: () => session.project, signedOut: toSignIn });
 
+// The router asks for the session while the texts are on their way.
+const app = createApp(App).use(router);
 await useLanguage(preferredLanguage());
-createApp(App).use(router).mount("#app");
+app.mount("#app");

@@ -1,6 +1,15 @@
+import { ElMessage } from "element-plus";
 import { watchEffect } from "vue";
 import { createRouter, createWebHashHistory } from "vue-router";
 import { ApiError } from "./api/call";
+import Home from "./pages/Home.vue";
+import Invite from "./pages/Invite.vue";
+import Me from "./pages/Me.vue";
+import Projects from "./pages/Projects.vue";
+import Settings from "./pages/Settings.vue";
+import SignIn from "./pages/SignIn.vue";
+import Unknown from "./pages/Unknown.vue";
+import Shell from "./shell/Shell.vue";
 import { t } from "./state/language";
 import { forgetSession, loadSession, session } from "./state/session";
 
@@ -12,43 +21,41 @@ declare module "vue-router" {
   }
 }
 
-// A page appears in the navigation when the server's menu names its path.
+// A page appears in the navigation when the server's menu names its path. These pages are small and come with the first
+// script, so that they open at once; a big one is better loaded by import() when it is opened.
 export const router = createRouter({
   history: createWebHashHistory(),
   routes: [
-    { path: "/sign_in", meta: { title: "sign_in.title", open: true }, component: () => import("./pages/SignIn.vue") },
+    { path: "/sign_in", meta: { title: "sign_in.title", open: true }, component: SignIn },
     {
       path: "/",
-      component: () => import("./shell/Shell.vue"),
+      component: Shell,
       children: [
-        { path: "", meta: { title: "home.title" }, component: () => import("./pages/Home.vue") },
-        { path: "me", meta: { title: "me.title" }, component: () => import("./pages/Me.vue") },
-        { path: "setting", meta: { title: "setting" }, component: () => import("./pages/Settings.vue") },
-        { path: "project_list", meta: { title: "projects.title" }, component: () => import("./pages/Projects.vue") },
+        { path: "", meta: { title: "home.title" }, component: Home },
+        { path: "me", meta: { title: "me.title" }, component: Me },
+        { path: "setting", meta: { title: "setting" }, component: Settings },
+        { path: "project_list", meta: { title: "projects.title" }, component: Projects },
         {
           path: "invite/:user/:project/:token",
           meta: { title: "invite.title" },
-          component: () => import("./pages/Invite.vue"),
+          component: Invite,
         },
         {
           path: ":unknown(.*)*",
           name: "unknown",
           meta: { title: "unknown.title" },
-          component: () => import("./pages/Unknown.vue"),
+          component: Unknown,
         },
       ],
     },
   ],
 });
 
-export function pageExists(path: string): boolean {
-  return path !== "" && router.resolve(path).name !== "unknown";
-}
-
 // Signing in leads back to where the person was.
 const signInAddress = (path: string) => ({ path: "/sign_in", query: path === "/" ? {} : { next: path } });
 
 export function toSignIn() {
+  if (session.me) ElMessage.warning(t("error.signed_out"));
   forgetSession();
   const { meta, fullPath } = router.currentRoute.value;
   if (!meta.open && router.currentRoute.value.matched.length > 0) void router.replace(signInAddress(fullPath));

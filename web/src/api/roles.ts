@@ -22,6 +22,8 @@ type MenuList = { list: Menu[] | null };
 
 // Holders of this role see every menu and look after accounts and roles.
 export const administrator = "administrator";
+// The built-in role of those who build workflows.
+export const editor = "editor";
 
 export const listRoles = (query: Query) => call<Page<Role>>("role/list", { body: query });
 export const allRoles = () => fetchAll(listRoles);

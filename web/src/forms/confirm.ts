@@ -15,6 +15,8 @@ export async function confirmed({ title, text, action }: Question, work: () => P
       confirmButtonText: action,
       confirmButtonType: "danger",
       cancelButtonText: t("form.cancel"),
+      // Else the Enter that opened the question could answer it as well.
+      autofocus: false,
     });
   } catch {
     return false;

@@ -1,10 +1,11 @@
+import type { Router } from "vue-router";
 import type { Menu } from "../api/roles";
-import { pageExists } from "../router";
 
 // The entries whose page this editor has. A group without such entries is left out.
-export function menusWithPages(menus: Menu[]): Menu[] {
+export function menusWithPages(menus: Menu[], router: Router): Menu[] {
+  const hasPage = ({ routePath }: Menu) => routePath !== "" && router.resolve(routePath).name !== "unknown";
   return menus
     .filter((menu) => menu.isVisible)
-    .map((menu) => ({ ...menu, children: menusWithPages(menu.children ?? []) }))
-    .filter((menu) => menu.children.length > 0 || pageExists(menu.routePath));
+    .map((menu) => ({ ...menu, children: menusWithPages(menu.children ?? [], router) }))
+    .filter((menu) => menu.children.length > 0 || hasPage(menu));
 }
