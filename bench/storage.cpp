@@ -1,4 +1,4 @@
-// Durable small transactions and reads per second, for one, a few and many callers.
+// Durable small transactions and reads per second, for one, a few and many callers, and for jobs that nobody waits for.
 //     bench_storage [seconds for each figure]
 // It uses a SQLite file in the working folder and, when QUENRIFT_TEST_MYSQL names one, a MySQL database as well.
 #include <fmt/format.h>
@@ -6,7 +6,11 @@
 #include <atomic>
 #include <chrono>
 #include <filesystem>
+#include <functional>
+#include <latch>
 #include <thread>
+#include <utility>
+#include <vector>
 
 #include "storage/test_database.h"
 
@@ -26,13 +30,16 @@ struct Step {
 };
 BOOST_DESCRIBE_STRUCT(Step, (), (id, run, output, state, createAt, updateAt))
 
-// A node step as the engine stores it: one new row of half a kilobyte, and the one before marked as done.
-void StoreStep(storage::Connection& connection, int caller) {
+constexpr int kMostRuns = 10'000;
+
+// A node step as the engine stores it: one new row of half a kilobyte, and the run's one before marked as done.
+void StoreStep(storage::Connection& connection, int run) {
+    static std::vector<std::int64_t> last(kMostRuns);
     Step step;
-    step.run = fmt::format("run-{}", caller);
+    step.run = fmt::format("run-{}", run);
     step.output.assign(500, 'x');
-    const auto id = connection.Insert(step);
-    connection.Update<Step>("state=1 where id=?", id - 1);
+    connection.Insert(step);
+    connection.Update<Step>("state=1 where id=?", std::exchange(last[run], step.id));
 }
 
 double PerSecond(int callers, std::chrono::milliseconds time, const std::function<void(int)>& work) {
@@ -52,6 +59,26 @@ double PerSecond(int callers, std::chrono::milliseconds time, const std::functio
     return count / std::chrono::duration<double>(Clock::now() - start).count();
 }
 
+// Keeps so many jobs under way as the engine does for its runs: each one that ends begins the next.
+double LaterPerSecond(storage::Database& database, int under_way, std::chrono::milliseconds time) {
+    std::atomic<bool> stop = false;
+    std::atomic<std::int64_t> count = 0;
+    std::latch all_over(under_way);
+    std::function<void(int)> next = [&](int run) {
+        database.WriteLater([run](storage::Connection& connection) { StoreStep(connection, run); },
+                            [&, run](std::exception_ptr) {
+                                ++count;
+                                stop ? all_over.count_down() : next(run);
+                            });
+    };
+    const auto start = Clock::now();
+    for (int run = 0; run < under_way; ++run) next(run);
+    std::this_thread::sleep_for(time);
+    stop = true;
+    all_over.wait();
+    return count / std::chrono::duration<double>(Clock::now() - start).count();
+}
+
 void Measure(const char* name, storage::Database& database, std::chrono::milliseconds time) {
     database.Prepare({storage::TableOf<Step>()});
     const auto write = [&](int caller) {
@@ -65,6 +92,9 @@ void Measure(const char* name, storage::Database& database, std::chrono::millise
         const double writes = PerSecond(callers, time, write);
         fmt::print("{:8} {:>8} {:>14.0f} {:>14.0f}\n", "", callers, writes, PerSecond(callers, time, read));
     }
+    fmt::print("{:8} {:>8} {:>14}\n", "", "jobs", "writes/s");
+    for (const int under_way : {64, 1000, kMostRuns})
+        fmt::print("{:8} {:>8} {:>14.0f}\n", "", under_way, LaterPerSecond(database, under_way, time));
 }
 
 }  // namespace

@@ -6,6 +6,8 @@
 #include <charconv>
 #include <cmath>
 
+#include "base/values.h"
+
 namespace json {
 namespace {
 
@@ -189,14 +191,6 @@ std::string_view KindName(const Value& value) {
     }
 }
 
-bool SameIgnoringCase(std::string_view left, std::string_view right) {
-    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
-    if (left.size() != right.size()) return false;
-    for (std::size_t at = 0; at < left.size(); ++at)
-        if (lower(left[at]) != lower(right[at])) return false;
-    return true;
-}
-
 template <class Integer>
 void ReadInteger(const Value& value, Integer& target) {
     if (value.is_null()) return;
@@ -284,7 +278,7 @@ void Read(const Value& value, Array& target) {
 const Value* Find(const Object& object, std::string_view key) {
     if (const Value* exact = object.if_contains(key)) return exact;
     for (const auto& [name, value] : object)
-        if (SameIgnoringCase(name, key)) return &value;
+        if (base::SameIgnoringCase(name, key)) return &value;
     return nullptr;
 }
 

@@ -10,7 +10,6 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
-#include <regex>
 #include <thread>
 #include <vector>
 
@@ -56,6 +55,13 @@ bool Soon(const std::function<bool()>& holds) {
     return holds();
 }
 
+std::string WithoutTimes(std::string lines) {
+    for (std::size_t line = 0; line < lines.size(); line = lines.find('\n', line) + 1)
+        for (std::size_t at = line; at < lines.find(" - ", line); ++at)
+            if (lines[at] >= '0' && lines[at] <= '9') lines[at] = '0';
+    return lines;
+}
+
 TEST_F(Log, WritesOneLineForEachMessage) {
     const fs::path file = folder_ / "logs" / "prod.log";
     testing::internal::CaptureStdout();
@@ -66,11 +72,10 @@ TEST_F(Log, WritesOneLineForEachMessage) {
     base::log::Close();
 
     const std::string text = base::ReadFile(file).value();
-    const std::regex expected(
-        R"(\[INFO\]: \d{4}-\d\d-\d\d/\d\d:\d\d:\d\d - user Zoë came\\n\[ERROR\]: forged\\x1b\[2J\\x9b\n)"
-        R"(\[ERROR\]: \d{4}-\d\d-\d\d/\d\d:\d\d:\d\d - 100%s\n)");
-    EXPECT_TRUE(std::regex_match(text, expected)) << text;
     EXPECT_EQ(testing::internal::GetCapturedStdout(), text);
+    EXPECT_EQ(WithoutTimes(text),
+              "[INFO]: 0000-00-00/00:00:00 - user Zoë came\\n[ERROR]: forged\\x1b[2J\\x9b\n"
+              "[ERROR]: 0000-00-00/00:00:00 - 100%s\n");
     struct stat status {};
     ASSERT_EQ(::stat(file.c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0600U);

@@ -17,6 +17,13 @@ std::tm Local(std::time_t moment) {
     return parts;
 }
 
+// The moment at which local clocks show what they show in UTC at `shown`. std::mktime can do this as well, but each
+// call of it looks at the zone's file, and lists convert thousands of times.
+std::time_t FromLocal(std::time_t shown) {
+    const std::time_t nearly = shown - Local(shown).tm_gmtoff;
+    return shown - Local(nearly).tm_gmtoff;
+}
+
 // Reads `count` digits and moves past them; false when they aren't all digits.
 bool Digits(std::string_view& text, int count, int& value) {
     if (text.size() < static_cast<std::size_t>(count)) return false;
@@ -33,16 +40,17 @@ bool Skip(std::string_view& text, char expected) {
     return true;
 }
 
-// "2026-03-02 09:05:07" with the given separator, and a fraction if there is one.
-bool ReadDateAndTime(std::string_view& text, char separator, std::tm& parts, int& millisecond) {
-    int year = 0;
-    if (!Digits(text, 4, year) || !Skip(text, '-') || !Digits(text, 2, parts.tm_mon) || !Skip(text, '-') ||
-        !Digits(text, 2, parts.tm_mday) || !Skip(text, separator) || !Digits(text, 2, parts.tm_hour) ||
-        !Skip(text, ':') || !Digits(text, 2, parts.tm_min) || !Skip(text, ':') || !Digits(text, 2, parts.tm_sec))
+// "2026-03-02 09:05:07" with the given separator, and a fraction if there is one. `shown` is what it means in UTC.
+bool ReadDateAndTime(std::string_view& text, char separator, std::time_t& shown, int& millisecond) {
+    int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0;
+    if (!Digits(text, 4, year) || !Skip(text, '-') || !Digits(text, 2, month) || !Skip(text, '-') ||
+        !Digits(text, 2, day) || !Skip(text, separator) || !Digits(text, 2, hour) || !Skip(text, ':') ||
+        !Digits(text, 2, minute) || !Skip(text, ':') || !Digits(text, 2, second))
         return false;
-    parts.tm_year = year - 1900;
-    parts.tm_mon -= 1;
-    parts.tm_isdst = -1;
+    const std::chrono::year_month_day date{std::chrono::year(year), std::chrono::month(month), std::chrono::day(day)};
+    if (!date.ok()) return false;
+    const auto days = std::chrono::sys_days(date).time_since_epoch();
+    shown = seconds(days).count() + hour * 3600 + minute * 60 + second;
     if (Skip(text, '.')) {
         int scale = 100;
         while (!text.empty() && text.front() >= '0' && text.front() <= '9') {
@@ -67,10 +75,10 @@ std::string TimeText(Time time) {
 }
 
 Time TimeFromText(std::string_view text) {
-    std::tm parts{};
+    std::time_t shown = 0;
     int millisecond = 0;
-    if (!ReadDateAndTime(text, ' ', parts, millisecond) || !text.empty()) return {};
-    return Time(seconds(std::mktime(&parts)) + milliseconds(millisecond));
+    if (!ReadDateAndTime(text, ' ', shown, millisecond) || !text.empty()) return {};
+    return Time(seconds(FromLocal(shown)) + milliseconds(millisecond));
 }
 
 std::string Rfc3339(Time time) {
@@ -83,9 +91,9 @@ std::string Rfc3339(Time time) {
 }
 
 Time TimeFromRfc3339(std::string_view text) {
-    std::tm parts{};
+    std::time_t shown = 0;
     int millisecond = 0;
-    if (text == "0001-01-01T00:00:00Z" || !ReadDateAndTime(text, 'T', parts, millisecond)) return {};
+    if (text == "0001-01-01T00:00:00Z" || !ReadDateAndTime(text, 'T', shown, millisecond)) return {};
     int offset = 0;
     if (!Skip(text, 'Z')) {
         const bool west = Skip(text, '-');
@@ -96,7 +104,7 @@ Time TimeFromRfc3339(std::string_view text) {
         offset = (hours * 60 + minutes) * (west ? -60 : 60);
     }
     if (!text.empty()) return {};
-    return Time(seconds(timegm(&parts) - offset) + milliseconds(millisecond));
+    return Time(seconds(shown - offset) + milliseconds(millisecond));
 }
 
 }  // namespace base

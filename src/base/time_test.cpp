@@ -32,12 +32,29 @@ TEST_F(TimeInBerlin, IsStoredAsLocalTextWithMilliseconds) {
     EXPECT_EQ(base::TimeFromText("2026-07-02 09:05:07"), Time(milliseconds(1782975907000)));
 }
 
+TEST_F(TimeInBerlin, FollowsTheClockChanges) {
+    const struct {
+        const char* text;
+        std::int64_t seconds;
+    } cases[] = {
+        {"2026-03-29 01:59:59.000", 1774745999}, {"2026-03-29 03:00:00.000", 1774746000},
+        {"2026-10-25 01:59:59.000", 1792886399}, {"2026-10-25 03:00:00.000", 1792893600},
+        {"2028-02-29 12:00:00.000", 1835434800},
+    };
+    for (const auto& [text, seconds] : cases) {
+        const Time time{std::chrono::seconds(seconds)};
+        EXPECT_EQ(base::TimeFromText(text), time) << text;
+        EXPECT_EQ(base::TimeText(time), text);
+    }
+}
+
 TEST_F(TimeInBerlin, NeverSetSurvivesBothForms) {
     EXPECT_EQ(base::TimeText({}), "");
     EXPECT_EQ(base::TimeFromText(""), Time{});
     EXPECT_EQ(base::Rfc3339({}), "0001-01-01T00:00:00Z");
     EXPECT_EQ(base::TimeFromRfc3339("0001-01-01T00:00:00Z"), Time{});
-    for (const char* bad : {"yesterday", "2026-03-02", "2026-03-02 09:05:07x", "2026-3-2 09:05:07"})
+    for (const char* bad :
+         {"yesterday", "2026-03-02", "2026-03-02 09:05:07x", "2026-3-2 09:05:07", "2026-02-30 09:05:07"})
         EXPECT_EQ(base::TimeFromText(bad), Time{}) << bad;
 }
 

@@ -4,16 +4,13 @@
 #include <charconv>
 #include <optional>
 
+#include "base/values.h"
 #include "config/ini.h"
 
 namespace config {
 namespace {
 
-std::string Lower(std::string_view text) {
-    std::string lower(text);
-    std::ranges::transform(lower, lower.begin(), [](unsigned char c) { return std::tolower(c); });
-    return lower;
-}
+using base::Lower;
 
 std::optional<bool> Boolean(std::string_view text) {
     for (const auto yes : {"1", "t", "T", "true", "TRUE", "True", "y", "Y", "yes", "YES", "Yes", "on", "ON", "On"})

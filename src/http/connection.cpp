@@ -294,7 +294,10 @@ void Connection::OnSent() {
 
 void Connection::NextRequest() {
     last_ = false;
-    LetGoOfChannel();
+    if (const auto answered = std::exchange(channel_, nullptr)) {
+        answered->connection = nullptr;
+        answered->response = {};
+    }
     if (!keep_alive_ || network_.Finishing()) return Leave();
     if (input_.size() == 0 && input_.capacity() > kLargeRead) input_.shrink_to_fit();
     if (head_.capacity() > kLargeRead) head_.shrink_to_fit();
@@ -323,19 +326,15 @@ void Connection::Discard() {
                             }));
 }
 
-void Connection::LetGoOfChannel() {
-    if (!channel_) return;
-    channel_->connection = nullptr;
-    channel_->response = {};
-    channel_.reset();
-}
-
 void Connection::Close() {
     if (phase_ == Phase::Closed) return;
+    // Until the answer has arrived here it belongs to whoever writes it, and is ended when it comes. The channel stays:
+    // a write that is still on its way may read from it.
+    const bool answered = phase_ != Phase::Handling;
     phase_ = Phase::Closed;
-    if (const auto channel = channel_) {
-        LetGoOfChannel();
-        channel->Break();
+    if (channel_) {
+        channel_->connection = nullptr;
+        if (answered) channel_->Break();
     }
     Code ignored;
     socket_.close(ignored);

@@ -67,7 +67,6 @@ private:
     void Progress(std::size_t sent);
     void OnSent();
     void NextRequest();
-    void LetGoOfChannel();
     void Leave();
     void Discard();
 

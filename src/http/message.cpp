@@ -1,28 +1,15 @@
 #include "http/message.h"
 
-#include <algorithm>
+#include "base/values.h"
 
 namespace http {
 
 namespace {
 
-char Lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; }
-
-bool SameName(std::string_view left, std::string_view right) {
-    return std::equal(left.begin(), left.end(), right.begin(), right.end(),
-                      [](char a, char b) { return Lower(a) == Lower(b); });
-}
-
 int HexDigit(char c) {
     if (c >= '0' && c <= '9') return c - '0';
-    c = Lower(c);
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
-std::string_view Trim(std::string_view text) {
-    const auto first = text.find_first_not_of(" \t");
-    if (first == std::string_view::npos) return {};
-    return text.substr(first, text.find_last_not_of(" \t") - first + 1);
+    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+    return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
 }
 
 // Takes the text up to the next separator off the front.
@@ -37,19 +24,19 @@ std::string_view NextPiece(std::string_view& rest, char separator) {
 
 std::string_view Headers::Get(std::string_view name) const {
     for (const auto& [key, value] : fields_)
-        if (SameName(key, name)) return value;
+        if (base::SameIgnoringCase(key, name)) return value;
     return {};
 }
 
 std::vector<std::string_view> Headers::All(std::string_view name) const {
     std::vector<std::string_view> values;
     for (const auto& [key, value] : fields_)
-        if (SameName(key, name)) values.push_back(value);
+        if (base::SameIgnoringCase(key, name)) values.push_back(value);
     return values;
 }
 
 void Headers::Set(std::string name, std::string value) {
-    std::erase_if(fields_, [&](const auto& field) { return SameName(field.first, name); });
+    std::erase_if(fields_, [&](const auto& field) { return base::SameIgnoringCase(field.first, name); });
     Add(std::move(name), std::move(value));
 }
 
@@ -75,10 +62,10 @@ std::string_view Parameters::Get(std::string_view name) const {
 std::string_view Request::Cookie(std::string_view name) const {
     for (std::string_view line : headers.All("Cookie")) {
         while (!line.empty()) {
-            const std::string_view pair = Trim(NextPiece(line, ';'));
+            const std::string_view pair = base::Trim(NextPiece(line, ';'));
             const auto equals = pair.find('=');
-            if (equals == std::string_view::npos || Trim(pair.substr(0, equals)) != name) continue;
-            std::string_view value = Trim(pair.substr(equals + 1));
+            if (equals == std::string_view::npos || base::Trim(pair.substr(0, equals)) != name) continue;
+            std::string_view value = base::Trim(pair.substr(equals + 1));
             if (value.size() >= 2 && value.front() == '"' && value.back() == '"')
                 value = value.substr(1, value.size() - 2);
             return value;
@@ -113,7 +100,7 @@ std::string EncodePercent(std::string_view text) {
     std::string encoded;
     encoded.reserve(text.size());
     for (const char c : text) {
-        const bool letter = Lower(c) >= 'a' && Lower(c) <= 'z';
+        const bool letter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
         if (letter || (c >= '0' && c <= '9') || c == '-' || c == '.' || c == '_' || c == '~') {
             encoded += c;
         } else {

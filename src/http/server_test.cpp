@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "base/error.h"
+#include "base/test_torture.h"
 #include "base/workers.h"
 #include "http/test_client.h"
 
@@ -510,18 +511,50 @@ TEST_F(ServerTest, EndsInOrder) {
     late.Send(Text("nobody"));
 }
 
+// A client's end and its answer meet on two threads.
+TEST_F(ServerTest, ClientsMayLeaveWhileTheyAreAnswered) {
+    Start();
+    for (int round = 0; round < 2 * base::TortureFactor(); round++) {
+        std::vector<TestClient> clients;
+        for (int i = 0; i < 200; i++) {
+            clients.emplace_back(port_);
+            clients.back().Send(Get("/keep"));
+        }
+        ASSERT_TRUE(Soon([&] { return Kept() == clients.size(); }));
+        std::this_thread::sleep_for(250ms);  // now the server watches them
+        std::atomic<std::size_t> told = 0;
+        std::vector<std::unique_ptr<Stream>> streams;
+        std::thread answers([&] {
+            while (Kept() > 0) {
+                std::this_thread::sleep_for(1us);
+                Answer answer = TakeKept();
+                if (Kept() % 2) {
+                    answer.Send(Text("short"));
+                } else {
+                    streams.push_back(answer.Begin(Text("")));
+                    streams.back()->WhenGone([&] { told++; });
+                }
+            }
+        });
+        for (auto& client : clients) {
+            std::this_thread::sleep_for(1us);
+            client.Reset();
+        }
+        answers.join();
+        EXPECT_TRUE(Soon([&] { return told == streams.size(); }));
+    }
+    ExpectServes();
+}
+
+// Requests that a few random changes have broken, in pieces of any size, some of them never finished.
 TEST_F(ServerTest, SurvivesRandomBytes) {
     settings_.readLimit = 200ms;
     Start();
-    const unsigned seed = std::random_device()();
-    SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
     const std::string valid =
         "POST /a?q=1 HTTP/1.1\r\nHost: here\r\nTransfer-Encoding: chunked\r\nExpect: "
         "100-continue\r\n\r\n5\r\nhello\r\n0\r\n\r\n" +
         Get("/c") + "PUT /b HTTP/1.1\r\nHost: x\r\nContent-Length: 5\r\n\r\nworld";
-    const auto end = std::chrono::steady_clock::now() + 2s;
-    while (std::chrono::steady_clock::now() < end) {
+    const auto break_it = [&](std::mt19937& random) {
         std::string bytes = valid;
         for (unsigned change = random() % 8; change > 0; change--) {
             const std::size_t place = random() % bytes.size();
@@ -533,11 +566,28 @@ TEST_F(ServerTest, SurvivesRandomBytes) {
             }
             if (bytes.empty()) bytes = "x";
         }
-        TestClient client(port_);
-        client.Send(bytes);
-        if (random() % 2) client.EndSending();
-        if (random() % 8 == 0) client.ReadUntil("\r\n\r\n");
-    }
+        return bytes;
+    };
+    std::mt19937 seeds = base::TortureRandom();
+    const auto end = std::chrono::steady_clock::now() + 2s * base::TortureFactor();
+    std::vector<std::thread> strangers;
+    for (int i = 0; i < 4; i++)
+        strangers.emplace_back([&, random = std::mt19937(seeds())]() mutable {
+            while (std::chrono::steady_clock::now() < end) {
+                const std::string bytes = break_it(random);
+                std::string_view rest = bytes;
+                TestClient client(port_);
+                while (!rest.empty()) {
+                    const std::size_t piece = std::min<std::size_t>(rest.size(), 1 + random() % 2000);
+                    if (!client.Send(rest.substr(0, piece))) break;
+                    rest.remove_prefix(piece);
+                }
+                if (random() % 2) client.EndSending();
+                if (random() % 8 == 0) client.ReadUntil("\r\n\r\n");
+                if (random() % 8 == 0) client.Reset();
+            }
+        });
+    for (auto& stranger : strangers) stranger.join();
     ExpectServes();
 }
 

@@ -45,6 +45,12 @@ public:
         tls_.reset();
         if (socket_ >= 0) ::close(std::exchange(socket_, -1));
     }
+    // Ends without a farewell, like a program that crashed.
+    void Reset() {
+        const linger at_once{1, 0};
+        ::setsockopt(socket_, SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+        Close();
+    }
     void EndSending() { ::shutdown(socket_, SHUT_WR); }
 
     bool Send(std::string_view bytes) {

@@ -8,6 +8,7 @@
 #include <set>
 #include <thread>
 
+#include "base/test_torture.h"
 #include "storage/test_database.h"
 
 namespace storage {
@@ -213,7 +214,7 @@ TEST_P(DatabaseTest, JobsMayNestWhereItIsSound) {
 
 TEST_P(DatabaseTest, ManyWritersSomeOfWhichFail) {
     constexpr int kThreads = 16;
-    constexpr int kJobs = 60;
+    const int jobs = 60 * base::TortureFactor();
     std::atomic<int> over = 0;
     std::vector<std::set<std::string>> kept(kThreads);
     std::vector<std::promise<void>> later(kThreads);
@@ -221,7 +222,7 @@ TEST_P(DatabaseTest, ManyWritersSomeOfWhichFail) {
     for (int thread = 0; thread < kThreads; ++thread)
         threads.emplace_back([&, thread] {
             std::mt19937 random(thread);
-            for (int job = 0; job < kJobs; ++job) {
+            for (int job = 0; job < jobs; ++job) {
                 const std::string name = fmt::format("{}-{}", thread, job);
                 const bool fails = random() % 3 == 0;
                 const auto work = [name, fails](Connection& connection) {
@@ -250,7 +251,7 @@ TEST_P(DatabaseTest, ManyWritersSomeOfWhichFail) {
         });
     for (auto& thread : threads) thread.join();
     database_.reset();
-    EXPECT_EQ(over, kThreads * kJobs) << "closing waits for the jobs that nobody waits for";
+    EXPECT_EQ(over, kThreads * jobs) << "closing waits for the jobs that nobody waits for";
 
     database_ = home_->Open();
     std::set<std::string> expected;

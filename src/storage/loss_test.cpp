@@ -9,6 +9,7 @@
 #include <set>
 #include <thread>
 
+#include "base/test_torture.h"
 #include "storage/test_database.h"
 
 // What is left when a process, a disk or a connection goes away in the middle.
@@ -58,9 +59,9 @@ protected:
 }
 
 TEST_P(LossTest, AKilledProcessLosesNothingThatItAcknowledged) {
-    std::mt19937 random(std::random_device{}());
+    std::mt19937 random = base::TortureRandom();
     std::set<std::int64_t> acknowledged;
-    for (int round = 0; round < 4; ++round) {
+    for (int round = 0; round < 4 * base::TortureFactor(); ++round) {
         int report[2];
         ASSERT_EQ(pipe(report), 0);
         const pid_t child = fork();

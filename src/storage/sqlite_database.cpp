@@ -93,6 +93,8 @@ private:
 }  // namespace
 
 std::unique_ptr<Database> OpenSqlite(const std::string& file) {
+    // Its statistics of memory would take one lock for all threads at every allocation. Refused once SQLite is in use.
+    sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
     KeepPrivate(file);
     return std::make_unique<SqliteDatabase>(file);
 }
