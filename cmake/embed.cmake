@@ -1,8 +1,12 @@
 # Builds the files of a folder into a library. The library then has, in `header`-less form,
 #     std::span<const base::EmbeddedFile> <function>();
-# declared where it is used. Paths are relative to the folder.
+# declared where it is used. Paths are relative to the folder. A pattern such as *.json may follow.
 function(embed_folder library function folder)
-  file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${folder} ${folder}/*)
+  set(pattern ${ARGN})
+  if(NOT pattern)
+    set(pattern *)
+  endif()
+  file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${folder} ${folder}/${pattern})
   list(SORT files)
   set(assembler "  .section .rodata\n")
   set(rows "")
@@ -33,6 +37,9 @@ function(embed_folder library function folder)
 endfunction()
 
 embed_folder(config LocaleFiles ${CMAKE_SOURCE_DIR}/src/config/locales)
+if(TARGET workflows)
+  embed_folder(workflows NodeTypeFiles ${CMAKE_SOURCE_DIR}/src/nodes *.json)
+endif()
 if(TARGET api)
   embed_folder(api EditorFiles ${CMAKE_SOURCE_DIR}/web/dist)
 endif()

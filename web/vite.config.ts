@@ -1,14 +1,29 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { gzipSync } from "node:zlib";
 import vue from "@vitejs/plugin-vue";
 import { defineConfig, type Plugin } from "vite";
+import { nodeTypes } from "./scripts/node-types";
 
-// Loads the style sheet of each Element component beside the module that imports the component.
-function elementStyles(): Plugin {
-  const imports = /import\s*\{([^}]*)\}\s*from\s*["']element-plus["']/g;
+// Element's parts by the folders of their sources, where a folder holds more than one.
+const parts: Record<string, string> = {
+  "dropdown-item": "dropdown",
+  "dropdown-menu": "dropdown",
+  option: "select",
+  "option-group": "select",
+};
+
+// Loads the style sheet of each Element component beside the module that imports the component, and the component from
+// its own folder: then each page brings what it uses, and no more.
+function elementParts(): Plugin {
+  const imports = /import\s*\{([^}]*)\}\s*from\s*["']element-plus["'];?/g;
+  let building = false;
   return {
-    name: "element-styles",
+    name: "element-parts",
+    configResolved: ({ command }) => {
+      building = command === "build";
+    },
     transform(code, id) {
       if (id.includes("node_modules")) return;
       const names = [...code.matchAll(imports)].flatMap((match) => match[1].match(/\bEl[A-Z]\w*/g) ?? []);
@@ -20,7 +35,12 @@ function elementStyles(): Plugin {
           .toLowerCase(),
       );
       const styles = [...new Set(folders)].map((folder) => `import 'element-plus/es/components/${folder}/style/css';`);
-      return { code: `${code}\n${styles.join("\n")}`, map: null };
+      const components = names.map(
+        (name, at) =>
+          `import { ${name} } from 'element-plus/es/components/${parts[folders[at]] ?? folders[at]}/index.mjs';`,
+      );
+      const rest = building ? [code.replace(imports, ""), ...components] : [code];
+      return { code: [...rest, ...styles].join("\n"), map: null };
     },
   };
 }
@@ -45,21 +65,37 @@ function gzipTwins(): Plugin {
   };
 }
 
+// Each file is a round trip, also for a browser that has it already. So what everybody sees first comes in one piece.
+function firstPiece() {
+  let first: Set<string> | undefined;
+  return (
+    id: string,
+    { getModuleInfo }: { getModuleInfo: (id: string) => { importedIds: readonly string[] } | null },
+  ) => {
+    if (!first) {
+      first = new Set([fileURLToPath(new URL("src/main.ts", import.meta.url))]);
+      for (const module of first) for (const imported of getModuleInfo(module)?.importedIds ?? []) first.add(imported);
+    }
+    return first.has(id) ? "main" : undefined;
+  };
+}
+
 const server = process.env.QUENRIFT_URL ?? "http://127.0.0.1:9981";
 
 export default defineConfig({
   base: "./",
-  plugins: [vue(), elementStyles(), gzipTwins()],
+  plugins: [vue(), elementParts(), nodeTypes(), gzipTwins()],
   build: {
     target: "es2022",
     assetsInlineLimit: 0,
+    // The charts, which only the pages that draw some load.
+    chunkSizeWarningLimit: 600,
     modulePreload: { polyfill: false },
     rollupOptions: {
       output: {
         entryFileNames: "js/[name]-[hash].js",
         chunkFileNames: ({ name }) => `js/${name.split(".")[0]}-[hash].js`,
-        // Each file is a round trip, also for a browser that has it already. So what everybody sees first comes in one
-        // piece, with all that it needs, and what most other pages share in a second one.
+        manualChunks: firstPiece(),
         assetFileNames: ({ names }) => {
           const folder = { css: "css", woff2: "fonts" }[names[0].split(".").pop()!] ?? "img";
           return `${folder}/[name]-[hash][extname]`;

@@ -1,6 +1,9 @@
 #pragma once
 
 #include "accounts/api_keys.h"
+#include "accounts/configs.h"
+#include "accounts/credentials.h"
+#include "accounts/env_vars.h"
 #include "accounts/languages.h"
 #include "accounts/menus.h"
 #include "accounts/projects.h"
@@ -23,7 +26,10 @@ struct Accounts {
           menus(databases),
           languages(databases, cache),
           rateLimits(databases),
-          usage(databases, cache) {}
+          usage(databases, cache),
+          envVars(databases, cache),
+          configs(databases),
+          credentials(databases, flag) {}
 
     ApiKeys apiKeys;
     Projects projects;
@@ -34,6 +40,9 @@ struct Accounts {
     Languages languages;
     RateLimits rateLimits;
     Usage usage;
+    EnvVars envVars;
+    Configs configs;
+    Credentials credentials;
 };
 
 }  // namespace accounts

@@ -1,6 +1,9 @@
 #include "accounts/schema.h"
 
 #include "accounts/api_key.h"
+#include "accounts/configs.h"
+#include "accounts/credential.h"
+#include "accounts/env_var.h"
 #include "accounts/project.h"
 #include "accounts/rate_limits.h"
 #include "accounts/role.h"
@@ -66,12 +69,32 @@ storage::Layout RoleMenu::Table() {
     return {.table = "role_menu", .lengths = {{"menu_key", 100}}, .indexed = {"role_id"}};
 }
 
+storage::Layout EnvVariable::Table() {
+    return {.table = "env_variable",
+            .lengths = {{"user", 100}, {"project", 100}, {"key", 200}, {"type", 200}},
+            .indexed = {"project"}};
+}
+
+storage::Layout Credential::Table() {
+    return {
+        .table = "credential",
+        .lengths = {{"name", 200}, {"desc", 500}, {"project", 100}, {"user", 100}, {"template", 200}, {"others", 500}},
+        .indexed = {"project"}};
+}
+
+storage::Layout Config::Table() {
+    return {.table = "config",
+            .lengths = {{"project", 100}, {"user", 100}, {"key", 100}},
+            .indexes = {storage::Unique("config_uniq", {"project", "user", "key"})}};
+}
+
 storage::Layout IpRateLimit::Table() { return {.table = "ip_rate_limit", .lengths = {{"user", 100}, {"api", 255}}}; }
 
 std::vector<storage::Table> Tables() {
     using storage::TableOf;
-    return {TableOf<User>(), TableOf<Project>(), TableOf<ProjectMember>(), TableOf<ApiKey>(),
-            TableOf<Role>(), TableOf<Menu>(),    TableOf<RoleMenu>(),      TableOf<IpRateLimit>()};
+    return {TableOf<User>(),        TableOf<Project>(), TableOf<ProjectMember>(), TableOf<ApiKey>(),
+            TableOf<Role>(),        TableOf<Menu>(),    TableOf<RoleMenu>(),      TableOf<EnvVariable>(),
+            TableOf<IpRateLimit>(), TableOf<Config>(),  TableOf<Credential>()};
 }
 
 }  // namespace accounts

@@ -58,6 +58,9 @@ public:
     void SetCacheValue(const std::string& key, std::string value, std::int64_t seconds) override {
         inner_->SetCacheValue(key, std::move(value), seconds);
     }
+    void AddCacheValue(const std::string& key, std::string value, std::int64_t seconds) override {
+        inner_->AddCacheValue(key, std::move(value), seconds);
+    }
     void DeleteCacheValue(const std::string& key) override { inner_->DeleteCacheValue(key); }
     std::optional<std::string> GetCacheValueString(const std::string& key) override {
         return inner_->GetCacheValueString(key);

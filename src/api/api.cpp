@@ -4,12 +4,24 @@
 
 #include "accounts/accounts.h"
 #include "api/account.h"
+#include "api/analytics.h"
+#include "api/credentials.h"
 #include "api/cross_origin.h"
+#include "api/execution.h"
 #include "api/frame.h"
+#include "api/history.h"
+#include "api/mcp.h"
 #include "api/own_account.h"
 #include "api/project.h"
+#include "api/published.h"
 #include "api/role.h"
+#include "api/snippets.h"
+#include "api/variables.h"
 #include "api/web_front.h"
+#include "api/webhook.h"
+#include "api/workflow.h"
+#include "api/workflow_lists.h"
+#include "api/workflow_versions.h"
 
 std::span<const base::EmbeddedFile> EditorFiles();
 
@@ -32,6 +44,18 @@ struct Api::State {
         accounts.Register(routes);
         roles.Register(routes);
         projects.Register(routes);
+        workflows.Register(routes);
+        workflowLists.Register(routes);
+        workflowVersions.Register(routes);
+        variables.Register(routes);
+        credentials.Register(routes);
+        executions.Register(routes);
+        history.Register(routes);
+        analytics.Register(routes);
+        webHooks.Register(routes);
+        published.Register(routes);
+        mcp.Register(routes);
+        snippets.Register(routes);
     }
 
     Services services;
@@ -44,6 +68,21 @@ struct Api::State {
     AccountApi accounts{services.settings, services.accounts, sessions};
     RoleApi roles{services.accounts.roles, services.accounts.menus};
     ProjectApi projects{services.settings, services.accounts.projects, services.cache};
+    PublishedApi published{services.settings, services.triggerTokens, services.runs};
+    WorkflowApi workflows{services.settings,  services.catalogues, services.accounts, services.nodeTypes,
+                          services.workflows, services.saving,     services.runs,     published};
+    WorkflowListsApi workflowLists{services.settings,  services.databases,     services.accounts,
+                                   services.workflows, services.publishedApis, services.archive};
+    WorkflowVersionsApi workflowVersions{services.workflows, services.saving};
+    VariableApi variables{services.accounts.envVars, services.localVariables, services.workflows};
+    CredentialApi credentials{services.accounts.credentials};
+    ExecutionApi executions{services.runs};
+    HistoryApi history{services.settings, services.accounts.configs, services.archive, services.runs};
+    AnalyticsApi analytics{services.workflows, services.archive};
+    WebHookApi webHooks{services.runs};
+    McpApi mcp{services.settings, services.triggerTokens, services.mcpServers, services.runs};
+    SnippetApi snippets{services.settings,  services.snippets,       services.snippetUses,
+                        services.workflows, services.accounts.usage, services.scripts};
 };
 
 Api::Api(const Services& services) : state_(std::make_unique<State>(services)) {}

@@ -13,10 +13,33 @@ namespace config {
 class Catalogues;
 struct CmdFlag;
 }  // namespace config
+namespace runs {
+struct Archive;
+class LocalVariables;
+class Runs;
+}  // namespace runs
+namespace scripts {
+class Runner;
+}
 namespace state {
 class Cache;
 class Limits;
 }  // namespace state
+namespace storage {
+class Databases;
+}
+namespace workflows {
+class McpServers;
+class NodeTypes;
+class PublishedApis;
+class Saving;
+class TriggerTokens;
+class Workflows;
+}  // namespace workflows
+namespace workspace {
+class Snippets;
+class SnippetUses;
+}  // namespace workspace
 
 namespace api {
 
@@ -28,8 +51,21 @@ struct Services {
     const config::Catalogues& catalogues;
     state::Cache& cache;
     state::Limits& limits;
+    storage::Databases& databases;
     accounts::Accounts& accounts;
     SessionStore& sessions;
+    const workflows::NodeTypes& nodeTypes;
+    workflows::Workflows& workflows;
+    workflows::Saving& saving;
+    workflows::PublishedApis& publishedApis;
+    workflows::TriggerTokens& triggerTokens;
+    workflows::McpServers& mcpServers;
+    runs::LocalVariables& localVariables;
+    runs::Runs& runs;
+    runs::Archive& archive;
+    scripts::Runner& scripts;
+    workspace::Snippets& snippets;
+    workspace::SnippetUses& snippetUses;
     std::string version;  // of the program: browsers fetch the editor anew when it changes
 };
 

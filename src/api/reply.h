@@ -32,6 +32,16 @@ Result List(std::int64_t total, const std::vector<T>& list) {
     return {json::Object{{"total", total}, {"list", json::ToValue(list)}}};
 }
 
+// Does the work of a route whose failures all have one code, and whose caller reads what is to be mended.
+template <class Work>
+auto Explained(const Work& work) {
+    try {
+        return work();
+    } catch (const base::Error& error) {
+        throw base::Error(base::codes::kInternal, error.what(), error.Cause());
+    }
+}
+
 // The bodies of the envelope. Both travel with status 200: clients look for "error" inside "response".
 std::string SuccessBody(const json::Value& value);
 std::string ErrorBody(std::string_view code, std::string_view message);

@@ -6,6 +6,7 @@
 #include <charconv>
 #include <cmath>
 
+#include "base/utf8.h"
 #include "base/values.h"
 
 namespace json {
@@ -101,22 +102,6 @@ void WriteNumber(std::string& out, double number) {
     }
 }
 
-// The length of the valid UTF-8 sequence at the front, 0 when there is none.
-std::size_t SequenceLength(std::string_view text) {
-    const auto byte = [&](std::size_t at) { return static_cast<unsigned char>(text[at]); };
-    const auto follows = [&](std::size_t at, unsigned from = 0x80, unsigned to = 0xBF) {
-        return at < text.size() && byte(at) >= from && byte(at) <= to;
-    };
-    const unsigned first = byte(0);
-    if (first < 0x80) return 1;
-    if (first >= 0xC2 && first <= 0xDF) return follows(1) ? 2 : 0;
-    if (first >= 0xE0 && first <= 0xEF)
-        return follows(1, first == 0xE0 ? 0xA0 : 0x80, first == 0xED ? 0x9F : 0xBF) && follows(2) ? 3 : 0;
-    if (first >= 0xF0 && first <= 0xF4)
-        return follows(1, first == 0xF0 ? 0x90 : 0x80, first == 0xF4 ? 0x8F : 0xBF) && follows(2) && follows(3) ? 4 : 0;
-    return 0;
-}
-
 void WriteString(std::string& out, std::string_view text, Escape escape) {
     constexpr std::string_view hex = "0123456789abcdef";
     out += '"';
@@ -128,8 +113,8 @@ void WriteString(std::string& out, std::string_view text, Escape escape) {
     for (std::size_t at = 0; at < text.size();) {
         const unsigned char c = text[at];
         if (c >= 0x80) {
-            const std::size_t length = SequenceLength(text.substr(at));
-            if (length == 0) replace(at, 1, "\xEF\xBF\xBD");
+            const std::size_t length = base::SequenceLength(text.substr(at));
+            if (length == 0) replace(at, 1, base::kReplacement);
             at += length ? length : 1;
             continue;
         }

@@ -69,9 +69,20 @@ Time Now() { return std::chrono::time_point_cast<milliseconds>(std::chrono::syst
 std::string TimeText(Time time) {
     if (time == Time{}) return {};
     const auto whole = std::chrono::floor<seconds>(time);
-    const std::tm parts = Local(std::chrono::system_clock::to_time_t(whole));
-    return fmt::format("{:04}-{:02}-{:02} {:02}:{:02}:{:02}.{:03}", parts.tm_year + 1900, parts.tm_mon + 1,
-                       parts.tm_mday, parts.tm_hour, parts.tm_min, parts.tm_sec, (time - whole).count());
+    const std::tm parts = Local(whole.time_since_epoch().count());
+    // By hand, since every step of every run writes some.
+    std::string text = "0000-00-00 00:00:00.000";
+    const auto write = [&](std::size_t begin, std::size_t end, std::int64_t value) {
+        for (; end > begin; value /= 10) text[--end] = static_cast<char>('0' + value % 10);
+    };
+    write(0, 4, parts.tm_year + 1900);
+    write(5, 7, parts.tm_mon + 1);
+    write(8, 10, parts.tm_mday);
+    write(11, 13, parts.tm_hour);
+    write(14, 16, parts.tm_min);
+    write(17, 19, parts.tm_sec);
+    write(20, 23, (time - whole).count());
+    return text;
 }
 
 Time TimeFromText(std::string_view text) {
@@ -85,7 +96,7 @@ std::string Rfc3339(Time time) {
     if (time == Time{}) return "0001-01-01T00:00:00Z";
     std::string text = TimeText(time);
     text[10] = 'T';
-    const long offset = Local(std::chrono::system_clock::to_time_t(time)).tm_gmtoff / 60;
+    const long offset = Local(std::chrono::floor<seconds>(time).time_since_epoch().count()).tm_gmtoff / 60;
     if (offset == 0) return text + "Z";
     return text + fmt::format("{}{:02}:{:02}", offset < 0 ? '-' : '+', std::abs(offset) / 60, std::abs(offset) % 60);
 }

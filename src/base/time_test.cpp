@@ -30,6 +30,8 @@ TEST_F(TimeInBerlin, IsStoredAsLocalTextWithMilliseconds) {
     EXPECT_EQ(base::TimeFromRfc3339("2026-03-02T08:05:07.123Z"), winter);
     EXPECT_EQ(base::TimeFromRfc3339("2026-03-02T03:35:07.123-04:30"), winter);
     EXPECT_EQ(base::TimeFromText("2026-07-02 09:05:07"), Time(milliseconds(1782975907000)));
+    for (const char* far : {"0001-01-01 00:00:00.001", "9999-12-31 23:59:59.999"})
+        EXPECT_EQ(base::TimeText(base::TimeFromText(far)), far);
 }
 
 TEST_F(TimeInBerlin, FollowsTheClockChanges) {

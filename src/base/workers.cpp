@@ -7,6 +7,7 @@
 #include <deque>
 #include <mutex>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/error.h"
@@ -144,11 +145,13 @@ Workers::Workers(std::string name, int most) : state_(std::make_unique<State>())
     state_->watcher = std::thread([this] { state_->Watch(); });
 }
 
-Workers::~Workers() {
+Workers::~Workers() { Stop(); }
+
+void Workers::Stop() {
     std::deque<State::Entry> dropped;
     {
         std::lock_guard lock(state_->mutex);
-        state_->stopping = true;
+        if (std::exchange(state_->stopping, true)) return;
         dropped.swap(state_->queue);
         for (auto& worker : state_->workers) worker->call.notify_one();
         state_->alarm.notify_one();

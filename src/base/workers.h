@@ -13,10 +13,12 @@ namespace base {
 class Workers {
 public:
     Workers(std::string name, int most);
-    ~Workers();  // finishes what runs, drops what is queued
+    ~Workers();
     Workers(const Workers&) = delete;
 
     void Post(std::function<void()> job);
+    // Finishes what runs, and drops what is queued and what is posted later. The destructor does it, too.
+    void Stop();
 
 private:
     struct State;

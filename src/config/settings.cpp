@@ -131,6 +131,7 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.maxExecutionParallel = read.Number("MaxExecutionParallel", flag.maxExecutionParallel);
     flag.maxAppInstParallel = read.Number("MaxAppInstParallel", flag.maxAppInstParallel);
     flag.maxContainerParallel = read.Number("MaxContainerParallel", flag.maxContainerParallel);
+    flag.maxScriptMemory = read.Number("MaxScriptMemory", flag.maxScriptMemory);
     flag.fastWorkflowMaxExecTime = read.Number("FastWorkflowMaxExecTime", flag.fastWorkflowMaxExecTime);
 
     flag.enableScriptUser = read.Switch("EnableScriptUser");

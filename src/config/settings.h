@@ -36,6 +36,7 @@ struct CmdFlag {
     std::int64_t maxExecutionParallel = 10;
     std::int64_t maxAppInstParallel = 10;
     std::int64_t maxContainerParallel = 5;
+    std::int64_t maxScriptMemory = 1024;         // MiB that a script may take, with all that it starts
     std::int64_t fastWorkflowMaxExecTime = 100;  // seconds for which finished "fast" runs stay readable
     bool enableScriptUser = false;
     bool enableDocker = false;

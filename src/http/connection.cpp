@@ -66,7 +66,8 @@ Connection::Connection(Network& network, Network::Socket socket)
 void Connection::Start() {
     Enter(Phase::Opening);
     Code error;
-    auto address = socket_.remote_endpoint(error).address();
+    const auto peer = socket_.remote_endpoint(error);
+    auto address = peer.address();
     if (!error) socket_.non_blocking(true, error);
     if (error) return Close();
     socket_.set_option(asio::ip::tcp::no_delay(true), error);
@@ -77,6 +78,7 @@ void Connection::Start() {
         else address = v6;
     }
     peer_ = address.to_string();
+    peer_port_ = peer.port();
     loopback_ = address.is_loopback();
     if (network_.tls) return ChooseProtocol();
     Enter(Phase::Idle);
@@ -156,6 +158,7 @@ void Connection::Dispatch() {
     http11_ = parser_->IsHttp11();
     parser_.reset();
     request.peer = peer_;
+    request.peerPort = peer_port_;
     request.tls = tls_.has_value();
     head_only_ = request.method == "HEAD";
     sent_ahead_ = false;

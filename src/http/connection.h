@@ -78,6 +78,7 @@ private:
     Network::Socket socket_;
     std::optional<boost::asio::ssl::stream<Network::Socket&>> tls_;
     std::string peer_;
+    int peer_port_ = 0;
     bool loopback_ = false;
 
     Phase phase_ = Phase::Opening;

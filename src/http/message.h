@@ -41,6 +41,7 @@ struct Request {
     Headers headers;
     std::string body;
     std::string peer;  // the other end's address without port; ::ffff:a.b.c.d as a.b.c.d
+    int peerPort = 0;
     bool tls = false;
 
     std::string_view Cookie(std::string_view name) const;

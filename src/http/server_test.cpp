@@ -1,8 +1,6 @@
 #include "http/server.h"
 
 #include <gtest/gtest.h>
-#include <openssl/pem.h>
-#include <openssl/x509.h>
 #include <sys/resource.h>
 #include <zlib.h>
 
@@ -19,6 +17,7 @@
 #include "base/error.h"
 #include "base/test_torture.h"
 #include "base/workers.h"
+#include "http/test_certificate.h"
 #include "http/test_client.h"
 
 namespace http {
@@ -378,25 +377,6 @@ TEST_F(ServerTest, StreamWaitsForASlowClient) {
     writer.join();
     EXPECT_EQ(written, kPieces);
     EXPECT_EQ(static_cast<std::size_t>(std::count(all.begin(), all.end(), '#')), kPieces * piece.size());
-}
-
-// Writes a self-signed certificate and its key into one file.
-std::string MakeCertificate() {
-    std::string path = (std::filesystem::temp_directory_path() / "certificate-XXXXXX").string();
-    EVP_PKEY* key = EVP_EC_gen("P-256");
-    X509* certificate = X509_new();
-    ASN1_INTEGER_set(X509_get_serialNumber(certificate), 1);
-    X509_gmtime_adj(X509_getm_notBefore(certificate), 0);
-    X509_gmtime_adj(X509_getm_notAfter(certificate), 3600);
-    X509_set_pubkey(certificate, key);
-    X509_sign(certificate, key, EVP_sha256());
-    std::FILE* file = fdopen(mkstemp(path.data()), "w");
-    PEM_write_X509(file, certificate);
-    PEM_write_PrivateKey(file, key, nullptr, nullptr, 0, nullptr, nullptr);
-    std::fclose(file);
-    X509_free(certificate);
-    EVP_PKEY_free(key);
-    return path;
 }
 
 TEST_F(ServerTest, TlsWithPlainHttpForThisMachine) {

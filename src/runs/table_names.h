@@ -5,6 +5,9 @@
 
 namespace runs {
 
+// The ISO week in which a run began, in local time: "202501".
+std::string WeekOf(std::string_view execution_uid);
+
 // Names the tables that hold a run and its node instances: one pair for all, or one for each ISO week, in which the
 // run's uid says when it began. Writers and readers both ask with the uid, so that they always meet.
 class TableNames {

@@ -1,4 +1,5 @@
 #include <fmt/format.h>
+#include <malloc.h>
 #include <sys/resource.h>
 #include <sys/utsname.h>
 #include <unistd.h>
@@ -10,6 +11,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "config/secrets.h"
+#include "scripts/interpreter.h"
 #include "server/browser.h"
 #include "server/command_line.h"
 #include "server/folder_lock.h"
@@ -61,6 +63,10 @@ void AllowManyFiles() {
     setrlimit(RLIMIT_NOFILE, &limit);
 }
 
+// Each thread would get a pool of its own, and what one thread frees of another's stays there: memory would grow for
+// hours under load.
+void ShareMemory() { mallopt(M_ARENA_MAX, 8); }
+
 int Fail(int code, const std::string& what) {
     base::log::Error("{}", what);
     return code;
@@ -77,6 +83,8 @@ int Run(std::span<const char* const> arguments) {
     const bool has_command_line = settings.mode == "standalone" && settings.IsSqlite();
     if (has_command_line)
         if (const auto code = server::ReadCommandLine(arguments, settings)) return *code;
+    // A MySQL server must be spared; a file of our own stands more steps at once.
+    if (settings.IsSqlite()) settings.maxExecutionParallel = settings.maxAppInstParallel = 20;
     if (settings.domain.empty()) settings.domain = "localhost";
     settings.UpdatePublicHost();
     for (std::string* file : {&settings.httpsKeyFile, &settings.httpsCertFile})
@@ -86,6 +94,7 @@ int Run(std::span<const char* const> arguments) {
     if (settings.enableScriptUser)
         for (const char* name : config::kSecretVariables) unsetenv(name);
     AllowManyFiles();
+    ShareMemory();
     server::GuardAgainstPanic();
     const server::EndSignals signals;
     base::log::Open(
@@ -122,10 +131,12 @@ int Run(std::span<const char* const> arguments) {
 
 }  // namespace
 
-int main(int count, char** arguments) {
+int main(int count, char** all) {
+    const auto arguments = std::span<const char* const>(all, count).subspan(1);
+    scripts::ServeAsInterpreter(arguments);
     int code = kFailedStart;
     try {
-        code = Run(std::span<const char* const>(arguments, count).subspan(1));
+        code = Run(arguments);
     } catch (const server::DatabaseFailure& error) {
         code = Fail(kNoDatabase, error);
     } catch (const base::Error& error) {

@@ -8,10 +8,26 @@
 #include "base/workers.h"
 #include "config/catalogues.h"
 #include "config/secrets.h"
+#include "engine/engine.h"
+#include "http/client.h"
 #include "http/server.h"
+#include "nodes/nodes.h"
+#include "runs/archive.h"
+#include "runs/schema.h"
+#include "scripts/runner.h"
+#include "scripts/schema.h"
 #include "state/cache.h"
 #include "state/limits.h"
 #include "storage/database.h"
+#include "triggers/schedules.h"
+#include "triggers/schema.h"
+#include "workflows/mcp_servers.h"
+#include "workflows/published_apis.h"
+#include "workflows/saving.h"
+#include "workflows/schema.h"
+#include "workflows/trigger_tokens.h"
+#include "workspace/schema.h"
+#include "workspace/snippets.h"
 
 namespace server {
 namespace {
@@ -29,7 +45,11 @@ std::unique_ptr<storage::Database> OpenDatabase(const config::CmdFlag& settings)
                                                               .database = settings.mysqlDb,
                                                               .user = settings.mysqlUser,
                                                               .password = settings.mysqlPassword});
-    database->Prepare(accounts::Tables());
+    std::vector<storage::Table> tables;
+    for (const auto& part : {accounts::Tables(), workflows::Tables(), runs::Tables(), triggers::Tables(),
+                             scripts::Tables(), workspace::Tables()})
+        tables.insert(tables.end(), part.begin(), part.end());
+    database->Prepare(tables);
     return database;
 } catch (const base::Error& error) {
     throw DatabaseFailure(error.Code(), error.what(), error.Cause());
@@ -56,6 +76,25 @@ struct Server::Parts {
             accounts.users.InitAdministratorPwd();
             accounts.menus.InitRBACData();
         }
+        nodes::AddNodes(factory, {.runs = runs,
+                                  .seenData = seenData,
+                                  .localVariables = localVariables,
+                                  .workflows = workflows,
+                                  .languages = accounts.languages,
+                                  .texts = catalogues,
+                                  .flag = settings,
+                                  .environment = accounts.envVars,
+                                  .credentials = accounts.credentials,
+                                  .client = client,
+                                  .scripts = scripts,
+                                  .snippets = snippets});
+        runs.SetDriver(engine);
+        archive.Watch(runs);
+        saving.Bind(publishedApis);
+        saving.Bind(mcpServers);
+        saving.Bind(triggerTokens);
+        saving.Bind(schedules);
+        saving.Bind(snippetUses);
     }
 
     void Listen() {
@@ -74,13 +113,45 @@ struct Server::Parts {
     state::Limits limits;
     storage::Databases databases;
     accounts::Accounts accounts;
+    http::Client client;
+    scripts::Runner scripts{databases, settings, std::filesystem::current_path()};
+    workspace::SnippetUses snippetUses{databases};
+    workspace::Snippets snippets{databases, snippetUses, std::filesystem::current_path()};
+    workflows::NodeTypes nodeTypes{NodeTypeFiles()};
+    workflows::Workflows workflows{databases};
+    workflows::Definitions definitions{workflows, nodeTypes};
+    workflows::PublishedApis publishedApis{databases, catalogues};
+    workflows::McpServers mcpServers{databases, catalogues};
+    workflows::TriggerTokens triggerTokens{databases};
+    workflows::Saving saving{databases, workflows, nodeTypes};
+    runs::Archive archive{databases, definitions};
+    runs::Runs runs{databases, workflows, definitions, settings};
+    triggers::Schedules schedules{databases, runs};
+    runs::SeenData seenData{databases};
+    runs::LocalVariables localVariables{databases};
+    engine::Factory factory{settings.isCloudQuenriftHost};
+    engine::StandardEngine engine{runs, factory, accounts.envVars, settings};
+    triggers::Scheduler scheduler;
     std::unique_ptr<api::SessionStore> sessions = api::FileSessions("session");
     api::Api api{{.settings = settings,
                   .catalogues = catalogues,
                   .cache = *cache,
                   .limits = limits,
+                  .databases = databases,
                   .accounts = accounts,
                   .sessions = *sessions,
+                  .nodeTypes = nodeTypes,
+                  .workflows = workflows,
+                  .saving = saving,
+                  .publishedApis = publishedApis,
+                  .triggerTokens = triggerTokens,
+                  .mcpServers = mcpServers,
+                  .localVariables = localVariables,
+                  .runs = runs,
+                  .archive = archive,
+                  .scripts = scripts,
+                  .snippets = snippets,
+                  .snippetUses = snippetUses,
                   .version = QUENRIFT_VERSION}};
     base::Workers workers{"http", kMostWorkers};
     http::Server http{HttpSettings(settings), workers, [this](http::Request request, http::Answer answer) {
@@ -94,14 +165,21 @@ Server::Server(config::CmdFlag& settings, const std::string& program_folder)
     parts_->Listen();
 }
 
-Server::~Server() = default;
+Server::~Server() { parts_->scripts.StopAll(); }
 
 void Server::Start() {
+    parts_->runs.Recover();
+    parts_->archive.Start(parts_->settings.HasSchedulingRole());
     parts_->http.Start();
     parts_->jobs.emplace_back(3min, [this](std::stop_token) { parts_->accounts.rateLimits.RefreshRateLimiter(); });
-    if (parts_->settings.HasSchedulingRole())
+    if (parts_->settings.HasSchedulingRole()) {
+        parts_->schedules.Start(parts_->scheduler);
+        parts_->jobs.emplace_back(10s, [this](std::stop_token) { parts_->schedules.Sync(); });
+        parts_->workers.Post([this] { parts_->snippets.SyncCodeSnippet(); });
+        parts_->jobs.emplace_back(60s, [this](std::stop_token) { parts_->snippets.SyncCodeSnippet(); });
         parts_->jobs.emplace_back(
             30s, [this](std::stop_token stop) { parts_->accounts.usage.UpdateFileAndSnippetInfoMng(stop); });
+    }
 }
 
 bool Server::HasInitialPassword() {

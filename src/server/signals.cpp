@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <cstring>
 #include <thread>
@@ -42,7 +43,10 @@ const char* EndSignals::Wait() const {
 void EndSignals::LimitTheEnd(std::chrono::seconds limit) const {
     std::thread([set = SetOf(set_), limit] {
         const timespec time{.tv_sec = limit.count(), .tv_nsec = 0};
-        const bool asked_again = sigtimedwait(&set, nullptr, &time) > 0;
+        int number = 0;
+        do number = sigtimedwait(&set, nullptr, &time);
+        while (number < 0 && errno == EINTR);  // a pause of the whole process ends the wait early
+        const bool asked_again = number > 0;
         base::log::Warning("{}; ending at once", asked_again ? "asked again to end" : "the end took too long");
         base::log::Close();
         _exit(1);

@@ -28,6 +28,12 @@ public:
         values_.Set(key, std::move(value), now, End(now, seconds));
     }
 
+    void AddCacheValue(const std::string& key, std::string value, std::int64_t seconds) override {
+        const std::lock_guard lock(mutex_);
+        const auto now = Clock::now();
+        if (!values_.Find(key, now)) values_.Set(key, std::move(value), now, End(now, seconds));
+    }
+
     void DeleteCacheValue(const std::string& key) override {
         const std::lock_guard lock(mutex_);
         values_.Remove(key);

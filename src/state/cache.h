@@ -17,6 +17,8 @@ public:
     virtual ~Cache() = default;
 
     virtual void SetCacheValue(const std::string& key, std::string value, std::int64_t seconds = 0) = 0;
+    // Leaves a value that is already there.
+    virtual void AddCacheValue(const std::string& key, std::string value, std::int64_t seconds) = 0;
     virtual void DeleteCacheValue(const std::string& key) = 0;
     virtual std::optional<std::string> GetCacheValueString(const std::string& key) = 0;
     virtual bool IsCacheValueExist(const std::string& key) = 0;

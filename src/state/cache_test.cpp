@@ -28,9 +28,12 @@ TEST(Cache, ValuesLiveUntilTheirExpiry) {
     EXPECT_TRUE(cache->SetExpiry("cut", 1));
     cache->SetCacheValue("overwritten", "b");
     cache->DeleteCacheValue("deleted");
+    cache->AddCacheValue("overwritten", "c", 60);
+    cache->AddCacheValue("added", "a", 1);
+    EXPECT_TRUE(cache->IsCacheValueExist("added"));
 
     std::this_thread::sleep_for(1100ms);
-    for (const char* gone : {"short", "cut", "deleted"}) EXPECT_FALSE(cache->IsCacheValueExist(gone)) << gone;
+    for (const char* gone : {"short", "cut", "deleted", "added"}) EXPECT_FALSE(cache->IsCacheValueExist(gone)) << gone;
     for (const char* there : {"prolonged", "overwritten", "for ever", "huge"})
         EXPECT_TRUE(cache->IsCacheValueExist(there)) << there;
     EXPECT_EQ(cache->GetCacheValueString("overwritten"), "b");

@@ -40,6 +40,8 @@ public:
     // Returns how many rows were changed (on MySQL too: also those that already had the new values).
     virtual std::int64_t Change(std::string_view sql, std::span<const Bound> values) = 0;
     virtual std::int64_t LastId() = 0;
+    // For the few things that only one of them can do, such as searching a full-text index.
+    virtual bool IsSqlite() const = 0;
 
     template <class... Values>
     std::int64_t Execute(std::string_view sql, const Values&... values) {

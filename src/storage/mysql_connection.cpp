@@ -9,6 +9,8 @@
 #include <stdexcept>
 #include <utility>
 
+#include "base/utf8.h"
+
 namespace storage {
 namespace {
 
@@ -86,8 +88,8 @@ public:
             throw std::logic_error(
                 fmt::format("{} values for a statement with {}", values.size(), mysql_stmt_param_count(handle_)));
         std::vector<MYSQL_BIND> binds(values.size());
-        std::vector<std::string> times(values.size());
-        for (std::size_t at = 0; at < values.size(); ++at) Bind(binds[at], values[at], times[at]);
+        std::vector<std::string> texts(values.size());
+        for (std::size_t at = 0; at < values.size(); ++at) Bind(binds[at], values[at], texts[at]);
         if ((!binds.empty() && mysql_stmt_bind_param(handle_, binds.data())) || mysql_stmt_execute(handle_)) Fail();
     }
 
@@ -111,7 +113,8 @@ private:
         connection_.Fail(code, words.c_str());
     }
 
-    static void Bind(MYSQL_BIND& bind, const Bound& value, std::string& time_text) {
+    // `made` keeps a text that the server gets instead of the value.
+    static void Bind(MYSQL_BIND& bind, const Bound& value, std::string& made) {
         const auto set_text = [&](std::string_view text) {
             bind.buffer_type = MYSQL_TYPE_STRING;
             bind.buffer = const_cast<char*>(text.data() ? text.data() : "");
@@ -124,10 +127,10 @@ private:
             bind.buffer_type = MYSQL_TYPE_DOUBLE;
             bind.buffer = const_cast<double*>(real);
         } else if (const auto* text = std::get_if<std::string_view>(&value)) {
-            set_text(*text);
+            // The server refuses a row for bytes that are no text.
+            set_text(base::IsUtf8(*text) ? *text : std::string_view(made = base::ToUtf8(*text)));
         } else if (const auto* time = std::get_if<base::Time>(&value); time && *time != base::Time{}) {
-            time_text = base::TimeText(*time);
-            set_text(time_text);
+            set_text(made = base::TimeText(*time));
         } else {
             bind.buffer_type = MYSQL_TYPE_NULL;
         }

@@ -31,6 +31,7 @@ public:
     std::unique_ptr<Rows> Run(std::string_view sql, std::span<const Bound> values) override;
     std::int64_t Change(std::string_view sql, std::span<const Bound> values) override;
     std::int64_t LastId() override { return last_id_; }
+    bool IsSqlite() const override { return false; }
 
     // Table definitions: statements that are not worth preparing.
     void Define(std::string_view sql);

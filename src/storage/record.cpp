@@ -40,11 +40,16 @@ std::string ColumnList(const Table& table) {
 }  // namespace
 
 Table MakeTable(Layout layout, std::vector<Column> columns) {
-    Table table{.name = std::move(layout.table), .columns = std::move(columns), .indexes = std::move(layout.indexes)};
+    Table table{.name = std::move(layout.table),
+                .columns = std::move(columns),
+                .indexes = std::move(layout.indexes),
+                .fullText = std::move(layout.fullText)};
     for (Column& column : table.columns) column.key = column.name == "id" && column.type == Type::Integer;
     for (const Layout::Length& length : layout.lengths) ColumnOf(table, length.column).length = length.characters;
     for (const std::string& column : layout.indexed)
         table.indexes.push_back({.name = table.name + "_" + column, .columns = {column}});
+    for (const std::string& column : layout.sparselyIndexed)
+        table.indexes.push_back({.name = table.name + "_" + column, .columns = {column}, .sparse = true});
     for (const Index& index : table.indexes) CheckIndex(table, index);
 
     const std::string list = ColumnList(table);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -27,6 +28,14 @@ struct Index {
     std::string name;
     std::vector<std::string> columns;
     bool unique = false;
+    bool sparse = false;
+};
+
+// SQLite's index of the words in one text column. Its name is the table's with "_fts". Rows join it by a statement of
+// their own once they have a text; the columns beside it narrow a search.
+struct FullText {
+    std::string text;
+    std::vector<std::string> beside;
 };
 
 // What the record's struct cannot say by itself.
@@ -38,7 +47,11 @@ struct Layout {
     std::string table;
     std::vector<Length> lengths = {};
     std::vector<std::string> indexed = {};  // columns with a plain index of their own
-    std::vector<Index> indexes = {};        // names are unique in the whole database
+    // The same for texts that most rows don't have: on SQLite the index leaves these rows out. A query says that it
+    // doesn't look for them: "where token=? and token<>''".
+    std::vector<std::string> sparselyIndexed = {};
+    std::vector<Index> indexes = {};  // names are unique in the whole database
+    std::optional<FullText> fullText = {};
 };
 
 inline Index Unique(std::string name, std::vector<std::string> columns) {
@@ -49,6 +62,7 @@ struct Table {
     std::string name;
     std::vector<Column> columns;
     std::vector<Index> indexes;
+    std::optional<FullText> fullText;
     // The beginnings of "select all columns" and the whole "insert a row", made once.
     std::string selectSql = {};
     std::string insertSql = {};

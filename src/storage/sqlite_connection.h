@@ -21,6 +21,7 @@ public:
     std::unique_ptr<Rows> Run(std::string_view sql, std::span<const Bound> values) override;
     std::int64_t Change(std::string_view sql, std::span<const Bound> values) override;
     std::int64_t LastId() override;
+    bool IsSqlite() const override { return true; }
 
     // Begins and ends transactions and savepoints.
     void Control(std::string_view sql);

@@ -30,7 +30,8 @@ std::string Definition(const Index& index, const std::string& table) {
     std::string columns;
     for (const std::string& column : index.columns)
         columns += fmt::format("{}`{}`", columns.empty() ? "" : ",", column);
-    return fmt::format("CREATE {}INDEX `{}` ON `{}` ({})", index.unique ? "UNIQUE " : "", index.name, table, columns);
+    return fmt::format("CREATE {}INDEX `{}` ON `{}` ({}){}", index.unique ? "UNIQUE " : "", index.name, table, columns,
+                       index.sparse ? fmt::format(" WHERE {}<>''", columns) : "");
 }
 
 void PrepareColumns(SqliteConnection& connection, const Table& table) {
@@ -60,6 +61,20 @@ void PrepareIndex(SqliteConnection& connection, const Index& index, const Table&
     connection.Control("release index_change");
 }
 
+void PrepareFullText(SqliteConnection& connection, const Table& table) {
+    std::string columns = "`" + table.fullText->text + "`";
+    for (const std::string& column : table.fullText->beside) columns += ",`" + column + "`";
+    const std::string name = table.name + "_fts";
+    const std::string definition = fmt::format(
+        "CREATE VIRTUAL TABLE `{}` USING fts5({},content='{}',content_rowid='id')", name, columns, table.name);
+    const auto present = connection.Value<std::string>("select sql from sqlite_master where name=?", name);
+    if (present == definition) return;
+    if (present) connection.Define(fmt::format("drop table `{}`", name));
+    connection.Define(definition);
+    connection.Define(fmt::format("insert into `{}` (rowid,{}) select id,{} from `{}` where `{}`<>''", name, columns,
+                                  columns, table.name, table.fullText->text));
+}
+
 }  // namespace
 
 void PrepareSqlite(SqliteConnection& connection, const std::vector<Table>& tables) {
@@ -76,6 +91,8 @@ void PrepareSqlite(SqliteConnection& connection, const std::vector<Table>& table
             const auto found = present.find(index.name);
             PrepareIndex(connection, index, table, found == present.end() ? nullptr : &found->second);
         }
+    for (const Table& table : tables)
+        if (table.fullText) PrepareFullText(connection, table);
 }
 
 }  // namespace storage

@@ -36,6 +36,7 @@ public:
     // May be called again after the last one was closed, as a restart would.
     std::unique_ptr<Database> Open() const { return kind_ == Kind::Sqlite ? OpenSqlite(File()) : OpenMysql(Address()); }
     std::string File() const { return folder_ / "test.db"; }
+    const std::filesystem::path& Folder() const { return folder_; }
 
     static MysqlAddress Address() {
         std::vector<std::string> parts;

@@ -7,40 +7,93 @@ let server;
 before(async () => (server = await startServer()));
 after(() => server?.stop());
 
-// Every route has a line here. All but the administrator, who works at home, name the owner's project, which is $P.
+// Every route has a line here. All but the administrator, who works at home, name the owner's project, which is $P; $W
+// is a workflow there, and $D a document.
 const table = `
-                                 admin    owner    reader   key      stranger nobody
-/v1/user/login                   invalid  invalid  invalid  invalid  invalid  invalid  {"name":"x","password":"y"}
-/v1/user/info                    ok       ok       ok       ok       denied   sign-in
-/v1/user/modify_language         ok       ok       ok       ok       denied   sign-in  {"lang":"de"}
-/v1/user/modify_password         invalid  invalid  denied   invalid  denied   sign-in  {"newPassword":"differs"}
-/v1/user/create_account          ok       denied   denied   denied   denied   sign-in  {"username":"new","newPassword":"Friendly#1","passwordAgain":"Friendly#1"}
-/v1/user/list                    ok       ok       ok       ok       denied   sign-in
-/v1/user/search                  ok       ok       ok       ok       denied   sign-in
-/v1/user/delete                  ok       denied   denied   denied   denied   sign-in  {"ids":[]}
-/v1/user/enabled                 missing  denied   denied   denied   denied   sign-in  {"id":4711}
-/v1/user/assign_role             invalid  denied   denied   denied   denied   sign-in  {"userId":0}
-/v1/user/modify_user_password    ok       denied   denied   denied   denied   sign-in  {"username":"new","newPassword":"Friendly#2"}
-/v1/role/list                    ok       ok       ok       ok       denied   sign-in
-/v1/role/create                  ok       denied   denied   denied   denied   sign-in  {"name":"clerk"}
-/v1/role/update                  invalid  denied   denied   denied   denied   sign-in
-/v1/role/delete                  invalid  denied   denied   denied   denied   sign-in
-/v1/role/menus                   ok       ok       ok       ok       denied   sign-in  {"roleId":1}
-/v1/role/assign_menus            invalid  denied   denied   denied   denied   sign-in
-/v1/menu/list                    ok       ok       ok       ok       denied   sign-in
-/v1/menu/user_menus              ok       ok       ok       ok       denied   sign-in
-/v1/project/list                 ok       ok       ok       ok       denied   sign-in
-/v1/project/create               ok       ok       invalid  ok       denied   sign-in  {"name":"Next"}
-/v1/project/createInviteUrl      missing  ok       invalid  ok       denied   sign-in  {"uuid":"$P"}
-/v1/project/modify_name          missing  ok       missing  ok       denied   sign-in  {"uuid":"$P","name":"Home"}
-/v1/project/delete_member        missing  ok       missing  ok       denied   sign-in  {"uuid":"$P","member":"x"}
-GET:/v1/project/invite_url/a/b/c invalid  invalid  invalid  invalid  denied   sign-in
-/v1/user/logout                  ok       ok       ok       ok       denied   sign-in
+                                                     admin    owner    reader   key      stranger nobody
+/v1/user/login                                       invalid  invalid  invalid  invalid  invalid  invalid  {"name":"x","password":"y"}
+/v1/user/info                                        ok       ok       ok       ok       denied   sign-in
+/v1/user/modify_language                             ok       ok       ok       ok       denied   sign-in  {"lang":"de"}
+/v1/user/modify_password                             invalid  invalid  denied   invalid  denied   sign-in  {"newPassword":"differs"}
+/v1/user/create_account                              ok       denied   denied   denied   denied   sign-in  {"username":"new","newPassword":"Friendly#1","passwordAgain":"Friendly#1"}
+/v1/user/list                                        ok       ok       ok       ok       denied   sign-in
+/v1/user/search                                      ok       ok       ok       ok       denied   sign-in
+/v1/user/delete                                      ok       denied   denied   denied   denied   sign-in  {"ids":[]}
+/v1/user/enabled                                     missing  denied   denied   denied   denied   sign-in  {"id":4711}
+/v1/user/assign_role                                 invalid  denied   denied   denied   denied   sign-in  {"userId":0}
+/v1/user/modify_user_password                        ok       denied   denied   denied   denied   sign-in  {"username":"new","newPassword":"Friendly#2"}
+/v1/role/list                                        ok       ok       ok       ok       denied   sign-in
+/v1/role/create                                      ok       denied   denied   denied   denied   sign-in  {"name":"clerk"}
+/v1/role/update                                      invalid  denied   denied   denied   denied   sign-in
+/v1/role/delete                                      invalid  denied   denied   denied   denied   sign-in
+/v1/role/menus                                       ok       ok       ok       ok       denied   sign-in  {"roleId":1}
+/v1/role/assign_menus                                invalid  denied   denied   denied   denied   sign-in
+/v1/menu/list                                        ok       ok       ok       ok       denied   sign-in
+/v1/menu/user_menus                                  ok       ok       ok       ok       denied   sign-in
+/v1/project/list                                     ok       ok       ok       ok       denied   sign-in
+/v1/project/create                                   ok       ok       invalid  ok       denied   sign-in  {"name":"Next"}
+/v1/project/createInviteUrl                          missing  ok       invalid  ok       denied   sign-in  {"uuid":"$P"}
+/v1/project/modify_name                              missing  ok       missing  ok       denied   sign-in  {"uuid":"$P","name":"Home"}
+/v1/project/delete_member                            missing  ok       missing  ok       denied   sign-in  {"uuid":"$P","member":"x"}
+GET:/v1/project/invite_url/a/b/c                     invalid  invalid  invalid  invalid  denied   sign-in
+/v1/workflow/create                                  ok       ok       denied   ok       denied   sign-in  $D
+/v1/workflow/modify                                  failed   ok       denied   ok       denied   sign-in  $D
+/v1/workflow/test                                    ok       ok       denied   ok       denied   sign-in  $D
+/v1/workflow/import_examples                         ok       denied   denied   denied   denied   sign-in  $D
+/v1/workflow/get                                     denied   ok       ok       ok       denied   sign-in  {"id":$W}
+/v1/workflow/run                                     denied   ok       denied   ok       denied   sign-in  {"id":$W}
+/v1/workflow/enabled                                 denied   ok       denied   ok       denied   sign-in  {"id":$W}
+/v1/workflow/publish                                 ok       ok       denied   ok       denied   sign-in  {"id":$W}
+GET:/v1/workflow/engines                             ok       ok       ok       ok       denied   sign-in
+/v1/workflow/list                                    ok       ok       ok       ok       denied   sign-in
+/v1/workflow/total_list                              ok       ok       ok       ok       denied   sign-in
+/v1/workflow/api_module_list                         ok       ok       ok       ok       denied   sign-in
+/v1/workflow/api_list                                ok       ok       ok       ok       denied   sign-in
+/v1/workflow/cron_list                               ok       ok       ok       ok       denied   sign-in
+/v1/workflow/mcps                                    ok       ok       ok       ok       denied   sign-in
+/v1/workflow/variable_list                           denied   ok       ok       ok       denied   sign-in  {"workflowId":$W}
+GET:/v1/workflow/statistic/$W                        denied   ok       ok       ok       denied   sign-in
+GET:/v1/workflow/relation_graph                      ok       ok       ok       ok       denied   sign-in
+GET:/v1/workflow/execution_relation?execution_uid=1  failed   failed   failed   failed   denied   sign-in
+/v1/workflow/version/list                            denied   ok       ok       ok       denied   sign-in  {"workflowId":$W}
+/v1/workflow/version/get                             denied   ok       ok       ok       denied   sign-in  {"workflowId":$W,"version":1}
+/v1/workflow/version/rollback                        denied   ok       denied   ok       denied   sign-in  {"workflowId":$W,"version":1}
+/v1/workflow/run_overview                            ok       ok       ok       ok       denied   sign-in
+/v1/workflow/daily_exec_count                        ok       ok       ok       ok       denied   sign-in
+/v1/workflow/daily_total_exec_count                  ok       ok       ok       ok       denied   sign-in
+/v1/workflow/running_appinst_count                   denied   invalid  invalid  invalid  denied   sign-in  {"workflowId":$W}
+/v1/workflow/appinst_cost_info                       ok       ok       ok       ok       denied   sign-in  {"workflowId":$W}
+/v1/workflow/appinst_status_info                     ok       ok       ok       ok       denied   sign-in  {"workflowId":$W}
+/v1/execution/info                                   ok       ok       denied   ok       denied   sign-in
+/v1/execution/list                                   ok       ok       ok       ok       denied   sign-in
+/v1/execution/fast_list                              ok       ok       ok       ok       denied   sign-in
+/v1/execution/get                                    missing  missing  missing  missing  denied   sign-in  {"uid":"1"}
+/v1/execution/result                                 missing  missing  missing  missing  denied   sign-in  {"uid":"1"}
+/v1/execution/stop                                   missing  missing  denied   missing  denied   sign-in  {"uid":"1"}
+/v1/execution/retry                                  missing  missing  denied   missing  denied   sign-in  {"uid":"1"}
+/v1/execution/pause                                  missing  missing  denied   missing  denied   sign-in  {"uid":"1"}
+/v1/execution/resume                                 denied   denied   denied   denied   denied   sign-in  {"uid":"1"}
+/v1/execution/delete_all                             ok       denied   denied   denied   denied   sign-in
+/v1/user/get_log_config                              ok       ok       ok       ok       denied   sign-in
+/v1/user/set_log_config                              ok       ok       denied   ok       denied   sign-in  {"days":"30"}
+/v1/env_variable/create                              ok       ok       denied   ok       denied   sign-in  {"key":"KEY","value":"","type":"string"}
+/v1/env_variable/modify                              ok       ok       denied   ok       denied   sign-in  {"key":"KEY","value":"x"}
+/v1/env_variable/list                                ok       ok       ok       ok       denied   sign-in
+/v1/env_variable/delete                              ok       ok       denied   ok       denied   sign-in  {"keys":["KEY"]}
+/v1/local_variable/create                            denied   ok       denied   ok       denied   sign-in  {"workflowId":$W,"key":"key","value":"","type":"string"}
+/v1/local_variable/list                              ok       ok       ok       ok       denied   sign-in  {"workflowId":$W}
+/v1/local_variable/delete                            ok       ok       denied   ok       denied   sign-in  {"workflowId":$W,"keys":["key"]}
+/v1/workflow/delete                                  ok       ok       denied   ok       denied   sign-in  {"ids":[$W]}
+/v1/user/logout                                      ok       ok       ok       ok       denied   sign-in
 `;
+
+const document =
+  '{"workflowId":$W,"name":"w","desc":"","engine":"fast","apps":[{"instId":"a","template":"start-trigger"}]}';
 
 const words = {
   "requestError.invalidParams": "invalid",
   "requestError.notExist": "missing",
+  internalError: "failed",
   permissionDenied: "denied",
   loginVerificationError: "sign-in",
 };
@@ -56,6 +109,8 @@ test("every route gives everybody what they may have, and no more", async () => 
   for (const somebody of [owner, reader, stranger]) somebody.headers = home;
   const everybody = [admin, owner, reader, person(server), stranger, person(server, home)];
   const key = keyOf(server, owner.project);
+  const { id } = await owner.post("/v1/workflow/create", document.replace("$W", 0));
+  const filled = (text) => text.replace("$P", owner.project).replace("$D", document).replace("$W", id);
 
   const [titles, ...rows] = table.trim().split("\n");
   const wanted = [];
@@ -63,12 +118,13 @@ test("every route gives everybody what they may have, and no more", async () => 
   for (const row of rows) {
     const [route, ...cells] = row.split(/ +/);
     const results = cells.slice(0, everybody.length);
-    const body = (cells[everybody.length] ?? "{}").replace("$P", owner.project);
-    const [method, path] = route.startsWith("GET:") ? ["GET", route.slice(4)] : ["POST", route];
+    const body = filled(cells[everybody.length] ?? "{}");
+    const [method, address] = route.startsWith("GET:") ? ["GET", filled(route.slice(4))] : ["POST", route];
+    const [path, line] = address.split("?");
     const answers = [];
     for (const [at, somebody] of everybody.entries()) {
-      const signed = at === 3 ? signature(key, method, path) : {};
-      const answer = await somebody.send(method, path, method === "GET" ? "" : body, signed);
+      const signed = at === 3 ? signature(key, method, path, { line }) : {};
+      const answer = await somebody.send(method, address, method === "GET" ? "" : body, signed);
       const code = answer.body && JSON.parse(answer.body).response.error?.code;
       answers.push(answer.status !== 200 ? answer.status : code ? (words[code] ?? code) : "ok");
     }

@@ -29,6 +29,11 @@ export async function openBrowser(server) {
       context.setDefaultTimeout(30_000);
       const page = await context.newPage();
       page.on("pageerror", (error) => faults.push(error));
+      page.on("console", (message) => {
+        // A lost connection is part of some tests.
+        if (message.type() === "error" && !message.text().startsWith("Failed to load resource"))
+          faults.push(message.text());
+      });
       return page;
     },
     async close() {

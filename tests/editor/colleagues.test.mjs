@@ -18,8 +18,11 @@ before(async () => {
 });
 
 after(async () => {
-  await browser?.close();
-  await server?.stop();
+  try {
+    await browser?.close();
+  } finally {
+    await server?.stop();
+  }
 });
 
 const navigation = (page) => page.getByRole("navigation", { name: "Navigation" });
@@ -27,12 +30,18 @@ const navigation = (page) => page.getByRole("navigation", { name: "Navigation" }
 test("a viewer sees the pages of that role, and new ones when the role is changed", async () => {
   await createAccount(admin, "vera", password, "viewer");
   await expectVisible(admin.getByRole("row", { name: /vera/ }));
-  assert.deepEqual(await navigation(admin).getByRole("link").allInnerTexts(), ["Home", "Account", "Roles", "Projects"]);
+  await expectVisible(navigation(admin).getByRole("link", { name: "Account" }));
 
   const vera = await browser.person();
   await signIn(vera, "vera", password);
   await expectVisible(vera.getByRole("heading", { name: "Hello, vera" }));
-  assert.deepEqual(await navigation(vera).getByRole("link").allInnerTexts(), ["Home"]);
+  await expectVisible(navigation(vera).getByRole("link", { name: "Workflow List" }));
+  assert.equal(
+    await navigation(vera)
+      .getByRole("link", { name: /Account|Roles|Projects/ })
+      .count(),
+    0,
+  );
 
   await admin.goto("/#/setting?tab=Role");
   await rowAction(admin, "viewer", "Edit");
@@ -43,7 +52,12 @@ test("a viewer sees the pages of that role, and new ones when the role is change
 
   await vera.reload();
   await expectVisible(navigation(vera).getByRole("link", { name: "Projects" }));
-  assert.deepEqual(await navigation(vera).getByRole("link").allInnerTexts(), ["Home", "Projects"]);
+  assert.equal(
+    await navigation(vera)
+      .getByRole("link", { name: /Account|Roles/ })
+      .count(),
+    0,
+  );
 });
 
 test("a person without the right finds no way to change accounts", async () => {

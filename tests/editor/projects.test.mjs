@@ -18,8 +18,11 @@ before(async () => {
 });
 
 after(async () => {
-  await browser?.close();
-  await server?.stop();
+  try {
+    await browser?.close();
+  } finally {
+    await server?.stop();
+  }
 });
 
 test("a colleague follows an invitation, works in the project, and is removed again", async () => {
@@ -77,7 +80,9 @@ test("every page fits a phone, also where words are long", async () => {
   for (const language of ["de", "ru"]) {
     await phone.evaluate((code) => localStorage.setItem("quenrift.language", code), language);
     await phone.reload();
-    for (const path of ["/", "/me", "/setting", "/setting?tab=Role", "/project_list"]) {
+    const paths = ["/", "/me", "/setting", "/setting?tab=Role", "/project_list", "/workflow_list", "/api_list"];
+    paths.push("/cron_list", "/execution_list", "/run_overview", "/env_list", "/credential_list", "/snippet_list");
+    for (const path of paths) {
       await phone.goto(`/#${path}`);
       await expectVisible(phone.getByRole("heading", { level: 1 }));
       await expectGone(phone.locator("[aria-busy=true]"));

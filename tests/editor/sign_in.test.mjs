@@ -12,8 +12,11 @@ before(async () => {
 });
 
 after(async () => {
-  await browser?.close();
-  await server?.stop();
+  try {
+    await browser?.close();
+  } finally {
+    await server?.stop();
+  }
 });
 
 test("a wrong password is refused in words, the right one leads to the page that was asked for", async () => {

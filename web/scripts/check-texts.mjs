@@ -1,4 +1,5 @@
-// The six catalogues hold the same keys and placeholders, and the editor uses no key that they lack.
+// The six catalogues hold the same keys and placeholders, and neither the editor nor the nodes' descriptions use a key
+// that they lack.
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -43,6 +44,16 @@ for (const name of readdirSync(sources, { recursive: true })) {
   if (!/\.(vue|ts)$/.test(name)) continue;
   for (const [, key] of readFileSync(join(sources, name), "utf8").matchAll(/\bt\(\s*["']([\w.]+)["']/g)) {
     if (!english.has(key)) problems.push(`web/src/${name}: no text for ${key}`);
+  }
+}
+
+const nodes = join(root, "src/nodes");
+for (const name of readdirSync(nodes, { recursive: true })) {
+  if (!name.endsWith(".json")) continue;
+  for (const { kind, choices } of JSON.parse(readFileSync(join(nodes, name), "utf8")).settings ?? []) {
+    // GET and POST are words of their own.
+    for (const choice of kind === "choice" ? choices.filter((word) => !/^[A-Z]+$/.test(word)) : [])
+      if (!english.has(`canvas.choice_${choice}`)) problems.push(`src/nodes/${name}: no text for the choice ${choice}`);
   }
 }
 

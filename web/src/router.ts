@@ -18,6 +18,8 @@ declare module "vue-router" {
     title?: string;
     // Seen without signing in, and without the navigation around it.
     open?: boolean;
+    // Fills the window, without the navigation.
+    alone?: boolean;
   }
 }
 
@@ -35,6 +37,56 @@ export const router = createRouter({
         { path: "me", meta: { title: "me.title" }, component: Me },
         { path: "setting", meta: { title: "setting" }, component: Settings },
         { path: "project_list", meta: { title: "projects.title" }, component: Projects },
+        {
+          path: "workflow_list",
+          meta: { title: "workflow_list" },
+          component: () => import("./pages/workflows/Workflows.vue"),
+        },
+        {
+          path: "workflow/:id(\\d+|new)",
+          meta: { title: "workflows.edit", alone: true },
+          component: () => import("./pages/workflows/WorkflowPage.vue"),
+        },
+        {
+          path: "api_list",
+          meta: { title: "api_list" },
+          component: () => import("./pages/workflows/Apis.vue"),
+        },
+        {
+          path: "cron_list",
+          meta: { title: "crontab_list" },
+          component: () => import("./pages/workflows/Crons.vue"),
+        },
+        {
+          path: "execution_list",
+          meta: { title: "execution_menu" },
+          component: () => import("./pages/executions/Executions.vue"),
+        },
+        {
+          path: "execution/:uid",
+          meta: { title: "executions.result", alone: true },
+          component: () => import("./pages/executions/ExecutionPage.vue"),
+        },
+        {
+          path: "run_overview",
+          meta: { title: "run_overview" },
+          component: () => import("./pages/overview/Overview.vue"),
+        },
+        {
+          path: "env_list",
+          meta: { title: "env_variables_menu" },
+          component: () => import("./pages/variables/Variables.vue"),
+        },
+        {
+          path: "credential_list",
+          meta: { title: "credential_menu" },
+          component: () => import("./pages/credentials/Credentials.vue"),
+        },
+        {
+          path: "snippet_list",
+          meta: { title: "code_snippet_menu" },
+          component: () => import("./pages/snippets/Snippets.vue"),
+        },
         {
           path: "invite/:user/:project/:token",
           meta: { title: "invite.title" },

@@ -61,7 +61,8 @@ function read<Result>(text: string): Result {
   } catch {
     throw new ApiError("unreachable", "The answer is no JSON.");
   }
-  if (response?.error) {
+  // Some results have a figure of this name.
+  if (response?.error?.code) {
     const { code, message } = response.error;
     if (code === "loginVerificationError") surroundings.signedOut();
     throw new ApiError(code, message);

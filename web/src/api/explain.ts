@@ -11,6 +11,8 @@ const messages: [RegExp, string][] = [
   [/after 30 days$/, "error.locked_month"],
   [/^create role failed/, "error.role_create"],
   [/^role is in use/, "error.role_in_use"],
+  [/^repeated filename/, "snippets.taken"],
+  [/ is using snippet:/, "snippets.in_use"],
   [/^no permission/, "error.not_allowed"],
 ];
 

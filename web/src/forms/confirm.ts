@@ -23,3 +23,18 @@ export async function confirmed({ title, text, action }: Question, work: () => P
   }
   return attempt(work);
 }
+
+// Asks before unsaved work is given up.
+export async function mayLeave(): Promise<boolean> {
+  try {
+    await ElMessageBox.confirm(t("workflows.leave_text"), t("workflows.leave_title"), {
+      confirmButtonText: t("workflows.leave"),
+      confirmButtonType: "danger",
+      cancelButtonText: t("workflows.stay"),
+      autofocus: false,
+    });
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -92,3 +92,12 @@ export function t(key: string, values: Record<string, string | number> = {}): st
 export function formatDate(time: string): string {
   return new Date(time).toLocaleDateString(languages[language.value].tag, { dateStyle: "medium" });
 }
+
+// Without the year, where there is little room.
+export function formatDay(time: string): string {
+  return new Date(time).toLocaleDateString(languages[language.value].tag, { day: "numeric", month: "short" });
+}
+
+export function formatTime(time: string): string {
+  return new Date(time).toLocaleString(languages[language.value].tag, { dateStyle: "medium", timeStyle: "medium" });
+}

@@ -16,3 +16,11 @@ export function remember(name: string, value: string) {
     // The choice holds until the page is closed.
   }
 }
+
+export function forget(name: string) {
+  try {
+    localStorage.removeItem(prefix + name);
+  } catch {
+    // There was nothing.
+  }
+}

@@ -1,0 +1,210 @@
+// How long it takes to look through many ended runs, and how fast old ones are deleted beside new ones.
+//     build/bench_history [runs, a million unless told otherwise]
+// The runs are copies of one real run, with words and times of their own, spread over the last thirty days.
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <semaphore>
+#include <thread>
+
+#include "base/log.h"
+#include "nodes/test_house.h"
+#include "runs/date_range.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+const std::string kProject = "0b4f9d0c-6c1c-4c43-93cc-3cbd3b6ff2b1";
+constexpr std::int64_t kWorkflows = 50;
+constexpr std::int64_t kAtOnce = 50'000;
+
+double Milliseconds(const std::function<void()>& work) {
+    const auto start = Clock::now();
+    work();
+    return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+}
+
+void Show(std::string_view name, const std::function<std::string()>& work) {
+    std::string result;
+    const double first = Milliseconds([&] { result = work(); });
+    std::vector<double> times;
+    for (int round = 0; round < 9; ++round) times.push_back(Milliseconds(work));
+    std::ranges::sort(times);
+    fmt::print("{:34} {:8.1f} ms, at first {:8.1f} ms   {}\n", name, times[times.size() / 2], first, result);
+}
+
+runs::Execution StoreWorkflow(nodes::House& house) {
+    workflows::WorkflowData document{.name = "Order intake", .engine = "standard"};
+    document.apps = {{.instId = "start",
+                      .name = "start",
+                      .template_ = "sync-api",
+                      .positions = {0, 0},
+                      .connections = {"out"},
+                      .parameters = {{"module", "m"}, {"function", "f"}, {"method", "POST"}}},
+                     {.instId = "out",
+                      .name = "out",
+                      .template_ = "workflow-output",
+                      .positions = {0, 0},
+                      .parameters = {{"workflow_output", R"({"hello": "{{start.output.0.name}}"})"}}}};
+    const auto stored = house.workflows.Store(workflows::MakeWorkflow(kProject, "u", document, house.types), "", "u");
+    runs::Execution run = runs::ExecutionOf(stored);
+    run.triggerData = R"({"name": "Ada", "amount": 12})";
+    return run;
+}
+
+void CallOnce(nodes::House& house, const runs::Execution& run) {
+    std::binary_semaphore ended(0);
+    house.runs.Call(run, [&](runs::Run&) { ended.release(); });
+    ended.acquire();
+}
+
+// "insert into <table> select <every column of the sample, or what `changed` says>"
+template <class T>
+std::string Copy(const std::map<std::string, std::string>& changed, std::string_view sample) {
+    std::string columns;
+    std::string values;
+    for (const storage::Column& column : storage::TableOf<T>().columns) {
+        if (column.key) continue;
+        const auto change = changed.find(column.name);
+        columns += fmt::format("{}`{}`", columns.empty() ? "" : ",", column.name);
+        values += fmt::format("{}{}", values.empty() ? "" : ",",
+                              change == changed.end() ? fmt::format("s.`{}`", column.name) : change->second);
+    }
+    return fmt::format(
+        "with recursive n(i) as (select ? union all select i+1 from n where i<?) insert into {} ({}) select {} from n "
+        "cross join {} s where {}",
+        storage::TableOf<T>().name, columns, values, storage::TableOf<T>().name, sample);
+}
+
+void Fill(storage::Database& database, std::int64_t count) {
+    const std::string time = fmt::format("strftime('%Y-%m-%d %H:%M:%f','now','localtime',((i-{})*{})||' seconds')",
+                                         count, 30.0 * 24 * 3600 / static_cast<double>(count));
+    const std::string uid = "cast(300000000000000000+i as text)";
+    const std::string executions =
+        Copy<runs::Execution>({{"uid", uid},
+                               {"workflow_id", fmt::format("i%{}+1", kWorkflows)},
+                               {"status", "case when i%50=0 then 'error' else 'done' end"},
+                               {"start_at", time},
+                               {"end_at", time},
+                               {"create_at", time},
+                               {"update_at", time},
+                               {"search_text", "s.search_text||' customer'||(i%70000)||' invoice '||i"}},
+                              "s.id=1");
+    const std::string instances = Copy<runs::AppInst>(
+        {{"uid", uid}, {"execution_uid", uid}, {"workflow_id", fmt::format("i%{}+1", kWorkflows)}}, "s.id<=2");
+    for (std::int64_t from = 1; from <= count; from += kAtOnce) {
+        const std::int64_t to = std::min(from + kAtOnce - 1, count);
+        database.Write([&](storage::Connection& connection) {
+            connection.Execute(executions, from, to);
+            connection.Execute(instances, from, to);
+            connection.Execute(
+                "insert into execution_fts(rowid, search_text, project, workflow_id, status) "
+                "select id, search_text, project, workflow_id, status from execution where id>?",
+                from);
+        });
+    }
+    database.Write([&](storage::Connection& connection) {
+        for (const std::string& date : runs::GetDateRange(runs::DateDaysAgo(365), runs::DateDaysAgo(1)))
+            for (std::int64_t workflow = 1; workflow <= kWorkflows; ++workflow)
+                for (const std::string status : {"done", "error"}) {
+                    runs::DailyExecCount row{
+                        .project = kProject, .workflowId = workflow, .status = status, .count = 5, .date = date};
+                    connection.Insert(row);
+                }
+    });
+}
+
+void Look(nodes::House& house) {
+    runs::History& history = house.archive.history;
+    const auto list = [&](std::string_view name, runs::ExecutionFilter filter) {
+        filter.project = kProject;
+        Show(name, [&, filter] {
+            const auto page = history.GetExecutionList(filter);
+            return fmt::format("{} of {}", page.list.size(), page.total);
+        });
+    };
+    list("list", {});
+    list("list, page 20,000", {.offset = 400'000});
+    list("list, failed", {.status = "error"});
+    list("list, one workflow", {.workflowId = 7});
+    list("list, since yesterday", {.startFrom = runs::DateDaysAgo(1)});
+    list("list, a day of last week", {.startFrom = runs::DateDaysAgo(7), .startTo = runs::DateDaysAgo(6)});
+    list("search, rare word", {.keyword = "customer4711"});
+    list("search, in every run", {.keyword = "Ada"});
+    list("search, a few letters", {.keyword = "cust"});
+    list("search, failed", {.status = "error", .keyword = "order intake"});
+    Show("search, other project", [&] {
+        const auto page =
+            history.GetExecutionList({.project = "77c4f1de-18f5-4b2b-8f3c-1f2a3b4c5d6e", .keyword = "Ada"});
+        return fmt::format("{} of {}", page.list.size(), page.total);
+    });
+    Show("one run", [&] {
+        const runs::RunPtr run = house.runs.GetExecutionById(kProject, "300000000000004711");
+        return fmt::format("{} nodes", runs::Document(*run).apps.size());
+    });
+    Show("daily figures, half a year", [&] {
+        const auto dates = runs::GetDateRange(runs::DateDaysAgo(180), runs::DateDaysAgo(0));
+        return fmt::format("{} days", house.archive.statistics.GetDailyTotalExecCountList(kProject, dates).done.size());
+    });
+    Show("counts by status",
+         [&] { return fmt::format("{} done", house.archive.figures.GetExecutionInfo(kProject).done); });
+    Show("runs of today", [&] { return std::to_string(history.GetTodayExecutionCount(kProject)); });
+    Show("durations", [&] { return fmt::format("{:.3f} s", history.GetAvgAndMaxDuration(kProject).longest); });
+    Show("latest failures", [&] { return std::to_string(history.GetRecentErrorExecutions(kProject, 10).size()); });
+}
+
+// 64 callers, each waiting for the end of a run before the next, for five seconds.
+void Run(nodes::House& house, const runs::Execution& run, std::string_view beside) {
+    std::atomic<std::int64_t> count = 0;
+    std::atomic<std::int64_t> slowest = 0;
+    const auto until = Clock::now() + std::chrono::seconds(5);
+    {
+        std::vector<std::jthread> callers;
+        for (int caller = 0; caller < 64; ++caller)
+            callers.emplace_back([&] {
+                while (Clock::now() < until) {
+                    const auto took = static_cast<std::int64_t>(Milliseconds([&] { CallOnce(house, run); }));
+                    for (std::int64_t seen = slowest; seen < took && !slowest.compare_exchange_weak(seen, took);) {
+                    }
+                    ++count;
+                }
+            });
+    }
+    fmt::print("{:34} {:8} runs/s, the slowest took {} ms\n", beside, count / 5, slowest.load());
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    const std::int64_t wanted = count > 1 ? std::atoll(arguments[1]) : 1'000'000;
+    base::log::Open({.file = "/dev/null"});
+    const storage::TestDatabase home;
+    runs::Execution run;
+    {
+        nodes::House house(home);
+        run = StoreWorkflow(house);
+        CallOnce(house, run);
+        while (house.archive.history.GetExecutionList({.project = kProject, .keyword = "Ada"}).total == 0)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    const double filling = Milliseconds([&] { Fill(*home.Open(), wanted); });
+    fmt::print("{} runs written in {:.0f} s\n", wanted, filling / 1000);
+
+    nodes::House house(home);
+    Look(house);
+    Run(house, run, "new runs");
+    const std::int64_t before = house.archive.history.GetExecutionList({.project = kProject}).total;
+    const double cleaned = Milliseconds([&] { house.archive.purge.DeleteExecutionByDays(kProject, "29"); });
+    const std::int64_t after = house.archive.history.GetExecutionList({.project = kProject}).total;
+    fmt::print("{} old runs went in {:.1f} s\n", before - after, cleaned / 1000);
+    std::jthread cleaning(
+        [&](const std::stop_token& stop) { house.archive.purge.DeleteExecutionByDays(kProject, "10", stop); });
+    Run(house, run, "new runs while old ones go");
+    cleaning.request_stop();
+    cleaning.join();
+    fmt::print("{} runs are left\n", house.archive.history.GetExecutionList({.project = kProject}).total);
+}

@@ -1,0 +1,91 @@
+// How many runs of three nodes the engines bring to their end in a second. "fast" ones are started by as many threads
+// as the machine has cores, "standard" ones by 64 callers who each wait for the end of theirs before they start the
+// next.
+//     build/bench_runs [seconds]
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <semaphore>
+#include <thread>
+#include <vector>
+
+#include "base/log.h"
+#include "nodes/test_house.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+workflows::WorkflowData Document(std::string_view engine) {
+    workflows::WorkflowData document{.name = "bench", .engine = std::string(engine)};
+    document.apps = {{.instId = "start",
+                      .name = "start",
+                      .template_ = "sync-api",
+                      .positions = {0, 0},
+                      .connections = {"check"},
+                      .parameters = {{"module", "m"}, {"function", "f"}, {"method", "POST"}}},
+                     {.instId = "check",
+                      .name = "check",
+                      .template_ = "IF",
+                      .positions = {0, 0},
+                      .connections = {"out"},
+                      .parameters = {{"condition_list", json::Array{{{"type", "Number"},
+                                                                     {"value1", "{{start.output.0.amount}}"},
+                                                                     {"operation", "gt"},
+                                                                     {"value2", "10"}}}},
+                                     {"relation", "and"},
+                                     {"true", "out"},
+                                     {"false", ""}}},
+                     {.instId = "out",
+                      .name = "out",
+                      .template_ = "workflow-output",
+                      .positions = {0, 0},
+                      .parameters = {{"workflow_output", "{\"hello\": \"{{start.output.0.name}}\"}"}}}};
+    return document;
+}
+
+void Measure(nodes::House& house, std::string_view engine, unsigned callers, std::chrono::seconds duration) {
+    auto row = workflows::MakeWorkflow("p", "u", Document(engine), house.types);
+    const std::string digest = house.workflows.Store(std::move(row), "", "u").md5;
+    const runs::Execution wanted{.name = "bench",
+                                 .mode = "trigger",
+                                 .project = "p",
+                                 .user = "u",
+                                 .triggerData = R"({"name": "Ada", "amount": 12})",
+                                 .triggerApp = "sync-api",
+                                 .engine = std::string(engine),
+                                 .apps = "md5#" + digest};
+    std::atomic<long> ended = 0;
+    std::atomic<long> wrong = 0;
+    const auto until = Clock::now() + duration;
+    {
+        std::vector<std::jthread> threads;
+        for (unsigned caller = 0; caller < callers; ++caller)
+            threads.emplace_back([&] {
+                std::binary_semaphore answered(0);
+                while (Clock::now() < until) {
+                    house.runs.Call(wanted, [&](runs::Run& run) {
+                        if (run.output != R"({"hello": "Ada"})") ++wrong;
+                        ++ended;
+                        answered.release();
+                    });
+                    answered.acquire();
+                }
+            });
+    }
+    std::printf("%-8s %3u callers: %8.0f runs/s%s\n", std::string(engine).c_str(), callers,
+                static_cast<double>(ended) / static_cast<double>(duration.count()), wrong ? "  WRONG RESULTS" : "");
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    const std::chrono::seconds duration(count > 1 ? std::atoi(arguments[1]) : 3);
+    base::log::Open({.file = "/dev/null"});
+    const storage::TestDatabase home;
+    nodes::House house(home);
+    Measure(house, runs::kFast, std::thread::hardware_concurrency(), duration);
+    Measure(house, runs::kStandard, 1, duration);
+    Measure(house, runs::kStandard, 64, duration);
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "storage/database.h"
+
+namespace accounts {
+
+// A setting that people change while the server runs, or a mark that it keeps for itself.
+struct Config {
+    std::int64_t id = 0;
+    std::string project;
+    std::string user;
+    std::string key;
+    std::string value;
+    bool enabled = false;
+    base::Time createAt;
+    base::Time updateAt;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(Config, (), (id, project, user, key, value, enabled, createAt, updateAt))
+
+class Configs {
+public:
+    explicit Configs(storage::Databases& databases) : databases_(databases) {}
+
+    // For how many days a project keeps its runs. The value is that number as text; while it is not enabled, they stay.
+    std::optional<Config> GetLogConfig(std::string_view project);
+    std::vector<Config> GetAllEnabledLogConfig();
+    void AddOrUpdateLogConfig(const std::string& project, bool enabled, const std::string& days);
+
+    // Whoever runs the server sets this by hand, to keep further example workflows out.
+    bool HasExamplesImported();
+
+    // Marks of the server itself, as a part of a larger transaction.
+    static std::string GetMark(storage::Connection& connection, std::string_view key);  // "" when there is none
+    static void SetMark(storage::Connection& connection, const std::string& key, const std::string& value);
+
+private:
+    storage::Databases& databases_;
+};
+
+}  // namespace accounts

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+
+namespace accounts {
+class Configs;
+}
+namespace config {
+struct CmdFlag;
+}
+namespace runs {
+struct Archive;
+class Runs;
+}  // namespace runs
+
+namespace api {
+
+class Routes;
+
+// Looking through the runs of a project, starting one again, and how long they are kept.
+class HistoryApi {
+public:
+    HistoryApi(const config::CmdFlag& settings, accounts::Configs& configs, runs::Archive& archive, runs::Runs& runs)
+        : settings_(settings), configs_(configs), archive_(archive), runs_(runs) {}
+
+    void Register(Routes& routes);
+
+private:
+    void RegisterLists(Routes& routes, const std::string& family);
+    void RegisterChanges(Routes& routes, const std::string& family);
+    void RegisterRetention(Routes& routes);
+
+    const config::CmdFlag& settings_;
+    accounts::Configs& configs_;
+    runs::Archive& archive_;
+    runs::Runs& runs_;
+};
+
+}  // namespace api

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <string>
+
+namespace config {
+struct CmdFlag;
+}
+namespace http {
+struct Request;
+}
+namespace runs {
+class Runs;
+}
+namespace workflows {
+class McpServers;
+class TriggerTokens;
+struct Workflow;
+}  // namespace workflows
+
+namespace api {
+
+class MCPResponse;
+class Reply;
+class Routes;
+struct Caller;
+struct MCPRequest;
+
+// The workflows that agents use as MCP servers. The protocol is JSON-RPC, with one call and one answer in each request.
+class McpApi {
+public:
+    McpApi(const config::CmdFlag& settings, workflows::TriggerTokens& tokens, workflows::McpServers& servers,
+           runs::Runs& runs)
+        : settings_(settings), tokens_(tokens), servers_(servers), runs_(runs) {}
+
+    void Register(Routes& routes);
+
+private:
+    void Serve(const Caller& caller, const http::Request& http, const Reply& reply);
+    // `too_late` tells the agent that the workflow takes too long.
+    void HandleToolRequest(const workflows::Workflow& workflow, const MCPRequest& request, const MCPResponse& response,
+                           std::string too_late);
+
+    const config::CmdFlag& settings_;
+    workflows::TriggerTokens& tokens_;
+    workflows::McpServers& servers_;
+    runs::Runs& runs_;
+};
+
+}  // namespace api

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <string>
+
+namespace config {
+struct CmdFlag;
+}
+namespace http {
+struct Request;
+}
+namespace runs {
+class Runs;
+struct Execution;
+}  // namespace runs
+namespace workflows {
+class TriggerTokens;
+struct Workflow;
+}  // namespace workflows
+
+namespace api {
+
+class Routes;
+
+// So long an outside caller waits for the end of a run; then it is stopped.
+inline constexpr std::chrono::seconds kCallPatience{10};
+
+// The addresses under which outside programs call published workflows.
+class PublishedApi {
+public:
+    PublishedApi(const config::CmdFlag& settings, workflows::TriggerTokens& tokens, runs::Runs& runs)
+        : settings_(settings), tokens_(tokens), runs_(runs) {}
+
+    void Register(Routes& routes);
+
+    // Runs a workflow as if the request had come to its address, without asking who may call it. `answer` gets the text
+    // that the address would have answered, on any thread.
+    void Call(const workflows::Workflow& workflow, const http::Request& request,
+              std::function<void(std::string body)> answer);
+
+private:
+    void Wait(runs::Execution execution, std::function<void(std::string body)> answer);
+
+    const config::CmdFlag& settings_;
+    workflows::TriggerTokens& tokens_;
+    runs::Runs& runs_;
+};
+
+}  // namespace api

@@ -1,0 +1,50 @@
+#include "api/webhook.h"
+
+#include <algorithm>
+
+#include "api/routes.h"
+#include "runs/runs.h"
+
+namespace api {
+
+namespace {
+
+constexpr std::string_view kRepeatedOperation = "requestError.repeatedOperation";
+constexpr std::string_view kNotReady = "requestError.notReady";
+
+// The week in which the run began, "202501", and 26 hexadecimal digits.
+bool IsCallbackId(std::string_view id) {
+    constexpr std::size_t kWeek = 6;
+    return id.size() == 32 && id.find_first_not_of("0123456789") >= kWeek &&
+           id.find_first_not_of("0123456789abcdef", kWeek) == std::string_view::npos;
+}
+
+void SendAnswered(const Reply& reply, runs::Runs::Answered answered, const std::string& node) {
+    const auto fail = [&](std::string_view code, std::string message) {
+        reply.Fail(std::make_exception_ptr(base::Error(code, std::move(message))));
+    };
+    switch (answered) {
+        case runs::Runs::Answered::Yes: return reply.Send(Ok());
+        case runs::Runs::Answered::NotExist: return fail(base::codes::kNotExist, std::string(base::codes::kNotExist));
+        case runs::Runs::Answered::Repeated: return fail(kRepeatedOperation, std::string(kRepeatedOperation));
+        case runs::Runs::Answered::Cancelled: return fail(kRepeatedOperation, node + " is canceled");
+        case runs::Runs::Answered::NotReady: return fail(kNotReady, std::string(kNotReady));
+    }
+}
+
+}  // namespace
+
+void WebHookApi::Register(Routes& routes) {
+    // The caller sends whatever he likes: the body reaches the run as it is.
+    const auto callback = [this](const http::Request& request, const Reply& reply) {
+        const std::string id = request.path.substr(request.path.rfind('/') + 1);
+        if (!IsCallbackId(id)) throw base::Error(base::codes::kInvalidParams, "Invalid callback_id");
+        runs_.Answer(id, request.body, [reply](runs::Runs::Answered answered, const std::string& node) {
+            SendAnswered(reply, answered, node);
+        });
+    };
+    routes.Get("/webhook/callback/:callback_id", callback);
+    routes.Post("/webhook/callback/:callback_id", callback);
+}
+
+}  // namespace api

@@ -1,0 +1,65 @@
+#pragma once
+
+namespace accounts {
+struct Accounts;
+}
+namespace config {
+class Catalogues;
+struct CmdFlag;
+}  // namespace config
+namespace http {
+struct Request;
+}
+namespace runs {
+class Runs;
+}
+namespace workflows {
+class NodeTypes;
+class Saving;
+class Workflows;
+struct WorkflowData;
+}  // namespace workflows
+
+namespace api {
+
+class PublishedApi;
+class Reply;
+class Routes;
+struct Caller;
+struct Result;
+
+// The server side of the workflow editor.
+class WorkflowApi {
+public:
+    WorkflowApi(const config::CmdFlag& settings, const config::Catalogues& catalogues, accounts::Accounts& accounts,
+                const workflows::NodeTypes& types, workflows::Workflows& workflows, workflows::Saving& saving,
+                runs::Runs& runs, PublishedApi& published)
+        : settings_(settings),
+          catalogues_(catalogues),
+          accounts_(accounts),
+          types_(types),
+          workflows_(workflows),
+          saving_(saving),
+          runs_(runs),
+          published_(published) {}
+
+    void Register(Routes& routes);
+
+private:
+    void RegisterChanges(Routes& routes);
+    void RegisterRuns(Routes& routes);
+
+    workflows::WorkflowData ReadDocument(const Caller& caller, const http::Request& request) const;
+    Result Create(const Caller& caller, const http::Request& request);
+
+    const config::CmdFlag& settings_;
+    const config::Catalogues& catalogues_;
+    accounts::Accounts& accounts_;
+    const workflows::NodeTypes& types_;
+    workflows::Workflows& workflows_;
+    workflows::Saving& saving_;
+    runs::Runs& runs_;
+    PublishedApi& published_;
+};
+
+}  // namespace api

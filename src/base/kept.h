@@ -1,0 +1,50 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+
+namespace base {
+
+// Keeps each answer for ten times as long as it took to find. So a small server always gives fresh figures, and a large
+// one spends little time on them. Who asks while an answer is being found waits for that one.
+template <class T>
+class Kept {
+public:
+    template <class Find>
+    T Get(const std::string& key, Find&& find) {
+        const std::shared_ptr<Entry> entry = EntryOf(key);
+        const std::lock_guard lock(entry->mutex);
+        const auto began = Clock::now();
+        if (began < entry->until) return entry->value;
+        entry->value = find();
+        const auto found = Clock::now();
+        entry->until = found + 10 * (found - began);
+        return entry->value;
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    static constexpr std::size_t kMost = 1000;
+
+    struct Entry {
+        std::mutex mutex;
+        Clock::time_point until;
+        T value;
+    };
+
+    std::shared_ptr<Entry> EntryOf(const std::string& key) {
+        const std::lock_guard lock(mutex_);
+        if (entries_.size() >= kMost) entries_.clear();
+        auto& entry = entries_[key];
+        if (!entry) entry = std::make_shared<Entry>();
+        return entry;
+    }
+
+    std::mutex mutex_;
+    std::unordered_map<std::string, std::shared_ptr<Entry>> entries_;
+};
+
+}  // namespace base

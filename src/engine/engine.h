@@ -1,0 +1,48 @@
+#pragma once
+
+#include <vector>
+
+#include "accounts/env_vars.h"
+#include "base/workers.h"
+#include "config/settings.h"
+#include "engine/factory.h"
+#include "engine/turns.h"
+#include "runs/runs.h"
+
+namespace engine {
+
+// Runs the nodes of all runs: takes a queued instance, builds its node, lets it work, records what came of it and
+// queues what follows. "fast" and "standard" runs take the same steps.
+class StandardEngine final : public runs::Driver {
+public:
+    StandardEngine(runs::Runs& runs, const Factory& factory, accounts::EnvVars& environment,
+                   const config::CmdFlag& flag);
+    ~StandardEngine() override;
+
+    void Drive(const runs::RunPtr& run, std::size_t instance) override;
+    void Post(const runs::RunPtr& run, std::size_t instance) override;
+    void CutOff(const runs::RunPtr& run, std::size_t instance) override;
+
+private:
+    using Ready = std::vector<std::size_t>;
+
+    void Drive(const runs::RunPtr& run, Ready ready);
+    void PostOutside(const runs::RunPtr& run, std::size_t number);
+    void DriveOutside(const runs::RunPtr& run, std::size_t number, Turns::Turn turn);
+    bool Claim(runs::Run& run, std::size_t number);
+    void Step(const runs::RunPtr& run, std::size_t number, Ready& ready);
+    Outcome Execute(runs::Run& run, std::size_t number, bool& refused);
+    std::unique_ptr<BaseApp> Build(runs::Run& run, std::size_t number);
+    void Record(const runs::RunPtr& run, std::size_t number, Outcome outcome, bool refused, Ready& ready);
+    base::Workers& WorkersOf(const runs::Run& run) { return run.IsFast() ? fast_ : standard_; }
+
+    runs::Runs& runs_;
+    const Factory& factory_;
+    accounts::EnvVars& environment_;
+    const std::chrono::seconds longest_fast_run_;
+    Turns turns_;
+    base::Workers standard_;
+    base::Workers fast_;
+};
+
+}  // namespace engine

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/node.h"
+
+namespace engine {
+
+// Builds the node object for an instance, by the kind's key. Filled once at start, one line for each kind:
+//     factory.Add<AgentApp>("agent-app", agents);
+// which also hands over the services that its constructor takes after the setup.
+class Factory {
+public:
+    explicit Factory(bool is_hosted) : is_hosted_(is_hosted) {}
+
+    template <class App, class... Services>
+    void Add(std::string key, Services&... services) {
+        Kind kind{.make = [&services...](const NodeSetup& setup) -> std::unique_ptr<BaseApp> {
+            return std::make_unique<App>(setup, services...);
+        }};
+        // A join may decide itself whether enough branches have arrived.
+        if constexpr (requires { &App::MayStart; }) kind.mayStart = &App::MayStart;
+        kinds_.emplace(std::move(key), std::move(kind));
+    }
+
+    // Throws Error when the node can't be built; its text tells the author why.
+    std::unique_ptr<BaseApp> NewApp(const NodeSetup& setup) const;
+
+    // Whether a join whose branch arrives may start now. The caller has locked the run.
+    bool MayStart(const runs::Run& run, int node) const;
+
+private:
+    struct Kind {
+        std::function<std::unique_ptr<BaseApp>(const NodeSetup&)> make;
+        bool (*mayStart)(const runs::Run& run, int node) = nullptr;
+    };
+
+    std::map<std::string, Kind, std::less<>> kinds_;
+    const bool is_hosted_;
+};
+
+}  // namespace engine

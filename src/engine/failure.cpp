@@ -1,0 +1,32 @@
+#include "engine/failure.h"
+
+#include "engine/successors.h"
+
+namespace engine {
+
+using workflows::Definition;
+
+void RouteFailure(runs::Run& run, runs::Instance& instance, const std::string& error, std::vector<std::size_t>& ready) {
+    const workflows::AppData& app = *run.NodeOf(instance).app;
+    instance.error = json::Text(json::ToValue(ErrorData{.workflowId = run.About().workflowId,
+                                                        .workflowName = run.Definition().Document().name,
+                                                        .executionUid = run.Uid(),
+                                                        .errorAppName = app.name,
+                                                        .errorAppInstId = app.instId,
+                                                        .error = error,
+                                                        .createAt = base::Now()}));
+    if (app.errorHandler.operation == "catch") {
+        const int branch = run.Definition().Find(Settings(app.parameters).Text("exception_branch"));
+        if (branch != Definition::kUnknown) {
+            ready.push_back(QueueWithData(run, branch, instance.error));
+            return;
+        }
+    }
+    const bool is_first = run.error.empty();
+    FailRun(run, instance.error);
+    const int trigger = run.Definition().ErrorTrigger();
+    if (is_first && trigger != Definition::kUnknown && !run.HasRun(trigger))
+        ready.push_back(QueueWithData(run, trigger, instance.error));
+}
+
+}  // namespace engine

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/node.h"
+
+namespace engine {
+
+// The failure of a node as its handler gets it.
+struct ErrorData {
+    std::int64_t workflowId = 0;
+    std::string workflowName;
+    std::string executionUid;
+    std::string errorAppName;
+    std::string errorAppInstId;
+    std::string error;
+    base::Time createAt;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Capital;
+};
+BOOST_DESCRIBE_STRUCT(ErrorData, (),
+                      (workflowId, workflowName, executionUid, errorAppName, errorAppInstId, error, createAt))
+
+// Hands a failure that its node's policy did not absorb to the node's own exception branch, or else fails the run and
+// starts the document's error trigger, once. The caller has locked the run.
+void RouteFailure(runs::Run& run, runs::Instance& instance, const std::string& error, std::vector<std::size_t>& ready);
+
+}  // namespace engine

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "runs/run.h"
+
+// What a kind of node is made of: a class derived from BaseApp, in a file of its own in src/nodes, beside the .json
+// that describes it; and one line where the kinds are registered.
+namespace engine {
+
+// What a step of a node came to.
+struct Outcome {
+    enum class Kind : std::uint8_t {
+        Done,        // its successors follow
+        BranchEnds,  // done, and nothing follows
+        Waits,       // it runs again when something wakes it
+        Failed,      // the node's failure policy decides
+    };
+    Kind kind = Kind::Done;
+    json::Value output;                 // null: none
+    std::string error;                  // of Failed
+    std::optional<std::string> outlet;  // of Done: only the node that this parameter names follows
+    std::optional<int> successor;       // of Done: only this node of the definition follows
+    bool race = false;                  // of Done: of the nodes that follow, the first to finish cancels the others
+    base::Time until;                   // of Waits: it is woken then, if nothing else does so earlier
+};
+
+// A node's settings as its author meant them: forgiving about numbers that are texts and texts that are numbers.
+class Settings {
+public:
+    explicit Settings(const json::Object& values) : values_(values) {}
+
+    std::string Text(std::string_view key) const;  // absent: ""
+    std::string Trimmed(std::string_view key) const;
+    double Number(std::string_view key) const;  // absent or no number: 0
+    std::int64_t Integer(std::string_view key) const;
+    bool Flag(std::string_view key) const;  // true, or the text "true"
+    const json::Value* Find(std::string_view key) const { return values_.if_contains(key); }
+    std::size_t Count() const { return values_.size(); }
+
+private:
+    const json::Object& values_;
+};
+
+// Which instance of which run a node object works for.
+struct NodeSetup {
+    runs::Run& run;
+    runs::Instance& instance;
+    const json::Object& parameters;  // resolved
+};
+
+// One step of one node instance: built, run once, and gone. A constructor that throws refuses the node's settings, and
+// ends the run as failed.
+class BaseApp {
+public:
+    explicit BaseApp(const NodeSetup& setup) : setup_(setup), settings_(setup.parameters) {}
+    virtual ~BaseApp() = default;
+    BaseApp(const BaseApp&) = delete;
+
+    // Does the node's work, on a thread of its own if the description names an effect, and without any lock.
+    virtual Outcome Run() = 0;
+
+protected:
+    const engine::Settings& Settings() const { return settings_; }
+    runs::Run& Execution() const { return setup_.run; }
+    const runs::Instance& Instance() const { return setup_.instance; }
+    const workflows::AppData& App() const { return *setup_.run.NodeOf(setup_.instance).app; }
+    // What the run was started with, read as JSON where it is an object or a list, else as text. The editor's test run
+    // uses `debug_data` instead.
+    json::Value TriggerData() const;
+    // Tells steps that take their time when the run is to end.
+    std::stop_token StopToken() const;
+
+    static Outcome Done(json::Value output = nullptr) { return {.output = std::move(output)}; }
+    // Only the node that the parameter `outlet` names follows; none when it names none.
+    static Outcome Follow(std::string outlet, json::Value output) {
+        return {.output = std::move(output), .outlet = std::move(outlet)};
+    }
+    static Outcome GoTo(int node, json::Value output) { return {.output = std::move(output), .successor = node}; }
+    static Outcome EndBranch(json::Value output = nullptr) {
+        return {.kind = Outcome::Kind::BranchEnds, .output = std::move(output)};
+    }
+    static Outcome Wait(json::Value output = nullptr, base::Time until = {}) {
+        return {.kind = Outcome::Kind::Waits, .output = std::move(output), .until = until};
+    }
+    static Outcome Fail(std::string error, json::Value output = nullptr) {
+        return {.kind = Outcome::Kind::Failed, .output = std::move(output), .error = std::move(error)};
+    }
+    // For constructors: a setting that can't be.
+    [[noreturn]] void Refuse(std::string_view reason) const;
+
+    void Info(std::string_view message) const;
+    void Warn(std::string_view message) const;
+    void Error(std::string_view message) const;
+
+private:
+    std::string Tagged(std::string_view message) const;
+
+    const NodeSetup setup_;
+    const engine::Settings settings_;
+};
+
+// The JSON object or list that a text holds, else the text itself.
+json::Value StrToJsonObj(std::string text);
+
+}  // namespace engine

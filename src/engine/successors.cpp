@@ -1,0 +1,102 @@
+#include "engine/successors.h"
+
+#include "base/log.h"
+#include "engine/stop_condition.h"
+#include "runs/document.h"
+
+namespace engine {
+namespace {
+
+using workflows::Definition;
+
+bool RunsAgain(const runs::Run& run, const runs::Instance& instance, accounts::EnvVars& environment) {
+    const workflows::LoopHandler& handler = run.NodeOf(instance).app->loopHandler;
+    if (handler.loopType != "for" || handler.maxIteration <= instance.loopIndex + 1) return false;
+    if (!handler.enableStopCond) return true;
+    try {
+        return !EvaluateStopCondition({.run = run, .instance = instance, .environment = environment});
+    } catch (const base::Error& error) {
+        // The limit still ends the repetition.
+        base::log::Error("[{}] evaluate stop condition error: {}", run.Uid(), error.what());
+        return true;
+    }
+}
+
+// The nodes that the outcome leads to, `kUnknown` for an id that names none.
+std::vector<int> Next(const runs::Run& run, const Definition::Node& node, const Outcome& outcome) {
+    if (outcome.successor) return {*outcome.successor};
+    std::optional<std::string> outlet = outcome.outlet;
+    // A node that was skipped or whose failure is ignored has not chosen: its last outlet is for everything else.
+    if (!outlet && node.type && !node.type->outlets.empty()) outlet = node.type->outlets.back();
+    if (!outlet) return node.next;
+    const std::string inst_id = Settings(node.app->parameters).Text(*outlet);
+    if (inst_id.empty()) return {};
+    return {run.Definition().Find(inst_id)};
+}
+
+// Nodes on a cycle get a fresh index on every pass; the others share that of the instance which reached them.
+int IndexFor(const runs::Run& run, const Definition::Node& from, int index, int successor) {
+    if (from.isInLoop || run.Definition().At(successor).isInLoop) return run.NextIndex(successor);
+    const auto& passes = run.Passes(successor);
+    const auto place = static_cast<std::size_t>(index);
+    return place < passes.size() && passes[place] >= 0 ? run.NextIndex(successor) : index;
+}
+
+}  // namespace
+
+void FailRun(runs::Run& run, std::string reason) {
+    if (!run.error.empty()) return;
+    run.error = std::move(reason);
+    run.ChangeSelf();
+}
+
+std::size_t QueueWithData(runs::Run& run, int node, std::string data) {
+    return run.Queue({.node = node, .index = run.NextIndex(node), .triggerData = std::move(data)});
+}
+
+void CancelRivals(runs::Run& run, std::size_t number) {
+    const int gateway = run.At(number).gateway;
+    if (gateway < 0) return;
+    for (auto other = static_cast<std::size_t>(gateway) + 1; other < run.Instances().size(); ++other) {
+        runs::Instance& rival = run.At(other);
+        if (other == number || rival.gateway != gateway || !run.ledger.Cancel(other)) continue;
+        rival.status = runs::Status::Cancel;
+        rival.endAt = base::Now();
+        run.Change(other);
+    }
+}
+
+void QueueSuccessors(runs::Run& run, std::size_t number, const Outcome& outcome, const Factory& factory,
+                     accounts::EnvVars& environment, std::vector<std::size_t>& ready) {
+    // Stays where it is while others are queued.
+    const runs::Instance& instance = run.At(number);
+    const Definition::Node& node = run.NodeOf(instance);
+    const auto& document = run.Definition().Document();
+    const std::string& end = run.About().endAppInstId.empty() ? document.endAppInstId : run.About().endAppInstId;
+    if (!end.empty() && node.app->instId == end) return;
+
+    if (RunsAgain(run, instance, environment)) {
+        ready.push_back(run.Queue({.node = instance.node,
+                                   .index = instance.index,
+                                   .loopIndex = instance.loopIndex + 1,
+                                   .gateway = instance.gateway}));
+        return;
+    }
+
+    for (const int successor : Next(run, node, outcome)) {
+        if (successor == Definition::kUnknown) {
+            FailRun(run, ToStringDesc(runs::WithRuntime(run, instance)) + " leads to a node that does not exist");
+            continue;
+        }
+        const Definition::Node& next = run.Definition().At(successor);
+        if (next.isJoin && !next.isInLoop && (run.HasRun(successor) || !factory.MayStart(run, successor))) continue;
+        if (next.isInLoop && run.NextIndex(successor) == 1 && !runs::IsFinal(run.Newest(successor)->status))
+            base::log::Warning("[{}] {} is part of a cycle and runs once for each branch that reaches it", run.Uid(),
+                               next.app->name);
+        ready.push_back(run.Queue({.node = successor,
+                                   .index = IndexFor(run, node, instance.index, successor),
+                                   .gateway = outcome.race ? static_cast<int>(number) : -1}));
+    }
+}
+
+}  // namespace engine

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <vector>
+
+#include "engine/factory.h"
+#include "engine/parameters.h"
+
+namespace engine {
+
+// Queues what follows on an instance that has ended without a failure of the run: its own next pass, the node of one
+// outlet, or all its connections. The caller has locked the run. Joins start once, on the arrival that completes them.
+void QueueSuccessors(runs::Run& run, std::size_t number, const Outcome& outcome, const Factory& factory,
+                     accounts::EnvVars& environment, std::vector<std::size_t>& ready);
+
+// The first branch of an event gateway to finish takes the others out of the run.
+void CancelRivals(runs::Run& run, std::size_t number);
+
+// Starts a node outside the usual order, with data of its own, at its next free index.
+std::size_t QueueWithData(runs::Run& run, int node, std::string data);
+
+// The run will end as failed. Only the first reason is kept.
+void FailRun(runs::Run& run, std::string reason);
+
+}  // namespace engine

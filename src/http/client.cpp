@@ -1,0 +1,335 @@
+#include "http/client.h"
+
+#include <curl/curl.h>
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <mutex>
+#include <vector>
+
+#include "base/error.h"
+#include "base/values.h"
+
+namespace http {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+using namespace std::chrono_literals;
+
+constexpr auto kConnectLimit = 5s;
+constexpr std::size_t kHeaderLimit = 1 << 20;
+constexpr auto kIdleLimit = 60s;
+constexpr std::size_t kMostIdle = 64;
+
+struct Free {
+    void operator()(CURLU* url) const { curl_url_cleanup(url); }
+    void operator()(curl_slist* list) const { curl_slist_free_all(list); }
+    void operator()(char* text) const { curl_free(text); }
+};
+using Url = std::unique_ptr<CURLU, Free>;
+
+[[noreturn]] void Fail(std::string message) { throw base::Error(base::codes::kInternal, std::move(message)); }
+
+std::string Part(const Url& url, CURLUPart part, unsigned flags = 0) {
+    char* text = nullptr;
+    if (curl_url_get(url.get(), part, &text, flags) != CURLUE_OK) return {};
+    return std::unique_ptr<char, Free>(text).get();
+}
+
+Url ParseUrl(const std::string& text) {
+    Url url(curl_url());
+    // Blanks and letters beyond ASCII are escaped, as browsers do it.
+    const CURLUcode wrong = text.find('\0') == text.npos
+                                ? curl_url_set(url.get(), CURLUPART_URL, text.c_str(), CURLU_URLENCODE)
+                                : CURLUE_MALFORMED_INPUT;
+    if (wrong == CURLUE_BAD_SCHEME || wrong == CURLUE_UNSUPPORTED_SCHEME)
+        Fail("the address must begin with http:// or https://");
+    if (wrong != CURLUE_OK) Fail(fmt::format("the address can't be read: {}", curl_url_strerror(wrong)));
+    const std::string scheme = Part(url, CURLUPART_SCHEME);
+    if (scheme != "http" && scheme != "https") Fail("the address must begin with http:// or https://");
+    return url;
+}
+
+std::string OriginOf(const Url& url) {
+    return fmt::format("{}://{}:{}", Part(url, CURLUPART_SCHEME), Part(url, CURLUPART_HOST),
+                       Part(url, CURLUPART_PORT, CURLU_DEFAULT_PORT));
+}
+
+bool IsToken(std::string_view text) {
+    return !text.empty() && std::all_of(text.begin(), text.end(), [](char c) {
+        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
+               std::string_view("!#$%&'*+-.^_`|~").find(c) != std::string_view::npos;
+    });
+}
+
+// A line end in a value would begin a header of its own.
+void CheckHeaders(const Outgoing& request) {
+    if (!IsToken(request.method)) Fail("the method is no word");
+    for (const auto& [name, value] : request.headers.Fields()) {
+        if (!IsToken(name)) Fail("a header's name may hold letters, digits and hyphens only");
+        if (std::any_of(value.begin(), value.end(),
+                        [](unsigned char c) { return (c < ' ' && c != '\t') || c == 0x7f; }))
+            Fail(fmt::format("the header {} holds a line end or another control character", name));
+    }
+}
+
+// One connection with what it needs. It is driven by the thread that uses it.
+struct Line {
+    Line() : multi(curl_multi_init()), easy(curl_easy_init()) {
+        if (!multi || !easy) throw std::bad_alloc();
+        curl_multi_setopt(multi, CURLMOPT_MAXCONNECTS, 4L);
+    }
+    ~Line() {
+        curl_easy_cleanup(easy);
+        curl_multi_cleanup(multi);
+    }
+    Line(const Line&) = delete;
+
+    CURLM* const multi;
+    CURL* const easy;
+    std::string origin;
+    Clock::time_point idleSince;
+};
+
+// One answer as it comes in.
+struct Incoming {
+    std::size_t sizeLimit = 0;
+    std::size_t headerBytes = 0;
+    Response response = {};
+    bool tooLarge = false;
+
+    static std::size_t TakeHeader(char* bytes, std::size_t size, std::size_t count, void* target) {
+        return static_cast<Incoming*>(target)->Header({bytes, size * count}) ? size * count : 0;
+    }
+    static std::size_t TakeBody(char* bytes, std::size_t size, std::size_t count, void* target) {
+        return static_cast<Incoming*>(target)->Body({bytes, size * count}) ? size * count : 0;
+    }
+
+private:
+    bool Header(std::string_view line) {
+        headerBytes += line.size();
+        tooLarge = headerBytes > kHeaderLimit;
+        if (tooLarge) return false;
+        // Every answer begins anew: "100 Continue" comes before the real one.
+        if (line.starts_with("HTTP/")) response.headers = {};
+        const auto colon = line.find(':');
+        if (colon != line.npos && colon > 0 && !line.starts_with("HTTP/"))
+            response.headers.Add(std::string(line.substr(0, colon)), std::string(base::Trim(line.substr(colon + 1))));
+        return true;
+    }
+    bool Body(std::string_view piece) {
+        tooLarge = piece.size() > sizeLimit - response.body.size();
+        if (!tooLarge) response.body += piece;
+        return !tooLarge;
+    }
+};
+
+std::unique_ptr<curl_slist, Free> HeaderList(const Outgoing& request) {
+    std::unique_ptr<curl_slist, Free> list;
+    const auto add = [&](const std::string& line) {
+        curl_slist* longer = curl_slist_append(list.get(), line.c_str());
+        if (!longer) throw std::bad_alloc();
+        static_cast<void>(list.release());
+        list.reset(longer);
+    };
+    for (const auto& [name, value] : request.headers.Fields()) {
+        // Where the body ends is not for its author to say.
+        if (base::SameIgnoringCase(name, "Content-Length") || base::SameIgnoringCase(name, "Transfer-Encoding"))
+            continue;
+        add(value.empty() ? name + ";" : name + ": " + value);  // "name:" alone would mean: leave it out
+    }
+    // What curl would otherwise add of its own.
+    for (const char* name : {"Expect", "Content-Type"})
+        if (request.headers.Get(name).empty()) add(std::string(name) + ":");
+    return list;
+}
+
+std::string Seconds(milliseconds time) { return fmt::format("{:g} s", static_cast<double>(time.count()) / 1000); }
+
+std::string Reason(CURLcode result, const Incoming& incoming, const Outgoing& request, const char* words) {
+    if (incoming.tooLarge)
+        return incoming.headerBytes > kHeaderLimit
+                   ? std::string("the head of the answer is too large")
+                   : fmt::format("the answer is larger than {} bytes", request.sizeLimit);
+    if (result == CURLE_OPERATION_TIMEDOUT)
+        return fmt::format("no complete answer within the time limit ({})", Seconds(request.timeLimit));
+    return *words ? words : curl_easy_strerror(result);
+}
+
+bool IsRedirect(int status) {
+    return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
+}
+
+// The same server, or the same machine now over TLS.
+bool MayKnowSecrets(const Url& from, const Url& to) {
+    return OriginOf(from) == OriginOf(to) ||
+           (Part(from, CURLUPART_HOST) == Part(to, CURLUPART_HOST) && Part(to, CURLUPART_SCHEME) == "https");
+}
+
+// What the next server gets after a redirect.
+void Follow(Outgoing& request, int status, bool keeps_secrets) {
+    // The others ask for the same request again.
+    if (status != 307 && status != 308) {
+        if (request.method != "HEAD") request.method = "GET";
+        request.body.clear();
+    }
+    Headers kept;
+    for (const auto& [name, value] : request.headers.Fields()) {
+        const auto is = [&name = name](std::string_view other) { return base::SameIgnoringCase(name, other); };
+        if (request.body.empty() && is("Content-Type")) continue;
+        if (!keeps_secrets && (is("Host") || is("Authorization") || is("Cookie") || is("Proxy-Authorization")))
+            continue;
+        kept.Add(name, value);
+    }
+    request.headers = std::move(kept);
+}
+
+}  // namespace
+
+struct Client::State {
+    // The idle line that spoke last with this server, else a new one.
+    std::unique_ptr<Line> Take(const std::string& origin) {
+        std::vector<std::unique_ptr<Line>> old;  // closed outside the lock
+        std::unique_ptr<Line> line;
+        {
+            const std::lock_guard lock(mutex);
+            while (!idle.empty() && (idle.size() > kMostIdle || Clock::now() - idle.front()->idleSince > kIdleLimit)) {
+                old.push_back(std::move(idle.front()));
+                idle.erase(idle.begin());
+            }
+            const auto found =
+                std::find_if(idle.rbegin(), idle.rend(), [&](const auto& each) { return each->origin == origin; });
+            if (found != idle.rend()) {
+                line = std::move(*found);
+                idle.erase(std::next(found).base());
+            }
+        }
+        if (!line) line = std::make_unique<Line>();
+        line->origin = origin;
+        return line;
+    }
+    void Return(std::unique_ptr<Line> line) {
+        line->idleSince = Clock::now();
+        const std::lock_guard lock(mutex);
+        idle.push_back(std::move(line));
+    }
+
+    std::mutex mutex;
+    std::vector<std::unique_ptr<Line>> idle;  // the longest idle first
+};
+
+Client::Client() : state_(std::make_unique<State>()) {
+    static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
+    if (started != CURLE_OK) throw std::runtime_error("libcurl doesn't start");
+}
+
+Client::~Client() = default;
+
+namespace {
+
+// One request and its answer, without redirects.
+Response Exchange(Line& line, const Outgoing& request, const std::string& url, milliseconds time,
+                  std::string& location) {
+    CURL* const easy = line.easy;
+    char words[CURL_ERROR_SIZE] = "";
+    Incoming incoming{.sizeLimit = request.sizeLimit};
+    const auto headers = HeaderList(request);
+
+    curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, words);
+    curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);  // never waits for a name server beyond the time limit
+    curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(easy, CURLOPT_URL, url.c_str());
+    curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS, static_cast<long>(std::max(time, 1ms).count()));
+    curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(milliseconds(kConnectLimit).count()));
+    curl_easy_setopt(easy, CURLOPT_USERAGENT, "Quenrift");
+    curl_easy_setopt(easy, CURLOPT_HTTPHEADER, headers.get());
+    // The certificates of a company's own, in the variable that other programs read, too.
+    if (const char* certificates = std::getenv("SSL_CERT_FILE")) curl_easy_setopt(easy, CURLOPT_CAINFO, certificates);
+    // Whoever asks for a packed answer gets it as it comes.
+    if (request.headers.Get("Accept-Encoding").empty())
+        curl_easy_setopt(easy, CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
+    // An answer to HEAD has no body, which curl knows only of a request without one.
+    if (request.method == "HEAD") {
+        curl_easy_setopt(easy, CURLOPT_NOBODY, 1L);
+    } else if (!request.body.empty()) {
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDS, request.body.data());
+    } else if (request.method != "GET") {
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE, 0L);
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDS, "");
+    }
+    curl_easy_setopt(easy, CURLOPT_CUSTOMREQUEST, request.method.c_str());
+    curl_easy_setopt(easy, CURLOPT_HEADERFUNCTION, Incoming::TakeHeader);
+    curl_easy_setopt(easy, CURLOPT_HEADERDATA, &incoming);
+    curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, Incoming::TakeBody);
+    curl_easy_setopt(easy, CURLOPT_WRITEDATA, &incoming);
+
+    curl_multi_add_handle(line.multi, easy);
+    CURLcode result = CURLE_ABORTED_BY_CALLBACK;
+    {
+        const std::stop_callback wake(request.stop, [&line] { curl_multi_wakeup(line.multi); });
+        int running = 1;
+        while (!request.stop.stop_requested() && curl_multi_perform(line.multi, &running) == CURLM_OK && running)
+            curl_multi_poll(line.multi, nullptr, 0, 1000, nullptr);
+        int left = 0;
+        while (const CURLMsg* message = curl_multi_info_read(line.multi, &left))
+            if (message->msg == CURLMSG_DONE) result = message->data.result;
+    }
+    if (result == CURLE_OK) {
+        long status = 0;
+        curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &status);
+        incoming.response.status = static_cast<int>(status);
+        char* next = nullptr;
+        if (IsRedirect(incoming.response.status)) curl_easy_getinfo(easy, CURLINFO_REDIRECT_URL, &next);
+        location = next ? next : "";
+    }
+    curl_multi_remove_handle(line.multi, easy);
+    curl_easy_reset(easy);  // it outlives what it was told to use
+    if (request.stop.stop_requested()) Fail("the request was canceled");
+    if (result != CURLE_OK) Fail(Reason(result, incoming, request, words));
+    return std::move(incoming.response);
+}
+
+// The head as the body now is.
+void DropEncoding(const Outgoing& request, Response& response) {
+    const std::string encoding = base::Lower(response.headers.Get("Content-Encoding"));
+    if (!request.headers.Get("Accept-Encoding").empty() || encoding.empty() || encoding == "identity") return;
+    Headers kept;
+    for (const auto& [name, value] : response.headers.Fields())
+        if (!base::SameIgnoringCase(name, "Content-Encoding") && !base::SameIgnoringCase(name, "Content-Length"))
+            kept.Add(name, value);
+    response.headers = std::move(kept);
+}
+
+}  // namespace
+
+Response Client::Send(const Outgoing& first) {
+    CheckHeaders(first);
+    Outgoing request = first;
+    const auto end = Clock::now() + first.timeLimit;
+    Url url = ParseUrl(request.url);
+    auto line = state_->Take(OriginOf(url));
+    for (int redirects = 0;; ++redirects) {
+        const std::string server = OriginOf(url);
+        std::string location;
+        try {
+            const auto left = std::chrono::duration_cast<milliseconds>(end - Clock::now());
+            Response response = Exchange(*line, request, Part(url, CURLUPART_URL), left, location);
+            if (location.empty()) {
+                DropEncoding(request, response);
+                state_->Return(std::move(line));
+                return response;
+            }
+            if (redirects == first.redirects) Fail(fmt::format("stopped after {} redirects", redirects));
+            Url next = ParseUrl(location);
+            Follow(request, response.status, MayKnowSecrets(url, next));
+            url = std::move(next);
+        } catch (const base::Error& error) {
+            Fail(fmt::format("{} {}: {}", request.method, server, error.what()));
+        }
+    }
+}
+
+}  // namespace http

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <memory>
+#include <stop_token>
+#include <string>
+
+#include "http/message.h"
+
+namespace http {
+
+// The most that anything read from outside may take in memory.
+inline constexpr std::size_t kMostAnswerBytes = 64 << 20;
+
+// One request to another server, with limits that a hostile one can't pass.
+struct Outgoing {
+    std::string method = "GET";
+    std::string url;  // http or https
+    Headers headers;
+    std::string body;                             // empty: none
+    std::chrono::milliseconds timeLimit{30'000};  // for everything together: connecting, redirects, the answer's body
+    std::size_t sizeLimit = kMostAnswerBytes;     // of the answer's body, unpacked
+    int redirects = 10;                           // that are followed; one more is a failure
+    std::stop_token stop;                         // ends it at once
+};
+
+// Calls other servers. Connections are kept and used again. Any thread may use it; Send blocks its caller.
+class Client {
+public:
+    Client();
+    ~Client();
+    Client(const Client&) = delete;
+
+    // The answer, whatever its status, its body unpacked. Without an answer it throws Error, whose text names the
+    // server but never the query, where people put their secrets.
+    Response Send(const Outgoing& request);
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace http

@@ -1,0 +1,35 @@
+#include <fmt/format.h>
+
+#include "nodes/nodes.h"
+
+namespace nodes {
+namespace {
+
+// Ends its branch when the workflow has seen the same data before.
+class DeDuplicate final : public engine::BaseApp {
+public:
+    DeDuplicate(const engine::NodeSetup& setup, runs::SeenData& seen_data)
+        : BaseApp(setup), data_(Settings().Text("data")), seen_data_(seen_data) {
+        if (Settings().Count() != 1)
+            throw base::Error(base::codes::kInvalidParams, "invalid parameters, data is required");
+    }
+
+    engine::Outcome Run() override {
+        const std::string seen_by =
+            fmt::format("{}#{}#{}#{}", Execution().Uid(), App().instId, Instance().index, Instance().loopIndex);
+        const bool is_new = seen_data_.Add(Execution().About().workflowId, data_, seen_by);
+        return is_new ? Done(false) : EndBranch(true);
+    }
+
+private:
+    const std::string data_;
+    runs::SeenData& seen_data_;
+};
+
+}  // namespace
+
+void AddDeDuplicate(engine::Factory& factory, const Services& services) {
+    factory.Add<DeDuplicate>("de-duplicate", services.seenData);
+}
+
+}  // namespace nodes

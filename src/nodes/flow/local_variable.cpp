@@ -1,0 +1,65 @@
+#include <fmt/format.h>
+
+#include "engine/number.h"
+#include "nodes/nodes.h"
+
+namespace nodes {
+namespace {
+
+// Reads or sets a variable that the workflow declares. Each run has a value of its own.
+class LocalVariable final : public engine::BaseApp {
+public:
+    LocalVariable(const engine::NodeSetup& setup, runs::LocalVariables& variables)
+        : BaseApp(setup),
+          operation_(Settings().Text("operation")),
+          key_(Settings().Text("key")),
+          value_(Settings().Text("value")),
+          variables_(variables) {}
+
+    engine::Outcome Run() override {
+        const runs::Execution& about = Execution().About();
+        const auto declared = variables_.GetLocalVariableByUser(about.workflowId, key_, about.project);
+        if (!declared) return Fail(fmt::format("{} is not exist", key_));
+        const std::lock_guard lock(Execution().mutex);
+        return operation_ == "set" ? Set(*declared) : Get(*declared);
+    }
+
+private:
+    engine::Outcome Set(const runs::LocalVariable& declared) {
+        if (declared.variableType == "number" && !engine::ToNumber(value_)) return NotOfType(value_, declared);
+        Execution().SetVariable({.executionUid = Execution().Uid(),
+                                 .workflowId = declared.workflowId,
+                                 .user = declared.user,
+                                 .project = declared.project,
+                                 .variableName = declared.variableName,
+                                 .variableType = declared.variableType,
+                                 .variableValue = value_});
+        return Done();
+    }
+
+    engine::Outcome Get(const runs::LocalVariable& declared) {
+        const auto set = Execution().Variables().find(declared.variableName);
+        const std::string& value =
+            set == Execution().Variables().end() ? declared.variableValue : set->second.variableValue;
+        if (declared.variableType != "number") return Done(json::Value(value));
+        const std::optional<double> number = engine::ToNumber(value);
+        return number ? Done(*number) : NotOfType(value, declared);
+    }
+
+    static engine::Outcome NotOfType(const std::string& value, const runs::LocalVariable& declared) {
+        return Fail(fmt::format("{} is not {} format", value, declared.variableType));
+    }
+
+    const std::string operation_;
+    const std::string key_;
+    const std::string value_;
+    runs::LocalVariables& variables_;
+};
+
+}  // namespace
+
+void AddLocalVariable(engine::Factory& factory, const Services& services) {
+    factory.Add<LocalVariable>("local-variable", services.localVariables);
+}
+
+}  // namespace nodes

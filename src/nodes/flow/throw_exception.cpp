@@ -1,0 +1,25 @@
+#include "nodes/nodes.h"
+
+namespace nodes {
+namespace {
+
+// Ends its branch as a failure in the words of the workflow's author.
+class ThrowException final : public engine::BaseApp {
+public:
+    explicit ThrowException(const engine::NodeSetup& setup)
+        : BaseApp(setup), name_(Settings().Text("name")), content_(Settings().Text("content")) {}
+
+    engine::Outcome Run() override {
+        return Fail(json::Text({{"name", name_}, {"content", content_}}, json::Escape::Html));
+    }
+
+private:
+    const std::string name_;
+    const std::string content_;
+};
+
+}  // namespace
+
+void AddThrowException(engine::Factory& factory, const Services&) { factory.Add<ThrowException>("throw-exception"); }
+
+}  // namespace nodes

@@ -1,0 +1,40 @@
+#include "nodes/nodes.h"
+
+namespace nodes {
+
+// Calls the function at the end of a kind's source, which hands over the services that its constructor takes.
+#define ADD(Kind)                                      \
+    void Add##Kind(engine::Factory&, const Services&); \
+    Add##Kind(factory, services)
+
+void AddNodes(engine::Factory& factory, const Services& services) {
+    ADD(AggregationCondition);
+    ADD(ApiRequest);
+    ADD(AsyncApi);
+    ADD(Break);
+    ADD(Callback);
+    ADD(Condition);
+    ADD(Crontab);
+    ADD(Database);
+    ADD(DeDuplicate);
+    ADD(DoNothing);
+    ADD(ErrorTrigger);
+    ADD(EventGateway);
+    ADD(ForLoop);
+    ADD(HtmlExtract);
+    ADD(If);
+    ADD(Interval);
+    ADD(LocalVariable);
+    ADD(McpTool);
+    ADD(McpTrigger);
+    ADD(Script);
+    ADD(Stop);
+    ADD(SyncApi);
+    ADD(ThrowException);
+    ADD(WorkflowExecute);
+    ADD(WorkflowOutput);
+}
+
+#undef ADD
+
+}  // namespace nodes

@@ -1,0 +1,41 @@
+#include <gtest/gtest.h>
+
+#include "nodes/test_house.h"
+
+namespace nodes {
+namespace {
+
+TEST(OneAtATime, AScriptWorksForOneRunOfItsWorkflow) {
+    const storage::TestDatabase home;
+    House house(home);
+    const std::string place = (home.Folder() / "busy").string();
+    workflows::WorkflowData document{.name = "turns", .engine = std::string(runs::kStandard)};
+    document.apps = {
+        {.instId = "start", .name = "start", .template_ = "start-trigger", .positions = {0, 0}, .connections = {"one"}},
+        {.instId = "one",
+         .name = "one",
+         .template_ = "script-task",
+         .positions = {0, 0},
+         .parameters = {{"language", "shell"},
+                        {"type", "cmd"},
+                        {"code", "mkdir '" + place + "' && sleep 0.05 && rmdir '" + place + "'"}},
+         .enableDistributedLock = true}};
+    std::vector<std::string> uids;
+    for (int number = 0; number < 5; ++number)
+        uids.push_back(house.runs.CreateExecution({.workflowId = 7,
+                                                   .name = document.name,
+                                                   .mode = "trigger",
+                                                   .project = "p",
+                                                   .user = "u",
+                                                   .executor = "u",
+                                                   .engine = document.engine,
+                                                   .apps = json::Text(json::ToValue(document))}));
+    for (const std::string& uid : uids) {
+        ASSERT_TRUE(house.closings.WaitFor(uid));
+        const runs::RunPtr run = house.runs.GetExecutionById("p", uid);
+        EXPECT_EQ(run->status, runs::Status::Done) << run->error;
+    }
+}
+
+}  // namespace
+}  // namespace nodes

@@ -1,0 +1,45 @@
+#include "nodes/scripts/shell_code.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+
+#include "base/error.h"
+#include "base/values.h"
+#include "scripts/processes.h"
+
+namespace nodes {
+namespace {
+
+using namespace std::chrono_literals;
+
+// What a real shell makes of it.
+std::string Printed(const std::string& code, const std::vector<std::string>& values) {
+    scripts::Processes processes(1 << 30);
+    const std::string script = ShellCode(workflows::ParseTemplate(code), values);
+    const auto ended = processes.Run({.arguments = {"sh", "-c", script}}, std::chrono::steady_clock::now() + 10s, {});
+    return ended.output + ended.errors;
+}
+
+TEST(ShellCode, KeepsValuesValues) {
+    const std::string hostile = "a'; echo stolen; \"$(echo stolen)`echo stolen`\" #\n\\ $HOME";
+    for (const char* code : {
+             "printf %s '{{x}}'",
+             "printf %s \"{{x}}\"",
+             "printf '%s' \"$(printf %s \"{{x}}\")\"",
+             "# it's a comment\nprintf %s '{{x}}'",
+             ": \\'; printf %s '{{x}}'",
+             "printf %s \"$(printf %s \"it's \")\" >/dev/null; printf %s '{{x}}'",
+             "y=$((1<<2)); case a in a) printf %s '{{x}}';; esac",
+             "x={{x}}; printf %s \"$x\"",
+         })
+        EXPECT_EQ(base::Trim(Printed(code, {hostile})), hostile) << code;
+    EXPECT_EQ(Printed("cat <<END\nit's {{x}}\nEND\nprintf %s '{{y}}'", {hostile, "y'"}), "it's " + hostile + "\ny'");
+    EXPECT_EQ(Printed("echo 'a {{x}} b {{y}}'", {"1", "2"}), "a 1 b 2\n");
+    // Outside quotes a value is several words, as it always was.
+    EXPECT_EQ(Printed("for i in {{x}}; do echo $i; done", {"1 2"}), "1\n2\n");
+    EXPECT_THROW(ShellCode(workflows::ParseTemplate("cat <<'END'\n{{x}}\nEND\n"), {""}), base::Error);
+}
+
+}  // namespace
+}  // namespace nodes

@@ -1,0 +1,157 @@
+#include <boost/algorithm/string/case_conv.hpp>
+#include <boost/algorithm/string/replace.hpp>
+
+#include <algorithm>
+#include <charconv>
+#include <map>
+
+#include "base/values.h"
+#include "engine/path.h"
+#include "http/client.h"
+#include "nodes/nodes.h"
+
+namespace nodes {
+namespace {
+
+// Calls a web service and gives its answer.
+class ApiRequest final : public engine::BaseApp {
+public:
+    ApiRequest(const engine::NodeSetup& setup, http::Client& client)
+        : BaseApp(setup),
+          client_(client),
+          headers_(ReadObject<std::map<std::string, std::string>>("headers", "invalid headers parameters")),
+          query_(ReadObject<std::map<std::string, json::Value>>("query_parameters", "invalid query parameters")) {
+        const double timeout = Settings().Number("timeout");
+        const std::int64_t seconds = timeout > 0.1 ? std::min<std::int64_t>(Settings().Integer("timeout"), 86'400) : 10;
+        if (seconds <= 0) Refuse("timeout should > 0");
+        const std::string method = Settings().Text("method");
+        request_.method = boost::to_upper_copy(method);
+        if (std::ranges::find(kMethods, request_.method) == std::end(kMethods))
+            Refuse(method + " method is not allowed, only get/post/put/delete/head/patch is supported");
+        if (Settings().Text("url").empty()) Refuse("url should be set");
+        request_.timeLimit = std::chrono::seconds(seconds);
+    }
+
+    engine::Outcome Run() override {
+        request_.url = UrlWithQuery();
+        request_.body = Settings().Text("body");
+        AddHeaders();
+        request_.stop = StopToken();
+        try {
+            return Done(Output(client_.Send(request_)));
+        } catch (const base::Error& error) {
+            const bool sent = error.Code() != base::codes::kInvalidParams;
+            Error((sent ? "request error" : "new request error") + std::string(error.what()));
+            return Fail(error.what());
+        }
+    }
+
+private:
+    static constexpr std::string_view kMethods[] = {"GET", "POST", "PUT", "DELETE", "HEAD", "PATCH"};
+
+    template <class T>
+    T ReadObject(std::string_view key, const char* refusal) const {
+        const std::string text = Settings().Text(key);
+        if (text.empty()) return {};
+        try {
+            return json::To<T>(json::Parse(text));
+        } catch (const base::Error&) {
+            throw base::Error(base::codes::kInvalidParams, refusal);
+        }
+    }
+
+    // The address's own parameters and the settings', sorted by name.
+    std::string UrlWithQuery() const {
+        std::string url = Settings().Text("url");
+        url.resize(std::min(url.find('#'), url.size()));
+        const auto question = std::min(url.find('?'), url.size());
+        std::map<std::string, std::vector<std::string>> sorted;
+        const auto own = http::Parameters::Parse(std::string_view(url).substr(std::min(question + 1, url.size())));
+        for (const auto& [name, value] : own.All()) sorted[name].push_back(value);
+        for (const auto& [name, value] : query_) {
+            if (!value.is_array()) sorted[name].push_back(engine::TextOf(value));
+            else
+                for (const json::Value& element : value.get_array())
+                    sorted[name + "[]"].push_back(engine::TextOf(element));
+        }
+        url.resize(question);
+        char separator = '?';
+        for (const auto& [name, values] : sorted)
+            for (const std::string& value : values) {
+                url += separator + Escape(name) + "=" + Escape(value);
+                separator = '&';
+            }
+        return url;
+    }
+
+    static std::string Escape(const std::string& text) {
+        return boost::replace_all_copy(http::EncodePercent(text), "%20", "+");
+    }
+
+    void AddHeaders() {
+        if (const std::string cookies = Cookies(); !cookies.empty()) request_.headers.Add("Cookie", cookies);
+        for (const auto& [name, value] : headers_)
+            if (!value.empty() || !base::SameIgnoringCase(name, "Host")) request_.headers.Set(name, value);
+        // A workflow that another one calls can tell by whom it was.
+        request_.headers.Set("X-Source-Execution-Uid", Execution().Uid());
+        request_.headers.Set("X-Source-Node-Id", App().instId);
+        request_.headers.Set("X-Source-Node-Name", App().name);
+    }
+
+    // The pieces that have a name and a value.
+    std::string Cookies() const {
+        const std::string text = Settings().Text("cookie");
+        std::string kept;
+        for (std::size_t start = 0; start <= text.size();) {
+            const auto end = std::min(text.find("; ", start), text.size());
+            const std::string_view piece = std::string_view(text).substr(start, end - start);
+            if (piece.find('=') != piece.npos) kept.append(kept.empty() ? "" : "; ").append(piece);
+            start = end + 2;
+        }
+        return kept;
+    }
+
+    static json::Value Output(const http::Response& response) {
+        std::map<std::string, std::vector<std::string>> headers;
+        for (const auto& [name, value] : response.headers.Fields()) headers[Canonical(name)].push_back(value);
+        std::int64_t length = -1;
+        const std::string_view declared = response.headers.Get("Content-Length");
+        std::from_chars(declared.data(), declared.data() + declared.size(), length);
+        return {{"code", response.status},
+                {"content_length", length},
+                {"header", json::ToValue(headers)},
+                {"body", Body(response.body)}};
+    }
+
+    // Servers write the names as they like: "content-type" becomes "Content-Type".
+    static std::string Canonical(std::string name) {
+        bool starts = true;
+        for (char& c : name) {
+            if (starts && c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
+            else if (!starts && c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+            starts = c == '-';
+        }
+        return name;
+    }
+
+    // An object or a list with something in it is taken apart, everything else stays a text.
+    static json::Value Body(const std::string& text) {
+        json::Value value = engine::StrToJsonObj(text);
+        const bool holds =
+            (value.is_object() && !value.get_object().empty()) || (value.is_array() && !value.get_array().empty());
+        return holds || value.is_string() ? value : json::Value(text);
+    }
+
+    http::Client& client_;
+    const std::map<std::string, std::string> headers_;
+    const std::map<std::string, json::Value> query_;
+    http::Outgoing request_;
+};
+
+}  // namespace
+
+void AddApiRequest(engine::Factory& factory, const Services& services) {
+    factory.Add<ApiRequest>("api-request", services.client);
+}
+
+}  // namespace nodes

@@ -1,0 +1,141 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "engine/path.h"
+#include "http/client.h"
+#include "nodes/nodes.h"
+#include "nodes/services/css_selector.h"
+#include "nodes/services/html_page.h"
+
+namespace nodes {
+namespace {
+
+constexpr auto kTimeLimit = std::chrono::seconds(60);
+constexpr std::size_t kMostShown = 1000;
+
+[[noreturn]] void Stumble(std::string message) { throw base::Error(base::codes::kInternal, std::move(message)); }
+
+// Makes a table of what it finds in a web page.
+class HtmlExtract final : public engine::BaseApp {
+public:
+    HtmlExtract(const engine::NodeSetup& setup, http::Client& client) : BaseApp(setup), client_(client) {
+        const std::string type = Settings().Text("type");
+        if (type != "html" && type != "json" && type != "xml")
+            Refuse("invalid type value, only html/json/xml is required");
+        json::Value rules;
+        try {
+            rules = json::Parse(Settings().Text("extract"));
+        } catch (const base::Error&) {
+            Refuse("invalid extract json value");
+        }
+        if (!rules.is_object()) Refuse("invalid json format, map is required not array");
+        for (const auto& [name, rule] : rules.get_object()) fields_.push_back(ReadRule(name, rule));
+    }
+
+    engine::Outcome Run() override {
+        const std::string url = Settings().Text("url");
+        const auto end = std::chrono::steady_clock::now() + kTimeLimit;
+        const http::Response response = client_.Send({.url = url, .timeLimit = kTimeLimit, .stop = StopToken()});
+        if (response.status != 200)
+            return Fail(fmt::format("{} status code=={}, not 200, response:{}", url.substr(0, url.find('?')),
+                                    response.status, response.body.substr(0, kMostShown)));
+        const HtmlPage page(response, end, StopToken());
+        for (Field& field : fields_)
+            if (!field.isConstant) LookUp(page, field);
+
+        std::optional<std::size_t> count;
+        json::Object counts;
+        for (const Field& field : fields_) {
+            if (field.isConstant) continue;
+            counts[field.name] = field.values.size();
+            if (count.value_or(field.values.size()) != field.values.size())
+                return Fail("the element size of fields is not equal:" + json::Text(counts));
+            count = field.values.size();
+        }
+        if (!count) return Done();
+        json::Array rows;
+        for (std::size_t row = 0; row < *count; ++row) {
+            json::Object& object = rows.emplace_back(json::Object()).get_object();
+            for (const Field& field : fields_) object[field.name] = field.isConstant ? field.value : field.values[row];
+        }
+        return Done(std::move(rows));
+    }
+
+private:
+    struct Field {
+        std::string name;
+        bool isCss = false;
+        std::string expression;
+        std::string value;
+        bool isConstant = false;
+        std::vector<std::string> values;
+    };
+
+    Field ReadRule(std::string_view name, const json::Value& rule) const {
+        if (!rule.is_object()) Refuse(fmt::format("invalid json format(key:{}), map is required not array", name));
+        if (rule.get_object().size() != 2)
+            Refuse("invalid map field count, (css,value) or (xpath,value) is required, " + json::Text(rule));
+        Field field{.name = std::string(name)};
+        for (const auto& [key, value] : rule.get_object()) {
+            if (key == "value") {
+                field.value = engine::TextOf(value);
+            } else if (key == "css" || key == "xpath") {
+                field.isCss = key == "css";
+                field.expression = engine::TextOf(value);
+            } else {
+                Refuse(fmt::format("invalid key name:{}, only css and xpath is required, demo input: {} or {}",
+                                   std::string_view(key), kCssExample, kXPathExample));
+            }
+        }
+        const std::string& value = field.value;
+        field.isConstant = value != "node()" && value != "." && value != "string(.)" && AttributeOf(value).empty();
+        return field;
+    }
+
+    // "@href": the letters, digits and underscores after the sign.
+    static std::string AttributeOf(const std::string& value) {
+        if (!value.starts_with('@')) return {};
+        const auto end = std::find_if(value.begin() + 1, value.end(), [](char c) {
+            return !((c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_');
+        });
+        return {value.begin() + 1, end};
+    }
+
+    void LookUp(const HtmlPage& page, Field& field) {
+        const auto found = page.Find(field.isCss ? XPathOfCss(field.expression) : field.expression);
+        if (!found) Stumble(fmt::format("field:{} xpathnot a valid XPath expression", field.name));
+        const std::string attribute = AttributeOf(field.value);
+        for (xmlNode* node : *found) {
+            std::optional<std::string> value;
+            if (!attribute.empty()) value = HtmlPage::Attribute(node, attribute);
+            else if (field.value == "string(.)") value = HtmlPage::Text(node);
+            else value = field.value == "." ? page.Outer(node) : page.Inner(node);
+            if (!value && field.isCss) continue;
+            field.values.push_back(std::move(value).value_or(""));
+            // Nested elements may hold the same text many times.
+            bytes_ += field.values.back().size();
+            if (bytes_ > http::kMostAnswerBytes)
+                Stumble(fmt::format("the values take more than {} MiB", http::kMostAnswerBytes >> 20));
+        }
+        if (field.values.empty()) Stumble(fmt::format("field:{} can not find matched elements", field.name));
+    }
+
+    static constexpr std::string_view kCssExample =
+        R"~({"url":{"css":".sidebar-reviews article .content-block a","value":"@href"},)~"
+        R"~("title":{"css":".sidebar-reviews article .content-block","value":"string(.)"}})~";
+    static constexpr std::string_view kXPathExample =
+        R"~({"url":{"xpath":"//a","value":"@href"},"title":{"xpath":"//div","value":"string(.)"}})~";
+
+    http::Client& client_;
+    std::vector<Field> fields_;
+    std::size_t bytes_ = 0;
+};
+
+}  // namespace
+
+void AddHtmlExtract(engine::Factory& factory, const Services& services) {
+    factory.Add<HtmlExtract>("html-extract", services.client);
+}
+
+}  // namespace nodes

@@ -1,0 +1,124 @@
+#include <gtest/gtest.h>
+
+#include <future>
+#include <thread>
+
+#include "nodes/test_house.h"
+
+// What MySQL refuses, SQLite takes: a run must end all the same.
+namespace nodes {
+namespace {
+
+using namespace std::chrono_literals;
+
+class Storing : public testing::Test {
+protected:
+    void SetUp() override {
+        if (!storage::TestDatabase::HasMysql()) GTEST_SKIP() << storage::TestDatabase::kHowTo;
+        home_.emplace(storage::TestDatabase::Kind::Mysql);
+        house_.emplace(*home_);
+    }
+
+    static workflows::AppData Node(std::string inst_id, std::string kind, json::Object parameters = {}) {
+        return {.instId = std::move(inst_id),
+                .name = "a node",
+                .template_ = std::move(kind),
+                .positions = {0, 0},
+                .parameters = std::move(parameters)};
+    }
+
+    static runs::Execution Wanted(workflows::AppData first, workflows::AppData second, std::string data,
+                                  std::string_view engine) {
+        first.connections = {second.instId};
+        const workflows::WorkflowData document{
+            .name = "storing", .storeInDb = true, .apps = {std::move(first), std::move(second)}};
+        return {.name = document.name,
+                .mode = "trigger",
+                .project = "p",
+                .triggerData = std::move(data),
+                .engine = std::string(engine),
+                .apps = json::Text(json::ToValue(document))};
+    }
+
+    std::string Start(workflows::AppData first, workflows::AppData second, std::string data = "") {
+        return house_->runs.CreateExecution(
+            Wanted(std::move(first), std::move(second), std::move(data), runs::kStandard));
+    }
+
+    runs::RunPtr End(const std::string& uid) {
+        EXPECT_TRUE(house_->closings.WaitFor(uid));
+        EXPECT_EQ(house_->runs.CountOpen(), 0U);
+        return house_->runs.GetExecutionById("p", uid);
+    }
+
+    std::optional<storage::TestDatabase> home_;
+    std::optional<House> house_;
+};
+
+constexpr std::string_view kCantBeStored = "what the run brought can't be stored";
+
+TEST_F(Storing, ARunThatIsTooLargeForTheDatabaseEndsAsFailed) {
+    const auto run = End(Start(
+        Node("start", "async-api"),
+        Node("out", "workflow-output", {{"workflow_output", "{{start.output.0}}{{start.output.0}}{{start.output.0}}"}}),
+        std::string(std::size_t(6) << 20, 'x')));
+    ASSERT_TRUE(run);
+    EXPECT_EQ(run->status, runs::Status::Error);
+    EXPECT_TRUE(run->error.starts_with(kCantBeStored)) << run->error;
+    EXPECT_EQ(run->Instances().size(), 2U);
+}
+
+TEST_F(Storing, ACallThatBringsTooMuchIsAnswered) {
+    for (const std::string_view engine : {runs::kStandard, runs::kFast}) {
+        std::promise<void> answered;
+        const std::string uid =
+            house_->runs
+                .Call(Wanted(Node("a", "async-api"), Node("b", "do-nothing"), std::string(20'000'000, 'x'), engine),
+                      [&](runs::Run&) { answered.set_value(); })
+                ->Uid();
+        EXPECT_EQ(answered.get_future().wait_for(20s), std::future_status::ready) << engine;
+        const auto run = End(uid);
+        ASSERT_TRUE(run) << engine;
+        EXPECT_TRUE(run->error.starts_with(kCantBeStored)) << run->error;
+    }
+}
+
+TEST_F(Storing, ANodeWithoutAPossibleRowFailsItsRun) {
+    const auto run = End(Start(Node("start", "start-trigger"), Node(std::string(200, 'x'), "do-nothing")));
+    ASSERT_TRUE(run);
+    EXPECT_EQ(run->status, runs::Status::Error);
+    EXPECT_TRUE(run->error.starts_with(kCantBeStored)) << run->error;
+}
+
+TEST_F(Storing, NamesMayBeLong) {
+    auto node = Node("b", "do-nothing");
+    node.name = node.desc = std::string(1000, 'x');
+    const auto run = End(Start(Node("a", "start-trigger"), node));
+    ASSERT_TRUE(run);
+    EXPECT_EQ(run->status, runs::Status::Done) << run->error;
+}
+
+TEST_F(Storing, AnswersMayBeAnyBytes) {
+    const std::string uid = Start(Node("a", "start-trigger"), Node("b", "callback"));
+    auto answered = runs::Runs::Answered::NotExist;
+    for (int tries = 0; tries < 1000 && answered == runs::Runs::Answered::NotExist; ++tries) {
+        std::this_thread::sleep_for(5ms);
+        std::string token;
+        {
+            const auto run = house_->runs.Find(uid);
+            const std::lock_guard lock(run->mutex);
+            token = run->Instances().back().triggerToken;
+        }
+        std::promise<runs::Runs::Answered> told;
+        house_->runs.Answer(token, "\xff\xfe",
+                            [&](runs::Runs::Answered result, const std::string&) { told.set_value(result); });
+        answered = told.get_future().get();
+    }
+    EXPECT_EQ(answered, runs::Runs::Answered::Yes);
+    const auto run = End(uid);
+    ASSERT_TRUE(run);
+    EXPECT_EQ(run->status, runs::Status::Done) << run->error;
+}
+
+}  // namespace
+}  // namespace nodes

@@ -1,0 +1,352 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <random>
+#include <thread>
+
+#include "nodes/test_house.h"
+
+// Random workflows under random treatment: stops, doubled and stale queue entries, early, doubled and late answers, and
+// restarts. Each run must close exactly once, with the right status, and each node must start exactly as often as a
+// simple model says.
+namespace nodes {
+namespace {
+
+using namespace std::chrono_literals;
+using Random = std::mt19937;
+
+std::size_t Draw(Random& random, std::size_t below) {
+    return std::uniform_int_distribution<std::size_t>(0, below - 1)(random);
+}
+
+// Draws a workflow and tells, piece by piece, what will come of it.
+class Plan {
+public:
+    Plan(Random& random, bool is_fast, std::int64_t child) : random_(random), is_fast_(is_fast), child_(child) {
+        const std::size_t start = Add("start-trigger", true);
+        const Piece body = Make(3, true);
+        const std::size_t end = Add("workflow-output", body.reaches, {{"workflow_output", "reached"}});
+        Connect(start, body.first);
+        Connect(body.last, end);
+        output = body.reaches ? "reached" : "";
+        if (Draw(random_, 3) == 0) Connect(Add("error-trigger", fails_), Add("do-nothing", fails_));
+        document.name = "torture";
+        document.engine = is_fast ? runs::kFast : runs::kStandard;
+    }
+
+    runs::Status Status() const {
+        return stops_ ? runs::Status::Stop : fails_ ? runs::Status::Error : runs::Status::Done;
+    }
+
+    workflows::WorkflowData document;
+    std::vector<std::size_t> starts;  // of each node
+    std::string output;
+
+private:
+    // Nodes that hang together: what leads here connects to `first`, and `last` to what follows.
+    struct Piece {
+        std::size_t first;
+        std::size_t last;
+        bool reaches;  // a run that begins it comes out at its end
+    };
+
+    std::size_t Add(std::string kind, bool runs, json::Object parameters = {}, std::size_t times = 1) {
+        const std::string id = "n" + std::to_string(document.apps.size());
+        document.apps.push_back({.instId = id,
+                                 .name = id,
+                                 .template_ = std::move(kind),
+                                 .positions = {0, 0},
+                                 .parameters = std::move(parameters)});
+        starts.push_back(runs ? times : 0);
+        return starts.size() - 1;
+    }
+    workflows::AppData& At(std::size_t node) { return document.apps[node]; }
+    const std::string& Id(std::size_t node) { return document.apps[node].instId; }
+    void Connect(std::size_t from, std::size_t to) { At(from).connections.push_back(Id(to)); }
+
+    Piece Single(std::size_t node, bool reaches) { return {node, node, reaches}; }
+
+    std::size_t AddIf(bool runs, const std::string& value, const std::string& limit, std::size_t times = 1) {
+        return Add("IF", runs,
+                   {{"condition_list",
+                     json::Array{{{"type", "Number"}, {"value1", value}, {"operation", "lt"}, {"value2", limit}}}},
+                    {"relation", "and"}},
+                   times);
+    }
+    void Choose(std::size_t node, std::size_t yes, std::size_t no) {
+        At(node).parameters["true"] = Id(yes);
+        At(node).parameters["false"] = Id(no);
+        Connect(node, yes);
+        Connect(node, no);
+    }
+
+    Piece Make(int depth, bool runs) {
+        if (depth == 0) return Simple(runs);
+        switch (Draw(random_, 6)) {
+            case 0: return Branch(depth, runs);
+            case 1: return Fork(depth, runs, "do-nothing");
+            case 2: return Fork(depth, runs, "aggregation-condition");
+            case 3: return Caught(depth, runs);
+            default: {
+                Piece all = Make(depth - 1, runs);
+                for (std::size_t more = 1 + Draw(random_, 2); more > 0; --more) {
+                    const Piece next = Make(depth - 1, all.reaches);
+                    Connect(all.last, next.first);
+                    all = {all.first, next.last, next.reaches};
+                }
+                return all;
+            }
+        }
+    }
+
+    Piece Simple(bool runs) {
+        switch (Draw(random_, is_fast_ ? 7 : 12)) {
+            case 0: {
+                const std::size_t times = 1 + Draw(random_, 4);
+                const std::size_t node = Add("do-nothing", runs, {}, times);
+                At(node).loopHandler = {.loopType = "for", .maxIteration = static_cast<std::int64_t>(times)};
+                return Single(node, runs);
+            }
+            case 1: return Failing(runs, "ignore");
+            case 2: return Failing(runs, Draw(random_, 2) ? "throw" : "retry");
+            case 3: return Cycle(runs);
+            case 4: {
+                if (Draw(random_, 4) != 0) break;
+                stops_ |= runs;
+                const std::size_t stop = Add("stop", runs);
+                const std::size_t never = Add("do-nothing", false);
+                Connect(stop, never);
+                return {stop, never, false};
+            }
+            case 7: return Single(Add("callback", runs), runs);
+            case 8: return Single(Add("interval", runs, {{"interval", 0}}), runs);
+            case 9: return Race(runs);
+            case 10: {
+                const char* operation = Draw(random_, 3) ? "sync" : "async";
+                return Single(Add("workflow-execute", runs,
+                                  {{"child_workflow_id", child_}, {"operation", operation}, {"data", "x"}}),
+                              runs);
+            }
+            default: break;
+        }
+        return Single(Add("do-nothing", runs), runs);
+    }
+
+    Piece Failing(bool runs, const std::string& policy) {
+        const std::size_t node = Add("throw-exception", runs, {{"name", "planned"}});
+        At(node).errorHandler = {.operation = policy, .retryCount = 2};
+        if (policy == "ignore") return Single(node, runs);
+        fails_ |= runs;
+        return Single(node, false);
+    }
+
+    Piece Cycle(bool runs) {
+        const std::size_t times = 2 + Draw(random_, 3);
+        const std::size_t work = Add("do-nothing", runs, {}, times);
+        const std::size_t again = AddIf(runs, "{{" + Id(work) + ".output.#}}", std::to_string(times), times);
+        const std::size_t out = Add("do-nothing", runs);
+        Connect(work, again);
+        Choose(again, work, out);
+        return {work, out, runs};
+    }
+
+    // One of the two can't finish before the other: nobody answers it.
+    Piece Race(bool runs) {
+        const std::size_t gateway = Add("event-gateway", runs);
+        const std::size_t loser = Add("callback", runs);
+        const std::size_t winner = Add("do-nothing", runs);
+        const std::size_t join = Add("do-nothing", runs);
+        At(loser).name = "unanswered";
+        for (const std::size_t branch : {loser, winner}) {
+            Connect(gateway, branch);
+            Connect(branch, join);
+        }
+        return {gateway, join, runs};
+    }
+
+    Piece Branch(int depth, bool runs) {
+        const bool yes = Draw(random_, 2) == 0;
+        const std::size_t choice = AddIf(runs, "1", yes ? "2" : "0");
+        const Piece left = Make(depth - 1, runs && yes);
+        const Piece right = Make(depth - 1, runs && !yes);
+        Choose(choice, left.first, right.first);
+        const bool reaches = left.reaches || right.reaches;
+        const std::size_t join = Add("do-nothing", reaches);
+        Connect(left.last, join);
+        Connect(right.last, join);
+        return {choice, join, reaches};
+    }
+
+    Piece Fork(int depth, bool runs, const std::string& joined_by) {
+        const std::size_t fork = Add("parallel", runs);
+        std::vector<Piece> branches;
+        for (std::size_t more = 2 + Draw(random_, 2); more > 0; --more) {
+            branches.push_back(Make(depth - 1, runs));
+            Connect(fork, branches.back().first);
+        }
+        const bool reaches = joined_by == "do-nothing" ? std::ranges::any_of(branches, &Piece::reaches)
+                                                       : std::ranges::all_of(branches, &Piece::reaches);
+        const std::size_t join = Add(joined_by, reaches, {{"relation", "all"}});
+        for (const Piece& branch : branches) Connect(branch.last, join);
+        return {fork, join, reaches};
+    }
+
+    Piece Caught(int depth, bool runs) {
+        const std::size_t bad = Add("throw-exception", runs, {{"name", "caught"}});
+        const Piece rescue = Make(depth - 1, runs);
+        At(bad).parameters["exception_branch"] = Id(rescue.first);
+        At(bad).errorHandler.operation = "catch";
+        const std::size_t join = Add("do-nothing", rescue.reaches);
+        Connect(bad, join);
+        Connect(rescue.last, join);
+        return {bad, join, rescue.reaches};
+    }
+
+    Random& random_;
+    const bool is_fast_;
+    const std::int64_t child_;
+    bool fails_ = false;
+    bool stops_ = false;
+};
+
+class Torture : public testing::Test {
+protected:
+    struct Started {
+        std::string uid;
+        Plan plan;
+        bool stopped = false;  // from outside
+    };
+
+    void Open() {
+        house_.reset();
+        house_ = std::make_unique<House>(home_);
+    }
+
+    std::int64_t StoreChild(std::string engine) {
+        workflows::WorkflowData child{.name = "child", .engine = std::move(engine)};
+        child.apps.push_back({.instId = "a", .name = "a", .template_ = "start-trigger", .positions = {0, 0}});
+        auto row = workflows::MakeWorkflow("p", "u", std::move(child), house_->types);
+        row.enabled = true;
+        return house_->workflows.Store(std::move(row), "", "u").id;
+    }
+
+    Started Start(Random& random, bool is_fast, std::int64_t child) {
+        Plan plan(random, is_fast, child);
+        std::string apps = json::Text(json::ToValue(plan.document));
+        std::string uid = house_->runs.CreateExecution({.name = "torture",
+                                                        .mode = "trigger",
+                                                        .project = "p",
+                                                        .engine = plan.document.engine,
+                                                        .apps = std::move(apps)});
+        return {std::move(uid), std::move(plan)};
+    }
+
+    // Does to an open run what the world may do; false once it has ended.
+    bool Bother(Started& started, Random& random, bool stops) {
+        const runs::RunPtr run = house_->runs.Find(started.uid);
+        if (!run) return false;
+        std::vector<std::string> tokens;
+        std::size_t any = 0;
+        {
+            const std::lock_guard lock(run->mutex);
+            if (runs::IsFinal(run->status)) return false;
+            for (const runs::Instance& instance : run->Instances())
+                if (!instance.triggerToken.empty() && run->NodeOf(instance).app->name != "unanswered")
+                    tokens.push_back(instance.triggerToken);
+            any = Draw(random, run->Instances().size());
+        }
+        house_->engine.Post(run, any);
+        house_->runs.Wake(run, any);
+        for (const std::string& token : tokens) {
+            for (std::size_t times = 1 + Draw(random, 2); times > 0; --times)
+                house_->runs.Answer(token, "x", [this, token](runs::Runs::Answered answered, const std::string&) {
+                    if (answered != runs::Runs::Answered::Yes) return;
+                    const std::lock_guard lock(mutex_);
+                    EXPECT_EQ(++answers_[token], 1) << "two callers were told that their answer counts";
+                });
+        }
+        if (stops && Draw(random, 40) == 0) {
+            started.stopped = true;
+            EXPECT_TRUE(house_->runs.StopExecution("p", started.uid));
+        }
+        return true;
+    }
+
+    void Check(const Started& started) {
+        const runs::RunPtr run = house_->runs.GetExecutionById("p", started.uid);
+        ASSERT_TRUE(run) << started.uid;
+        const std::lock_guard lock(run->mutex);
+        std::vector<std::size_t> starts(started.plan.starts.size());
+        for (const runs::Instance& instance : run->Instances()) {
+            ++starts[static_cast<std::size_t>(instance.node)];
+            EXPECT_TRUE(runs::IsFinal(instance.status)) << run->NodeOf(instance).app->instId;
+        }
+        if (started.stopped && run->status == runs::Status::Stop) {
+            for (std::size_t node = 0; node < starts.size(); ++node)
+                EXPECT_LE(starts[node], started.plan.starts[node]) << "n" << node;
+        } else {
+            EXPECT_EQ(Text(run->status), Text(started.plan.Status())) << run->error;
+            EXPECT_EQ(run->output, started.plan.output);
+            EXPECT_EQ(starts, started.plan.starts);
+        }
+        if (HasFailure() && !std::exchange(shown_, true))
+            ADD_FAILURE() << json::Text(json::ToValue(runs::Document(*run)));
+    }
+
+    void Run(bool is_fast, bool stops, bool restarts) {
+        const bool is_long = std::getenv("QUENRIFT_TORTURE") != nullptr;
+        const int rounds = is_long ? 200 : 4;
+        for (int round = 0; round < rounds && !HasFailure(); ++round) {
+            const std::int64_t child = is_fast ? 0 : StoreChild(round % 2 ? "fast" : "standard");
+            constexpr std::size_t kThreads = 4;
+            std::vector<std::vector<Started>> started(kThreads);
+            const auto on_threads = [&](auto work) {
+                std::vector<std::jthread> threads;
+                for (std::size_t thread = 0; thread < kThreads; ++thread)
+                    threads.emplace_back([&, thread] {
+                        Random random(static_cast<unsigned>(round * 100 + static_cast<int>(thread)));
+                        work(started[thread], random);
+                    });
+            };
+            on_threads([&](auto& mine, Random& random) {
+                for (int number = 0; number < 40; ++number) mine.push_back(Start(random, is_fast, child));
+                if (restarts)
+                    for (Started& one : mine) Bother(one, random, stops);
+            });
+            if (restarts) Open();
+            on_threads([&](auto& mine, Random& random) {
+                const auto patience = std::chrono::steady_clock::now() + 60s;
+                for (Started& one : mine)
+                    while (Bother(one, random, stops)) {
+                        std::this_thread::sleep_for(200us);
+                        if (std::chrono::steady_clock::now() < patience) continue;
+                        ADD_FAILURE() << one.uid << " never ended";
+                        break;
+                    }
+            });
+            for (int tries = 0; tries < 1000 && house_->runs.CountOpen() > 0; ++tries) std::this_thread::sleep_for(5ms);
+            EXPECT_EQ(house_->runs.CountOpen(), 0U);
+            if (!is_fast)
+                for (const auto& mine : started)
+                    for (const Started& one : mine) Check(one);
+            const std::lock_guard lock(house_->closings.mutex);
+            for (const auto& [uid, times] : house_->closings.times) EXPECT_EQ(times, 1) << uid;
+        }
+    }
+
+    const storage::TestDatabase home_;
+    std::unique_ptr<House> house_ = std::make_unique<House>(home_);
+    std::mutex mutex_;
+    std::map<std::string, int> answers_;
+    bool shown_ = false;
+};
+
+TEST_F(Torture, EachRunEndsOnceAsPlanned) { Run(false, false, false); }
+TEST_F(Torture, AlsoWhenPeopleStopThem) { Run(false, true, false); }
+TEST_F(Torture, AlsoAcrossRestarts) { Run(false, true, true); }
+TEST_F(Torture, OnFastToo) { Run(true, true, false); }
+
+}  // namespace
+}  // namespace nodes

@@ -1,0 +1,138 @@
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "accounts/test_accounts.h"
+#include "nodes/test_house.h"
+#include "triggers/schedules.h"
+#include "triggers/schema.h"
+#include "workflows/saving.h"
+
+namespace nodes {
+namespace {
+
+using namespace std::chrono_literals;
+using accounts::FailureOf;
+
+std::int64_t UnixNow() { return std::chrono::floor<std::chrono::seconds>(base::Now()).time_since_epoch().count(); }
+
+class CrontabTest : public testing::TestWithParam<storage::TestDatabase::Kind> {
+protected:
+    void SetUp() override {
+        if (GetParam() == storage::TestDatabase::Kind::Mysql && !storage::TestDatabase::HasMysql())
+            GTEST_SKIP() << storage::TestDatabase::kHowTo;
+        home_ = std::make_unique<storage::TestDatabase>(GetParam());
+        databases_ = std::make_unique<storage::Databases>(home_->Open());
+        house_ = std::make_unique<House>(*home_);
+        databases_->Main().Prepare(triggers::Tables());
+        schedules_ = std::make_unique<triggers::Schedules>(*databases_, house_->runs);
+        saving_ = std::make_unique<workflows::Saving>(*databases_, house_->workflows, house_->types);
+        saving_->Bind(*schedules_);
+    }
+
+    static workflows::WorkflowData Document(const std::string& expression, bool enabled = true) {
+        workflows::WorkflowData document{.name = "Report", .enabled = enabled, .engine = "standard"};
+        document.apps.push_back({.instId = "start",
+                                 .name = "Start",
+                                 .template_ = "crontab",
+                                 .positions = {0, 0},
+                                 .parameters = {{"expr", expression}, {"allow_repeated", true}}});
+        return document;
+    }
+    std::vector<triggers::CrontabLog> Log() {
+        return databases_->Main().Read(
+            [](storage::Connection& connection) { return connection.Select<triggers::CrontabLog>("order by due"); });
+    }
+    std::int64_t CountRuns() {
+        return databases_->Main().Read([](storage::Connection& connection) {
+            return connection.Count<runs::Execution>("where status<>?", runs::Text(runs::Status::Error));
+        });
+    }
+    // As if the schedule had been saved a day ago.
+    void MakeOld() {
+        databases_->Main().Write([](storage::Connection& connection) {
+            connection.Update<triggers::Crontab>("since=since-86400 where id>0");
+        });
+    }
+
+    std::unique_ptr<storage::TestDatabase> home_;
+    std::unique_ptr<storage::Databases> databases_;
+    std::unique_ptr<House> house_;
+    std::unique_ptr<triggers::Schedules> schedules_;
+    std::unique_ptr<workflows::Saving> saving_;
+};
+ON_EACH_DATABASE(CrontabTest);
+
+TEST_P(CrontabTest, MistakesAreRefusedOnSaving) {
+    EXPECT_EQ(FailureOf([&] { saving_->CreateWorkflow("en", "p", "ann", Document("61 * * * *", false)); }),
+              "requestError.invalidParams: minute field(61) invalid");
+    auto number = Document("");
+    number.apps[0].parameters["expr"] = 5;
+    EXPECT_EQ(FailureOf([&] { saving_->CreateWorkflow("en", "p", "ann", number); }),
+              "requestError.invalidParams: invalid crontab expr");
+    EXPECT_EQ(house_->workflows.GetWorkflowList({.project = "p"}).total, 0);
+
+    // One from another time can be switched off, but not on.
+    const auto old = house_->workflows.Store(workflows::MakeWorkflow("p", "ann", number, house_->types), "", "ann").id;
+    EXPECT_FALSE(saving_->EnabledWorkflow("p", "ann", old));
+    EXPECT_EQ(FailureOf([&] { saving_->EnabledWorkflow("p", "ann", old); }),
+              "requestError.invalidParams: invalid crontab expr");
+}
+
+// Two processes fire for the same rows, while people save the workflow again and again.
+TEST_P(CrontabTest, EachSecondHasOneRun) {
+    triggers::Schedules other(*databases_, house_->runs);
+    triggers::Scheduler one;
+    triggers::Scheduler two;
+    schedules_->Start(one);
+    other.Start(two);
+    const auto id = saving_->CreateWorkflow("en", "p", "ann", Document("* * * * * *")).id;
+    other.Sync();
+    const auto first = UnixNow() + 1;
+    for (int round = 0; UnixNow() < first + 3; ++round) {
+        // Two ways of writing the same schedule.
+        auto document = Document(round % 2 ? "* * * * * *" : "*/1 * * * * *");
+        document.workflowId = id;
+        saving_->ModifyWorkflow("en", "p", "ann", document);
+        other.Sync();
+    }
+    EXPECT_FALSE(saving_->EnabledWorkflow("p", "ann", id));
+    const auto last = UnixNow();
+    other.Sync();
+    std::this_thread::sleep_for(1500ms);
+
+    const auto log = Log();
+    std::vector<std::int64_t> dues;
+    for (const auto& row : log) dues.push_back(row.due);
+    for (std::int64_t due = first; due < last; ++due) EXPECT_EQ(std::ranges::count(dues, due), 1) << due - first;
+    EXPECT_LE(dues.back(), last);
+    EXPECT_EQ(CountRuns(), std::int64_t(log.size()));
+}
+
+TEST_P(CrontabTest, ARestartMakesUpForWhatWasMissedOnce) {
+    // Due a few minutes ago, and again in an hour.
+    const auto minute = (UnixNow() / 60 + 60 - 5) % 60;
+    const auto id = saving_->CreateWorkflow("en", "p", "ann", Document(fmt::format("{} * * * *", minute))).id;
+    for (int start = 0; start < 2; ++start) {
+        triggers::Scheduler scheduler;
+        schedules_->Start(scheduler);
+        std::this_thread::sleep_for(50ms);
+    }
+    EXPECT_EQ(Log().size(), 0u) << "it wasn't in force then";
+
+    MakeOld();
+    for (int start = 0; start < 2; ++start) {
+        triggers::Schedules after_restart(*databases_, house_->runs);
+        triggers::Scheduler scheduler;
+        after_restart.Start(scheduler);
+        std::this_thread::sleep_for(50ms);
+    }
+    ASSERT_EQ(Log().size(), 1u);
+    EXPECT_EQ(Log()[0].due % 60, id % 60);
+    EXPECT_EQ(CountRuns(), 1);
+}
+
+}  // namespace
+}  // namespace nodes

@@ -1,0 +1,29 @@
+#include "nodes/nodes.h"
+#include "workflows/mcp.h"
+
+namespace nodes {
+namespace {
+
+// Declares one tool of the workflow's MCP server, and hands its call on to the nodes behind it.
+class McpTool final : public engine::BaseApp {
+public:
+    explicit McpTool(const engine::NodeSetup& setup) : BaseApp(setup), saved_(App().parameters) {
+        workflows::ToolInputSchema schema;
+        if (const std::string text = saved_.Text("input_schema"); !text.empty()) json::Read(json::Parse(text), schema);
+        if (saved_.Text("name").empty() || saved_.Text("desc").empty()) Refuse("name/desc is required");
+        if (schema.properties.empty()) Refuse("properties is required");
+    }
+
+    engine::Outcome Run() override {
+        return Done(Execution().IsTest() ? engine::StrToJsonObj(saved_.Text("debug")) : TriggerData());
+    }
+
+private:
+    const engine::Settings saved_;  // an expression in them stands for itself
+};
+
+}  // namespace
+
+void AddMcpTool(engine::Factory& factory, const Services&) { factory.Add<McpTool>(std::string(workflows::kMcpTool)); }
+
+}  // namespace nodes

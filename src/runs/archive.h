@@ -1,0 +1,46 @@
+#pragma once
+
+#include <optional>
+
+#include "base/workers.h"
+#include "runs/fast_log.h"
+#include "runs/figures.h"
+#include "runs/history.h"
+#include "runs/purge.h"
+#include "runs/search_index.h"
+#include "runs/statistics.h"
+
+namespace runs {
+
+// What remains of runs that have ended: lists, figures, search and cleaning. Built before the runs that it watches.
+struct Archive {
+    Archive(storage::Databases& databases, workflows::Definitions& definitions)
+        : history(databases),
+          figures(databases),
+          statistics(databases),
+          searchIndex(databases, definitions),
+          purge(databases) {}
+
+    void Watch(Runs& runs) {
+        runs.Observe(fastLog);
+        runs.Observe(statistics);
+        runs.Observe(searchIndex);
+    }
+
+    // Its own work in the background. Only one process of an installation cleans up.
+    void Start(bool cleans) {
+        searchIndex.Start();
+        flushes.emplace(std::chrono::seconds(1), [this](std::stop_token) { statistics.CacheDailyStatisticToDB(); });
+        if (cleans) purge.Start();
+    }
+
+    History history;
+    Figures figures;
+    FastLog fastLog;
+    Statistics statistics;
+    SearchIndex searchIndex;
+    Purge purge;
+    std::optional<base::Every> flushes;
+};
+
+}  // namespace runs

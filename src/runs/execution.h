@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "storage/record.h"
+
+namespace runs {
+
+// One run of one workflow.
+struct Execution {
+    std::int64_t id = 0;
+    std::int64_t workflowId = -1;
+    std::string uid;
+    std::string pUid;  // the run that started this one
+    std::string name;
+    std::string mode;  // "trigger", or "test" from the editor
+    std::string project;
+    std::string user;      // the workflow's owner
+    std::string executor;  // on whose behalf it runs
+    std::string status = "todo";
+    std::string executeIp;
+    std::string triggerData;
+    std::string triggerApp;
+    std::string startAppInstId;
+    std::string endAppInstId;
+    std::string engine = "fast";
+    std::string apps;  // the document, or "md5#" and the digest of a stored version
+    std::string pNodeId;
+    std::string pNodeName;
+    std::string workflowOutput;
+    std::string ipCountry;
+    std::string ipProvince;
+    std::string startAt;  // local text with milliseconds, as `endAt`
+    std::string endAt;
+    std::string searchText;
+    std::string error;  // the first failure that was neither ignored nor caught
+    base::Time createAt;
+    base::Time updateAt;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Capital;
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(Execution, (),
+                      (id, workflowId, uid, pUid, name, mode, project, user, executor, status, executeIp, triggerData,
+                       triggerApp, startAppInstId, endAppInstId, engine, apps, pNodeId, pNodeName, workflowOutput,
+                       ipCountry, ipProvince, startAt, endAt, searchText, error, createAt, updateAt))
+
+inline constexpr std::string_view kFast = "fast";
+inline constexpr std::string_view kStandard = "standard";
+inline constexpr std::string_view kTest = "test";
+
+}  // namespace runs

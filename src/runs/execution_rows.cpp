@@ -1,0 +1,41 @@
+#include "runs/execution_rows.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "runs/status.h"
+
+namespace runs {
+
+std::int64_t LastRow(storage::Connection& connection) {
+    return connection.Value<std::int64_t>("select max(id) from execution").value_or(0);
+}
+
+std::int64_t LastRowBefore(storage::Connection& connection, base::Time moment) {
+    std::int64_t before = 0;  // this row and all up to it are older
+    std::int64_t after = LastRow(connection) + 1;
+    while (before + 1 < after) {
+        const std::int64_t middle = before + (after - before) / 2;
+        const storage::Bound values[] = {middle};
+        const auto rows = connection.Run("select id, create_at from execution where id>=? order by id limit 1", values);
+        if (!rows->Next() || rows->Time(1) >= moment) after = middle;
+        else before = rows->Integer(0);
+    }
+    return before;
+}
+
+std::vector<std::string> UidsOfOpenRuns(storage::Connection& connection) {
+    std::vector<std::string> uids;
+    auto project = connection.Value<std::string>("select min(project) from execution");
+    while (project) {
+        for (std::string& uid : connection.List<std::string>(
+                 "select uid from execution where project=? and status in (?,?,?,?,?)", *project, Text(Status::Todo),
+                 Text(Status::Doing), Text(Status::Stopping), Text(Status::Pause), Text(Status::Resume)))
+            uids.push_back(std::move(uid));
+        project = connection.Value<std::string>("select min(project) from execution where project>?", *project);
+    }
+    std::ranges::sort(uids, {}, [](const std::string& uid) { return std::pair(uid.size(), uid); });
+    return uids;
+}
+
+}  // namespace runs

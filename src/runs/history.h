@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "accounts/page.h"
+#include "runs/execution.h"
+#include "storage/database.h"
+
+namespace runs {
+
+// A run as lists show it.
+struct ExecutionItem {
+    std::int64_t id = 0;
+    std::int64_t workflowId = 0;
+    std::string uid;
+    std::string name;
+    std::string executor;
+    std::string status;
+    std::string engine;
+    std::string startAt;
+    std::string endAt;
+    base::Time createAt;
+
+    static storage::Layout Table() { return {.table = "execution"}; }
+};
+BOOST_DESCRIBE_STRUCT(ExecutionItem, (),
+                      (id, workflowId, uid, name, executor, status, engine, startAt, endAt, createAt))
+
+// Which runs a list shows; an empty member doesn't narrow it.
+struct ExecutionFilter {
+    std::string project;  // always counts
+    std::string status;
+    std::int64_t workflowId = 0;
+    std::string startFrom;  // compared as text with the stored start
+    std::string startTo;
+    std::string keyword;  // words of the search text; the last one may be a beginning
+    std::int64_t limit = 0;
+    std::int64_t offset = 0;
+};
+
+// In seconds.
+struct Durations {
+    double average = 0;
+    double longest = 0;
+};
+
+struct RecentErrorExecution {
+    std::string workflowName;
+    std::string errorMsg;
+    std::string execTime;
+    double duration = 0;  // seconds
+};
+BOOST_DESCRIBE_STRUCT(RecentErrorExecution, (), (workflowName, errorMsg, execTime, duration))
+
+// The stored runs of a project, as people look through them.
+class History {
+public:
+    explicit History(storage::Databases& databases) : databases_(databases) {}
+
+    // Newest first. Where the rows themselves have to be looked at, the total stops counting at 5,000.
+    accounts::Page<ExecutionItem> GetExecutionList(const ExecutionFilter& filter);
+
+    std::int64_t GetTodayExecutionCount(const std::string& project);
+    // Of the latest 10,000 runs that came to their end.
+    Durations GetAvgAndMaxDuration(const std::string& project);
+    std::vector<RecentErrorExecution> GetRecentErrorExecutions(const std::string& project, std::int64_t limit);
+
+private:
+    storage::Databases& databases_;
+};
+
+}  // namespace runs

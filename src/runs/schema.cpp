@@ -1,0 +1,106 @@
+#include "runs/schema.h"
+
+#include "runs/app_inst.h"
+#include "runs/de_duplicate_data.h"
+#include "runs/delay_appinst_queue.h"
+#include "runs/execution.h"
+#include "runs/local_variable.h"
+#include "runs/statistics.h"
+#include "runs/sub_execution.h"
+
+namespace runs {
+
+// Every index here costs every run: one for each query that needs it, and no more. What people write as they like, such
+// as names, has no length: no run may fail because of it.
+storage::Layout Execution::Table() {
+    return {.table = "execution",
+            .lengths = {{"uid", 32},
+                        {"p_uid", 32},
+                        {"mode", 10},
+                        {"project", 100},
+                        {"user", 100},
+                        {"executor", 100},
+                        {"status", 10},
+                        {"execute_ip", 45},
+                        {"trigger_app", 100},
+                        {"start_app_inst_id", 100},
+                        {"end_app_inst_id", 100},
+                        {"engine", 100},
+                        {"ip_country", 255},
+                        {"ip_province", 255},
+                        {"start_at", 64},
+                        {"end_at", 64}},
+            .sparselyIndexed = {"p_uid"},
+            .indexes = {storage::Unique("execution_uniq", {"uid"}),
+                        {"execution_project_status", {"project", "status"}},
+                        {"execution_workflow_status", {"project", "workflow_id", "status"}}},
+            .fullText = storage::FullText{.text = "search_text", .beside = {"project", "workflow_id", "status"}}};
+}
+
+storage::Layout AppInst::Table() {
+    return {.table = "app_inst",
+            .lengths = {{"uid", 32},
+                        {"execution_uid", 32},
+                        {"node_id", 100},
+                        {"event_gateway_instid", 100},
+                        {"template", 100},
+                        {"user", 100},
+                        {"project", 100},
+                        {"status", 32},
+                        {"execute_ip", 45},
+                        {"trigger_token", 50}},
+            .sparselyIndexed = {"trigger_token"},
+            .indexes = {storage::Unique("app_inst_uniq", {"execution_uid", "node_id", "index", "loop_index"})}};
+}
+
+storage::Layout SubExecution::Table() {
+    return {.table = "sub_execution",
+            .lengths = {{"p_uid", 32}, {"p_node_id", 100}, {"c_uid", 32}, {"c_status", 10}},
+            .indexed = {"c_uid"},
+            .indexes = {storage::Unique("sub_execution_uniq", {"p_uid", "p_node_id", "p_index", "p_loop_index"})}};
+}
+
+storage::Layout DelayAppinstQueue::Table() {
+    return {.table = "delay_appinst_queue",
+            .lengths =
+                {{"engine", 64}, {"execution_uid", 32}, {"workflow_user", 100}, {"project", 100}, {"app_inst_id", 100}},
+            .indexed = {"execution_uid"}};
+}
+
+storage::Layout LocalVariable::Table() {
+    return {.table = "local_variable",
+            .lengths = {{"user", 100}, {"project", 100}, {"variable_name", 200}, {"variable_type", 200}},
+            .indexes = {storage::Unique("local_variable_uniq", {"workflow_id", "variable_name"})}};
+}
+
+storage::Layout LocalVariableInst::Table() {
+    return {.table = "local_variable_inst",
+            .lengths = {{"execution_uid", 32},
+                        {"user", 100},
+                        {"project", 100},
+                        {"variable_name", 200},
+                        {"variable_type", 200}},
+            .indexes = {storage::Unique("local_variable_inst_uniq", {"execution_uid", "variable_name"})}};
+}
+
+storage::Layout DailyExecCount::Table() {
+    return {.table = "daily_exec_count",
+            .lengths = {{"user", 128}, {"project", 100}, {"engine", 128}, {"status", 128}, {"date", 64}},
+            .indexes = {storage::Unique("daily_exec_count_uniq", {"project", "workflow_id", "status", "date"}),
+                        {"daily_exec_count_date", {"project", "date"}}}};
+}
+
+storage::Layout DeDuplicateData::Table() {
+    return {.table = "de_duplicate_data",
+            .lengths = {{"md5", 32}, {"seen_by", 200}},
+            .indexes = {storage::Unique("de_duplicate_data_uniq", {"workflow_id", "md5"})}};
+}
+
+std::vector<storage::Table> Tables() {
+    using storage::TableOf;
+    return {TableOf<Execution>(),         TableOf<AppInst>(),       TableOf<SubExecution>(),
+            TableOf<DelayAppinstQueue>(), TableOf<LocalVariable>(), TableOf<LocalVariableInst>(),
+            TableOf<DeDuplicateData>(),   TableOf<DailyExecCount>()};
+}
+
+}  // namespace runs

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "storage/record.h"
+
+namespace runs {
+
+// Ties the node instance that started another workflow to the run that it started.
+struct SubExecution {
+    std::int64_t id = 0;
+    std::int64_t pWorkflowId = 0;
+    std::string pUid;
+    std::string pName;
+    std::int64_t pIndex = 0;
+    std::int64_t pLoopIndex = 0;
+    std::string pNodeId;
+    std::int64_t cWorkflowId = 0;
+    std::string cUid;
+    std::string cStatus = "todo";  // "done" once the child has ended, however it ended
+    std::string cOutput;           // kept here too, since a "fast" child leaves no row
+    std::int64_t depth = 1;        // how many runs stand above the child
+    base::Time createAt;
+    base::Time updateAt;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(SubExecution, (),
+                      (id, pWorkflowId, pUid, pName, pIndex, pLoopIndex, pNodeId, cWorkflowId, cUid, cStatus, cOutput,
+                       depth, createAt, updateAt))
+
+}  // namespace runs

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "storage/database.h"
+
+namespace scripts {
+
+// The system user that runs the scripts of one name, which is a project's.
+struct LinuxUserNamespace {
+    std::int64_t id = 0;
+    std::string user;
+    std::string uid;
+    std::string seq;  // how many taken candidates were stepped over
+    base::Time createAt;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(LinuxUserNamespace, (), (id, user, uid, seq, createAt))
+
+// Gives each name a system user of its own for good, with a folder that nobody else may enter.
+class Identities {
+public:
+    // The folders lie in `spaces`.
+    Identities(storage::Databases& databases, std::filesystem::path spaces)
+        : databases_(databases), spaces_(std::move(spaces)) {}
+
+    // Needs a process that may give files away; throws Error otherwise.
+    std::uint32_t GetLinuxUserId(const std::string& name);
+    std::filesystem::path FolderOf(std::uint32_t user) const { return spaces_ / std::to_string(user); }
+
+private:
+    std::uint32_t Record(const std::string& name);
+
+    storage::Databases& databases_;
+    const std::filesystem::path spaces_;
+    std::mutex mutex_;
+    std::unordered_map<std::string, std::uint32_t> known_;
+};
+
+// Where the search for a free user begins: a number from 1,000,000 to 9,999,999 that follows from the name.
+std::uint32_t GetValidLinuxUid(std::string_view text);
+
+}  // namespace scripts

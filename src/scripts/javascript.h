@@ -1,0 +1,23 @@
+#pragma once
+
+#include <memory>
+
+#include "scripts/job.h"
+
+namespace scripts {
+
+// JavaScriptCore with a fresh context for each job. Belongs into a process of its own, which can be killed.
+class JavaScript {
+public:
+    // Loads the engine. Throws Error when it isn't installed.
+    JavaScript();
+    ~JavaScript();
+
+    Returned Run(const Job& job);
+
+private:
+    struct Engine;
+    std::unique_ptr<Engine> engine_;
+};
+
+}  // namespace scripts

@@ -1,0 +1,139 @@
+#include "scripts/processes.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <poll.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "base/error.h"
+#include "config/settings.h"
+#include "scripts/bell.h"
+#include "scripts/marks.h"
+
+extern char** environ;
+
+namespace scripts {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+// For what a script has sent through another program, which ends a moment later: python3 x.py | tee, or > >(sed ...).
+constexpr auto kLastWords = 100ms;
+
+const std::string kTooMuchOutput = fmt::format("the script has printed more than {} MiB", Processes::kMostOutput >> 20);
+
+std::vector<std::string> MakeEnvironment(const std::filesystem::path& folder) {
+    std::vector<std::string> variables{std::string(kServerVariable) + "=" + ServerMark(folder)};
+    for (char** variable = environ; *variable; ++variable) {
+        const std::string_view text = *variable;
+        const std::string_view name = text.substr(0, text.find('='));
+        if (std::ranges::none_of(config::kSecretVariables, [&](const char* secret) { return name == secret; }))
+            variables.emplace_back(text);
+    }
+    return variables;
+}
+
+// The reading end of a pipe on which the child writes.
+class Collector {
+public:
+    Collector() {
+        int ends[2];
+        if (::pipe2(ends, O_CLOEXEC) != 0)
+            throw base::Error(base::codes::kInternal, "can't start the script", std::strerror(errno));
+        reading_ = File(ends[0]);
+        writing_ = File(ends[1]);
+        ::fcntl(ends[0], F_SETFL, O_NONBLOCK);
+    }
+
+    int Writing() const { return writing_.Number(); }
+    void CloseWriting() { writing_.Close(); }
+    int Number() const { return reading_.Number(); }
+    bool IsOpen() const { return reading_.Number() >= 0; }
+
+    // Takes what is there. False when it became too much.
+    bool Read() {
+        char piece[std::size_t(64) << 10];
+        while (IsOpen()) {
+            const ssize_t count = ::read(Number(), piece, sizeof piece);
+            if (count < 0 && errno == EINTR) continue;
+            if (count < 0 && errno == EAGAIN) break;
+            if (count <= 0) reading_.Close();
+            else if (text.size() + static_cast<std::size_t>(count) > Processes::kMostOutput) return false;
+            else text.append(piece, static_cast<std::size_t>(count));
+        }
+        return true;
+    }
+
+    std::string text;
+
+private:
+    File reading_;
+    File writing_;
+};
+
+}  // namespace
+
+std::string Ended::Failure() const {
+    if (WIFSIGNALED(status)) return fmt::format("signal: {}", ::strsignal(WTERMSIG(status)));
+    return fmt::format("exit status {}", WEXITSTATUS(status));
+}
+
+Processes::Processes(std::int64_t most_memory, const std::filesystem::path& folder)
+    : environment_(MakeEnvironment(folder)), guard_(most_memory) {
+    EndOrphans(folder);
+}
+
+Ended Processes::Run(const Command& command, Clock::time_point deadline, const std::stop_token& stop) {
+    Collector output;
+    Collector errors;
+    const Bell bell(stop, end_.get_token());
+    Child child(command, environment_, {-1, output.Writing(), errors.Writing()}, Child::Life::WithThread);
+    output.CloseWriting();
+    errors.CloseWriting();
+    const Guard::Hold hold(guard_, child);
+
+    Ended ended;
+    bool has_exited = false;
+    while (!has_exited || output.IsOpen() || errors.IsOpen()) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now());
+        if (left <= 0ms) {
+            if (!has_exited) ended.why = Ended::Why::TimedOut;
+            break;
+        }
+        // Closed ones are negative, which poll leaves out.
+        pollfd files[] = {{output.Number(), POLLIN, 0},
+                          {errors.Number(), POLLIN, 0},
+                          {has_exited ? -1 : child.Ending(), POLLIN, 0},
+                          {bell.Number(), POLLIN, 0}};
+        ::poll(files, std::size(files), static_cast<int>(std::min<std::int64_t>(left.count(), 3'600'000)));
+        if (files[3].revents) {
+            ended.why = Ended::Why::Stopped;
+            break;
+        }
+        if (!output.Read() || !errors.Read()) {
+            ended.why = Ended::Why::Excess;
+            ended.excess = kTooMuchOutput;
+            break;
+        }
+        if (files[2].revents) {
+            has_exited = true;
+            deadline = std::min(deadline, Clock::now() + kLastWords);
+        }
+    }
+    ended.status = child.End();
+    if (ended.why == Ended::Why::Exited) {
+        ended.excess = !output.Read() || !errors.Read() ? kTooMuchOutput : hold.Excess();
+        if (!ended.excess.empty()) ended.why = Ended::Why::Excess;
+    }
+    ended.output = std::move(output.text);
+    ended.errors = std::move(errors.text);
+    return ended;
+}
+
+}  // namespace scripts

@@ -1,0 +1,96 @@
+#include "scripts/runner.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "accounts/test_accounts.h"
+#include "scripts/schema.h"
+
+namespace scripts {
+namespace {
+
+using accounts::FailureOf;
+
+class RunnerTest : public testing::TestWithParam<storage::TestDatabase::Kind> {
+protected:
+    void SetUp() override {
+        if (GetParam() == storage::TestDatabase::Kind::Mysql && !storage::TestDatabase::HasMysql())
+            GTEST_SKIP() << storage::TestDatabase::kHowTo;
+        home_ = std::make_unique<storage::TestDatabase>(GetParam());
+        databases_ = std::make_unique<storage::Databases>(home_->Open());
+        databases_->Main().Prepare(Tables());
+        runner_ = std::make_unique<Runner>(*databases_, flag_, home_->Folder());
+    }
+
+    config::CmdFlag flag_;
+    std::unique_ptr<storage::TestDatabase> home_;
+    std::unique_ptr<storage::Databases> databases_;
+    std::unique_ptr<Runner> runner_;
+};
+ON_EACH_DATABASE(RunnerTest);
+
+TEST_P(RunnerTest, GivesEachNameItsOwnUser) {
+    EXPECT_EQ(GetValidLinuxUid("abc"), 3'017'643U);
+    if (::geteuid() != 0) GTEST_SKIP() << "only root may give folders away";
+    databases_->Main().Write([](storage::Connection& connection) {
+        LinuxUserNamespace taken{.user = "other", .uid = "3017643", .seq = "0"};
+        connection.Insert(taken);
+    });
+    Identities identities(*databases_, home_->Folder());
+    const std::uint32_t user = identities.GetLinuxUserId("abc");
+    EXPECT_EQ(user, GetValidLinuxUid("abc_1"));
+    EXPECT_EQ(Identities(*databases_, home_->Folder()).GetLinuxUserId("abc"), user);
+    struct stat status {};
+    ASSERT_EQ(::stat(identities.FolderOf(user).c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, user);
+    EXPECT_EQ(status.st_mode & 0777, 0700U);
+}
+
+TEST_P(RunnerTest, RunsEachProjectUnderItsOwnUser) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root may switch users";
+    flag_.enableScriptUser = true;
+    const auto run = [&](const char* project) {
+        return runner_->Run({.language = Language::Shell,
+                             .code = "id -u; cat $1; touch ~/mine; ls ../*/mine 2>/dev/null | wc -l",
+                             .params = {"text\n"},
+                             .paramsAsFiles = true,
+                             .project = project},
+                            {});
+    };
+    EXPECT_NE(FailureOf([&] { run("p"); }).find("chmod o+x"), std::string::npos);
+    ::chmod(home_->Folder().c_str(), 0711);
+    ::chmod((home_->Folder() / "space").c_str(), 0711);
+    EXPECT_EQ(run("p"), std::to_string(GetValidLinuxUid("p")) + "\ntext\n1\n");
+    EXPECT_EQ(run("q"), std::to_string(GetValidLinuxUid("q")) + "\ntext\n1\n");
+
+    const Job job{.code = "function main_handler() return io.popen('id -u'):read() end"};
+    EXPECT_EQ(runner_->Evaluate(Embedded::Lua, job, std::chrono::seconds(9), "p", {}).returned.value,
+              json::Value(std::to_string(GetValidLinuxUid("p"))));
+}
+
+TEST_P(RunnerTest, LeavesNoFiles) {
+    const Script script{.code = "import sys\nprint(open(sys.argv[1]).read(), sys.argv[0])",
+                        .params = {"secret"},
+                        .paramsAsFiles = true,
+                        .project = "p",
+                        .name = "../../run"};
+    const std::string printed = runner_->Run(script, {});
+    EXPECT_EQ(printed.find("secret " + (home_->Folder() / "______run#").string()), 0U) << printed;
+    for (const auto& left : std::filesystem::directory_iterator(home_->Folder()))
+        EXPECT_EQ(left.path().string().find("run#"), std::string::npos) << left;
+
+    flag_.enableDocker = true;
+    EXPECT_NE(FailureOf([&] { runner_->Run(script, {}); }).find("switch EnableDocker off"), std::string::npos);
+}
+
+TEST_P(RunnerTest, NamesThePackageThatIsMissing) {
+    const std::string path = std::getenv("PATH");
+    ::setenv("PATH", "/nowhere", 1);
+    EXPECT_EQ(FailureOf([&] { runner_->Run({.language = Language::Php}, {}); }),
+              "internalError: php is not installed on the server: install the Debian package php-cli");
+    ::setenv("PATH", path.c_str(), 1);
+}
+
+}  // namespace
+}  // namespace scripts

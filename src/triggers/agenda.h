@@ -1,0 +1,44 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "triggers/local_time.h"
+
+namespace triggers {
+
+// The first due time after a moment, or none.
+using DueTimes = std::function<std::optional<Moment>(Moment)>;
+
+// What falls due when. It has neither clock nor thread: whoever asks says what time it is.
+class Agenda {
+public:
+    struct Due {
+        std::string name;
+        Moment moment;
+    };
+
+    // Takes the place of an entry of this name. Due times after `since` count, also those that have passed.
+    void Add(const std::string& name, DueTimes times, Moment since);
+    void Remove(const std::string& name) { entries_.erase(name); }
+
+    // When something falls due next, if ever.
+    std::optional<Moment> Next() const;
+    // The earliest due time that has come, each once. Of an entry that is more than an hour behind, because the machine
+    // slept or its clock was wrong, the first one comes and then those of the last hour.
+    std::optional<Due> Take(Moment now);
+
+private:
+    struct Entry {
+        DueTimes times;
+        std::optional<Moment> next;
+    };
+
+    std::map<std::string, Entry>::const_iterator First() const;
+
+    std::map<std::string, Entry> entries_;
+};
+
+}  // namespace triggers

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "accounts/page.h"
+#include "storage/database.h"
+#include "workflows/document.h"
+
+namespace triggers {
+
+// The schedule of a workflow that starts by the clock. Moments are in unix seconds, since a local time may come twice.
+struct Crontab {
+    std::int64_t id = 0;
+    std::int64_t workflowId = -1;
+    std::string name;
+    std::string project;
+    std::string user;
+    bool enabled = false;
+    std::string cron;
+    std::int64_t since = 0;  // when it came into force: only later due times count
+    base::Time createAt;
+    base::Time updateAt;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(Crontab, (), (id, workflowId, name, project, user, enabled, cron, since, createAt, updateAt))
+
+// A due time that was dealt with. There is one row for each, so that none starts two runs.
+struct CrontabLog {
+    std::int64_t id = 0;
+    std::int64_t workflowId = -1;
+    std::int64_t due = 0;
+    std::string executionUid;  // "" when an open run kept the next one from starting
+    std::string cron;
+    base::Time createAt;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(CrontabLog, (), (id, workflowId, due, executionUid, cron, createAt))
+
+// Refuses what people can't mean as a schedule: throws Error (invalidParams) that names the field.
+void CheckCrontab(std::string_view expression);
+
+// The schedule in the workflow's "crontab" node, as the scheduler reads it. Five fields begin with the minute; the
+// second comes from the workflow's id, so that workflows spread over the minute.
+std::string GetCrontabExpression(const workflows::WorkflowData& document, std::int64_t workflow_id);
+
+// Which schedules a list shows; an empty member doesn't narrow it.
+struct CrontabFilter {
+    std::string project;  // always counts
+    std::string name;     // contained in the workflow's name
+    std::optional<bool> enabled;
+    std::int64_t limit = 0;
+    std::int64_t offset = 0;
+};
+// Newest first.
+accounts::Page<Crontab> GetCrontabList(storage::Databases& databases, const CrontabFilter& filter);
+
+}  // namespace triggers

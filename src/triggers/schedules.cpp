@@ -1,0 +1,183 @@
+#include "triggers/schedules.h"
+
+#include <algorithm>
+#include <set>
+#include <vector>
+
+#include "base/error.h"
+#include "base/log.h"
+
+namespace triggers {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kPatience = 1h;  // for a due time that can't be dealt with at once
+
+Moment Now() { return std::chrono::floor<std::chrono::seconds>(base::Now()); }
+
+DueTimes TimesOf(const Schedule& schedule) {
+    return [schedule](Moment moment) { return NextDue(schedule, moment, LocalZone); };
+}
+
+bool IsScheduled(const std::optional<workflows::Workflow>& workflow) {
+    return workflow && workflow->triggerApp == "crontab";
+}
+
+// An old document that is being switched off may have none.
+bool HasExpression(const std::optional<workflows::WorkflowData>& document) try {
+    return document && !GetCrontabExpression(*document, 0).empty();
+} catch (const base::Error&) {
+    return false;
+}
+
+std::string TaskName(std::int64_t workflow_id) { return std::to_string(workflow_id); }
+
+// Whoever sees the log row sees the run, too.
+void WriteLog(storage::Connection& connection, CrontabLog row) {
+    if (connection.Count<workflows::Workflow>("where id=? and enabled=?", row.workflowId, true) == 0)
+        throw base::Error(base::codes::kNotExist, std::string(storage::kNoRow));
+    connection.Insert(row);
+}
+
+}  // namespace
+
+Moment AfterRestart(const Schedule& schedule, Moment since, Moment now, const Zone& zone) {
+    const auto next = NextDue(schedule, now, zone);
+    if (next && *next - now <= 1min) return now;
+    Moment result = now;
+    for (auto due = NextDue(schedule, std::max(since, now - kPatience), zone); due && *due <= now;
+         due = NextDue(schedule, *due, zone))
+        result = *due - 1s;
+    return result;
+}
+
+void Schedules::Check(workflows::Change& change) {
+    if (!IsScheduled(change.after)) return;
+    // Whatever is stored can be switched off.
+    if (!change.after->enabled && change.before && change.before->apps == change.after->apps) return;
+    CheckCrontab(GetCrontabExpression(change.document.value_or(workflows::WorkflowData()), change.Id()));
+}
+
+void Schedules::Write(storage::Connection& connection, const workflows::Change& change) {
+    const auto old = connection.Find<Crontab>("where workflow_id=?", change.Id());
+    connection.Delete<Crontab>("where workflow_id=?", change.Id());
+    if (!IsScheduled(change.after) || !HasExpression(change.document)) return;
+
+    const workflows::Workflow& workflow = *change.after;
+    Crontab row{.workflowId = workflow.id,
+                .name = workflow.name,
+                .project = workflow.project,
+                .user = workflow.user,
+                .enabled = workflow.enabled,
+                .cron = GetCrontabExpression(*change.document, workflow.id),
+                .since = Now().time_since_epoch().count()};
+    // One that goes on unchanged keeps the due times that haven't started their runs yet.
+    if (old && old->enabled && old->cron == row.cron) row.since = old->since;
+    connection.Insert(row);
+}
+
+void Schedules::Follow(const workflows::Change& change) {
+    if (IsScheduled(change.before) || IsScheduled(change.after)) Sync();
+}
+
+void Schedules::Start(Scheduler& scheduler) {
+    const std::lock_guard lock(mutex_);
+    scheduler_ = &scheduler;
+    FollowRows(After::Restart);
+    scheduler.AddTask("cleanCrontabLog", TimesOf(ParseSchedule("@hourly")), [this](Moment) { CleanLog(); });
+}
+
+void Schedules::Sync() {
+    const std::lock_guard lock(mutex_);
+    if (scheduler_) FollowRows(After::Change);
+}
+
+void Schedules::FollowRows(After what) {
+    const auto rows = databases_.Main().Read([](storage::Connection& connection) {
+        return connection.Select<Crontab>(
+            "where enabled=? and workflow_id in (select id from workflow where enabled=?)", true, true);
+    });
+    std::set<std::int64_t> wanted;
+    for (const Crontab& row : rows) {
+        wanted.insert(row.workflowId);
+        if (const auto known = followed_.find(row.workflowId); known != followed_.end() && known->second == row.cron)
+            continue;
+        AddTask(row, what);
+        followed_[row.workflowId] = row.cron;
+    }
+    std::erase_if(followed_, [&](const auto& known) {
+        if (wanted.contains(known.first)) return false;
+        scheduler_->DeleteTask(TaskName(known.first));
+        base::log::Info("delete crontab task, workflow id:{}", known.first);
+        return true;
+    });
+}
+
+void Schedules::AddTask(const Crontab& row, After what) try {
+    const Schedule schedule = ParseSchedule(row.cron);
+    Moment since{std::chrono::seconds(row.since)};
+    if (what == After::Restart) since = AfterRestart(schedule, since, Now(), LocalZone);
+    scheduler_->AddTask(
+        TaskName(row.workflowId), TimesOf(schedule),
+        [this, id = row.workflowId, cron = row.cron](Moment due) { StartRun(id, cron, due); }, since);
+    base::log::Info("[crontab] create or update timer workflow success, Id:{}, Name:{} expression:{}, crontab success",
+                    row.workflowId, row.name, row.cron);
+} catch (const base::Error& error) {
+    base::log::Error("[crontab] create or update timer workflow error:{} {} {}", row.workflowId, row.name,
+                     error.what());
+}
+
+void Schedules::StartRun(std::int64_t workflow_id, const std::string& cron, Moment due) {
+    CrontabLog row{.workflowId = workflow_id, .due = due.time_since_epoch().count(), .cron = cron};
+    try {
+        const std::string started =
+            runs_.CreateExecutionTask(workflow_id, "", [&](storage::Connection& connection, const std::string& uid) {
+                row.executionUid = uid;
+                WriteLog(connection, row);
+            });
+        // Left out beside an open run: nobody makes up for that later.
+        if (started.empty())
+            databases_.Main().Write([&](storage::Connection& connection) { WriteLog(connection, row); });
+    } catch (const storage::DuplicateKey&) {
+        base::log::Info("[crontab] workflow {} has had its run of {}", workflow_id, base::TimeText(due));
+    } catch (const base::Error& error) {
+        if (error.Code() == base::codes::kNotExist) {
+            base::log::Info("[crontab] workflow {} was switched off or deleted as it fell due", workflow_id);
+            return;
+        }
+        base::log::Error("[crontab] workflow {} can't start: {} {}", workflow_id, error.what(), error.Cause());
+        if (Now() - due < kPatience) TryAgain(workflow_id, cron, due);
+    }
+}
+
+// The database was full or out of reach.
+void Schedules::TryAgain(std::int64_t workflow_id, const std::string& cron, Moment due) {
+    const std::string name = fmt::format("{} of {}", workflow_id, due.time_since_epoch().count());
+    const Moment then = Now() + 10s;
+    scheduler_->AddTask(
+        name, [then](Moment moment) { return moment < then ? std::optional(then) : std::nullopt; },
+        [this, name, workflow_id, cron, due](Moment) {
+            scheduler_->DeleteTask(name);
+            StartRun(workflow_id, cron, due);
+        });
+}
+
+// Forgets the due times whose runs are gone.
+void Schedules::CleanLog() {
+    for (std::int64_t last = 0;;) {
+        const auto ids = databases_.Main().Read([&](storage::Connection& connection) {
+            return connection.List<std::int64_t>(
+                "select id from crontab_log where id>? and create_at<? and not exists "
+                "(select 1 from execution where uid=execution_uid) order by id limit 100",
+                last, base::Now() - 24h);
+        });
+        if (ids.empty()) return;
+        databases_.Main().Write([&](storage::Connection& connection) {
+            for (const std::int64_t id : ids) connection.Delete<CrontabLog>("where id=?", id);
+        });
+        last = ids.back();
+    }
+}
+
+}  // namespace triggers

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "runs/runs.h"
+#include "storage/database.h"
+#include "triggers/crontab.h"
+#include "triggers/schedule.h"
+#include "triggers/scheduler.h"
+#include "workflows/binding.h"
+
+namespace triggers {
+
+// Starts workflows by the clock: each due time of a schedule in force starts one run, never two.
+class Schedules final : public workflows::Binding {
+public:
+    Schedules(storage::Databases& databases, runs::Runs& runs) : databases_(databases), runs_(runs) {}
+
+    // Begins to start runs, also for what fell due while no process was there. Without it schedules are only kept. The
+    // scheduler ends before this object.
+    void Start(Scheduler& scheduler);
+    // Makes the scheduler follow the stored schedules, which another process may have changed.
+    void Sync();
+
+    void Check(workflows::Change& change) override;
+    void Write(storage::Connection& connection, const workflows::Change& change) override;
+    void Follow(const workflows::Change& change) override;
+
+private:
+    enum class After { Change, Restart };
+    void FollowRows(After what);
+    void AddTask(const Crontab& row, After what);
+    void StartRun(std::int64_t workflow_id, const std::string& cron, Moment due);
+    void TryAgain(std::int64_t workflow_id, const std::string& cron, Moment due);
+    void CleanLog();
+
+    storage::Databases& databases_;
+    runs::Runs& runs_;
+    std::mutex mutex_;                              // whoever reads the rows later also changes the scheduler later
+    Scheduler* scheduler_ = nullptr;                // from the start on
+    std::map<std::int64_t, std::string> followed_;  // the schedule of each workflow that the scheduler has
+};
+
+// The moment after which due times count when nobody was there to look at a schedule: the last one that was missed
+// still does, unless it is over an hour old or the next one comes within a minute.
+Moment AfterRestart(const Schedule& schedule, Moment since, Moment now, const Zone& zone);
+
+}  // namespace triggers

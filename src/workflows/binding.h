@@ -1,0 +1,40 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "storage/database.h"
+#include "workflows/document.h"
+#include "workflows/workflow.h"
+
+namespace workflows {
+
+// What happens to a stored workflow: it is created (no `before`), saved, switched on or off, or deleted (no `after`).
+struct Change {
+    std::optional<Workflow> before;
+    std::optional<WorkflowData> oldDocument;
+    std::optional<Workflow> after;
+    std::optional<WorkflowData> document;
+    std::string user;      // who does it
+    std::string language;  // in which to explain a refusal
+
+    std::int64_t Id() const { return after ? after->id : before->id; }
+    bool IsLive() const { return after && after->enabled; }
+};
+
+// Something that a document owns outside its own row: a published address, a schedule, tools for agents. Each lives in
+// the folder of its subject and sees every change.
+class Binding {
+public:
+    virtual ~Binding() = default;
+
+    // Before anything is written: refuses by an Error whose text tells the author what to mend, and completes the new
+    // row, for example with the token by which outside callers find it.
+    virtual void Check(Change& /*change*/) {}
+    // In the same transaction as the workflow's row, which has its id by now. May run again after a deadlock.
+    virtual void Write(storage::Connection& /*connection*/, const Change& /*change*/) {}
+    // After the commit: what lives in memory follows.
+    virtual void Follow(const Change& /*change*/) {}
+};
+
+}  // namespace workflows

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace workflows {
+
+// A parameter's text, cut into plain pieces and the expressions between double braces.
+struct Template {
+    struct Piece {
+        std::string text;
+        bool isExpression = false;
+    };
+    std::vector<Piece> pieces;
+
+    bool HasExpressions() const;
+    // One expression and nothing else: its value stays unescaped.
+    bool IsWhole() const { return pieces.size() == 1 && pieces[0].isExpression; }
+};
+
+Template ParseTemplate(std::string_view text);
+
+}  // namespace workflows

@@ -1,0 +1,241 @@
+#include "workflows/relations.h"
+
+#include <algorithm>
+#include <charconv>
+#include <map>
+#include <set>
+#include <unordered_map>
+
+#include "base/error.h"
+#include "base/log.h"
+#include "base/values.h"
+#include "workflows/document.h"
+#include "workflows/published_api.h"
+
+namespace workflows {
+namespace {
+
+constexpr std::string_view kApiPath = "/v1/api/";
+constexpr std::int64_t kRowsAtOnce = 100;  // documents may be long
+
+// What the graph needs of a workflow.
+struct Row {
+    std::int64_t id = 0;
+    std::string name;
+    bool enabled = false;
+    std::string triggerApp;
+    std::string apps;
+
+    static storage::Layout Table() { return {.table = "workflow"}; }
+};
+BOOST_DESCRIBE_STRUCT(Row, (), (id, name, enabled, triggerApp, apps))
+
+// The published addresses of the project, "project/module/function", and whom they reach.
+using RouteMap = std::map<std::string, std::int64_t, std::less<>>;
+
+RouteMap ReadRoutes(storage::Connection& connection, std::string_view project) {
+    RouteMap routes;
+    for (const API& api : connection.Select<API>("where project=?", project))
+        routes[api.project + "/" + api.module + "/" + api.function] = api.workflowId;
+    return routes;
+}
+
+// Finds the next address of a published workflow in the text, "" when there is none, and cuts the text behind it.
+std::string_view NextApiPath(std::string_view& text) {
+    constexpr std::string_view kEnds = "/ \t\n\v\f\r\"'`?#";
+    while (true) {
+        const std::size_t found = text.find(kApiPath);
+        if (found == std::string_view::npos) return text = {};
+        text.remove_prefix(found + kApiPath.size());
+        std::size_t end = 0;
+        int segments = 0;
+        while (segments < 3) {
+            const std::size_t begin = end;
+            end = std::min(text.find_first_of(kEnds, begin), text.size());
+            if (end == begin) break;
+            if (++segments < 3 && (end == text.size() || text[end++] != '/')) break;
+        }
+        if (segments < 3) continue;
+        const std::string_view path = text.substr(0, end);
+        text.remove_prefix(end);
+        return path;
+    }
+}
+
+std::string TextOf(const json::Value& value) {
+    return value.is_string() ? std::string(value.get_string()) : json::Text(value);
+}
+
+std::string GetStringFromParam(const AppData& app, std::string_view key) {
+    const json::Value* value = app.parameters.if_contains(key);
+    return value && !value->is_null() ? TextOf(*value) : std::string();
+}
+
+std::int64_t GetInt64FromParam(const AppData& app, std::string_view key) {
+    const std::string value = GetStringFromParam(app, key);
+    const std::string_view text = base::Trim(value);
+    std::int64_t number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
+}
+
+// Collects the calls of one workflow after the other, the first one of each type between the same two.
+class Calls {
+public:
+    Calls(const RouteMap& routes, const std::set<std::int64_t>& known) : routes_(routes), known_(known) {}
+
+    void AddFrom(std::int64_t source, const WorkflowData& document) {
+        for (const AppData& app : document.apps) {
+            if (app.template_ == "workflow-execute") {
+                const std::int64_t target = GetInt64FromParam(app, "child_workflow_id");
+                if (known_.contains(target)) Add(source, target, "sub_workflow", app);
+            } else if (app.template_ == "api-request") {
+                const std::string url = GetStringFromParam(app, "url");
+                std::string_view rest = url;
+                AddPath(source, NextApiPath(rest), "api_request", app);
+            } else if (app.template_ == "script-task") {
+                AddScript(source, GetStringFromParam(app, "code"), app);
+            } else if (app.template_ == "multi-script-task") {
+                const json::Value* snippets = app.parameters.if_contains("snippet_list");
+                if (!snippets || !snippets->is_array()) continue;
+                for (const json::Value& snippet : snippets->get_array()) AddScript(source, TextOf(snippet), app);
+            }
+        }
+    }
+
+    std::vector<RelationEdge> edges;
+
+private:
+    void AddScript(std::int64_t source, std::string_view script, const AppData& app) {
+        for (std::string_view path = NextApiPath(script); !path.empty(); path = NextApiPath(script))
+            AddPath(source, path, "script_call", app);
+    }
+
+    // A workflow that calls its own address has its reasons, and shows no relation.
+    void AddPath(std::int64_t source, std::string_view path, std::string_view type, const AppData& app) {
+        const auto route = routes_.find(path);
+        if (route != routes_.end() && route->second != source) Add(source, route->second, type, app);
+    }
+
+    void Add(std::int64_t source, std::int64_t target, std::string_view type, const AppData& app) {
+        if (!seen_.emplace(source, target, type).second) return;
+        edges.push_back({.source = source,
+                         .target = target,
+                         .type = std::string(type),
+                         .nodeName = app.name,
+                         .nodeInstId = app.instId,
+                         .nodeTemplate = app.template_});
+    }
+
+    const RouteMap& routes_;
+    const std::set<std::int64_t>& known_;
+    std::set<std::tuple<std::int64_t, std::int64_t, std::string_view>> seen_;
+};
+
+// Walks along the calls and marks those that lead back to a workflow on the way.
+class Cycles {
+public:
+    explicit Cycles(const std::vector<RelationEdge>& edges) {
+        for (const RelationEdge& edge : edges) calls_[edge.source].push_back(edge.target);
+    }
+
+    void Visit(std::int64_t start) {
+        if (visited_.contains(start)) return;
+        Enter(start);
+        while (!way_.empty()) {
+            Step& step = way_.back();
+            const auto& targets = calls_[step.workflow];
+            if (step.next == targets.size()) {
+                visited_[step.workflow] = kDone;
+                way_.pop_back();
+                continue;
+            }
+            const std::int64_t target = targets[step.next++];
+            const auto seen = visited_.find(target);
+            if (seen == visited_.end()) Enter(target);
+            else if (seen->second != kDone) Mark(seen->second);
+        }
+    }
+
+    std::set<std::int64_t> workflows;
+    std::set<std::pair<std::int64_t, std::int64_t>> edges;
+
+private:
+    struct Step {
+        std::int64_t workflow;
+        std::size_t next;  // among its calls
+    };
+    static constexpr std::size_t kDone = static_cast<std::size_t>(-1);
+
+    void Enter(std::int64_t workflow) {
+        visited_[workflow] = way_.size();
+        way_.push_back({workflow, 0});
+    }
+
+    // The last workflow on the way calls the one at `first`.
+    void Mark(std::size_t first) {
+        for (std::size_t at = first; at < way_.size(); ++at) {
+            workflows.insert(way_[at].workflow);
+            edges.emplace(way_[at].workflow, way_[at + 1 < way_.size() ? at + 1 : first].workflow);
+        }
+    }
+
+    std::unordered_map<std::int64_t, std::vector<std::int64_t>> calls_;
+    std::unordered_map<std::int64_t, std::size_t> visited_;  // its place on the way, or kDone
+    std::vector<Step> way_;
+};
+
+void AddDegrees(WorkflowRelationGraph& graph) {
+    std::unordered_map<std::int64_t, std::int64_t> in;
+    std::unordered_map<std::int64_t, std::int64_t> out;
+    for (const RelationEdge& edge : graph.edges) {
+        ++out[edge.source];
+        ++in[edge.target];
+    }
+    for (RelationNode& node : graph.nodes) {
+        node.inDegree = in[node.workflowId];
+        node.outDegree = out[node.workflowId];
+        node.isEntry = node.inDegree == 0 && node.outDegree > 0;
+        node.isIsolated = node.inDegree == 0 && node.outDegree == 0;
+    }
+}
+
+void AddCycles(WorkflowRelationGraph& graph) {
+    Cycles cycles(graph.edges);
+    for (const RelationNode& node : graph.nodes) cycles.Visit(node.workflowId);
+    for (RelationNode& node : graph.nodes) node.inCycle = cycles.workflows.contains(node.workflowId);
+    for (RelationEdge& edge : graph.edges) edge.inCycle = cycles.edges.contains({edge.source, edge.target});
+    graph.cycleCount = static_cast<std::int64_t>(cycles.edges.size());
+}
+
+}  // namespace
+
+WorkflowRelationGraph GetWorkflowRelationGraph(storage::Databases& databases, std::string_view project) {
+    WorkflowRelationGraph graph;
+    databases.Main().Read([&](storage::Connection& connection) {
+        const RouteMap routes = ReadRoutes(connection, project);
+        const auto ids = connection.List<std::int64_t>("select id from workflow where project=? order by id", project);
+        const std::set<std::int64_t> known(ids.begin(), ids.end());
+        Calls calls(routes, known);
+        for (std::int64_t last = 0;;) {
+            const auto rows =
+                connection.Select<Row>("where project=? and id>? order by id limit ?", project, last, kRowsAtOnce);
+            if (rows.empty()) break;
+            last = rows.back().id;
+            for (const Row& row : rows) {
+                graph.nodes.push_back({row.id, row.name, row.enabled, row.triggerApp});
+                try {
+                    calls.AddFrom(row.id, json::To<WorkflowData>(json::Parse(row.apps)));
+                } catch (const base::Error& error) {
+                    base::log::Warning("The calls of workflow {} can't be read: {}", row.id, error.what());
+                }
+            }
+        }
+        graph.edges = std::move(calls.edges);
+    });
+    AddDegrees(graph);
+    AddCycles(graph);
+    return graph;
+}
+
+}  // namespace workflows

@@ -1,0 +1,84 @@
+#include "workflows/relations.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "accounts/test_accounts.h"
+#include "workflows/published_api.h"
+#include "workflows/schema.h"
+#include "workflows/test_types.h"
+#include "workflows/workflows.h"
+
+namespace workflows {
+namespace {
+
+class RelationsTest : public testing::Test {
+protected:
+    RelationsTest() { databases_.Main().Prepare(Tables()); }
+
+    // Each has an address, /v1/api/p/m/ID.
+    void Add(std::vector<AppData> apps) {
+        const Workflow workflow =
+            workflows_.Store(MakeWorkflow("p", "ann", {.name = "w", .apps = std::move(apps)}, TestTypes()), "", "ann");
+        databases_.Main().Write([&](storage::Connection& connection) {
+            API api{.workflowId = workflow.id, .project = "p", .module = "m", .function = std::to_string(workflow.id)};
+            connection.Insert(api);
+        });
+    }
+    static AppData Node(const std::string& kind, const std::string& parameter, json::Value value) {
+        return {.instId = kind, .template_ = kind, .parameters = {{parameter, std::move(value)}}};
+    }
+    static AppData Calls(json::Value id) { return Node("workflow-execute", "child_workflow_id", std::move(id)); }
+    static AppData Asks(const std::string& url) {
+        return Node("api-request", "url", json::Value(std::string_view(url)));
+    }
+
+    // "1>2 sub_workflow", with a "*" where the call lies on a cycle.
+    std::vector<std::string> Edges() {
+        std::vector<std::string> edges;
+        for (const RelationEdge& edge : GetWorkflowRelationGraph(databases_, "p").edges)
+            edges.push_back(fmt::format("{}>{} {}{}", edge.source, edge.target, edge.type, edge.inCycle ? "*" : ""));
+        return edges;
+    }
+
+    storage::TestDatabase home_;
+    storage::Databases databases_{home_.Open()};
+    Workflows workflows_{databases_};
+};
+
+using Texts = std::vector<std::string>;
+
+TEST_F(RelationsTest, FindCallsInDocuments) {
+    const std::string twice = "get('/v1/api/p/m/2'); get(\"http://h/v1/api/p/m/3?x\"); get(`/v1/api/p/m/2`)";
+    Add({Asks("http://h/v1/api/p/m/2?a=/v1/api/p/m/3"),
+         Node("script-task", "code", json::Value(std::string_view(twice))),
+         Node("multi-script-task", "snippet_list", json::Array{"/v1/api/p/m/4", json::Object{{"c", "/v1/api/p/m/2"}}}),
+         Calls("2"), Calls(3), Calls(4.9), Calls("99"), Calls("x"), Calls(nullptr)});
+    EXPECT_EQ(Edges(), Texts{});
+    Add({Asks("/v1/api/p/m/2"), Asks("/v1/api/q/m/1"), Asks("/v1/api/p/m"), Asks("/v1/api//m/1"), Asks("")});
+    Add({Asks("/v1/api/p/ m/1"), Asks("/v1/api/x /v1/api/p/m/1/more"), Node("api-request", "url", 7)});
+    Add({});
+    EXPECT_EQ(Edges(), (Texts{"1>2 api_request", "1>2 script_call", "1>3 script_call*", "1>4 script_call",
+                              "1>2 sub_workflow", "1>3 sub_workflow*", "1>4 sub_workflow", "3>1 api_request*"}));
+}
+
+TEST_F(RelationsTest, MarkCycles) {
+    Add({Calls(2)});
+    Add({Calls(3)});
+    Add({Calls(2), Calls(4)});
+    Add({Calls(4)});
+    Add({});
+    EXPECT_EQ(Edges(), (Texts{"1>2 sub_workflow", "2>3 sub_workflow*", "3>2 sub_workflow*", "3>4 sub_workflow",
+                              "4>4 sub_workflow*"}));
+    const auto graph = GetWorkflowRelationGraph(databases_, "p");
+    EXPECT_EQ(graph.cycleCount, 3);
+    using accounts::Each;
+    EXPECT_EQ(Each(graph.nodes, &RelationNode::inCycle), (std::vector{false, true, true, true, false}));
+    EXPECT_EQ(Each(graph.nodes, &RelationNode::isEntry), (std::vector{true, false, false, false, false}));
+    EXPECT_EQ(Each(graph.nodes, &RelationNode::isIsolated), (std::vector{false, false, false, false, true}));
+    EXPECT_EQ(Each(graph.nodes, &RelationNode::inDegree), (std::vector<std::int64_t>{0, 2, 1, 2, 0}));
+    EXPECT_TRUE(GetWorkflowRelationGraph(databases_, "q").nodes.empty());
+}
+
+}  // namespace
+}  // namespace workflows

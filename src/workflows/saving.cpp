@@ -1,0 +1,164 @@
+#include "workflows/saving.h"
+
+#include <fmt/format.h>
+
+#include <exception>
+#include <set>
+
+#include "base/error.h"
+#include "base/log.h"
+
+namespace workflows {
+namespace {
+
+WorkflowData ReadDocument(const Workflow& workflow) { return json::To<WorkflowData>(json::Parse(workflow.apps)); }
+
+// An old document that can't be read any more must not keep anybody from mending or deleting it.
+std::optional<WorkflowData> ReadOldDocument(const Workflow& workflow) {
+    try {
+        return ReadDocument(workflow);
+    } catch (const base::Error& error) {
+        base::log::Error("The stored document of workflow {} can't be read: {}", workflow.id, error.what());
+        return std::nullopt;
+    }
+}
+
+}  // namespace
+
+// All changes happen in one transaction, in which `write` changes each workflow's own row.
+template <class Write>
+std::vector<Change> Saving::Carry(std::vector<Change> changes, Write write) {
+    for (Change& change : changes)
+        for (Binding* binding : bindings_) binding->Check(change);
+    changes = databases_.Main().Write([&](storage::Connection& connection) {
+        std::vector<Change> attempts = changes;
+        for (Change& attempt : attempts) {
+            write(connection, attempt);
+            for (Binding* binding : bindings_) binding->Write(connection, attempt);
+        }
+        return attempts;
+    });
+    // What is stored holds; a follower that fails doesn't keep the others from following.
+    std::exception_ptr first;
+    for (const Change& change : changes)
+        for (Binding* binding : bindings_) {
+            try {
+                binding->Follow(change);
+            } catch (const std::exception& error) {
+                base::log::Error("After the change of workflow {}: {}", change.Id(), error.what());
+                if (!first) first = std::current_exception();
+            }
+        }
+    if (first) std::rethrow_exception(first);
+    return changes;
+}
+
+Workflow Saving::Save(Change change, std::string_view summary) {
+    // Whoever needs a token for the new document sets it.
+    change.after->triggerToken.clear();
+    const auto saved = Carry({std::move(change)}, [&](storage::Connection& connection, Change& attempt) {
+        attempt.after = workflows_.Store(connection, *attempt.after, summary, attempt.user);
+        // Going back to the newest version adds none, and still shows who went back.
+        if (!summary.empty())
+            connection.Update<WorkflowHistory>("change_summary=?, created_by=? where workflow_id=? and version=?",
+                                               summary, attempt.user, attempt.Id(), attempt.after->currentVersion);
+    });
+    return saved.front().after.value();
+}
+
+Workflow Saving::GetOwn(std::string_view project, std::int64_t id) {
+    auto workflow = workflows_.GetWorkflow(id);
+    if (!workflow) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
+    if (workflow->project != project)
+        throw base::Error(base::codes::kPermissionDenied, std::string(base::codes::kPermissionDenied));
+    return *std::move(workflow);
+}
+
+Workflow Saving::CreateWorkflow(std::string_view language, std::string_view project, std::string_view user,
+                                WorkflowData document) {
+    const std::lock_guard lock(mutex_);
+    document.workflowId = 0;
+    Change change{.after = MakeWorkflow(project, user, std::move(document), types_),
+                  .user = std::string(user),
+                  .language = std::string(language)};
+    change.after->storeInDb = true;
+    change.document = ReadDocument(*change.after);
+    return Save(std::move(change), "Initial version");
+}
+
+Workflow Saving::ModifyWorkflow(std::string_view language, std::string_view project, std::string_view user,
+                                WorkflowData document) {
+    const std::lock_guard lock(mutex_);
+    return Replace(GetOwn(project, document.workflowId), std::move(document), language, user, "");
+}
+
+Workflow Saving::Replace(Workflow stored, WorkflowData document, std::string_view language, std::string_view user,
+                         std::string_view summary) {
+    Change change{.oldDocument = ReadOldDocument(stored),
+                  // It goes on running as its creator, whoever saves it.
+                  .after = MakeWorkflow(stored.project, stored.user, std::move(document), types_),
+                  .user = std::string(user),
+                  .language = std::string(language)};
+    change.after->publishStatus = stored.publishStatus;
+    change.after->isAiCreated = stored.isAiCreated;
+    change.after->createAt = stored.createAt;
+    change.document = ReadDocument(*change.after);
+    change.before = std::move(stored);
+    return Save(std::move(change), summary);
+}
+
+bool Saving::EnabledWorkflow(std::string_view project, std::string_view user, std::int64_t id) {
+    const std::lock_guard lock(mutex_);
+    Workflow stored = GetOwn(project, id);
+    const auto document = ReadOldDocument(stored);
+    Change change{.before = stored,
+                  .oldDocument = document,
+                  .after = std::move(stored),
+                  .document = document,
+                  .user = std::string(user)};
+    change.after->enabled = !change.before->enabled;
+    const auto switched = Carry({std::move(change)}, [&](storage::Connection& connection, Change& attempt) {
+        // Another process may have switched it since it was read, and each click counts.
+        connection.Update<Workflow>("enabled=1-enabled where id=?", id);
+        const auto enabled = connection.Value<bool>("select enabled from workflow where id=?", id);
+        if (!enabled) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
+        attempt.after->enabled = *enabled;
+        attempt.before->enabled = !*enabled;
+    });
+    return switched.front().after->enabled;
+}
+
+void Saving::DeleteWorkflow(std::string_view project, std::string_view user, const std::vector<std::int64_t>& ids) {
+    const std::lock_guard lock(mutex_);
+    std::vector<Change> changes;
+    for (const std::int64_t id : std::set(ids.begin(), ids.end())) {
+        auto stored = workflows_.GetWorkflowByProject(id, project);
+        if (!stored) continue;
+        auto document = ReadOldDocument(*stored);
+        changes.push_back({.before = std::move(stored), .oldDocument = std::move(document), .user = std::string(user)});
+    }
+    Carry(std::move(changes), [](storage::Connection& connection, const Change& attempt) {
+        connection.Delete<Workflow>("where id=?", attempt.Id());
+    });
+}
+
+std::int64_t Saving::RollbackWorkflowVersion(std::string_view project, std::string_view user, std::int64_t id,
+                                             std::int64_t version) {
+    const std::lock_guard lock(mutex_);
+    Workflow stored = GetOwn(project, id);
+    const auto old = workflows_.GetWorkflowVersion(id, version);
+    if (!old) throw base::Error(base::codes::kNotExist, fmt::format("version {} not found: no row", version));
+    if (old->project != stored.project) throw base::Error(base::codes::kInvalidParams, "project mismatch");
+    WorkflowData document;
+    try {
+        document = json::To<WorkflowData>(json::Parse(old->apps));
+    } catch (const base::Error& error) {
+        throw base::Error(base::codes::kInvalidParams, fmt::format("unmarshal workflow data fail: {}", error.what()));
+    }
+    document.workflowId = id;
+    document.enabled = stored.enabled;  // going back never switches a workflow on or off
+    return Replace(std::move(stored), std::move(document), "", user, fmt::format("Rollback to version {}", version))
+        .currentVersion;
+}
+
+}  // namespace workflows

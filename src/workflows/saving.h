@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "workflows/binding.h"
+#include "workflows/workflows.h"
+
+namespace workflows {
+
+// The one way in which stored workflows change, all or nothing: the row, its version and everything that is bound to it
+// in one transaction. Documents have passed VerifyWorkflow.
+class Saving {
+public:
+    Saving(storage::Databases& databases, Workflows& workflows, const NodeTypes& types)
+        : databases_(databases), workflows_(workflows), types_(types) {}
+
+    // Before anything is saved.
+    void Bind(Binding& binding) { bindings_.push_back(&binding); }
+
+    Workflow CreateWorkflow(std::string_view language, std::string_view project, std::string_view user,
+                            WorkflowData document);
+    // Throws notExist, or permissionDenied for another project's workflow.
+    Workflow ModifyWorkflow(std::string_view language, std::string_view project, std::string_view user,
+                            WorkflowData document);
+    // Switches it on or off and returns the new state.
+    bool EnabledWorkflow(std::string_view project, std::string_view user, std::int64_t id);
+    // Leaves out ids that the project doesn't have. Versions stay as long as a run needs them.
+    void DeleteWorkflow(std::string_view project, std::string_view user, const std::vector<std::int64_t>& ids);
+    // Saves an old version again; returns the number that it has now.
+    std::int64_t RollbackWorkflowVersion(std::string_view project, std::string_view user, std::int64_t id,
+                                         std::int64_t version);
+
+private:
+    Workflow Replace(Workflow stored, WorkflowData document, std::string_view language, std::string_view user,
+                     std::string_view summary);
+    Workflow Save(Change change, std::string_view summary);
+    Workflow GetOwn(std::string_view project, std::int64_t id);
+    template <class Write>
+    std::vector<Change> Carry(std::vector<Change> changes, Write write);
+
+    storage::Databases& databases_;
+    Workflows& workflows_;
+    const NodeTypes& types_;
+    std::vector<Binding*> bindings_;
+    std::mutex mutex_;  // one change at a time, so that what follows on them follows in their order
+};
+
+}  // namespace workflows

@@ -1,0 +1,83 @@
+#include "workflows/schema.h"
+
+#include "workflows/mcp.h"
+#include "workflows/published_api.h"
+#include "workflows/workflow.h"
+
+namespace workflows {
+
+storage::Layout Workflow::Table() {
+    return {.table = "workflow",
+            .lengths = {{"md5", 200},
+                        {"name", 200},
+                        {"project", 100},
+                        {"user", 100},
+                        {"trigger_app", 30},
+                        {"trigger_token", 512},
+                        {"execute_ip", 15},
+                        {"start_app_inst_id", 100},
+                        {"end_app_inst_id", 100},
+                        {"engine", 100}},
+            .indexed = {"project", "trigger_app", "trigger_token"}};
+}
+
+storage::Layout WorkflowHistory::Table() {
+    return {.table = "workflow_history",
+            .lengths = {{"md5", 200},
+                        {"name", 200},
+                        {"project", 100},
+                        {"user", 100},
+                        {"trigger_app", 30},
+                        {"trigger_token", 512},
+                        {"execute_ip", 15},
+                        {"start_app_inst_id", 100},
+                        {"end_app_inst_id", 100},
+                        {"engine", 100},
+                        {"change_summary", 500},
+                        {"created_by", 100}},
+            .indexed = {"md5"},
+            .indexes = {storage::Unique("workflow_history_uniq", {"workflow_id", "version"})}};
+}
+
+storage::Layout WorkflowName::Table() { return {.table = "workflow"}; }
+storage::Layout WorkflowItem::Table() { return {.table = "workflow"}; }
+storage::Layout WorkflowInterface::Table() { return {.table = "workflow"}; }
+storage::Layout WorkflowVersion::Table() { return {.table = "workflow_history"}; }
+
+storage::Layout API::Table() {
+    return {.table = "api",
+            .lengths = {{"name", 200},
+                        {"project", 100},
+                        {"user", 100},
+                        {"login_verification", 50},
+                        {"header_token", 200},
+                        {"header_user", 200},
+                        {"header_password", 200},
+                        {"module", 100},
+                        {"function", 100},
+                        {"method", 100},
+                        {"whitelist_ips", 1024}},
+            .indexed = {"project"},
+            .indexes = {storage::Unique("api_workflow_uniq", {"workflow_id"})}};
+}
+
+storage::Layout MCP::Table() {
+    return {.table = "mcp",
+            .lengths = {{"project", 255}, {"trigger_token", 100}, {"name", 255}, {"type", 255}, {"token", 255}},
+            .indexed = {"project", "workflow_id"}};
+}
+
+storage::Layout MCPTool::Table() {
+    return {
+        .table = "mcp_tool",
+        .lengths = {{"project", 255}, {"appinstid", 100}, {"trigger_token", 100}, {"server_name", 1024}, {"name", 255}},
+        .indexed = {"project"},
+        .indexes = {storage::Unique("mcp_tool_uniq", {"workflow_id", "name"})}};
+}
+
+std::vector<storage::Table> Tables() {
+    return {storage::TableOf<Workflow>(), storage::TableOf<WorkflowHistory>(), storage::TableOf<API>(),
+            storage::TableOf<MCP>(), storage::TableOf<MCPTool>()};
+}
+
+}  // namespace workflows

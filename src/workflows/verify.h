@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string_view>
+
+#include "config/catalogues.h"
+#include "workflows/document.h"
+#include "workflows/node_types.h"
+
+namespace workflows {
+
+// Refuses a document that can't be saved or tested: throws Error (invalidParams) that names its first fault in that
+// language. `body` is the JSON from which `document` was read.
+void VerifyWorkflow(const json::Object& body, const WorkflowData& document, const NodeTypes& types,
+                    const config::Catalogues& texts, std::string_view language);
+
+}  // namespace workflows

@@ -1,0 +1,157 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "storage/record.h"
+
+namespace workflows {
+
+// A stored workflow.
+struct Workflow {
+    std::int64_t id = 0;
+    std::string md5;  // digest of the definition, by which runs refer to it
+    std::int64_t currentVersion = 0;
+    std::string name;
+    std::string project;
+    std::string user;
+    bool enabled = false;       // its trigger is live
+    bool agentEnabled = false;  // agents may use it as a tool
+    std::string inputSchema;
+    std::string outputSchema;
+    bool storeInDb = true;  // runs of the "fast" engine are written down, too
+    bool publishStatus = false;
+    std::string desc;
+    std::string triggerApp;  // the kind of its start node
+    std::string triggerToken;
+    std::string executeIp;
+    std::string startAppInstId;
+    std::string endAppInstId;
+    std::string engine = "fast";
+    std::string apps;  // the document
+    bool isAiCreated = false;
+    base::Time createAt;
+    base::Time updateAt;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Capital;
+    static constexpr json::KeyName kJsonNames[] = {{"inputSchema", "inputSchema"}, {"outputSchema", "outputSchema"}};
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(Workflow, (),
+                      (id, md5, currentVersion, name, project, user, enabled, agentEnabled, inputSchema, outputSchema,
+                       storeInDb, publishStatus, desc, triggerApp, triggerToken, executeIp, startAppInstId,
+                       endAppInstId, engine, apps, isAiCreated, createAt, updateAt))
+
+// A saved version: a copy of the workflow's row at that moment.
+struct WorkflowHistory {
+    std::int64_t id = 0;
+    std::int64_t workflowId = -1;
+    std::int64_t version = 0;  // from 1 upward for each workflow
+    std::string md5;
+    std::string name;
+    std::string project;
+    std::string user;
+    bool enabled = false;
+    bool agentEnabled = false;
+    std::string inputSchema;
+    std::string outputSchema;
+    bool storeInDb = true;
+    bool publishStatus = false;
+    std::string desc;
+    std::string triggerApp;
+    std::string triggerToken;
+    std::string executeIp;
+    std::string startAppInstId;
+    std::string endAppInstId;
+    std::string engine = "fast";
+    std::string apps;
+    bool isAiCreated = false;
+    std::string changeSummary;
+    bool isCurrent = false;  // the newest one
+    std::string createdBy;   // who saved it
+    base::Time createAt;
+    base::Time updateAt;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Capital;
+    static constexpr json::KeyName kJsonNames[] = {{"inputSchema", "inputSchema"}, {"outputSchema", "outputSchema"}};
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(WorkflowHistory, (),
+                      (id, workflowId, version, md5, name, project, user, enabled, agentEnabled, inputSchema,
+                       outputSchema, storeInDb, publishStatus, desc, triggerApp, triggerToken, executeIp,
+                       startAppInstId, endAppInstId, engine, apps, isAiCreated, changeSummary, isCurrent, createdBy,
+                       createAt, updateAt))
+
+// Parts of these rows, for lists that have no use for the documents.
+
+struct WorkflowName {
+    std::int64_t id = 0;
+    std::string name;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Capital;
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(WorkflowName, (), (id, name))
+
+struct WorkflowItem {
+    std::int64_t id = 0;
+    std::string name;
+    std::string user;
+    bool enabled = false;
+    bool agentEnabled = false;
+    std::string desc;
+    std::string triggerApp;
+    std::string triggerToken;
+    std::string executeIp;
+    std::string engine;
+    base::Time createAt;
+    base::Time updateAt;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Capital;
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(WorkflowItem, (),
+                      (id, name, user, enabled, agentEnabled, desc, triggerApp, triggerToken, executeIp, engine,
+                       createAt, updateAt))
+
+// A workflow as something to call.
+struct WorkflowInterface {
+    std::int64_t id = 0;
+    std::string name;
+    std::string desc;
+    std::string inputSchema;
+    std::string outputSchema;
+    std::string triggerApp;
+    bool enabled = false;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Capital;
+    static constexpr json::KeyName kJsonNames[] = {{"inputSchema", "inputSchema"}, {"outputSchema", "outputSchema"}};
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(WorkflowInterface, (), (id, name, desc, inputSchema, outputSchema, triggerApp, enabled))
+
+struct WorkflowVersion {
+    std::int64_t id = 0;
+    std::int64_t workflowId = 0;
+    std::int64_t version = 0;
+    std::string md5;
+    std::string name;
+    std::string user;
+    bool enabled = false;
+    std::string desc;
+    std::string triggerApp;
+    std::string engine;
+    std::string changeSummary;
+    bool isCurrent = false;
+    std::string createdBy;
+    base::Time createAt;
+    base::Time updateAt;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Capital;
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(WorkflowVersion, (),
+                      (id, workflowId, version, md5, name, user, enabled, desc, triggerApp, engine, changeSummary,
+                       isCurrent, createdBy, createAt, updateAt))
+
+}  // namespace workflows

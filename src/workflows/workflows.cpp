@@ -1,0 +1,282 @@
+#include "workflows/workflows.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/crypto.h"
+#include "base/error.h"
+#include "workflows/graph.h"
+
+namespace workflows {
+namespace {
+
+using storage::Connection;
+
+// The condition "one of these kinds starts it", as one text for any number of kinds. It takes the list twice.
+constexpr std::string_view kStartedBy = "(?='' or instr(?, ',' || trigger_app || ',')>0)";
+
+std::string ListOf(const std::vector<std::string>& trigger_apps) {
+    std::string list;
+    for (const std::string& kind : trigger_apps) list.append(list.empty() ? "," : "").append(kind).append(",");
+    return list;
+}
+
+// The last node that may start a workflow decides.
+std::string TriggerAppOf(const WorkflowData& document, const NodeTypes& types) {
+    for (auto app = document.apps.rbegin(); app != document.apps.rend(); ++app) {
+        const NodeType* type = types.Find(app->template_);
+        if (type && type->starts) return app->template_;
+    }
+    return {};
+}
+
+// Takes the next number unless the definition is the newest version's. Returns the number of the version that holds.
+std::int64_t CreateWorkflowHistoryV2(Connection& connection, const Workflow& workflow, std::string_view summary,
+                                     std::string_view user) {
+    const auto newest =
+        connection.Find<WorkflowVersion>("where workflow_id=? order by version desc limit 1", workflow.id);
+    if (newest && newest->md5 == workflow.md5) return newest->version;
+
+    auto version = json::To<WorkflowHistory>(json::ToValue(workflow));
+    version.id = 0;
+    version.workflowId = workflow.id;
+    version.version = newest ? newest->version + 1 : 1;
+    version.changeSummary = summary;
+    version.isCurrent = true;
+    version.createdBy = user;
+    if (newest)
+        connection.Update<WorkflowHistory>("is_current=? where workflow_id=? and version=?", false, workflow.id,
+                                           newest->version);
+    connection.Insert(version);
+    return version.version;
+}
+
+}  // namespace
+
+std::string Digest(const Workflow& workflow) {
+    return base::MD5(workflow.name + workflow.project + workflow.desc + workflow.triggerApp + workflow.startAppInstId +
+                     workflow.endAppInstId + workflow.engine + workflow.apps);
+}
+
+Workflow MakeWorkflow(std::string_view project, std::string_view user, WorkflowData document, const NodeTypes& types) {
+    Workflow workflow;
+    workflow.id = document.workflowId;
+    workflow.project = document.project = project;
+    workflow.user = document.user = user;
+    if (document.engine.empty()) document.engine = "standard";
+    if (document.engine == "standard") document.storeInDb = true;
+
+    const Graph graph(document.apps);
+    for (std::size_t at = 0; at < document.apps.size(); ++at) {
+        document.apps[at].isInLoop = graph.inLoop[at];
+        document.apps[at].exprNodeList = GetAppDataExprNodeList(document.apps[at]);
+    }
+    // The first save of a workflow doesn't know its id yet, and the second one must still find the same text.
+    document.workflowId = 0;
+    for (std::string* member : {&document.uid, &document.startAppInstId, &document.endAppInstId, &document.executor,
+                                &document.mode, &document.triggerData})
+        member->clear();
+
+    workflow.name = document.name;
+    workflow.desc = document.desc;
+    workflow.engine = document.engine;
+    workflow.enabled = document.enabled;
+    workflow.agentEnabled = document.agentEnabled;
+    workflow.storeInDb = document.storeInDb;
+    workflow.inputSchema = document.inputSchema;
+    workflow.outputSchema = document.outputSchema;
+    workflow.triggerApp = TriggerAppOf(document, types);
+    workflow.apps = DocumentText(document);
+    workflow.md5 = Digest(workflow);
+    return workflow;
+}
+
+Workflow Workflows::Store(Workflow workflow, std::string_view summary, std::string_view user) {
+    return databases_.Main().Write([&](Connection& connection) { return Store(connection, workflow, summary, user); });
+}
+
+Workflow Workflows::Store(Connection& connection, Workflow workflow, std::string_view summary, std::string_view user) {
+    if (workflow.id == 0) {
+        connection.Insert(workflow);
+    } else {
+        const auto changed = connection.Update<Workflow>(
+            "md5=?, name=?, `user`=?, enabled=?, agent_enabled=?, input_schema=?, output_schema=?, store_in_db=?, "
+            "`desc`=?, trigger_app=?, trigger_token=?, execute_ip=?, start_app_inst_id=?, end_app_inst_id=?, "
+            "engine=?, apps=?, is_ai_created=? where id=? and project=?",
+            workflow.md5, workflow.name, workflow.user, workflow.enabled, workflow.agentEnabled, workflow.inputSchema,
+            workflow.outputSchema, workflow.storeInDb, workflow.desc, workflow.triggerApp, workflow.triggerToken,
+            workflow.executeIp, workflow.startAppInstId, workflow.endAppInstId, workflow.engine, workflow.apps,
+            workflow.isAiCreated, workflow.id, workflow.project);
+        if (changed == 0) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
+    }
+    workflow.currentVersion = CreateWorkflowHistoryV2(connection, workflow, summary, user);
+    connection.Update<Workflow>("current_version=? where id=?", workflow.currentVersion, workflow.id);
+    return workflow;
+}
+
+std::optional<Workflow> Workflows::GetWorkflow(std::int64_t id) {
+    return databases_.Main().Read([&](Connection& connection) { return connection.Find<Workflow>("where id=?", id); });
+}
+
+std::optional<Workflow> Workflows::GetWorkflowByProject(std::int64_t id, std::string_view project) {
+    return databases_.Main().Read(
+        [&](Connection& connection) { return connection.Find<Workflow>("where id=? and project=?", id, project); });
+}
+
+std::optional<Workflow> Workflows::GetLatestWorkflow(std::string_view project,
+                                                     const std::vector<std::string>& trigger_apps) {
+    const std::string kinds = ListOf(trigger_apps);
+    return databases_.Main().Read([&](Connection& connection) {
+        return connection.Find<Workflow>("where project=? and " + std::string(kStartedBy) + " order by id desc limit 1",
+                                         project, kinds, kinds);
+    });
+}
+
+std::optional<WorkflowData> Workflows::GetWorkflowData(std::int64_t id) {
+    const auto workflow = GetWorkflow(id);
+    if (!workflow) return std::nullopt;
+    auto document = json::To<WorkflowData>(json::Parse(workflow->apps));
+    document.workflowId = workflow->id;
+    document.project = workflow->project;
+    document.user = workflow->user;
+    document.desc = workflow->desc;
+    document.engine = workflow->engine;
+    document.inputSchema = workflow->inputSchema;
+    document.outputSchema = workflow->outputSchema;
+    document.storeInDb = workflow->storeInDb;
+    document.enabled = workflow->enabled;
+    document.agentEnabled = workflow->agentEnabled;
+    document.mode = "trigger";
+    return document;
+}
+
+accounts::Page<WorkflowItem> Workflows::GetWorkflowList(const WorkflowFilter& filter) {
+    const std::string where =
+        "where project=? and (lower(name) like lower(?) escape '!' or lower(`desc`) like lower(?) escape '!') "
+        "and create_at>=? and create_at<=? and (?=-1 or enabled=?) and (?='' or engine=?) and " +
+        std::string(kStartedBy);
+    const std::string pattern = storage::Containing(filter.keyword);
+    const std::string kinds = ListOf(filter.triggerApps);
+    const base::Time from = std::max(filter.createdFrom, base::Time(std::chrono::seconds(1)));
+    const base::Time to = filter.createdTo == base::Time{} ? base::Now() + std::chrono::hours(24) : filter.createdTo;
+    const int enabled = filter.enabled ? *filter.enabled : -1;
+
+    return databases_.Main().Read([&](Connection& connection) {
+        return accounts::Page<WorkflowItem>{
+            .total = connection.Count<WorkflowItem>(where, filter.project, pattern, pattern, from, to, enabled, enabled,
+                                                    filter.engine, filter.engine, kinds, kinds),
+            .list = connection.Select<WorkflowItem>(where + " order by id desc limit ? offset ?", filter.project,
+                                                    pattern, pattern, from, to, enabled, enabled, filter.engine,
+                                                    filter.engine, kinds, kinds, accounts::PageLimit(filter.limit),
+                                                    accounts::PageOffset(filter.offset))};
+    });
+}
+
+std::vector<WorkflowName> Workflows::WorkflowList(std::string_view project,
+                                                  const std::vector<std::string>& trigger_apps,
+                                                  std::string_view engine) {
+    const std::string kinds = ListOf(trigger_apps);
+    return databases_.Main().Read([&](Connection& connection) {
+        return connection.Select<WorkflowName>(
+            "where project=? and (?='' or engine=?) and " + std::string(kStartedBy) + " order by id desc", project,
+            engine, engine, kinds, kinds);
+    });
+}
+
+std::vector<WorkflowInterface> Workflows::GetWorkflowsByIds(std::string_view project,
+                                                            const std::vector<std::int64_t>& ids) {
+    if (ids.empty()) return {};
+    return databases_.Main().Read([&](Connection& connection) {
+        std::vector<WorkflowInterface> found;
+        for (const std::int64_t id : std::set<std::int64_t, std::greater<>>(ids.begin(), ids.end()))
+            if (auto workflow = connection.Find<WorkflowInterface>("where id=? and project=?", id, project))
+                found.push_back(std::move(*workflow));
+        return found;
+    });
+}
+
+std::map<std::int64_t, std::string> Workflows::GetWorkflowNameByIds(const std::vector<std::int64_t>& ids) {
+    if (ids.empty()) return {};
+    return databases_.Main().Read([&](Connection& connection) {
+        std::map<std::int64_t, std::string> names;
+        for (const std::int64_t id : ids)
+            if (auto name = connection.Value<std::string>("select name from workflow where id=?", id))
+                names.emplace(id, std::move(*name));
+        return names;
+    });
+}
+
+std::vector<Workflow> Workflows::GetEnabled(const std::vector<std::string>& trigger_apps) {
+    return databases_.Main().Read([&](Connection& connection) {
+        std::vector<Workflow> all;
+        for (const std::string& kind : trigger_apps)
+            for (auto& workflow : connection.Select<Workflow>("where trigger_app=? and enabled=?", kind, true))
+                all.push_back(std::move(workflow));
+        return all;
+    });
+}
+
+std::vector<Workflow> Workflows::GetEnabledCronTriggerWorkflows() { return GetEnabled({"crontab", "rss-trigger"}); }
+std::vector<Workflow> Workflows::GetEnabledRedisTriggerWorkflows() { return GetEnabled({"redis-trigger"}); }
+std::vector<Workflow> Workflows::GetEnabledKafkaTriggerWorkflows() { return GetEnabled({"kafka-trigger"}); }
+
+std::vector<std::int64_t> Workflows::GetAllEnabledWorkflowIds() {
+    return databases_.Main().Read([](Connection& connection) {
+        return connection.List<std::int64_t>("select id from workflow where enabled=? order by id desc", true);
+    });
+}
+
+std::string Workflows::GetWorkflowNameById(std::int64_t id) {
+    return databases_.Main().Read([&](Connection& connection) {
+        return connection.Value<std::string>("select name from workflow where id=?", id).value_or("");
+    });
+}
+
+std::string Workflows::GetWorkflowProjectById(std::int64_t id) {
+    return databases_.Main().Read([&](Connection& connection) {
+        return connection.Value<std::string>("select project from workflow where id=?", id).value_or("");
+    });
+}
+
+bool Workflows::IsWorkflowEnable(std::int64_t id) {
+    return databases_.Main().Read([&](Connection& connection) {
+        return connection.Value<bool>("select enabled from workflow where id=?", id).value_or(false);
+    });
+}
+
+std::optional<std::int64_t> Workflows::GetIdByTriggerToken(std::string_view token) {
+    if (token.empty()) return std::nullopt;  // most workflows have none
+    return databases_.Main().Read([&](Connection& connection) {
+        return connection.Value<std::int64_t>("select id from workflow where trigger_token=? order by id limit 1",
+                                              token);
+    });
+}
+
+void Workflows::ResetAllWorkflow() {
+    databases_.Main().Write(
+        [](Connection& connection) { connection.Update<Workflow>("execute_ip=? where execute_ip<>?", "", ""); });
+}
+
+accounts::Page<WorkflowVersion> Workflows::GetWorkflowVersionList(std::int64_t id, std::int64_t limit,
+                                                                  std::int64_t offset) {
+    return databases_.Main().Read([&](Connection& connection) {
+        return accounts::Page<WorkflowVersion>{
+            .total = connection.Count<WorkflowVersion>("where workflow_id=?", id),
+            .list = connection.Select<WorkflowVersion>("where workflow_id=? order by version desc limit ? offset ?", id,
+                                                       accounts::PageLimit(limit), accounts::PageOffset(offset))};
+    });
+}
+
+std::optional<WorkflowHistory> Workflows::GetWorkflowVersion(std::int64_t id, std::int64_t version) {
+    return databases_.Main().Read([&](Connection& connection) {
+        return connection.Find<WorkflowHistory>("where workflow_id=? and version=?", id, version);
+    });
+}
+
+std::optional<std::string> Workflows::GetWorkflowAppsFromMd5(std::string_view digest) {
+    return databases_.Main().Read([&](Connection& connection) {
+        return connection.Value<std::string>("select apps from workflow_history where md5=? limit 1", digest);
+    });
+}
+
+}  // namespace workflows

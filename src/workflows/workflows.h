@@ -1,0 +1,89 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "accounts/page.h"
+#include "storage/database.h"
+#include "workflows/document.h"
+#include "workflows/node_types.h"
+#include "workflows/workflow.h"
+
+namespace workflows {
+
+// The digest by which runs refer to a definition.
+std::string Digest(const Workflow& workflow);
+
+// The row under which a document will be stored, with its text and digest. The nodes' loops and references are found
+// anew, and what belongs to a single run is cleared. The caller may fill in what the document doesn't say.
+Workflow MakeWorkflow(std::string_view project, std::string_view user, WorkflowData document, const NodeTypes& types);
+
+// Which workflows a list shows; an empty member doesn't narrow it.
+struct WorkflowFilter {
+    std::string project;  // always counts
+    std::string keyword;  // in name or description
+    base::Time createdFrom;
+    base::Time createdTo;
+    std::optional<bool> enabled;
+    std::vector<std::string> triggerApps;
+    std::string engine;
+    std::int64_t limit = 0;
+    std::int64_t offset = 0;
+};
+
+// The stored workflows and their versions.
+class Workflows {
+public:
+    explicit Workflows(storage::Databases& databases) : databases_(databases) {}
+
+    // Stores a row made by MakeWorkflow, a new one when its id is 0, and a version of it when the definition differs
+    // from the newest one. Returns the row with its id and version. Throws notExist when the project has no such
+    // workflow.
+    Workflow Store(Workflow workflow, std::string_view summary, std::string_view user);
+    // The same as a part of a larger transaction.
+    Workflow Store(storage::Connection& connection, Workflow workflow, std::string_view summary, std::string_view user);
+
+    std::optional<Workflow> GetWorkflow(std::int64_t id);
+    std::optional<Workflow> GetWorkflowByProject(std::int64_t id, std::string_view project);
+    // The newest of the project; with `trigger_apps` the newest that one of these starts.
+    std::optional<Workflow> GetLatestWorkflow(std::string_view project, const std::vector<std::string>& trigger_apps);
+    // The document with what the row knows better. Throws Error when it is no document.
+    std::optional<WorkflowData> GetWorkflowData(std::int64_t id);
+
+    // Newest first, as all lists here.
+    accounts::Page<WorkflowItem> GetWorkflowList(const WorkflowFilter& filter);
+    std::vector<WorkflowName> WorkflowList(std::string_view project, const std::vector<std::string>& trigger_apps,
+                                           std::string_view engine);
+    std::vector<WorkflowInterface> GetWorkflowsByIds(std::string_view project, const std::vector<std::int64_t>& ids);
+    std::map<std::int64_t, std::string> GetWorkflowNameByIds(const std::vector<std::int64_t>& ids);
+
+    std::vector<Workflow> GetEnabledCronTriggerWorkflows();  // feeds are read by the clock, too
+    std::vector<Workflow> GetEnabledRedisTriggerWorkflows();
+    std::vector<Workflow> GetEnabledKafkaTriggerWorkflows();
+    std::vector<std::int64_t> GetAllEnabledWorkflowIds();
+
+    // "" or false when there is no such workflow.
+    std::string GetWorkflowNameById(std::int64_t id);
+    std::string GetWorkflowProjectById(std::int64_t id);
+    bool IsWorkflowEnable(std::int64_t id);
+    std::optional<std::int64_t> GetIdByTriggerToken(std::string_view token);
+
+    // Forgets which server runs which workflow.
+    void ResetAllWorkflow();
+
+    accounts::Page<WorkflowVersion> GetWorkflowVersionList(std::int64_t id, std::int64_t limit, std::int64_t offset);
+    std::optional<WorkflowHistory> GetWorkflowVersion(std::int64_t id, std::int64_t version);
+    // The text of the document with this digest.
+    std::optional<std::string> GetWorkflowAppsFromMd5(std::string_view digest);
+
+private:
+    std::vector<Workflow> GetEnabled(const std::vector<std::string>& trigger_apps);
+
+    storage::Databases& databases_;
+};
+
+}  // namespace workflows

@@ -1,0 +1,246 @@
+#include "workspace/snippets.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <chrono>
+#include <set>
+#include <utility>
+
+#include "base/crypto.h"
+#include "base/error.h"
+#include "base/files.h"
+#include "base/log.h"
+
+namespace workspace {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view kBuiltInUser = "quenrift";
+
+[[noreturn]] void Refuse(std::string text) { throw base::Error(base::codes::kInvalidParams, std::move(text)); }
+
+[[noreturn]] void RefuseRepeated() {
+    throw base::Error(base::codes::kInternal, "repeated filename, please use other filename");
+}
+
+void CheckName(std::string_view name) {
+    const bool is_segment =
+        !name.empty() && name != "." && name.find("..") == std::string_view::npos &&
+        std::ranges::none_of(name, [](unsigned char c) { return c < ' ' || c == '/' || c == '\\'; });
+    if (!is_segment) throw base::Error(base::codes::kIllegalParams, std::string(base::codes::kIllegalParams));
+}
+
+std::string LanguageOf(const fs::path& file) {
+    static constexpr std::pair<std::string_view, std::string_view> kLanguages[] = {
+        {".py", "python3"}, {".js", "javascript"}, {".php", "php"}, {".lua", "lua"},
+        {".java", "java"},  {".c", "c"},           {".cpp", "cpp"}, {".go", "go"}};
+    for (const auto& [extension, language] : kLanguages)
+        if (file.extension() == extension) return std::string(language);
+    return {};
+}
+
+void Write(const fs::path& file, const std::string& code) {
+    base::MakeFolder(file.parent_path(), 0700);
+    base::WriteFileSafely(file, code, 0600);
+}
+
+// In whole seconds, as precise as people's tools are.
+std::int64_t ChangedAt(const fs::path& file) {
+    const auto time = std::chrono::file_clock::to_sys(fs::last_write_time(file));
+    return std::chrono::floor<std::chrono::seconds>(time).time_since_epoch().count();
+}
+
+std::int64_t Seconds(base::Time time) {
+    return std::chrono::floor<std::chrono::seconds>(time).time_since_epoch().count();
+}
+
+}  // namespace
+
+Snippets::Snippets(storage::Databases& databases, SnippetUses& uses, fs::path folder)
+    : databases_(databases), uses_(uses), folder_(fs::absolute(folder)) {}
+
+std::string Snippets::PathOf(const std::string& project, const std::string& filename) const {
+    return folder_ / "space" / project / "snippet" / filename;
+}
+
+std::optional<CodeSnippet> Snippets::GetSnippet(std::int64_t id, const std::string& project) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Find<CodeSnippet>("where id=? and project=?", id, project);
+    });
+}
+
+std::optional<CodeSnippet> Snippets::GetSnippetByFilepath(const std::string& project, const std::string& filepath) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Find<CodeSnippet>("where filepath=? and project=?", filepath, project);
+    });
+}
+
+accounts::Page<CodeSnippet> Snippets::GetCodeSnippets(const std::string& project, const std::string& name,
+                                                      const std::string& language, std::int64_t limit,
+                                                      std::int64_t offset) {
+    const std::string pattern = storage::Containing(name);
+    const std::string wanted = language == "go_vm" ? "go" : language;
+    const std::string matching =
+        "where project=? and lower(filename) like lower(?) escape '!' and (?='' or language=?)";
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return accounts::Page<CodeSnippet>{
+            .total = connection.Count<CodeSnippet>(matching, project, pattern, wanted, wanted),
+            .list = connection.Select<CodeSnippet>(matching + " order by id desc limit ? offset ?", project, pattern,
+                                                   wanted, wanted, accounts::PageLimit(limit),
+                                                   accounts::PageOffset(offset))};
+    });
+}
+
+std::int64_t Snippets::AddSnippet(const std::string& project, const std::string& user, const std::string& filename,
+                                  const std::string& language, const std::string& code) {
+    CheckName(filename);
+    const std::lock_guard lock(mutex_);
+    CodeSnippet snippet{.user = user,
+                        .project = project,
+                        .filename = filename,
+                        .language = language,
+                        .filepath = PathOf(project, filename),
+                        .md5 = base::MD5(code),
+                        .code = code};
+    try {
+        databases_.Main().Write([&](storage::Connection& connection) {
+            if (connection.Count<CodeSnippet>("where filepath=?", snippet.filepath) > 0) RefuseRepeated();
+            connection.Insert(snippet);
+        });
+    } catch (const storage::DuplicateKey&) {
+        RefuseRepeated();
+    }
+    Write(snippet.filepath, code);
+    return snippet.id;
+}
+
+void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const std::string& language,
+                             const std::string& code, const std::string& project) {
+    CheckName(filename);
+    const std::lock_guard lock(mutex_);
+    const auto snippet = GetSnippet(id, project);
+    if (!snippet) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
+    const bool is_renamed = filename != snippet->filename;
+    const std::string path = is_renamed ? PathOf(project, filename) : snippet->filepath;
+    if (is_renamed) RefuseIfUsed(*snippet);
+    const bool is_taken = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Count<CodeSnippet>("where filepath=? and id<>?", path, id) > 0;
+    });
+    if (is_taken) RefuseRepeated();
+
+    // The file comes first and goes last, so that whoever runs the snippet always finds one.
+    Write(path, code);
+    try {
+        databases_.Main().Write([&](storage::Connection& connection) {
+            connection.Update<CodeSnippet>("filepath=?, filename=?, language=?, code=?, md5=? where id=?", path,
+                                           filename, language, code, base::MD5(code), id);
+        });
+    } catch (...) {
+        // A newer file would win at the next look.
+        std::error_code ignored;
+        if (is_renamed) fs::remove(path, ignored);
+        else Write(path, snippet->code);
+        throw;
+    }
+    std::error_code ignored;
+    if (is_renamed) fs::remove(snippet->filepath, ignored);
+}
+
+void Snippets::RefuseIfUsed(const CodeSnippet& snippet) {
+    const auto ids = uses_.GetWorkflowIdsWithReferenceOperationBySnippet(snippet.project, snippet.filepath);
+    if (!ids.empty())
+        Refuse(fmt::format("workflowIds [{}] is using snippet:[{}] {}", fmt::join(ids, " "), snippet.id,
+                           snippet.filename));
+}
+
+void Snippets::DeleteSnippet(const std::string& project, const std::vector<std::int64_t>& ids) {
+    const std::lock_guard lock(mutex_);
+    for (const std::int64_t id : std::set<std::int64_t>(ids.begin(), ids.end())) {
+        const auto snippet = GetSnippet(id, project);
+        if (!snippet) continue;
+        RefuseIfUsed(*snippet);
+        databases_.Main().Write(
+            [&](storage::Connection& connection) { connection.Delete<CodeSnippet>("where id=?", id); });
+        std::error_code failed;
+        fs::remove(snippet->filepath, failed);
+        base::log::Warning("delete local snippet {} {}", snippet->filepath, failed ? failed.message() : "");
+    }
+}
+
+// Whichever of the two was changed later counts; in the same second, the row.
+void Snippets::Align(const CodeSnippet& snippet) {
+    const auto content = base::ReadFile(snippet.filepath);
+    if (content && base::MD5(*content) == snippet.md5) return;
+    if (!content || ChangedAt(snippet.filepath) <= Seconds(snippet.updateAt)) {
+        Write(snippet.filepath, snippet.code);
+        base::log::Warning("[db > local] code snippet, filename:{}", snippet.filename);
+        return;
+    }
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Update<CodeSnippet>("code=?, md5=? where id=?", *content, base::MD5(*content), snippet.id);
+    });
+    base::log::Warning("[local > db] code snippet, filename:{}", snippet.filename);
+}
+
+void Snippets::Import(const std::string& project, const fs::path& file) {
+    const std::string code = base::ReadFile(file).value_or("");
+    CodeSnippet snippet{.user = std::string(kBuiltInUser),
+                        .project = project,
+                        .filename = file.filename(),
+                        .language = LanguageOf(file),
+                        .filepath = file,
+                        .md5 = base::MD5(code),
+                        .code = code};
+    databases_.Main().Write([&](storage::Connection& connection) { connection.Insert(snippet); });
+    base::log::Info("create new code snippet from local file {}", file.string());
+}
+
+void Snippets::SyncCodeSnippet() {
+    // One failure doesn't keep the others from their turn.
+    const auto try_it = [](const std::string& what, auto&& work) {
+        try {
+            work();
+        } catch (const std::exception& error) {
+            base::log::Error("sync of the code snippet {}: {}", what, error.what());
+        }
+    };
+    base::MakeFolder(folder_ / "snippet", 0700);
+    const auto ids = databases_.Main().Read([](storage::Connection& connection) {
+        return connection.List<std::int64_t>("select id from code_snippet order by id");
+    });
+    for (const std::int64_t id : ids) {
+        const std::lock_guard lock(mutex_);
+        // It may have changed or gone since.
+        const auto snippet = databases_.Main().Read(
+            [&](storage::Connection& connection) { return connection.Find<CodeSnippet>("where id=?", id); });
+        if (snippet) try_it(snippet->filepath, [&] { Align(*snippet); });
+    }
+
+    const std::lock_guard lock(mutex_);
+    const auto names = databases_.Main().Read([](storage::Connection& connection) {
+        return connection.List<std::string>("select filename from code_snippet");
+    });
+    const std::set<std::string> known(names.begin(), names.end());
+    std::error_code gone;
+    for (const auto& project : fs::directory_iterator(folder_ / "snippet", gone)) {
+        if (!project.is_directory(gone)) continue;
+        for (const auto& file : fs::directory_iterator(project.path(), gone))
+            if (file.is_regular_file(gone) && !known.contains(file.path().filename()))
+                try_it(file.path(), [&] { Import(project.path().filename(), file.path()); });
+    }
+}
+
+std::string Snippets::FileToRun(const std::string& project, const std::string& filepath) {
+    const auto snippet = GetSnippetByFilepath(project, filepath);
+    if (!snippet)
+        Refuse(fmt::format("the project has no snippet {}: choose one of its own",
+                           fs::path(filepath).filename().string()));
+    const std::lock_guard lock(mutex_);
+    if (const auto newest = GetSnippet(snippet->id, project)) Align(*newest);
+    return snippet->filepath;
+}
+
+}  // namespace workspace

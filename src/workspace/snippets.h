@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "accounts/page.h"
+#include "workspace/snippet.h"
+#include "workspace/snippet_uses.h"
+
+namespace workspace {
+
+// The source files of the projects. Each is stored twice, as a row and as a file, so that people may also edit it on
+// the disk; the later change counts.
+class Snippets {
+public:
+    // `folder` is the program's: files lie in "space/<project>/snippet" below it, and those dropped into
+    // "snippet/<project>" become snippets.
+    Snippets(storage::Databases& databases, SnippetUses& uses, std::filesystem::path folder);
+
+    std::optional<CodeSnippet> GetSnippet(std::int64_t id, const std::string& project);
+    std::optional<CodeSnippet> GetSnippetByFilepath(const std::string& project, const std::string& filepath);
+    // Newest first. An empty name or language stands for all.
+    accounts::Page<CodeSnippet> GetCodeSnippets(const std::string& project, const std::string& name,
+                                                const std::string& language, std::int64_t limit, std::int64_t offset);
+
+    // These throw Error whose text says what is in the way: a name that is taken or impossible, a workflow that runs
+    // the snippet.
+    std::int64_t AddSnippet(const std::string& project, const std::string& user, const std::string& filename,
+                            const std::string& language, const std::string& code);
+    void UpdateSnippet(std::int64_t id, const std::string& filename, const std::string& language,
+                       const std::string& code, const std::string& project);
+    // Leaves out ids that the project doesn't have.
+    void DeleteSnippet(const std::string& project, const std::vector<std::int64_t>& ids);
+
+    // Brings rows and files together again, and takes in new files.
+    void SyncCodeSnippet();
+    // The path of a snippet's file, which then holds its newest code. Throws Error when the project has no snippet of
+    // that path: a document may name any file of the computer.
+    std::string FileToRun(const std::string& project, const std::string& filepath);
+
+private:
+    std::string PathOf(const std::string& project, const std::string& filename) const;
+    void RefuseIfUsed(const CodeSnippet& snippet);
+    void Align(const CodeSnippet& snippet);
+    void Import(const std::string& project, const std::filesystem::path& file);
+
+    storage::Databases& databases_;
+    SnippetUses& uses_;
+    const std::filesystem::path folder_;
+    std::mutex mutex_;  // of every change: a row and its file change together
+};
+
+}  // namespace workspace

@@ -1,0 +1,162 @@
+import assert from "node:assert/strict";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { startServer } from "../support/server.mjs";
+import { administrator, colleague, person } from "./people.mjs";
+
+let server;
+let owner;
+
+before(async () => {
+  server = await startServer({ env: { MysqlPassword: "planted-secret" } });
+  owner = await administrator(server);
+});
+
+after(async () => {
+  await server?.stop();
+});
+
+const workflow = (template, parameters, engine = "standard") => ({
+  name: "Scripts",
+  desc: "",
+  engine,
+  enabled: true,
+  apps: [
+    {
+      instId: "api",
+      name: "Receive",
+      template: "sync-api",
+      positions: [0, 0],
+      connections: ["work"],
+      parameters: {
+        method: "POST",
+        module: "scripts",
+        function: `f${Math.random()}`.replace(".", ""),
+        login_verification: "None",
+      },
+    },
+    { instId: "work", name: "Work", template, positions: [0, 0], connections: ["tell"], parameters },
+    {
+      instId: "tell",
+      name: "Answer",
+      template: "workflow-output",
+      positions: [0, 0],
+      connections: [],
+      parameters: { workflow_output: "{{work.output.0}}" },
+    },
+  ],
+});
+
+async function publish(...args) {
+  const { id, triggerUrl, error } = await owner.post("/v1/workflow/create", workflow(...args));
+  assert.equal(error, undefined);
+  return { id, path: new URL(triggerUrl).pathname };
+}
+
+// The processes whose command line holds this word.
+const running = (word) =>
+  readdirSync("/proc").filter((name) => {
+    try {
+      return /^\d+$/.test(name) && readFileSync(`/proc/${name}/cmdline`, "utf8").includes(word);
+    } catch {
+      return false;
+    }
+  });
+
+async function until(holds, what) {
+  for (let tries = 0; !(await holds()); ++tries) {
+    assert.ok(tries < 100, what);
+    await pause(50);
+  }
+}
+
+test("a stored snippet runs in a workflow, and stays as long as one needs it", async () => {
+  const { id } = await owner.post("/v1/snippet/edit", {
+    filename: "double.py",
+    language: "python3",
+    code: "import sys\nprint(int(sys.argv[1]) * 2)",
+  });
+  const { filepath } = await owner.get(`/v1/snippet/get/${id}`);
+  const made = await publish("python-script", {
+    code: "",
+    snippet: filepath,
+    snippet_operation: "reference",
+    type: "cmd",
+    params: ["{{api.output.0.Body.number}}"],
+    timeout: 20,
+  });
+  const call = () => person(server).send("POST", made.path, { number: 21 });
+  assert.match((await call()).body, /42/);
+
+  const { list } = await owner.post("/v1/snippet/related_workflows", { id });
+  assert.deepEqual(list, [{ id: made.id, name: "Scripts", url: `${server.url}/#/workflow/${made.id}` }]);
+  const refused = await owner.post("/v1/snippet/delete", { ids: [id] });
+  assert.equal(refused.error.message, `workflowIds [${made.id}] is using snippet:[${id}] double.py`);
+
+  await owner.post("/v1/snippet/edit", { id, filename: "double.py", language: "python3", code: "print('changed')" });
+  assert.match((await call()).body, /changed/);
+
+  await owner.post("/v1/workflow/delete", { ids: [made.id] });
+  assert.deepEqual(await owner.post("/v1/snippet/delete", { ids: [id] }), {});
+  assert.ok(!existsSync(filepath));
+  assert.equal((await owner.post("/v1/snippet/list", {})).total, 0);
+});
+
+test("a trial shows what the code prints, and why it fails", async () => {
+  const run = (language, code, params = []) => owner.post("/v1/snippet/debug", { language, code, params });
+  const moment = String.raw`^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d(\.\d{1,3})? [+-]\d{4} \w+\] `;
+  const good = await run("python3", 'import json, sys\nprint(json.dumps({"b": [1, "x"], "a": sys.argv[1]}))', ["y"]);
+  assert.match(good.output, new RegExp(`${moment}map\\[a:y b:\\[1 x\\]\\]$`));
+  assert.equal(good.error, "");
+  const bad = await run("shell", "echo broken >&2; exit 2");
+  assert.match(bad.output, new RegExp(`${moment}<nil>$`));
+  assert.match(bad.error, new RegExp(`${moment}broken\n$`));
+  assert.equal((await run("javascript", "console.log(1)")).interpreter, "javascript");
+  assert.match((await run("python", "")).error, /not support language/);
+  assert.doesNotMatch((await run("shell", "env")).output, /planted-secret/);
+});
+
+test("who may only read neither changes snippets nor runs code", async () => {
+  const reader = await colleague(server, owner, "rita");
+  const project = (await owner.post("/v1/user/info")).defaultProjectUuid;
+  const { url } = await owner.post("/v1/project/createInviteUrl", { uuid: project });
+  await reader.get(new URL(url).pathname);
+  reader.headers = { Project: project };
+  assert.equal((await reader.post("/v1/snippet/list", {})).total, 0);
+  for (const [path, body] of [
+    ["edit", { filename: "a.py", language: "python3", code: "" }],
+    ["delete", { ids: [1] }],
+    ["debug", { language: "shell", code: "id" }],
+  ])
+    assert.equal((await reader.post(`/v1/snippet/${path}`, body)).error.code, "permissionDenied");
+});
+
+test("scripts end with their run, with the server, and with its sudden death", async () => {
+  const word = `mark-${process.pid}`;
+  const endless = { code: `trap '' TERM\nsh -c 'sleep 1000; : ${word}' &\nwait`, timeout: 1000, params: [word] };
+  const start = async () => {
+    const { uid } = await owner.post("/v1/workflow/test", workflow("shell-script", endless));
+    await until(() => running(word).length >= 2, "the script has begun");
+    return uid;
+  };
+  const gone = () => until(() => running(word).length === 0, "the script has ended");
+
+  const uid = await start();
+  await owner.post("/v1/execution/stop", { uid });
+  await gone();
+
+  await start();
+  const began = Date.now();
+  assert.equal(await server.end(), 0);
+  assert.ok(Date.now() - began < 5000);
+  await gone();
+
+  await server.start();
+  await owner.signIn("quenrift", server.password);
+  await start();
+  await server.kill();
+  await server.start();
+  await gone();
+});

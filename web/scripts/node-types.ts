@@ -1,0 +1,29 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { Plugin } from "vite";
+
+const folder = fileURLToPath(new URL("../../src/nodes", import.meta.url));
+const name = "virtual:node-types";
+
+// The descriptions that stand beside the nodes' sources, as one module: "types", and "icons" with the icons they name.
+// The server is built from the same files, so both sides check the same.
+export function nodeTypes(): Plugin {
+  return {
+    name: "node-types",
+    resolveId: (id) => (id === name ? `\0${name}` : undefined),
+    load(id) {
+      if (id !== `\0${name}`) return;
+      const files = (readdirSync(folder, { recursive: true }) as string[]).filter((file) => file.endsWith(".json"));
+      const types = files.sort().map((file) => {
+        this.addWatchFile(join(folder, file));
+        return JSON.parse(readFileSync(join(folder, file), "utf8"));
+      });
+      const icons = [...new Set(types.map((type) => type.ico))].sort().join(", ");
+      return `
+        import { ${icons} } from "@element-plus/icons-vue";
+        export const icons = { ${icons} };
+        export const types = JSON.parse(${JSON.stringify(JSON.stringify(types))});`;
+    },
+  };
+}

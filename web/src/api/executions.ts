@@ -1,0 +1,38 @@
+import type { Workflow } from "../workflow/document";
+import { call } from "./call";
+import type { Page, Query } from "./page";
+
+export interface ExecutionRow {
+  workflowId: number;
+  uid: string;
+  name: string;
+  status: string;
+  startAt: string;
+  endAt: string;
+  cost: string;
+  executor?: string;
+  engine: string;
+}
+
+export interface ExecutionQuery extends Query {
+  workflowId: number;
+  status: string[];
+}
+
+export interface Result {
+  status: string;
+  output: string;
+}
+
+export const listExecutions = (query: ExecutionQuery) => call<Page<ExecutionRow>>("execution/list", { body: query });
+// The latest runs of the engine "fast", which keeps them in memory.
+export const listFastExecutions = (query: ExecutionQuery) =>
+  call<Page<ExecutionRow>>("execution/fast_list", { body: query });
+// The workflow as it ran, with what each node got and gave.
+export const fetchExecution = (uid: string) => call<Workflow>("execution/get", { body: { uid } });
+export const fetchResult = (uid: string) => call<Result>("execution/result", { body: { uid } });
+export const stopExecution = (uid: string) => call("execution/stop", { body: { uid } });
+export const retryExecution = async (uid: string) =>
+  (await call<{ uid: string }>("execution/retry", { body: { uid } })).uid;
+
+export const isOpen = (status: string): boolean => !["done", "error", "stop"].includes(status);

@@ -1,0 +1,21 @@
+import type { Extension } from "@codemirror/state";
+
+const legacy = async (mode: Promise<object>, name: string): Promise<Extension> => {
+  const { StreamLanguage } = await import("@codemirror/language");
+  return StreamLanguage.define(((await mode) as Record<string, never>)[name]);
+};
+
+// What a code field can colour. Each is loaded by the first field that shows it.
+export const codeLanguages: Record<string, () => Promise<Extension>> = {
+  json: async () => (await import("@codemirror/lang-json")).json(),
+  javascript: async () => (await import("@codemirror/lang-javascript")).javascript(),
+  python: async () => (await import("@codemirror/lang-python")).python(),
+  php: async () => (await import("@codemirror/lang-php")).php({ plain: true }),
+  lua: () => legacy(import("@codemirror/legacy-modes/mode/lua"), "lua"),
+  go: () => legacy(import("@codemirror/legacy-modes/mode/go"), "go"),
+  shell: () => legacy(import("@codemirror/legacy-modes/mode/shell"), "shell"),
+};
+
+// The language that a node's kind or settings name, such as "python-script".
+export const languageIn = (text: string): string =>
+  Object.keys(codeLanguages).find((language) => text.includes(language)) ?? "plain";

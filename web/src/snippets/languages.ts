@@ -1,0 +1,67 @@
+// The ways to run code, with what a first script in each looks like: it reads a parameter and gives an output.
+export const samples: Record<string, string> = {
+  python3: `import json
+import sys
+
+name = sys.argv[1] if len(sys.argv) > 1 else "you"
+print(json.dumps({"greeting": "Hello " + name}))
+`,
+  javascript: `const name = process.argv[2] ?? "you";
+console.log(JSON.stringify({ greeting: "Hello " + name }));
+`,
+  javascript_vm: `function main_handler(parameters) {
+  const name = parameters.argv0 ?? "you";
+  return { greeting: "Hello " + name };
+}
+`,
+  php: `<?php
+$name = $argv[1] ?? "you";
+echo json_encode(["greeting" => "Hello " . $name]);
+`,
+  shell: `name="$1"
+echo "Hello $name"
+`,
+  lua_vm: `function main_handler(parameters)
+  local name = parameters.argv0 or "you"
+  return { greeting = "Hello " .. name }
+end
+`,
+  go: `package main
+
+import (
+	"fmt"
+	"os"
+)
+
+func main() {
+	fmt.Println("Hello", os.Args[1:])
+}
+`,
+};
+samples.go_vm = samples.go;
+
+export const isSample = (code: string): boolean => !code.trim() || Object.values(samples).includes(code);
+
+// In which way a node runs its code.
+export function wayOf(template: string, parameters: Record<string, unknown>): string {
+  const fixed: Record<string, string> = {
+    "python-script": "python3",
+    "php-script": "php",
+    "shell-script": "shell",
+    "lua-function": "lua_vm",
+  };
+  return fixed[template] ?? String(parameters.language ?? "");
+}
+
+// Stored snippets know the language only, however it is run.
+export const languageOf = (way: string): string => way.replace(/_vm$/, "");
+
+// The languages of stored snippets, with the way in which they are tried out, if there is one, and their usual ending.
+export const snippetLanguages: Record<string, { name: string; ending: string; way: string; tried: boolean }> = {
+  python3: { name: "Python", ending: ".py", way: "python3", tried: true },
+  javascript: { name: "JavaScript", ending: ".js", way: "javascript", tried: true },
+  php: { name: "PHP", ending: ".php", way: "php", tried: true },
+  shell: { name: "Shell", ending: ".sh", way: "shell", tried: true },
+  lua: { name: "Lua", ending: ".lua", way: "lua_vm", tried: false },
+  go: { name: "Go", ending: ".go", way: "go", tried: false },
+};

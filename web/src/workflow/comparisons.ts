@@ -1,0 +1,27 @@
+// The comparisons that the server knows, by the type of the values.
+export const comparisons: Record<string, string[]> = {
+  String: [
+    "equal",
+    "not_equal",
+    "contain",
+    "not_contain",
+    "start_with",
+    "not_start_with",
+    "end_with",
+    "not_end_with",
+    "regex",
+  ],
+  Number: ["number_equal", "number_not_equal", "gt", "gte", "lt", "lte"],
+  Boolean: ["true", "false"],
+  "Date&Time": [
+    "2006-01-02 15:04:05#after",
+    "2006-01-02 15:04:05#before",
+    "unix_timestamp_after",
+    "unix_timestamp_before",
+  ],
+};
+
+// Their names in the catalogues.
+export const comparisonKey = (operation: string): string =>
+  ({ "2006-01-02 15:04:05#after": "after", "2006-01-02 15:04:05#before": "before" })[operation] ?? operation;
+export const typeKey = (type: string): string => (type === "Date&Time" ? "date" : type.toLowerCase());

@@ -1,0 +1,54 @@
+import { Menu } from "@element-plus/icons-vue";
+import type { Component } from "vue";
+import { icons, types } from "virtual:node-types";
+import { language } from "../state/language";
+
+type Texts = Record<string, string>;
+
+export interface Setting {
+  key: string;
+  kind: string;
+  initial: unknown;
+  choices?: string[];
+  required?: boolean;
+  // Other settings and the values with which this one counts.
+  when?: Record<string, string>;
+  title: Texts;
+  help?: Texts;
+}
+
+// What a kind of node is, as the file beside its source says.
+export interface NodeType {
+  key: string;
+  group: string;
+  ico: string;
+  starts?: boolean;
+  branches?: boolean;
+  outlets?: string[];
+  fast?: boolean;
+  settings?: Setting[];
+  title: Texts;
+  help?: Texts;
+}
+
+const byKey = new Map(types.map((type) => [type.key, type]));
+
+export const nodeTypes = types;
+export const findType = (key: string): NodeType | undefined => byKey.get(key);
+export const typeIcon = (key: string): Component => icons[byKey.get(key)?.ico ?? ""] ?? Menu;
+
+// A description's text in the current language.
+export const inWords = (texts: Texts | undefined): string => texts?.[language.value] ?? texts?.en ?? "";
+export const typeTitle = (key: string): string => inWords(byKey.get(key)?.title) || key;
+
+// Whether other programs start a workflow that begins with this kind by calling an address of its own.
+export const isApi = (key: string): boolean => key === "sync-api" || key === "async-api";
+
+// Whether a setting counts beside the others. One that a document leaves out has its initial value.
+export function counts(
+  setting: Setting,
+  { template, parameters }: { template: string; parameters: Record<string, unknown> },
+): boolean {
+  const initial = (key: string) => findType(template)?.settings?.find((other) => other.key === key)?.initial;
+  return Object.entries(setting.when ?? {}).every(([key, value]) => (parameters[key] || initial(key)) === value);
+}
