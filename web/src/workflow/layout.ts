@@ -54,3 +54,9 @@ export function tidy(workflow: Workflow): Workflow {
     })),
   };
 }
+
+// A document that a program wrote may have several nodes in one place.
+export function spread(workflow: Workflow): Workflow {
+  const places = new Set(workflow.apps.map(({ positions }) => String(positions)));
+  return places.size < workflow.apps.length ? tidy(workflow) : workflow;
+}
