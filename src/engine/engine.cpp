@@ -94,6 +94,8 @@ void StandardEngine::DriveOutside(const runs::RunPtr& run, std::size_t number, T
     Step(run, number, follows);
     turn.reset();
     Drive(run, std::move(follows));
+    // Other branches may wait for days, and until it is stored a crash would make a failure of what it did.
+    runs_.Save(run);
 }
 
 bool StandardEngine::Claim(runs::Run& run, std::size_t number) {
