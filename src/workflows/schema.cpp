@@ -5,36 +5,33 @@
 #include "workflows/workflow.h"
 
 namespace workflows {
+namespace {
+
+// Of a workflow's row and of its versions, which are copies of it.
+std::vector<storage::Layout::Length> RowLengths() {
+    return {{"md5", 200},
+            {"name", 200},
+            {"project", 100},
+            {"user", 100},
+            {"trigger_app", 30},
+            {"trigger_token", 512},
+            {"execute_ip", 15},
+            {"start_app_inst_id", 100},
+            {"end_app_inst_id", 100},
+            {"engine", 100}};
+}
+
+}  // namespace
 
 storage::Layout Workflow::Table() {
-    return {.table = "workflow",
-            .lengths = {{"md5", 200},
-                        {"name", 200},
-                        {"project", 100},
-                        {"user", 100},
-                        {"trigger_app", 30},
-                        {"trigger_token", 512},
-                        {"execute_ip", 15},
-                        {"start_app_inst_id", 100},
-                        {"end_app_inst_id", 100},
-                        {"engine", 100}},
-            .indexed = {"project", "trigger_app", "trigger_token"}};
+    return {.table = "workflow", .lengths = RowLengths(), .indexed = {"project", "trigger_app", "trigger_token"}};
 }
 
 storage::Layout WorkflowHistory::Table() {
+    auto lengths = RowLengths();
+    lengths.insert(lengths.end(), {{"change_summary", 500}, {"created_by", 100}});
     return {.table = "workflow_history",
-            .lengths = {{"md5", 200},
-                        {"name", 200},
-                        {"project", 100},
-                        {"user", 100},
-                        {"trigger_app", 30},
-                        {"trigger_token", 512},
-                        {"execute_ip", 15},
-                        {"start_app_inst_id", 100},
-                        {"end_app_inst_id", 100},
-                        {"engine", 100},
-                        {"change_summary", 500},
-                        {"created_by", 100}},
+            .lengths = std::move(lengths),
             .indexed = {"md5"},
             .indexes = {storage::Unique("workflow_history_uniq", {"workflow_id", "version"})}};
 }
