@@ -10,7 +10,6 @@ namespace api {
 namespace {
 
 constexpr std::string_view kRepeatedOperation = "requestError.repeatedOperation";
-constexpr std::string_view kNotReady = "requestError.notReady";
 
 // The week in which the run began, "202501", and 26 hexadecimal digits.
 bool IsCallbackId(std::string_view id) {
@@ -20,15 +19,15 @@ bool IsCallbackId(std::string_view id) {
 }
 
 void SendAnswered(const Reply& reply, runs::Runs::Answered answered, const std::string& node) {
-    const auto fail = [&](std::string_view code, std::string message) {
-        reply.Fail(std::make_exception_ptr(base::Error(code, std::move(message))));
+    const auto fail = [&](std::string_view code, const std::string& message = {}) {
+        reply.Fail(std::make_exception_ptr(base::Error(code, message.empty() ? std::string(code) : message)));
     };
     switch (answered) {
         case runs::Runs::Answered::Yes: return reply.Send(Ok());
-        case runs::Runs::Answered::NotExist: return fail(base::codes::kNotExist, std::string(base::codes::kNotExist));
-        case runs::Runs::Answered::Repeated: return fail(kRepeatedOperation, std::string(kRepeatedOperation));
+        case runs::Runs::Answered::NotExist: return fail(base::codes::kNotExist);
+        case runs::Runs::Answered::Repeated: return fail(kRepeatedOperation);
         case runs::Runs::Answered::Cancelled: return fail(kRepeatedOperation, node + " is canceled");
-        case runs::Runs::Answered::NotReady: return fail(kNotReady, std::string(kNotReady));
+        case runs::Runs::Answered::NotReady: return fail(base::codes::kNotReady);
     }
 }
 

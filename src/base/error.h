@@ -11,6 +11,7 @@ namespace codes {
 inline constexpr std::string_view kInvalidParams = "requestError.invalidParams";
 inline constexpr std::string_view kIllegalParams = "requestError.illegalParams";
 inline constexpr std::string_view kNotExist = "requestError.notExist";
+inline constexpr std::string_view kNotReady = "requestError.notReady";
 inline constexpr std::string_view kTooManyRequest = "requestError.tooManyRequest";
 inline constexpr std::string_view kPermissionDenied = "permissionDenied";
 inline constexpr std::string_view kLoginVerification = "loginVerificationError";

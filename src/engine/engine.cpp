@@ -31,17 +31,18 @@ bool TouchesOutside(runs::Run& run, std::size_t number) {
 }  // namespace
 
 StandardEngine::StandardEngine(runs::Runs& runs, const Factory& factory, accounts::EnvVars& environment,
-                               const config::CmdFlag& flag)
+                               state::Locks& locks, const config::CmdFlag& flag)
     : runs_(runs),
       factory_(factory),
       environment_(environment),
+      locks_(locks),
       longest_fast_run_(flag.fastWorkflowMaxExecTime),
       standard_("standard", static_cast<int>(flag.maxAppInstParallel)),
       fast_("fast", static_cast<int>(flag.maxAppInstParallel) * 10) {}
 
 // Steps that run may end; what is left goes on after the next start.
 StandardEngine::~StandardEngine() {
-    turns_.End();
+    ending_.request_stop();
     standard_.Stop();
     fast_.Stop();
     runs_.End();
@@ -74,21 +75,21 @@ void StandardEngine::Drive(const runs::RunPtr& run, Ready ready) {
 
 // Some nodes work for one run of their workflow at a time.
 void StandardEngine::PostOutside(const runs::RunPtr& run, std::size_t number) {
-    const auto begin = [this, run, number](const Turns::Turn& turn) {
+    const auto begin = [this, run, number](const state::Held& turn) {
         WorkersOf(*run).Post([this, run, number, turn]() mutable { DriveOutside(run, number, std::move(turn)); });
     };
     std::string name;
     {
         const std::lock_guard lock(run->mutex);
         const workflows::AppData& app = *run->NodeOf(run->At(number)).app;
-        if (app.enableDistributedLock) name = fmt::format("{}#{}", run->About().workflowId, app.instId);
+        if (app.enableDistributedLock) name = fmt::format("rdl#{}#{}", run->About().workflowId, app.instId);
     }
     if (name.empty()) begin(nullptr);
-    else turns_.Wait(name, begin);
+    else locks_.Lock(name, ending_.get_token(), begin);
 }
 
 // Before such a node begins, it is written down that it does: after a crash nobody could tell otherwise whether it ran.
-void StandardEngine::DriveOutside(const runs::RunPtr& run, std::size_t number, Turns::Turn turn) {
+void StandardEngine::DriveOutside(const runs::RunPtr& run, std::size_t number, state::Held turn) {
     if (!Claim(*run, number) || !runs_.SaveNow(run)) return;
     Ready follows;
     Step(run, number, follows);

@@ -1,13 +1,14 @@
 #pragma once
 
+#include <stop_token>
 #include <vector>
 
 #include "accounts/env_vars.h"
 #include "base/workers.h"
 #include "config/settings.h"
 #include "engine/factory.h"
-#include "engine/turns.h"
 #include "runs/runs.h"
+#include "state/locks.h"
 
 namespace engine {
 
@@ -15,7 +16,7 @@ namespace engine {
 // queues what follows. "fast" and "standard" runs take the same steps.
 class StandardEngine final : public runs::Driver {
 public:
-    StandardEngine(runs::Runs& runs, const Factory& factory, accounts::EnvVars& environment,
+    StandardEngine(runs::Runs& runs, const Factory& factory, accounts::EnvVars& environment, state::Locks& locks,
                    const config::CmdFlag& flag);
     ~StandardEngine() override;
 
@@ -28,7 +29,7 @@ private:
 
     void Drive(const runs::RunPtr& run, Ready ready);
     void PostOutside(const runs::RunPtr& run, std::size_t number);
-    void DriveOutside(const runs::RunPtr& run, std::size_t number, Turns::Turn turn);
+    void DriveOutside(const runs::RunPtr& run, std::size_t number, state::Held turn);
     bool Claim(runs::Run& run, std::size_t number);
     void Step(const runs::RunPtr& run, std::size_t number, Ready& ready);
     Outcome Execute(runs::Run& run, std::size_t number, bool& refused);
@@ -39,8 +40,9 @@ private:
     runs::Runs& runs_;
     const Factory& factory_;
     accounts::EnvVars& environment_;
+    state::Locks& locks_;
     const std::chrono::seconds longest_fast_run_;
-    Turns turns_;
+    std::stop_source ending_;
     base::Workers standard_;
     base::Workers fast_;
 };

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <thread>
 
 #include "nodes/test_house.h"
@@ -18,6 +19,29 @@ struct Ending final : runs::Driver {
     void CutOff(const runs::RunPtr&, std::size_t) override {}
 };
 
+// Fails the reads of all threads but the test's own while it is `away`.
+class Flaky final : public storage::Database {
+public:
+    Flaky(std::unique_ptr<Database> real, const std::atomic<bool>& away) : real_(std::move(real)), away_(away) {}
+
+    void WriteLater(Job work, std::function<void(std::exception_ptr)> done) override {
+        real_->WriteLater(std::move(work), std::move(done));
+    }
+    void Prepare(const std::vector<storage::Table>& tables) override { real_->Prepare(tables); }
+
+private:
+    void RunRead(const Job& job) override {
+        if (away_ && std::this_thread::get_id() != test_)
+            throw base::Error(base::codes::kInternal, std::string(storage::kUnavailable));
+        real_->Read(job);
+    }
+    void RunWrite(const Job& job) override { real_->Write(job); }
+
+    const std::unique_ptr<Database> real_;
+    const std::atomic<bool>& away_;
+    const std::thread::id test_ = std::this_thread::get_id();
+};
+
 class Recovery : public testing::Test {
 protected:
     static workflows::WorkflowData Document(std::string_view engine, std::string kind, json::Object parameters) {
@@ -32,12 +56,25 @@ protected:
         return document;
     }
 
+    std::string Start(const workflows::WorkflowData& document) {
+        return house_->runs.CreateExecution({.name = document.name,
+                                             .mode = "trigger",
+                                             .project = "p",
+                                             .engine = document.engine,
+                                             .apps = json::Text(json::ToValue(document))});
+    }
+
+    // A run that the process has accepted and not begun.
+    std::string LeaveOpen() {
+        Ending ending;
+        house_->runs.SetDriver(ending);
+        std::string uid = Start(Document(runs::kStandard, "do-nothing", {}));
+        house_.reset();
+        return uid;
+    }
+
     void ExpectToEnd(const workflows::WorkflowData& document) {
-        const std::string uid = house_->runs.CreateExecution({.name = document.name,
-                                                              .mode = "trigger",
-                                                              .project = "p",
-                                                              .engine = document.engine,
-                                                              .apps = json::Text(json::ToValue(document))});
+        const std::string uid = Start(document);
         const runs::RunPtr run = house_->runs.Find(uid);
         ASSERT_TRUE(run);
         const auto waits = [&] {
@@ -70,6 +107,34 @@ TEST_F(Recovery, NobodyWaitsForAChildThatIsGone) {
     child.enabled = true;
     const std::int64_t id = house_->workflows.Store(std::move(child), "", "u").id;
     ExpectToEnd(Document(runs::kStandard, "workflow-execute", {{"child_workflow_id", id}, {"operation", "sync"}}));
+}
+
+TEST_F(Recovery, ARunOutlastsADatabaseThatIsAwayAtTheStart) {
+    const std::string uid = LeaveOpen();
+    std::atomic<bool> away = true;
+    House house(home_.Folder(), std::make_unique<Flaky>(home_.Open(), away));
+    EXPECT_THROW(house.runs.Find(uid), base::Error) << "whoever asks meanwhile is neither kept nor told a lie";
+    away = false;
+    ASSERT_TRUE(house.closings.WaitFor(uid));
+    EXPECT_EQ(house.runs.GetExecutionById("p", uid)->status, runs::Status::Done);
+}
+
+TEST_F(Recovery, ARunThatCantBeReadEndsAndKeepsNoOtherBack) {
+    const std::string broken = LeaveOpen();
+    auto database = home_.Open();
+    database->Write([&](storage::Connection& connection) {
+        runs::Execution sound = connection.Find<runs::Execution>("where uid=?", broken).value();
+        sound.id = 0;
+        sound.uid = broken + "0";
+        connection.Insert(sound);
+        connection.Update<runs::Execution>("apps='{' where uid=?", broken);
+    });
+    House house(home_);
+    EXPECT_TRUE(house.closings.WaitFor(broken + "0"));
+    EXPECT_EQ(database->Read([&](storage::Connection& connection) {
+        return connection.Value<std::string>("select status from execution where uid=?", broken);
+    }),
+              "error");
 }
 
 TEST_F(Recovery, AChildThatIsGoneCountsAsEndedThoughItsParentHasEnded) {

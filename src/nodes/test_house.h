@@ -24,7 +24,9 @@ namespace nodes {
 class House {
 public:
     explicit House(const storage::TestDatabase& home, const config::CmdFlag& flag = {})
-        : flag_(flag), folder_(home.Folder()), databases_(home.Open()) {
+        : House(home.Folder(), home.Open(), flag) {}
+    House(std::filesystem::path folder, std::unique_ptr<storage::Database> database, const config::CmdFlag& flag = {})
+        : flag_(flag), folder_(std::move(folder)), databases_(std::move(database)) {
         databases_.Main().Prepare(accounts::Tables());
         databases_.Main().Prepare(workflows::Tables());
         databases_.Main().Prepare(runs::Tables());
@@ -61,6 +63,7 @@ private:
     const std::filesystem::path folder_;
     storage::Databases databases_;
     std::unique_ptr<state::Cache> cache_ = state::MemoryCache();
+    std::unique_ptr<state::Locks> locks_ = state::MemoryLocks();
     accounts::EnvVars environment_{databases_, *cache_};
     accounts::Languages languages_{databases_, *cache_};
     config::Catalogues texts_;
@@ -84,7 +87,7 @@ private:
     engine::Factory factory_{false};
 
 public:
-    engine::StandardEngine engine{runs, factory_, environment_, flag_};
+    engine::StandardEngine engine{runs, factory_, environment_, *locks_, flag_};
 };
 
 }  // namespace nodes

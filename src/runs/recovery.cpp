@@ -6,27 +6,65 @@
 #include "runs/runs.h"
 
 namespace runs {
+namespace {
+
+constexpr std::chrono::milliseconds kPause{500};
+constexpr int kMostTries = 3;
+
+}  // namespace
 
 void Runs::Recover() {
     const auto uids = databases_.Main().Read(UidsOfOpenRuns);
     const auto last_link = databases_.Main().Read([](storage::Connection& connection) {
         return connection.Value<std::int64_t>("select max(id) from sub_execution").value_or(0);
     });
+    const auto forget_lost_children = [this, last_link] { ForgetLostChildren(last_link); };
     if (uids.empty()) {
         recovered_.set_value();
-        return background_.Later([this, last_link] { ForgetLostChildren(last_link); });
+        return Insist(forget_lost_children);
     }
-    background_.Later([this, uids, last_link] {
+    Insist([this, uids, forget_lost_children] {
         // What to do with each run is decided before anybody else can move it on.
-        std::vector<LeftOpen> left;
-        for (const std::string& uid : uids)
-            if (const RunPtr run = ReadOpenRun(uid)) left.push_back(LookAt(run));
+        const std::vector<LeftOpen> left = ReadLeftOpen(uids);
         for (const LeftOpen& one : left) open_.Add(one.run);
         recovered_.set_value();
         base::log::Info("{} runs go on that the last process left open", left.size());
         for (const LeftOpen& one : left) Resume(one);
-        ForgetLostChildren(last_link);
+        Insist(forget_lost_children);
     });
+}
+
+// Does the job in the background, from its beginning again as often as the database fails it.
+void Runs::Insist(std::function<void()> job) {
+    background_.Later([this, job = std::move(job)] {
+        try {
+            job();
+        } catch (const base::Error& error) {
+            base::log::Error("What the last process left open can't be read, trying again: {} {}", error.what(),
+                             error.Cause());
+            database_away_ = true;
+            background_.At(base::Now() + kPause, [this, job] { Insist(job); });
+        }
+    });
+}
+
+void Runs::AwaitRecovery() const {
+    while (recovery_.wait_for(kPause) != std::future_status::ready)
+        if (database_away_) throw base::Error(base::codes::kNotReady, std::string(storage::kUnavailable));
+}
+
+std::vector<Runs::LeftOpen> Runs::ReadLeftOpen(const std::vector<std::string>& uids) {
+    std::vector<LeftOpen> left;
+    std::set<std::string> open;
+    for (const std::string& uid : uids) {
+        const RunPtr run = ReadOpenRun(uid);
+        database_away_ = false;
+        if (!run || IsFinal(run->status)) continue;
+        left.push_back(LookAt(run));
+        open.insert(uid);
+    }
+    for (LeftOpen& one : left) one.endedChildren = EndedChildren(*one.run, open);
+    return left;
 }
 
 Runs::LeftOpen Runs::LookAt(const RunPtr& run) {
@@ -40,29 +78,33 @@ Runs::LeftOpen Runs::LookAt(const RunPtr& run) {
     return left;
 }
 
-RunPtr Runs::ReadOpenRun(const std::string& uid) try {
-    return databases_.Main().Read([&](storage::Connection& connection) {
-        Execution execution = connection.Find<Execution>("where uid=?", uid).value();
-        auto definition = definitions_.Get(execution.apps);
-        return ReadRun(connection, std::move(execution), std::move(definition));
+// A run that can't be read although the database works ends as failed, and is null.
+RunPtr Runs::ReadOpenRun(const std::string& uid) {
+    std::string reason;
+    for (int tries = 0; tries < kMostTries; ++tries) {
+        try {
+            return databases_.Main().Read([&](storage::Connection& connection) {
+                Execution execution = connection.Find<Execution>("where uid=?", uid).value();
+                auto definition = definitions_.Get(execution.apps);
+                return ReadRun(connection, std::move(execution), std::move(definition));
+            });
+        } catch (const std::exception& error) {
+            reason = error.what();
+        }
+        databases_.Main().Read(LastRow);  // throws when the run is not to blame
+    }
+    base::log::Error("[{}] The run can't be read after the restart: {}", uid, reason);
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Update<Execution>("status=?, error=?, end_at=? where uid=?", Text(Status::Error), reason,
+                                     base::TimeText(base::Now()), uid);
     });
-} catch (const std::exception& error) {
-    base::log::Error("[{}] The run can't be read after the restart: {}", uid, error.what());
-    databases_.Main().WriteLater(
-        [uid, reason = std::string(error.what())](storage::Connection& connection) {
-            connection.Update<Execution>("status=?, error=?, end_at=? where uid=?", Text(Status::Error), reason,
-                                         base::TimeText(base::Now()), uid);
-        },
-        [uid](const std::exception_ptr& failure) {
-            if (failure) base::log::Error("[{}] The next start will look at the run again", uid);
-        });
     return nullptr;
 }
 
 void Runs::Resume(const LeftOpen& left) {
     if (left.isOver) return Close(left.run);
     // First, because a node that is about to run may look for its child.
-    ResumeParent(left.run);
+    for (const SubExecution& link : left.endedChildren) WakeParent(link);
     for (const std::size_t number : left.queued) driver_->Post(left.run, number);
     for (const std::size_t number : left.cutOff) driver_->CutOff(left.run, number);
     for (const auto& [number, until] : left.waiting)
@@ -70,18 +112,18 @@ void Runs::Resume(const LeftOpen& left) {
 }
 
 // Children that ended while their parent couldn't hear of it, and those that a crash took with it.
-void Runs::ResumeParent(const RunPtr& run) {
-    const auto links = databases_.Main().Read(
-        [&](storage::Connection& connection) { return connection.Select<SubExecution>("where p_uid=?", run->Uid()); });
+std::vector<SubExecution> Runs::EndedChildren(const Run& parent, const std::set<std::string>& open) {
+    auto links = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<SubExecution>("where p_uid=?", parent.Uid());
+    });
+    std::erase_if(links, [&](const SubExecution& link) { return open.contains(link.cUid); });
     for (const SubExecution& link : links) {
-        if (link.cStatus != Text(Status::Done)) {
-            if (open_.Find(link.cUid)) continue;
-            databases_.Main().Write([&](storage::Connection& connection) {
-                connection.Update<SubExecution>("c_status=? where id=?", Text(Status::Done), link.id);
-            });
-        }
-        WakeParent(link);
+        if (link.cStatus == Text(Status::Done)) continue;
+        databases_.Main().Write([&](storage::Connection& connection) {
+            connection.Update<SubExecution>("c_status=? where id=?", Text(Status::Done), link.id);
+        });
     }
+    return links;
 }
 
 // A crash takes "fast" children with it, since they have no row. Their parents may have ended before.

@@ -167,7 +167,7 @@ std::string Runs::CreateExecutionTask(std::int64_t workflow_id, std::string trig
     if (!workflow) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
     Execution execution = ExecutionOf(*workflow);
     if (!AllowsRepeatedRuns(definitions_.Get(execution.apps)->Document())) {
-        recovery_.wait();
+        AwaitRecovery();
         const auto open = std::ranges::count_if(
             open_.All(), [&](const RunPtr& run) { return run->About().workflowId == workflow_id; });
         if (open > 0) {
@@ -192,7 +192,7 @@ std::optional<SubExecution> Runs::GetSubExecution(const Run& parent, const Insta
 
 RunPtr Runs::Find(const std::string& uid) {
     if (RunPtr run = open_.Find(uid)) return run;
-    recovery_.wait();
+    AwaitRecovery();
     return open_.Find(uid);
 }
 

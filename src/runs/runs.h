@@ -1,9 +1,11 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <future>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -107,7 +109,7 @@ public:
     void NodeRan(Run& run, const Instance& instance);
 
     // Goes on with the runs that the last process left open: finds them at once, and reads them while new ones start.
-    // Lookups from outside wait until all are read.
+    // Lookups from outside wait until all are read, or fail while the database is away.
     void Recover();
     // Lets nothing new happen by itself and waits for what is on its way to the database. A driver that ends calls it
     // while it can still be called.
@@ -128,11 +130,15 @@ private:
         std::vector<std::size_t> queued = {};
         std::vector<std::size_t> cutOff = {};
         std::vector<std::pair<std::size_t, base::Time>> waiting = {};
+        std::vector<SubExecution> endedChildren = {};
     };
+    void Insist(std::function<void()> job);
+    void AwaitRecovery() const;
+    std::vector<LeftOpen> ReadLeftOpen(const std::vector<std::string>& uids);
     RunPtr ReadOpenRun(const std::string& uid);
     static LeftOpen LookAt(const RunPtr& run);
     void Resume(const LeftOpen& left);
-    void ResumeParent(const RunPtr& run);
+    std::vector<SubExecution> EndedChildren(const Run& parent, const std::set<std::string>& open);
     void ForgetLostChildren(std::int64_t last_link);
 
     storage::Databases& databases_;
@@ -147,6 +153,7 @@ private:
 
     std::promise<void> recovered_;
     const std::shared_future<void> recovery_ = recovered_.get_future();
+    std::atomic<bool> database_away_ = false;
 
     Background background_;
     Saver saver_{databases_, uids_, background_, [this](const RunPtr& run) { Close(run); }};

@@ -18,6 +18,7 @@
 #include "scripts/schema.h"
 #include "state/cache.h"
 #include "state/limits.h"
+#include "state/locks.h"
 #include "storage/database.h"
 #include "triggers/schedules.h"
 #include "triggers/schema.h"
@@ -107,10 +108,18 @@ struct Server::Parts {
         settings.UpdatePublicHost();
     }
 
+    // A job that is left out while it is at work elsewhere.
+    auto Alone(std::string name, std::function<void(std::stop_token)> job) {
+        return [this, name = std::move(name), job = std::move(job)](std::stop_token stop = {}) {
+            if (const state::Held held = locks->TryLock(name)) job(std::move(stop));
+        };
+    }
+
     config::CmdFlag& settings;
     config::Catalogues catalogues;
     std::unique_ptr<state::Cache> cache = state::MemoryCache();
     state::Limits limits;
+    std::unique_ptr<state::Locks> locks = state::MemoryLocks();
     storage::Databases databases;
     accounts::Accounts accounts;
     http::Client client;
@@ -130,7 +139,7 @@ struct Server::Parts {
     runs::SeenData seenData{databases};
     runs::LocalVariables localVariables{databases};
     engine::Factory factory{settings.isCloudQuenriftHost};
-    engine::StandardEngine engine{runs, factory, accounts.envVars, settings};
+    engine::StandardEngine engine{runs, factory, accounts.envVars, *locks, settings};
     triggers::Scheduler scheduler;
     std::unique_ptr<api::SessionStore> sessions = api::FileSessions("session");
     api::Api api{{.settings = settings,
@@ -175,10 +184,13 @@ void Server::Start() {
     if (parts_->settings.HasSchedulingRole()) {
         parts_->schedules.Start(parts_->scheduler);
         parts_->jobs.emplace_back(10s, [this](std::stop_token) { parts_->schedules.Sync(); });
-        parts_->workers.Post([this] { parts_->snippets.SyncCodeSnippet(); });
-        parts_->jobs.emplace_back(60s, [this](std::stop_token) { parts_->snippets.SyncCodeSnippet(); });
-        parts_->jobs.emplace_back(
-            30s, [this](std::stop_token stop) { parts_->accounts.usage.UpdateFileAndSnippetInfoMng(stop); });
+        const auto sync_snippets =
+            parts_->Alone("SyncCodeSnippet", [this](std::stop_token) { parts_->snippets.SyncCodeSnippet(); });
+        parts_->workers.Post(sync_snippets);
+        parts_->jobs.emplace_back(60s, sync_snippets);
+        parts_->jobs.emplace_back(30s, parts_->Alone("UpdateFileAndSnippetInfoMng", [this](std::stop_token stop) {
+            parts_->accounts.usage.UpdateFileAndSnippetInfoMng(stop);
+        }));
     }
 }
 

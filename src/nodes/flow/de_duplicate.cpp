@@ -17,7 +17,10 @@ public:
     engine::Outcome Run() override {
         const std::string seen_by =
             fmt::format("{}#{}#{}#{}", Execution().Uid(), App().instId, Instance().index, Instance().loopIndex);
-        const bool is_new = seen_data_.Add(Execution().About().workflowId, data_, seen_by);
+        const runs::Execution& about = Execution().About();
+        // Documents that were never saved all have the id 0: at least one project must not see another's data.
+        const bool is_new =
+            seen_data_.Add(about.workflowId, about.workflowId == 0 ? about.project + "#" + data_ : data_, seen_by);
         return is_new ? Done(false) : EndBranch(true);
     }
 
