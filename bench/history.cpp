@@ -1,12 +1,15 @@
 // How long it takes to look through many ended runs, and how fast old ones are deleted beside new ones.
-//     build/bench_history [runs, a million unless told otherwise]
+//     build/bench_history [runs, a million unless told otherwise] [file]
 // The runs are copies of one real run, with words and times of their own, spread over the last thirty days.
+// With a file, the first call only fills it, and later ones measure on it, which deletes some of its runs.
 #include <fmt/format.h>
 
 #include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <semaphore>
 #include <thread>
 
@@ -34,7 +37,7 @@ void Show(std::string_view name, const std::function<std::string()>& work) {
     std::vector<double> times;
     for (int round = 0; round < 9; ++round) times.push_back(Milliseconds(work));
     std::ranges::sort(times);
-    fmt::print("{:34} {:8.1f} ms, at first {:8.1f} ms   {}\n", name, times[times.size() / 2], first, result);
+    fmt::print("{:38} {:8.1f} ms, at first {:8.1f} ms   {}\n", name, times[times.size() / 2], first, result);
 }
 
 runs::Execution StoreWorkflow(nodes::House& house) {
@@ -84,16 +87,16 @@ void Fill(storage::Database& database, std::int64_t count) {
     const std::string time = fmt::format("strftime('%Y-%m-%d %H:%M:%f','now','localtime',((i-{})*{})||' seconds')",
                                          count, 30.0 * 24 * 3600 / static_cast<double>(count));
     const std::string uid = "cast(300000000000000000+i as text)";
-    const std::string executions =
-        Copy<runs::Execution>({{"uid", uid},
-                               {"workflow_id", fmt::format("i%{}+1", kWorkflows)},
-                               {"status", "case when i%50=0 then 'error' else 'done' end"},
-                               {"start_at", time},
-                               {"end_at", time},
-                               {"create_at", time},
-                               {"update_at", time},
-                               {"search_text", "s.search_text||' customer'||(i%70000)||' invoice '||i"}},
-                              "s.id=1");
+    const std::string executions = Copy<runs::Execution>(
+        {{"uid", uid},
+         {"workflow_id", fmt::format("i%{}+1", kWorkflows)},
+         {"status", "case when i%49=0 then 'error' else 'done' end"},
+         {"start_at", time},
+         {"end_at", time},
+         {"create_at", time},
+         {"update_at", time},
+         {"search_text", "replace(s.search_text, s.uid, " + uid + ")||' customer'||(i%70000)||' invoice '||i"}},
+        "s.id=1");
     const std::string instances = Copy<runs::AppInst>(
         {{"uid", uid}, {"execution_uid", uid}, {"workflow_id", fmt::format("i%{}+1", kWorkflows)}}, "s.id<=2");
     for (std::int64_t from = 1; from <= count; from += kAtOnce) {
@@ -131,19 +134,31 @@ void Look(nodes::House& house) {
     list("list, page 20,000", {.offset = 400'000});
     list("list, failed", {.status = "error"});
     list("list, one workflow", {.workflowId = 7});
-    list("list, since yesterday", {.startFrom = runs::DateDaysAgo(1)});
-    list("list, a day of last week", {.startFrom = runs::DateDaysAgo(7), .startTo = runs::DateDaysAgo(6)});
+    list("list, since yesterday", {.period = {.from = runs::DateDaysAgo(1)}});
+    list("list, a day of last week", {.period = {runs::DateDaysAgo(7), runs::DateDaysAgo(6)}});
+    list("list, all filters, page 10",
+         {.status = "error", .workflowId = 7, .period = {runs::DateDaysAgo(25), runs::DateDaysAgo(2)}, .offset = 180});
     list("search, rare word", {.keyword = "customer4711"});
     list("search, in every run", {.keyword = "Ada"});
+    list("search, one letter", {.keyword = "c"});
     list("search, a few letters", {.keyword = "cust"});
+    list("search, the same, page 200", {.keyword = "cust", .offset = 3980});
+    list("search, the same, one workflow", {.workflowId = 7, .keyword = "cust"});
+    list("search, the same, last week", {.period = {runs::DateDaysAgo(14), runs::DateDaysAgo(7)}, .keyword = "cust"});
+    list("search, letters of one in six", {.keyword = "customer1"});
+    list("search, a word and a digit", {.keyword = "invoice 3"});
+    list("search, rare word and a letter", {.keyword = "customer4711 i"});
+    list("search, common words, never in a row", {.keyword = "order cust"});
+    list("search, nowhere", {.keyword = "zebra"});
     list("search, failed", {.status = "error", .keyword = "order intake"});
     Show("search, other project", [&] {
         const auto page =
             history.GetExecutionList({.project = "77c4f1de-18f5-4b2b-8f3c-1f2a3b4c5d6e", .keyword = "Ada"});
         return fmt::format("{} of {}", page.list.size(), page.total);
     });
+    const std::string uid = history.GetExecutionList({.project = kProject, .status = "error"}).list.at(0).uid;
     Show("one run", [&] {
-        const runs::RunPtr run = house.runs.GetExecutionById(kProject, "300000000000004711");
+        const runs::RunPtr run = house.runs.GetExecutionById(kProject, uid);
         return fmt::format("{} nodes", runs::Document(*run).apps.size());
     });
     Show("daily figures, half a year", [&] {
@@ -157,24 +172,53 @@ void Look(nodes::House& house) {
     Show("latest failures", [&] { return std::to_string(history.GetRecentErrorExecutions(kProject, 10).size()); });
 }
 
-// 64 callers, each waiting for the end of a run before the next, for five seconds.
-void Run(nodes::House& house, const runs::Execution& run, std::string_view beside) {
-    std::atomic<std::int64_t> count = 0;
-    std::atomic<std::int64_t> slowest = 0;
-    const auto until = Clock::now() + std::chrono::seconds(5);
+std::int64_t CountOld(nodes::House& house) {
+    return house.archive.history.GetExecutionList({.project = kProject, .period = {.to = runs::DateDaysAgo(1)}}).total;
+}
+
+// 64 callers for five seconds, each waiting for the end of a run before the next: as fast as they can, or so many in a
+// second together. Then a run's time counts from the moment at which it was due.
+void Run(nodes::House& house, const runs::Execution& run, std::int64_t pace, bool cleaning) {
+    constexpr int kSeconds = 5;
+    const std::int64_t before = CountOld(house);
+    std::mutex mutex;
+    std::vector<double> times;
+    std::atomic<std::int64_t> begun = 0;
+    const auto start = Clock::now();
     {
+        const std::jthread cleaner([&](const std::stop_token& stop) {
+            if (cleaning) house.archive.purge.DeleteExecutionByDays(kProject, "2", stop);
+        });
         std::vector<std::jthread> callers;
         for (int caller = 0; caller < 64; ++caller)
             callers.emplace_back([&] {
-                while (Clock::now() < until) {
-                    const auto took = static_cast<std::int64_t>(Milliseconds([&] { CallOnce(house, run); }));
-                    for (std::int64_t seen = slowest; seen < took && !slowest.compare_exchange_weak(seen, took);) {
-                    }
-                    ++count;
+                while (Clock::now() < start + std::chrono::seconds(kSeconds)) {
+                    const auto due =
+                        pace == 0 ? Clock::now() : start + std::chrono::microseconds(begun++ * 1'000'000 / pace);
+                    std::this_thread::sleep_until(due);
+                    CallOnce(house, run);
+                    const std::lock_guard lock(mutex);
+                    times.push_back(std::chrono::duration<double, std::milli>(Clock::now() - due).count());
                 }
             });
     }
-    fmt::print("{:34} {:8} runs/s, the slowest took {} ms\n", beside, count / 5, slowest.load());
+    std::ranges::sort(times);
+    fmt::print("{:6} new runs/s, {:6} old ones go/s; a new one takes {:.1f} ms, p99 {:.1f}, the slowest {:.1f}\n",
+               times.size() / kSeconds, (before - CountOld(house)) / kSeconds, times[times.size() / 2],
+               times[times.size() * 99 / 100], times.back());
+}
+
+void Prepare(const storage::TestDatabase& home, std::int64_t count) {
+    {
+        nodes::House house(home);
+        CallOnce(house, StoreWorkflow(house));
+        while (house.archive.history.GetExecutionList({.project = kProject, .keyword = "Ada"}).total == 0)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    const auto database = home.Open();
+    const double filling = Milliseconds([&] { Fill(*database, count); });
+    const double summing = Milliseconds([&] { runs::Summarise(*database); });
+    fmt::print("{} runs written in {:.0f} s, summed up in {:.1f} s\n", count, filling / 1000, summing / 1000);
 }
 
 }  // namespace
@@ -183,28 +227,18 @@ int main(int count, char** arguments) {
     const std::int64_t wanted = count > 1 ? std::atoll(arguments[1]) : 1'000'000;
     base::log::Open({.file = "/dev/null"});
     const storage::TestDatabase home;
-    runs::Execution run;
-    {
-        nodes::House house(home);
-        run = StoreWorkflow(house);
-        CallOnce(house, run);
-        while (house.archive.history.GetExecutionList({.project = kProject, .keyword = "Ada"}).total == 0)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    const bool keeps = count > 2;
+    const bool is_filled = keeps && std::filesystem::exists(arguments[2]);
+    if (keeps) {
+        std::ofstream(arguments[2], std::ios::app).close();
+        std::filesystem::create_symlink(std::filesystem::absolute(arguments[2]), home.File());
     }
-    const double filling = Milliseconds([&] { Fill(*home.Open(), wanted); });
-    fmt::print("{} runs written in {:.0f} s\n", wanted, filling / 1000);
+    if (!is_filled) Prepare(home, wanted);
+    if (keeps && !is_filled) return 0;
 
     nodes::House house(home);
     Look(house);
-    Run(house, run, "new runs");
-    const std::int64_t before = house.archive.history.GetExecutionList({.project = kProject}).total;
-    const double cleaned = Milliseconds([&] { house.archive.purge.DeleteExecutionByDays(kProject, "29"); });
-    const std::int64_t after = house.archive.history.GetExecutionList({.project = kProject}).total;
-    fmt::print("{} old runs went in {:.1f} s\n", before - after, cleaned / 1000);
-    std::jthread cleaning(
-        [&](const std::stop_token& stop) { house.archive.purge.DeleteExecutionByDays(kProject, "10", stop); });
-    Run(house, run, "new runs while old ones go");
-    cleaning.request_stop();
-    cleaning.join();
-    fmt::print("{} runs are left\n", house.archive.history.GetExecutionList({.project = kProject}).total);
+    const runs::Execution run = StoreWorkflow(house);
+    for (const std::int64_t pace : {4000, 0})
+        for (const bool cleaning : {false, true}) Run(house, run, pace, cleaning);
 }

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { copyFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { gzipSync } from "node:zlib";
@@ -55,7 +55,7 @@ function gzipTwins(): Plugin {
       folder = join(config.root, config.build.outDir);
     },
     closeBundle() {
-      for (const sub of ["js", "css"]) {
+      for (const sub of ["js", "css", "libs"]) {
         for (const name of readdirSync(join(folder, sub))) {
           const file = join(folder, sub, name);
           writeFileSync(`${file}.gz`, gzipSync(readFileSync(file), { level: 9 }));
@@ -65,8 +65,17 @@ function gzipTwins(): Plugin {
   };
 }
 
-// Each file is a round trip, also for a browser that has it already. So what everybody sees first comes in one piece.
-function firstPiece() {
+// The bundle has a second entrance, which shows the same editor.
+function previewPage(): Plugin {
+  return {
+    name: "preview-page",
+    writeBundle: ({ dir }) => copyFileSync(join(dir!, "index.html"), join(dir!, "preview.html")),
+  };
+}
+
+// Each file is a round trip, also for a browser that has it already. So what everybody sees first comes in one piece,
+// and what most other pages are made of in a second one.
+function largePieces() {
   let first: Set<string> | undefined;
   return (
     id: string,
@@ -76,15 +85,19 @@ function firstPiece() {
       first = new Set([fileURLToPath(new URL("src/main.ts", import.meta.url))]);
       for (const module of first) for (const imported of getModuleInfo(module)?.importedIds ?? []) first.add(imported);
     }
-    return first.has(id) ? "main" : undefined;
+    if (first.has(id)) return "main";
+    return /\/web\/src\/(api|forms|lists)\//.test(id) ? "parts" : undefined;
   };
 }
+
+// The large libraries, which come only when a page needs them.
+const libraries = /node_modules\/(@codemirror|@lezer|echarts)\//;
 
 const server = process.env.QUENRIFT_URL ?? "http://127.0.0.1:9981";
 
 export default defineConfig({
   base: "./",
-  plugins: [vue(), elementParts(), nodeTypes(), gzipTwins()],
+  plugins: [vue(), elementParts(), nodeTypes(), gzipTwins(), previewPage()],
   build: {
     target: "es2022",
     assetsInlineLimit: 0,
@@ -94,8 +107,9 @@ export default defineConfig({
     rollupOptions: {
       output: {
         entryFileNames: "js/[name]-[hash].js",
-        chunkFileNames: ({ name }) => `js/${name.split(".")[0]}-[hash].js`,
-        manualChunks: firstPiece(),
+        chunkFileNames: ({ name, moduleIds }) =>
+          `${moduleIds.some((id) => libraries.test(id)) ? "libs" : "js"}/${name.split(".")[0]}-[hash].js`,
+        manualChunks: largePieces(),
         assetFileNames: ({ names }) => {
           const folder = { css: "css", woff2: "fonts" }[names[0].split(".").pop()!] ?? "img";
           return `${folder}/[name]-[hash][extname]`;

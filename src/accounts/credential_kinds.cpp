@@ -43,6 +43,8 @@ bool AllSet(const Texts&... texts) {
     return (!texts.empty() && ...);
 }
 
+bool IsPort(std::int64_t number) { return number > 0 && number <= 65535; }
+
 std::string Trimmed(const std::string& text) { return std::string(base::Trim(text)); }
 
 bool IsPublicAddress(std::string_view text) {
@@ -56,7 +58,7 @@ Smtp ReadSmtp(const json::Object& parameters) {
     static const re2::RE2 kAddress(R"([a-zA-Z0-9_.+-]+@[a-zA-Z0-9-]+\.[a-zA-Z0-9-.]+)");
     auto smtp = Read<Smtp>(parameters);
     Require(AllSet(smtp.host, smtp.password), "Host/Password should be set");
-    Require(smtp.port > 0, "invalid port");
+    Require(IsPort(smtp.port), "invalid port");
     Require(smtp.from.empty() || re2::RE2::FullMatch(smtp.from, kAddress),
             "invalid smtp credential sender mail format:" + smtp.from);
     return smtp;
@@ -70,7 +72,7 @@ Database ReadDatabase(const json::Object& parameters) {
         if (!value || !value->is_number() || value->to_number<double>() <= 0.1) *seconds = 60;
     }
     Require(AllSet(database.host, database.user, database.database), "Host/User/Database should be set");
-    Require(database.port > 0, "invalid port");
+    Require(IsPort(database.port), "invalid port");
     Require(database.connectTimeout > 0, "connect timeout should > 0");
     Require(database.readTimeout > 0, "read timeout should > 0");
     return database;
@@ -80,7 +82,7 @@ Ssh ReadSsh(const json::Object& parameters, bool is_hosted) {
     auto ssh = Read<Ssh>(parameters);
     ssh.host = Trimmed(ssh.host);
     Require(AllSet(ssh.host, ssh.user), "Host/User should be set");
-    Require(ssh.port > 0, "Port is invalid");
+    Require(IsPort(ssh.port), "Port is invalid");
     Require(!is_hosted || IsPublicAddress(ssh.host), "Host is not public ip");
     return ssh;
 }
@@ -114,7 +116,7 @@ Redis ReadRedis(const json::Object& parameters) {
     Require(parameters.size() >= 3, "invalid parameter, host/port/auth is required");
     auto redis = Read<Redis>(parameters);
     Require(AllSet(redis.host), "Host should be set");
-    Require(redis.port > 0, "invalid port");
+    Require(IsPort(redis.port), "invalid port");
     return redis;
 }
 

@@ -33,6 +33,7 @@ TEST(CredentialKindsTest, EveryKindSaysWhatIsMissing) {
         {"database-config", R"({"host": "h", "user": "u", "database": "d", "port": 1e300})", "invalid port"},
         {"database-config", R"({"host": "h", "user": "u", "database": "d", "port": 1, "connect-timeout": 0.5})",
          "connect timeout should > 0"},
+        {"database-config", R"({"host": "h", "user": "u", "database": "d", "port": 68842})", "invalid port"},
         {"ssh", R"({"user": "u", "port": 22})", "Host/User should be set"},
         {"ssh", R"({"host": "10.0.0.1", "user": "u", "port": 22})", ""},
         {"telegram", "{}", "access token should be set"},

@@ -25,13 +25,14 @@ struct OnlyOnce {
     std::string_view kind;
     std::string_view name;  // in the refusal
     std::string (*account)(const std::function<std::string(std::string_view)>& of);
+    bool isSecret = false;  // the account is named by its token or key
 };
 constexpr OnlyOnce kOnlyOnce[] = {
     {"weixin-work", "weixin-work", [](const auto& of) { return "/" + of("corp_id") + "/" + of("agent_id"); }},
     {"weixin-official-account", "weixin-official-account",
      [](const auto& of) { return "/wx_official_account/" + of("appid"); }},
-    {"wechat-work-bot", "weixin-work-bot", [](const auto& of) { return of("webhook_url"); }},
-    {"telegram", "telegram", [](const auto& of) { return of("access_token"); }},
+    {"wechat-work-bot", "weixin-work-bot", [](const auto& of) { return of("webhook_url"); }, true},
+    {"telegram", "telegram", [](const auto& of) { return of("access_token"); }, true},
     {"mysql-config", "database",
      [](const auto& of) {
          return fmt::format("{}:pwd@tcp({}:{})/{}", of("user"), of("host"), of("port"), of("database"));
@@ -43,10 +44,28 @@ const OnlyOnce* FindOnlyOnce(std::string_view kind) {
     return found == std::end(kOnlyOnce) ? nullptr : found;
 }
 
+bool HasSecretAccount(std::string_view kind) {
+    const OnlyOnce* const once = FindOnlyOnce(kind);
+    return once && once->isSecret;
+}
+
+// Of a secret the table keeps a digest, by which it is found all the same.
+std::string StoredAccount(std::string_view kind, const std::string& account) {
+    return HasSecretAccount(kind) ? base::HmacSha256Hex(account, kind) : account;
+}
+
 }  // namespace
 
 std::optional<Credential> Credentials::GetCreditByIdAndUser(const std::string& project, std::int64_t id) {
     return databases_.Main().Read([&](storage::Connection& connection) { return Find(connection, project, id); });
+}
+
+std::optional<Credential> Credentials::GetCreditByOthers(const std::string& account, const std::string& kind) {
+    auto credential = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Find<Credential>("where template=? and others=?", kind, StoredAccount(kind, account));
+    });
+    if (credential) Open(*credential);
+    return credential;
 }
 
 std::optional<Credential> Credentials::GetCreditByIdOrDefaultCred(const std::string& project, const std::string& kind,
@@ -183,12 +202,11 @@ void Credentials::Prepare(Credential& credential) const {
     const json::Value value = json::Parse(credential.parameters);
     NewCredential(credential.template_, value, flag_.isCloudQuenriftHost);
     const json::Object& parameters = value.get_object();
-    if (const OnlyOnce* once = FindOnlyOnce(credential.template_)) {
-        credential.others = once->account([&](std::string_view key) { return TextOf(parameters, key); });
-    } else {
-        const json::Value* product = parameters.if_contains("product");
-        credential.others = product && product->is_string() ? std::string(product->get_string()) : std::string();
-    }
+    const json::Value* product = parameters.if_contains("product");
+    if (product && !product->is_string() && !product->is_null()) Refuse("product should be a text");
+    const auto of = [&](std::string_view key) { return TextOf(parameters, key); };
+    const OnlyOnce* const once = FindOnlyOnce(credential.template_);
+    credential.others = StoredAccount(credential.template_, once ? once->account(of) : of("product"));
 }
 
 void Credentials::RefuseDuplicate(storage::Connection& connection, const Credential& credential) const {
@@ -201,6 +219,7 @@ void Credentials::RefuseDuplicate(storage::Connection& connection, const Credent
 }
 
 void Credentials::Open(Credential& credential) const {
+    if (HasSecretAccount(credential.template_)) credential.others.clear();
     try {
         credential.parameters = base::AesDecrypt(flag_.credentialKey, credential.parameters);
         json::Parse(credential.parameters);  // a wrong key may go unnoticed until here

@@ -37,8 +37,11 @@ public:
     // Before the first request.
     void Bind(CredentialBinding& binding) { bindings_.push_back(&binding); }
 
-    // All of these give the parameters as JSON text, or "" when they can't be decrypted.
+    // All of these give the parameters as JSON text, or "" when they can't be decrypted; `others` is "" where it would
+    // be a secret.
     std::optional<Credential> GetCreditByIdAndUser(const std::string& project, std::int64_t id);
+    // One for this outside account, in whatever project: a bot by its token, for example.
+    std::optional<Credential> GetCreditByOthers(const std::string& account, const std::string& kind);
     // The credential with this id, of whatever kind; for an id below 1 the project's default of this kind.
     std::optional<Credential> GetCreditByIdOrDefaultCred(const std::string& project, const std::string& kind,
                                                          std::int64_t id);

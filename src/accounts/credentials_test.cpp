@@ -117,7 +117,9 @@ TEST_P(CredentialsTest, OutsideAccountsBelongToOneCredential) {
     for (const auto& [kind, parameters, same, account, refusal] : cases) {
         const std::string key(kind);
         const auto id = Add(key, std::string(parameters));
-        EXPECT_EQ(Store().GetCreditByIdAndUser("p", id)->others, account);
+        EXPECT_EQ(Store().GetCreditByIdAndUser("p", id)->others, kind == "telegram" ? "" : account);
+        EXPECT_EQ(Store().GetCreditByOthers(std::string(account), key).value().id, id);
+        EXPECT_FALSE(Store().GetCreditByOthers("another", key));
         const std::string message = fmt::format(fmt::runtime(refusal), count_);
         EXPECT_EQ(FailureOf([&] { Add(key, std::string(same), true); }), "internalError: " + message);
         EXPECT_EQ(DefaultOf(key), 0);
@@ -134,6 +136,7 @@ TEST_P(CredentialsTest, ListsShowTheNewestFirst) {
     Add("llm-apikey", R"({"api_key":"k","product":"openai"})");
     Add("llm-apikey", R"({"api_key":"k","product":"deepseek"})");
     Add("smtp", kSmtp, false, "q");
+    EXPECT_EQ(FailureOf([&] { Add("llm-apikey", R"({"product":7})"); }), "internalError: product should be a text");
     EXPECT_EQ(Names("", {}), (std::vector<std::string>{"llm-apikey 3", "llm-apikey 2", "smtp 1"}));
     EXPECT_EQ(Names("", {"smtp", "x') or ('"}), std::vector<std::string>{"smtp 1"});
     EXPECT_EQ(Names("", {"unknown"}), std::vector<std::string>{});

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <string>
+#include <string_view>
 #include <vector>
 
 namespace accounts {
@@ -15,5 +18,28 @@ struct Page {
 // What callers ask for when they leave it out or ask for nonsense.
 inline std::int64_t PageLimit(std::int64_t limit) { return limit > 0 ? limit : 20; }
 inline std::int64_t PageOffset(std::int64_t offset) { return offset > 0 ? offset : 0; }
+
+// Of a list that is at hand as a whole.
+template <class T>
+Page<T> PageOf(const std::vector<T>& all, std::int64_t limit, std::int64_t offset) {
+    const std::int64_t total = std::ssize(all);
+    const std::int64_t first = std::min(PageOffset(offset), total);
+    const std::int64_t size = std::min(PageLimit(limit), total - first);
+    return {.total = total, .list = {all.begin() + first, all.begin() + first + size}};
+}
+
+// The times to which a list is narrowed. They are compared as text with the stored form, "2026-03-02 09:05:07.123", so
+// "2026-03-02" means that day's midnight. An empty one leaves its side open.
+struct Period {
+    std::string from;
+    std::string to;
+
+    bool IsEndless() const { return from.empty() && to.empty(); }
+    bool Has(std::string_view time) const { return Meets(time, time); }
+    // Whether it has a moment in common with the time from `first` to `last`.
+    bool Meets(std::string_view first, std::string_view last) const {
+        return last >= from && (to.empty() || first <= to);
+    }
+};
 
 }  // namespace accounts

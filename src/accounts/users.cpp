@@ -9,7 +9,7 @@ namespace accounts {
 namespace {
 
 constexpr std::string_view kMatching =
-    "where enabled=? and (lower(name) like lower(?) escape '!' or lower(nickname) like lower(?) escape '!')";
+    "where enabled>=? and (lower(name) like lower(?) escape '!' or lower(nickname) like lower(?) escape '!')";
 
 template <class... Values>
 Page<User> FindPage(storage::Database& database, const std::string& where, std::int64_t limit, std::int64_t offset,
@@ -105,9 +105,9 @@ bool Users::HasUsers() {
     });
 }
 
-Page<User> Users::GetUserList(std::string_view keyword, std::int64_t limit, std::int64_t offset) {
+Page<User> Users::GetUserList(std::string_view keyword, std::int64_t limit, std::int64_t offset, bool with_disabled) {
     const std::string pattern = storage::Containing(keyword);
-    return FindPage(databases_.Main(), std::string(kMatching), limit, offset, true, pattern, pattern);
+    return FindPage(databases_.Main(), std::string(kMatching), limit, offset, !with_disabled, pattern, pattern);
 }
 
 Page<User> Users::SearchProjectMembers(std::string_view project, std::string_view keyword, std::int64_t limit,

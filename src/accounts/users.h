@@ -42,8 +42,9 @@ public:
     std::optional<User> GetUserByTelegramId(std::string_view telegram_id);
     bool HasUsers();
 
-    // Enabled accounts whose name or nickname contains the keyword, whatever its case.
-    Page<User> GetUserList(std::string_view keyword, std::int64_t limit, std::int64_t offset);
+    // Enabled accounts whose name or nickname contains the keyword, whatever its case; the others only on request.
+    Page<User> GetUserList(std::string_view keyword, std::int64_t limit, std::int64_t offset,
+                           bool with_disabled = false);
     Page<User> SearchProjectMembers(std::string_view project, std::string_view keyword, std::int64_t limit,
                                     std::int64_t offset);
     // One entry for each account found, empty for one without a binding.

@@ -28,6 +28,11 @@ struct NewAccount {
 };
 BOOST_DESCRIBE_STRUCT(NewAccount, (), (username, telegramId, role, projectUuids, newPassword, passwordAgain))
 
+struct AccountsRequest : ListRequest {
+    bool withDisabled = false;  // or nobody could find an account to enable it again
+};
+BOOST_DESCRIBE_STRUCT(AccountsRequest, (ListRequest), (withDisabled))
+
 struct ListedAccount {
     static constexpr json::KeyName kJsonNames[] = {{"githubId", "githubID"}, {"telegramId", "telegramID"}};
 
@@ -134,11 +139,11 @@ void AccountApi::Register(Routes& routes) {
             return Ok();
         });
 
-    routes.Post("/user/list", [&users](const Caller& caller, const ListRequest& request) {
+    routes.Post("/user/list", [&users](const Caller& caller, const AccountsRequest& request) {
         accounts::Page<accounts::User> page;
         if (!caller.OwnsProject()) return List(0, std::vector<ListedAccount>());
         if (users.IsAdministrator(caller.user)) {
-            page = users.GetUserList(request.keyword, request.Limit(), request.Offset());
+            page = users.GetUserList(request.keyword, request.Limit(), request.Offset(), request.withDisabled);
         } else if (const auto own = users.GetUser(caller.user)) {
             page = {1, {*own}};
         }

@@ -151,8 +151,7 @@ std::string Color(std::int64_t cost, std::int64_t highest) {
 
 void AnalyticsApi::Register(Routes& routes) {
     routes.Post("/workflow/run_overview", [this](const Caller& caller, const TrendRequest& request) {
-        return kept_.Get("overview/" + caller.project + "/" + request.trendRange,
-                         [&] { return RunOverview(caller.project, request.trendRange); });
+        return RunOverview(caller.project, request.trendRange);
     });
 
     routes.Post("/workflow/total_list", [this](const Caller& caller, const PickerRequest& request) {

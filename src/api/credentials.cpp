@@ -50,14 +50,13 @@ BOOST_DESCRIBE_STRUCT(CredentialFilter, (), (limit, offset, keyword, templates))
 
 [[noreturn]] void RefuseUnknown() { throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist)); }
 
-// An entry of a list. The outside account of these kinds is itself the secret.
+// An entry of a list.
 json::Value Entry(const Credential& credential) {
-    const bool is_secret = credential.template_ == "telegram" || credential.template_ == "wechat-work-bot";
     return {{"id", credential.id},
             {"name", credential.name},
             {"desc", credential.desc},
             {"template", credential.template_},
-            {"others", is_secret ? std::string() : credential.others},
+            {"others", credential.others},
             {"templateName", accounts::CredentialTitle(credential.template_)},
             {"default", credential.default_},
             {"createAt", json::ToValue(credential.createAt)},

@@ -5,6 +5,7 @@
 #include <charconv>
 
 #include "accounts/configs.h"
+#include "api/paging.h"
 #include "api/routes.h"
 #include "config/settings.h"
 #include "runs/archive.h"
@@ -32,18 +33,24 @@ struct Counts {
 BOOST_DESCRIBE_STRUCT(Counts, (), (todoCnt, doingCnt, doneCnt, errCnt, pauseCnt, stopCnt, stoppingCnt, resumeCnt))
 
 // Only the first status counts.
-struct RunListRequest {
+struct RunListRequest : Paging {
     std::int64_t workflowId = 0;
     std::vector<std::string> status;
     std::string startAt;
     std::string endAt;
-    std::int64_t limit = 0;
-    std::int64_t offset = 0;
     std::string keyword;
 
-    std::string Status() const { return status.empty() ? "" : status.front(); }
+    runs::ExecutionFilter Filter(const Caller& caller) const {
+        return {.project = caller.project,
+                .status = status.empty() ? "" : status.front(),
+                .workflowId = workflowId,
+                .period = {startAt, endAt},
+                .keyword = keyword,
+                .limit = limit,
+                .offset = offset};
+    }
 };
-BOOST_DESCRIBE_STRUCT(RunListRequest, (), (workflowId, status, startAt, endAt, limit, offset, keyword))
+BOOST_DESCRIBE_STRUCT(RunListRequest, (Paging), (workflowId, status, startAt, endAt, keyword))
 
 struct ListedRun {
     std::int64_t workflowId = 0;
@@ -175,22 +182,11 @@ void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
     });
 
     routes.Post(family + "list", [this](const Caller& caller, const RunListRequest& request) {
-        const auto page = archive_.history.GetExecutionList({.project = caller.project,
-                                                             .status = request.Status(),
-                                                             .workflowId = request.workflowId,
-                                                             .startFrom = request.startAt,
-                                                             .startTo = request.endAt,
-                                                             .keyword = request.keyword,
-                                                             .limit = request.limit,
-                                                             .offset = request.offset});
-        return RunList(request.workflowId, page);
+        return RunList(request.workflowId, archive_.history.GetExecutionList(request.Filter(caller)));
     });
 
     routes.Post(family + "fast_list", [this](const Caller& caller, const RunListRequest& request) {
-        const auto page = archive_.fastLog.GetAllFastExecutionLogCache(caller.project, request.workflowId,
-                                                                       request.limit, request.offset, request.Status(),
-                                                                       request.startAt, request.endAt);
-        return RunList(request.workflowId, page);
+        return RunList(request.workflowId, archive_.fastLog.GetAllFastExecutionLogCache(request.Filter(caller)));
     });
 }
 

@@ -10,15 +10,16 @@ namespace {
 
 constexpr std::string_view kMask = "****";
 
-// Rather one name too many: this is only the log. Links count, since many carry a token.
+// Rather one name too many: this is only the log. Links count, since many carry a token, and so do the values of
+// variables.
 bool IsSecret(std::string_view name) {
     std::string word;
     for (const char letter : name)
         if (std::isalpha(static_cast<unsigned char>(letter)))
             word += static_cast<char>(std::tolower(static_cast<unsigned char>(letter)));
     if (word == "keyword") return false;
-    if (word == "parameters" || word.ends_with("url")) return true;
-    for (const char* part : {"password", "token", "secret", "key"})
+    if (word == "parameters" || word.ends_with("url") || word.ends_with("value")) return true;
+    for (const char* part : {"password", "token", "secret", "key", "cookie", "authorization"})
         if (word.find(part) != std::string::npos) return true;
     return false;
 }

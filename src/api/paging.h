@@ -3,19 +3,25 @@
 #include <cstdint>
 #include <string>
 
+#include "accounts/page.h"
 #include "base/json.h"
 
 namespace api {
 
-// What list routes take.
-struct ListRequest {
-    std::string keyword;
+// Which part of a list is asked for. Every list request has it; the stores put nonsense right (accounts/page.h).
+struct Paging {
     std::int64_t limit = 0;
     std::int64_t offset = 0;
-
-    std::int64_t Limit() const { return limit < 1 || limit > 100 ? 20 : limit; }
-    std::int64_t Offset() const { return offset < 0 ? 0 : offset; }
 };
-BOOST_DESCRIBE_STRUCT(ListRequest, (), (keyword, limit, offset))
+BOOST_DESCRIBE_STRUCT(Paging, (), (limit, offset))
+
+// For the lists of accounts, roles and projects, whose pages hold at most 100.
+struct ListRequest : Paging {
+    std::string keyword;
+
+    std::int64_t Limit() const { return accounts::PageLimit(limit > 100 ? 0 : limit); }
+    std::int64_t Offset() const { return accounts::PageOffset(offset); }
+};
+BOOST_DESCRIBE_STRUCT(ListRequest, (Paging), (keyword))
 
 }  // namespace api

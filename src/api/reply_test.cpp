@@ -21,6 +21,8 @@ TEST(Masking, HidesSecretsAtAnyDepth) {
     EXPECT_EQ(masked(R"({"name":"a","newPassword":"p","list":[{"secret_id":"s"}],"keyword":"k"})"),
               R"({"name":"a","newPassword":"****","list":[{"secret_id":"****"}],"keyword":"k"})");
     EXPECT_EQ(masked(R"({"text":"{\"token\":{\"value\":1},\"a\":2}"})"), R"({"text":"{\"token\":\"****\",\"a\":2}"})");
+    EXPECT_EQ(masked(R"({"value":"v","Set-Cookie":["c"],"Authorization":"a"})"),
+              R"({"value":"****","Set-Cookie":"****","Authorization":"****"})");
     EXPECT_EQ(masked(R"({"text":"[x"})"), R"({"text":"[x"})");
 }
 

@@ -1,6 +1,7 @@
 #include "api/snippets.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <ctime>
@@ -9,6 +10,7 @@
 #include "accounts/usage.h"
 #include "api/links.h"
 #include "api/routes.h"
+#include "base/paths.h"
 #include "base/values.h"
 #include "engine/node.h"
 #include "scripts/runner.h"
@@ -23,7 +25,6 @@ using base::codes::kIllegalParams;
 using base::codes::kInvalidParams;
 using base::codes::kNotExist;
 using base::codes::kPermissionDenied;
-using scripts::Embedded;
 using scripts::Language;
 using workspace::CodeSnippet;
 
@@ -116,9 +117,9 @@ std::string Printed(const json::Value& value) {
     if (value.is_null()) return "<nil>";
     if (value.is_string()) return std::string(value.get_string());
     if (const json::Array* list = value.if_array()) {
-        std::string text;
-        for (const json::Value& item : *list) text += (text.empty() ? "" : " ") + Printed(item);
-        return "[" + text + "]";
+        std::vector<std::string> items;
+        for (const json::Value& item : *list) items.push_back(Printed(item));
+        return fmt::format("[{}]", fmt::join(items, " "));
     }
     const json::Object* object = value.if_object();
     if (!object) return json::Text(value);
@@ -136,22 +137,14 @@ CodeSnippet Found(std::optional<CodeSnippet> snippet) {
 }
 
 json::Value TryOut(scripts::Runner& runner, const Caller& caller, const Trial& trial, Language language) {
-    if (language == Language::JavaScript && !scripts::Runner::IsInstalled(language)) {
-        scripts::Job job{.code = trial.code};
-        for (std::size_t at = 0; at < trial.params.size(); ++at)
-            job.parameters[fmt::format("argv{}", at)] = trial.params[at];
-        auto [why, returned] = runner.Evaluate(Embedded::JavaScript, std::move(job), kTrialLimit, caller.project, {});
-        if (why != scripts::Ended::Why::Exited) returned.error = scripts::Runner::kTimeout;
-        if (!returned.error.empty()) throw base::Error(kInvalidParams, returned.error);
-        return returned.value;
-    }
-    return engine::StrToJsonObj(runner.Run({.language = language,
-                                            .code = trial.code,
-                                            .params = trial.params,
-                                            .limit = kTrialLimit,
-                                            .project = caller.project,
-                                            .name = "debug"},
-                                           {}));
+    auto [value, may_hold_json] = runner.Run({.language = language,
+                                              .code = trial.code,
+                                              .params = trial.params,
+                                              .limit = kTrialLimit,
+                                              .project = caller.project,
+                                              .name = "debug"},
+                                             {});
+    return may_hold_json ? engine::StrToJsonObj(std::string(value.as_string())) : std::move(value);
 }
 
 }  // namespace
@@ -171,10 +164,14 @@ void SnippetApi::Register(Routes& routes) {
     });
 
     routes.Post("/snippet/edit", Right::Write, [this](const Caller& caller, const NewCode& request) {
-        if (base::HasDangerousChars(request.filename)) throw base::Error(kIllegalParams, std::string(kIllegalParams));
-        std::int64_t id = request.id;
-        if (id > 0) snippets_.UpdateSnippet(id, request.filename, request.language, request.code, caller.project);
-        else id = snippets_.AddSnippet(caller.project, caller.user, request.filename, request.language, request.code);
+        const std::string name = base::Segment(request.filename);
+        if (base::HasDangerousChars(name)) throw base::Error(kIllegalParams, std::string(kIllegalParams));
+        const std::int64_t id = Explained([&] {
+            if (request.id <= 0)
+                return snippets_.AddSnippet(caller.project, caller.user, name, request.language, request.code);
+            snippets_.UpdateSnippet(request.id, name, request.language, request.code, caller.project);
+            return request.id;
+        });
         usage_.UpdateProjectSnippetInfo(caller.project);
         return Ok(Id{id});
     });
@@ -212,16 +209,19 @@ void SnippetApi::Register(Routes& routes) {
                                                                        {"php", Language::Php},
                                                                        {"shell", Language::Shell}};
         TrialResult result;
-        const auto language = languages.find(request.language);
-        if (language == languages.end()) {
+        const auto found = languages.find(request.language);
+        if (found == languages.end()) {
             result.error = fmt::format("[{}] not support language, only support python3/php/javascript/bash", Moment());
             return Ok(result);
         }
-        if (language->second == Language::JavaScript)
-            result.interpreter = scripts::Runner::IsInstalled(language->second) ? "javascript" : "javascript_vm";
+        Language language = found->second;
+        if (language == Language::JavaScript) {
+            if (!scripts::Runner::IsInstalled(language)) language = Language::JavaScriptVm;
+            result.interpreter = language == Language::JavaScript ? "javascript" : "javascript_vm";
+        }
         json::Value output;
         try {
-            output = TryOut(scripts_, caller, request, language->second);
+            output = TryOut(scripts_, caller, request, language);
         } catch (const base::Error& error) {
             result.error = fmt::format("[{}] {}", Moment(), error.what());
         }

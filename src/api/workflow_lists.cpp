@@ -4,6 +4,7 @@
 
 #include "accounts/accounts.h"
 #include "api/links.h"
+#include "api/paging.h"
 #include "api/routes.h"
 #include "api/trigger_url.h"
 #include "runs/archive.h"
@@ -23,18 +24,15 @@ using base::codes::kPermissionDenied;
 
 constexpr std::int64_t kMostCounted = 10'000;
 
-struct WorkflowListRequest {
-    std::int64_t limit = 0;
-    std::int64_t offset = 0;
+struct WorkflowListRequest : Paging {
     std::int64_t enabled = -1;  // 0: only those that are off, 1: on, -1: all
     std::string keyword;
-    std::string beginTime;  // local times, between which it was created; the time of day may be left out
+    std::string beginTime;  // local times, between which it was created
     std::string endTime;
     std::vector<std::string> triggerApps;
     std::string engine;
 };
-BOOST_DESCRIBE_STRUCT(WorkflowListRequest, (),
-                      (limit, offset, enabled, keyword, beginTime, endTime, triggerApps, engine))
+BOOST_DESCRIBE_STRUCT(WorkflowListRequest, (Paging), (enabled, keyword, beginTime, endTime, triggerApps, engine))
 
 struct ListedWorkflow {
     std::int64_t id = 0;
@@ -63,15 +61,13 @@ struct WorkflowListAnswer {
 BOOST_DESCRIBE_STRUCT(WorkflowListAnswer, (), (total, list, defaultProjectUuid, defaultProjectName))
 
 // `status` is "true", "false", or anything else for both.
-struct ApiListRequest {
+struct ApiListRequest : Paging {
     std::string name;
     std::string module;
     std::string function;
     std::string status;
-    std::int64_t limit = 0;
-    std::int64_t offset = 0;
 };
-BOOST_DESCRIBE_STRUCT(ApiListRequest, (), (name, module, function, status, limit, offset))
+BOOST_DESCRIBE_STRUCT(ApiListRequest, (Paging), (name, module, function, status))
 
 struct ListedApi {
     std::int64_t id = 0;
@@ -93,13 +89,11 @@ BOOST_DESCRIBE_STRUCT(ListedApi, (),
                       (id, workflowId, enabled, project, name, user, module, function, method, path, url, whitelistIps,
                        createAt, updateAt))
 
-struct CronListRequest {
+struct CronListRequest : Paging {
     std::string name;
     std::string status;
-    std::int64_t limit = 0;
-    std::int64_t offset = 0;
 };
-BOOST_DESCRIBE_STRUCT(CronListRequest, (), (name, status, limit, offset))
+BOOST_DESCRIBE_STRUCT(CronListRequest, (Paging), (name, status))
 
 struct ListedCron {
     std::int64_t id = 0;
@@ -139,11 +133,14 @@ struct ExecutionUid {
 };
 BOOST_DESCRIBE_STRUCT(ExecutionUid, (), (executionUid))
 
-base::Time TimeOf(const Caller& caller, const std::string& text) {
-    if (text.empty()) return {};
-    for (const char* time_of_day : {"", " 00:00:00"})
-        if (const base::Time time = base::TimeFromText(text + time_of_day); time != base::Time{}) return time;
-    throw caller.Refusal(kInvalidParams, "invalid_request_param", text + " is no time");
+// Does the work of a route that tells its caller only that it failed.
+template <class Work>
+auto Unexplained(const Work& work) {
+    try {
+        return work();
+    } catch (const base::Error& error) {
+        throw base::Error(kInternal, std::string(kInternal), std::string(error.what()) + " " + error.Cause());
+    }
 }
 
 std::optional<bool> IsEnabled(const std::string& status) {
@@ -163,8 +160,7 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
         const auto page = workflows_.GetWorkflowList(
             {.project = caller.project,
              .keyword = request.keyword,
-             .createdFrom = TimeOf(caller, request.beginTime),
-             .createdTo = TimeOf(caller, request.endTime),
+             .created = {request.beginTime, request.endTime},
              .enabled = request.enabled == -1 ? std::nullopt : std::optional(request.enabled != 0),
              .triggerApps = request.triggerApps,
              .engine = request.engine,
@@ -251,7 +247,7 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
 void WorkflowListsApi::RegisterRelations(Routes& routes) {
     routes.Get("/workflow/statistic/:id", [this](const Caller& caller, const Id& request) {
         if (request.id <= 0) throw caller.Refusal(kInvalidParams, "invalid_request_param");
-        const auto document = Explained([&] { return workflows_.GetWorkflowData(request.id); });
+        const auto document = Unexplained([&] { return workflows_.GetWorkflowData(request.id); });
         if (!document) throw base::Error(kInternal, std::string(kInternal));
         if (document->project != caller.project) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
 
@@ -274,7 +270,7 @@ void WorkflowListsApi::RegisterRelations(Routes& routes) {
     routes.Get("/workflow/execution_relation", [this](const Caller& caller, const ExecutionUid& request) {
         if (request.executionUid.empty())
             throw caller.Refusal(kInvalidParams, "invalid_request_param", "execution_uid is required");
-        return Ok(Explained(
+        return Ok(Unexplained(
             [&] { return runs::GetExecutionRelationGraph(databases_, caller.project, request.executionUid); }));
     });
 }

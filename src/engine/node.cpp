@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "base/json_structure.h"
 #include "base/log.h"
 #include "base/values.h"
 #include "engine/number.h"
@@ -67,13 +68,8 @@ void BaseApp::Warn(std::string_view message) const { base::log::Write(base::log:
 void BaseApp::Error(std::string_view message) const { base::log::Write(base::log::Level::Error, Tagged(message)); }
 
 json::Value StrToJsonObj(std::string text) {
-    const std::string_view trimmed = base::Trim(text);
-    if (trimmed.empty() || (trimmed.front() != '{' && trimmed.front() != '[')) return json::Value(text);
-    try {
-        return json::Parse(text);
-    } catch (const base::Error&) {
-        return json::Value(text);
-    }
+    auto structure = json::ParseStructure(text);
+    return structure ? *std::move(structure) : json::Value(text);
 }
 
 }  // namespace engine

@@ -41,7 +41,8 @@ public:
     std::int64_t Integer(std::string_view key) const;
     bool Flag(std::string_view key) const;  // true, or the text "true"
     const json::Value* Find(std::string_view key) const { return values_.if_contains(key); }
-    std::size_t Count() const { return values_.size(); }
+    // Every kind of node may name the way of its failure; that is none of its own settings.
+    std::size_t Count() const { return values_.size() - values_.count("exception_branch"); }
 
 private:
     const json::Object& values_;

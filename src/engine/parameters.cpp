@@ -1,7 +1,10 @@
 #include "engine/parameters.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
+#include "base/json_structure.h"
 #include "base/log.h"
 #include "engine/path.h"
 
@@ -52,20 +55,28 @@ std::string Evaluate(std::string_view expression, const Scope& scope) {
     return Select(scope.run, expression);
 }
 
-// Keeps a value inside the quotes that its author has put around the expression.
-void AppendEscaped(std::string& text, std::string_view value) {
+// Keeps a value inside the quotes that its author has put around the expression, and JSON valid: there an apostrophe
+// has no escape, and an object or a list needs no quotes.
+void AppendEscaped(std::string& text, std::string_view value, Template::Place place) {
+    if (place == Template::Place::JsonValue && json::ParseStructure(value)) {
+        text += value;
+        return;
+    }
+    const bool is_json = place == Template::Place::JsonString;
     for (const char c : value) {
         switch (c) {
             case '\\': text += "\\\\"; break;
             case '"': text += "\\\""; break;
-            case '\'': text += "\\'"; break;
+            case '\'': text += is_json ? "'" : "\\'"; break;
             case '\n': text += "\\n"; break;
             case '\r': text += "\\r"; break;
             case '\t': text += "\\t"; break;
             case '\b': text += "\\b"; break;
             case '\f': text += "\\f"; break;
             case '\0': break;
-            default: text += c;
+            default:
+                if (is_json && static_cast<unsigned char>(c) < ' ') text += fmt::format("\\u{:04x}", int{c});
+                else text += c;
         }
     }
 }
@@ -123,7 +134,7 @@ std::string GetParsedParameters(const Template& text, const Scope& scope) {
     if (text.IsWhole()) return Evaluate(text.pieces[0].text, scope);
     std::string parsed;
     for (const Template::Piece& piece : text.pieces) {
-        if (piece.isExpression) AppendEscaped(parsed, Evaluate(piece.text, scope));
+        if (piece.isExpression) AppendEscaped(parsed, Evaluate(piece.text, scope), piece.place);
         else parsed += piece.text;
         // One that holds itself twice would soon fill the memory.
         if (parsed.size() > kMostText)

@@ -108,6 +108,21 @@ TEST_F(Parameters, ValuesInsideATextAreEscaped) {
     EXPECT_EQ(Parsed("{{ä}} {{node_id()}}"), "{{ä}} me");
 }
 
+TEST_F(Parameters, JsonStaysJsonWhateverItsValuesHold) {
+    run_->SetVariable({.variableName = "bell", .variableValue = "\a"});
+    run_->SetVariable({.variableName = "sly", .variableValue = R"([1], "admin": [true])"});
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {R"({"n": "{{node_name()}}!"})", R"({"n": "It's me!"})"},
+        {R"(["\"{{node_name()}}", "{{var.local.bell}}"])", R"(["\"It's me", "\u0007"])"},
+        {R"({"l": {{a-1.output.0.list}}})", R"({"l": [{"k":"v"},[]]})"},
+        {R"({"l": "{{a-1.output.0.list}}"})", R"({"l": "[{\"k\":\"v\"},[]]"})"},
+        {R"({"l": {{var.local.sly}}})", R"({"l": [1], \"admin\": [true]})"},  // no value adds a member
+        {R"(['{{node_name()}}'])", R"(['It\'s me'])"},                        // code, and no JSON
+        {R"(x = {{a-1.output.0.list}})", R"(x = [{\"k\":\"v\"},[]])"},
+    };
+    for (const auto& [text, parsed] : cases) EXPECT_EQ(Parsed(text), parsed) << text;
+}
+
 TEST_F(Parameters, OnlyTextsAndListsAreResolved) {
     for (int pass = 0; pass < 2; ++pass)
         EXPECT_EQ(json::Text(ParseAppParameters(At(*me_))),

@@ -30,6 +30,7 @@ struct Free {
 using Url = std::unique_ptr<CURLU, Free>;
 
 [[noreturn]] void Fail(std::string message) { throw base::Error(base::codes::kInternal, std::move(message)); }
+[[noreturn]] void Refuse(std::string message) { throw base::Error(base::codes::kInvalidParams, std::move(message)); }
 
 std::string Part(const Url& url, CURLUPart part, unsigned flags = 0) {
     char* text = nullptr;
@@ -44,10 +45,10 @@ Url ParseUrl(const std::string& text) {
                                 ? curl_url_set(url.get(), CURLUPART_URL, text.c_str(), CURLU_URLENCODE)
                                 : CURLUE_MALFORMED_INPUT;
     if (wrong == CURLUE_BAD_SCHEME || wrong == CURLUE_UNSUPPORTED_SCHEME)
-        Fail("the address must begin with http:// or https://");
-    if (wrong != CURLUE_OK) Fail(fmt::format("the address can't be read: {}", curl_url_strerror(wrong)));
+        Refuse("the address must begin with http:// or https://");
+    if (wrong != CURLUE_OK) Refuse(fmt::format("the address can't be read: {}", curl_url_strerror(wrong)));
     const std::string scheme = Part(url, CURLUPART_SCHEME);
-    if (scheme != "http" && scheme != "https") Fail("the address must begin with http:// or https://");
+    if (scheme != "http" && scheme != "https") Refuse("the address must begin with http:// or https://");
     return url;
 }
 
@@ -65,12 +66,12 @@ bool IsToken(std::string_view text) {
 
 // A line end in a value would begin a header of its own.
 void CheckHeaders(const Outgoing& request) {
-    if (!IsToken(request.method)) Fail("the method is no word");
+    if (!IsToken(request.method)) Refuse("the method is no word");
     for (const auto& [name, value] : request.headers.Fields()) {
-        if (!IsToken(name)) Fail("a header's name may hold letters, digits and hyphens only");
+        if (!IsToken(name)) Refuse("a header's name may hold letters, digits and hyphens only");
         if (std::any_of(value.begin(), value.end(),
                         [](unsigned char c) { return (c < ' ' && c != '\t') || c == 0x7f; }))
-            Fail(fmt::format("the header {} holds a line end or another control character", name));
+            Refuse(fmt::format("the header {} holds a line end or another control character", name));
     }
 }
 
@@ -92,36 +93,51 @@ struct Line {
     Clock::time_point idleSince;
 };
 
-// One answer as it comes in.
-struct Incoming {
-    std::size_t sizeLimit = 0;
-    std::size_t headerBytes = 0;
+// One request as it goes out, and its answer as it comes in.
+struct Transfer {
+    const Outgoing& request;
     Response response = {};
-    bool tooLarge = false;
+    std::string refusal = {};  // why it was broken off from here
+    int sendings = 0;
+    std::size_t headerBytes = 0;
 
+    static int BeforeSending(void* target, char*, char*, int, int) {
+        return static_cast<Transfer*>(target)->MaySend() ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
+    }
     static std::size_t TakeHeader(char* bytes, std::size_t size, std::size_t count, void* target) {
-        return static_cast<Incoming*>(target)->Header({bytes, size * count}) ? size * count : 0;
+        return static_cast<Transfer*>(target)->Header({bytes, size * count}) ? size * count : 0;
     }
     static std::size_t TakeBody(char* bytes, std::size_t size, std::size_t count, void* target) {
-        return static_cast<Incoming*>(target)->Body({bytes, size * count}) ? size * count : 0;
+        return static_cast<Transfer*>(target)->Body({bytes, size * count}) ? size * count : 0;
     }
 
 private:
+    // When a kept connection ends without an answer, curl sends the request again. But the server may have acted on it.
+    bool MaySend() {
+        if (++sendings > 1 && (request.method == "POST" || request.method == "PATCH"))
+            refusal = "the connection ended without an answer";
+        return refusal.empty();
+    }
     bool Header(std::string_view line) {
         headerBytes += line.size();
-        tooLarge = headerBytes > kHeaderLimit;
-        if (tooLarge) return false;
+        if (headerBytes > kHeaderLimit) refusal = "the head of the answer is too large";
+        const auto colon = line.find(':');
         // Every answer begins anew: "100 Continue" comes before the real one.
         if (line.starts_with("HTTP/")) response.headers = {};
-        const auto colon = line.find(':');
-        if (colon != line.npos && colon > 0 && !line.starts_with("HTTP/"))
-            response.headers.Add(std::string(line.substr(0, colon)), std::string(base::Trim(line.substr(colon + 1))));
-        return true;
+        else if (colon != line.npos && colon > 0) Field(line.substr(0, colon), base::Trim(line.substr(colon + 1)));
+        return refusal.empty();
+    }
+    void Field(std::string_view name, std::string_view value) {
+        // Layers of packing multiply: a few bytes may unpack for hours to nothing at all, and no limit would see it.
+        if (base::SameIgnoringCase(name, "Content-Encoding") &&
+            (value.find_first_of(", \t") != value.npos || !response.headers.All(name).empty()))
+            refusal = "the answer is packed more than once";
+        response.headers.Add(std::string(name), std::string(value));
     }
     bool Body(std::string_view piece) {
-        tooLarge = piece.size() > sizeLimit - response.body.size();
-        if (!tooLarge) response.body += piece;
-        return !tooLarge;
+        if (piece.size() <= request.sizeLimit - response.body.size()) response.body += piece;
+        else refusal = fmt::format("the answer is larger than {} bytes", request.sizeLimit);
+        return refusal.empty();
     }
 };
 
@@ -147,14 +163,13 @@ std::unique_ptr<curl_slist, Free> HeaderList(const Outgoing& request) {
 
 std::string Seconds(milliseconds time) { return fmt::format("{:g} s", static_cast<double>(time.count()) / 1000); }
 
-std::string Reason(CURLcode result, const Incoming& incoming, const Outgoing& request, const char* words) {
-    if (incoming.tooLarge)
-        return incoming.headerBytes > kHeaderLimit
-                   ? std::string("the head of the answer is too large")
-                   : fmt::format("the answer is larger than {} bytes", request.sizeLimit);
-    if (result == CURLE_OPERATION_TIMEDOUT)
-        return fmt::format("no complete answer within the time limit ({})", Seconds(request.timeLimit));
-    return *words ? words : curl_easy_strerror(result);
+std::string Reason(CURLcode result, const Transfer& transfer, const char* words) {
+    if (!transfer.refusal.empty()) return transfer.refusal;
+    if (result != CURLE_OPERATION_TIMEDOUT) return *words ? words : curl_easy_strerror(result);
+    const milliseconds limit = transfer.request.timeLimit;
+    if (transfer.sendings == 0)
+        return fmt::format("no connection within {}", Seconds(std::min<milliseconds>(limit, kConnectLimit)));
+    return fmt::format("no complete answer within the time limit ({})", Seconds(limit));
 }
 
 bool IsRedirect(int status) {
@@ -233,7 +248,7 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
                   std::string& location) {
     CURL* const easy = line.easy;
     char words[CURL_ERROR_SIZE] = "";
-    Incoming incoming{.sizeLimit = request.sizeLimit};
+    Transfer transfer{.request = request};
     const auto headers = HeaderList(request);
 
     curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, words);
@@ -261,10 +276,12 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
         curl_easy_setopt(easy, CURLOPT_POSTFIELDS, "");
     }
     curl_easy_setopt(easy, CURLOPT_CUSTOMREQUEST, request.method.c_str());
-    curl_easy_setopt(easy, CURLOPT_HEADERFUNCTION, Incoming::TakeHeader);
-    curl_easy_setopt(easy, CURLOPT_HEADERDATA, &incoming);
-    curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, Incoming::TakeBody);
-    curl_easy_setopt(easy, CURLOPT_WRITEDATA, &incoming);
+    curl_easy_setopt(easy, CURLOPT_PREREQFUNCTION, Transfer::BeforeSending);
+    curl_easy_setopt(easy, CURLOPT_PREREQDATA, &transfer);
+    curl_easy_setopt(easy, CURLOPT_HEADERFUNCTION, Transfer::TakeHeader);
+    curl_easy_setopt(easy, CURLOPT_HEADERDATA, &transfer);
+    curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, Transfer::TakeBody);
+    curl_easy_setopt(easy, CURLOPT_WRITEDATA, &transfer);
 
     curl_multi_add_handle(line.multi, easy);
     CURLcode result = CURLE_ABORTED_BY_CALLBACK;
@@ -280,16 +297,16 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
     if (result == CURLE_OK) {
         long status = 0;
         curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &status);
-        incoming.response.status = static_cast<int>(status);
+        transfer.response.status = static_cast<int>(status);
         char* next = nullptr;
-        if (IsRedirect(incoming.response.status)) curl_easy_getinfo(easy, CURLINFO_REDIRECT_URL, &next);
+        if (IsRedirect(transfer.response.status)) curl_easy_getinfo(easy, CURLINFO_REDIRECT_URL, &next);
         location = next ? next : "";
     }
     curl_multi_remove_handle(line.multi, easy);
     curl_easy_reset(easy);  // it outlives what it was told to use
     if (request.stop.stop_requested()) Fail("the request was canceled");
-    if (result != CURLE_OK) Fail(Reason(result, incoming, request, words));
-    return std::move(incoming.response);
+    if (result != CURLE_OK) Fail(Reason(result, transfer, words));
+    return std::move(transfer.response);
 }
 
 // The head as the body now is.
@@ -304,6 +321,13 @@ void DropEncoding(const Outgoing& request, Response& response) {
 }
 
 }  // namespace
+
+std::string WithoutSecrets(const std::string& url) {
+    const Url parsed = ParseUrl(url);
+    for (const CURLUPart part : {CURLUPART_USER, CURLUPART_PASSWORD, CURLUPART_QUERY, CURLUPART_FRAGMENT})
+        curl_url_set(parsed.get(), part, nullptr, 0);
+    return Part(parsed, CURLUPART_URL);
+}
 
 Response Client::Send(const Outgoing& first) {
     CheckHeaders(first);

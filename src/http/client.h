@@ -25,6 +25,9 @@ struct Outgoing {
     std::stop_token stop;                         // ends it at once
 };
 
+// An address as it may be shown: without name, password and query.
+std::string WithoutSecrets(const std::string& url);
+
 // Calls other servers. Connections are kept and used again. Any thread may use it; Send blocks its caller.
 class Client {
 public:
@@ -33,7 +36,8 @@ public:
     Client(const Client&) = delete;
 
     // The answer, whatever its status, its body unpacked. Without an answer it throws Error, whose text names the
-    // server but never the query, where people put their secrets.
+    // server but never the query, where people put their secrets; its code is kInvalidParams when the request could
+    // not even be made. A POST or PATCH goes out once at most.
     Response Send(const Outgoing& request);
 
 private:

@@ -136,6 +136,7 @@ TEST_F(NodesTest, ReadTheirSettings) {
         {"for-loop", "{}", "refused invalid parameters, loops is required"},
         {"for-loop", R"({"loop":-1})", "refused App Name:Node a,Template: for-loop,error:loops should be >= 0"},
         {"interval", R"({"interval":1e300})", "waits null"},
+        {"interval", R"({"interval":1,"exception_branch":"b"})", "waits null"},
         {"interval", R"({"interval":1,"x":2})", "refused invalid parameters, interval is required"},
         {"throw-exception", R"({"name":"n","content":"a<b"})", R"(failed {"name":"n","content":"a\u003cb"})"},
         {"workflow-output", R"({"workflow_output":"{\"code\":0}"})", R"(done {"code":0})"},

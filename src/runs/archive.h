@@ -9,13 +9,15 @@
 #include "runs/purge.h"
 #include "runs/search_index.h"
 #include "runs/statistics.h"
+#include "runs/summaries.h"
 
 namespace runs {
 
 // What remains of runs that have ended: lists, figures, search and cleaning. Built before the runs that it watches.
 struct Archive {
     Archive(storage::Databases& databases, workflows::Definitions& definitions)
-        : history(databases),
+        : databases(databases),
+          history(databases),
           figures(databases),
           statistics(databases),
           searchIndex(databases, definitions),
@@ -31,9 +33,11 @@ struct Archive {
     void Start(bool cleans) {
         searchIndex.Start();
         flushes.emplace(std::chrono::seconds(1), [this](std::stop_token) { statistics.CacheDailyStatisticToDB(); });
+        sums.emplace(std::chrono::seconds(1), [this](std::stop_token stop) { Summarise(databases.Main(), stop); });
         if (cleans) purge.Start();
     }
 
+    storage::Databases& databases;
     History history;
     Figures figures;
     FastLog fastLog;
@@ -41,6 +45,7 @@ struct Archive {
     SearchIndex searchIndex;
     Purge purge;
     std::optional<base::Every> flushes;
+    std::optional<base::Every> sums;
 };
 
 }  // namespace runs

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "runs/status.h"
+#include "runs/terms.h"
 
 namespace runs {
 
@@ -24,15 +24,20 @@ std::int64_t LastRowBefore(storage::Connection& connection, base::Time moment) {
     return before;
 }
 
+std::vector<std::string> ProjectsWithRuns(storage::Connection& connection) {
+    std::vector<std::string> projects;
+    for (auto project = connection.Value<std::string>("select min(project) from execution"); project;
+         project = connection.Value<std::string>("select min(project) from execution where project>?", *project))
+        projects.push_back(*project);
+    return projects;
+}
+
 std::vector<std::string> UidsOfOpenRuns(storage::Connection& connection) {
     std::vector<std::string> uids;
-    auto project = connection.Value<std::string>("select min(project) from execution");
-    while (project) {
-        for (std::string& uid : connection.List<std::string>(
-                 "select uid from execution where project=? and status in (?,?,?,?,?)", *project, Text(Status::Todo),
-                 Text(Status::Doing), Text(Status::Stopping), Text(Status::Pause), Text(Status::Resume)))
-            uids.push_back(std::move(uid));
-        project = connection.Value<std::string>("select min(project) from execution where project>?", *project);
+    for (const std::string& project : ProjectsWithRuns(connection)) {
+        const Terms terms = RunsOf(project, 0, kOpenStatuses);
+        const auto rows = connection.Run("select uid from execution " + terms.sql, terms.values);
+        while (rows->Next()) uids.push_back(rows->Text(0));
     }
     std::ranges::sort(uids, {}, [](const std::string& uid) { return std::pair(uid.size(), uid); });
     return uids;

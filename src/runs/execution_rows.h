@@ -14,6 +14,8 @@ std::int64_t LastRow(storage::Connection& connection);
 // The newest one that was written before this moment.
 std::int64_t LastRowBefore(storage::Connection& connection, base::Time moment);
 
+std::vector<std::string> ProjectsWithRuns(storage::Connection& connection);
+
 // The runs that have not ended, oldest first.
 std::vector<std::string> UidsOfOpenRuns(storage::Connection& connection);
 

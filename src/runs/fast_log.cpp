@@ -23,31 +23,22 @@ void FastLog::Closed(Run& run) {
     entry.endAt = run.endAt;
 }
 
-accounts::Page<FastExecution> FastLog::GetAllFastExecutionLogCache(const std::string& project, std::int64_t workflow_id,
-                                                                   std::int64_t limit, std::int64_t offset,
-                                                                   const std::string& status,
-                                                                   const std::string& start_from,
-                                                                   const std::string& end_to) {
+accounts::Page<FastExecution> FastLog::GetAllFastExecutionLogCache(const ExecutionFilter& filter) {
     std::vector<FastExecution> found;
     {
         const std::lock_guard lock(mutex_);
-        const auto workflows = projects_.find(project);
+        const auto workflows = projects_.find(filter.project);
         if (workflows == projects_.end()) return {};
         for (const auto& [id, ring] : workflows->second)
-            if (workflow_id == 0 || id == workflow_id) found.insert(found.end(), ring.runs.begin(), ring.runs.end());
+            if (filter.workflowId == 0 || id == filter.workflowId)
+                found.insert(found.end(), ring.runs.begin(), ring.runs.end());
     }
     std::erase_if(found, [&](const FastExecution& run) {
-        return (!status.empty() && status != Text(run.status)) ||
-               (!start_from.empty() && base::TimeText(run.startAt) < start_from) ||
-               (!end_to.empty() && base::TimeText(run.endAt) > end_to);
+        return (!filter.status.empty() && filter.status != Text(run.status)) ||
+               !filter.period.Has(base::TimeText(run.startAt)) || !filter.period.Has(base::TimeText(run.endAt));
     });
-    std::ranges::sort(found, std::greater(), [](const FastExecution& run) { return std::pair(run.startAt, run.uid); });
-
-    accounts::Page<FastExecution> page{.total = static_cast<std::int64_t>(found.size())};
-    const std::int64_t first = std::min(accounts::PageOffset(offset), page.total);
-    const std::int64_t last = std::min(page.total - first, accounts::PageLimit(limit)) + first;
-    page.list.assign(found.begin() + first, found.begin() + last);
-    return page;
+    std::ranges::sort(found, std::greater(), [](const FastExecution& run) { return std::tie(run.startAt, run.uid); });
+    return accounts::PageOf(found, filter.limit, filter.offset);
 }
 
 }  // namespace runs

@@ -8,6 +8,7 @@
 
 #include "accounts/page.h"
 #include "runs/runs.h"
+#include "runs/selection.h"
 
 namespace runs {
 
@@ -26,12 +27,8 @@ class FastLog final : public Observer {
 public:
     void Closed(Run& run) override;
 
-    // Newest first. `workflow_id` 0 means all workflows of the project, an empty text any status or time. Times are
-    // compared as text: "2025-03-09 10:00:00.000".
-    accounts::Page<FastExecution> GetAllFastExecutionLogCache(const std::string& project, std::int64_t workflow_id,
-                                                              std::int64_t limit, std::int64_t offset,
-                                                              const std::string& status, const std::string& start_from,
-                                                              const std::string& end_to);
+    // Newest first. Those that began and ended within the filter's period; its keyword doesn't count.
+    accounts::Page<FastExecution> GetAllFastExecutionLogCache(const ExecutionFilter& filter);
 
 private:
     // The oldest entry stands at `next` once all places are taken.

@@ -3,6 +3,8 @@
 #include <functional>
 #include <initializer_list>
 
+#include "runs/summaries.h"
+
 namespace runs {
 namespace {
 
@@ -31,8 +33,10 @@ std::map<Status, std::int64_t> Counts(storage::Database& database, std::string_v
 }  // namespace
 
 ExecutionInfo Figures::GetExecutionInfo(const std::string& project) {
-    auto counts = Counts(databases_.OfProject(project),
-                         "select status, count(*) from execution where project=? group by status", {project});
+    StatusCounts counts;
+    for (const Block& block : databases_.OfProject(project).Read(
+             [&](storage::Connection& connection) { return ReadBlocks(connection, project, 0); }))
+        for (const auto& [status, count] : block.counts) counts[status] += count;
     return {.todo = counts[Status::Todo],
             .doing = counts[Status::Doing],
             .done = counts[Status::Done],

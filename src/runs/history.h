@@ -6,6 +6,7 @@
 
 #include "accounts/page.h"
 #include "runs/execution.h"
+#include "runs/selection.h"
 #include "storage/database.h"
 
 namespace runs {
@@ -28,18 +29,6 @@ struct ExecutionItem {
 BOOST_DESCRIBE_STRUCT(ExecutionItem, (),
                       (id, workflowId, uid, name, executor, status, engine, startAt, endAt, createAt))
 
-// Which runs a list shows; an empty member doesn't narrow it.
-struct ExecutionFilter {
-    std::string project;  // always counts
-    std::string status;
-    std::int64_t workflowId = 0;
-    std::string startFrom;  // compared as text with the stored start
-    std::string startTo;
-    std::string keyword;  // words of the search text; the last one may be a beginning
-    std::int64_t limit = 0;
-    std::int64_t offset = 0;
-};
-
 // In seconds.
 struct Durations {
     double average = 0;
@@ -59,11 +48,11 @@ class History {
 public:
     explicit History(storage::Databases& databases) : databases_(databases) {}
 
-    // Newest first. Where the rows themselves have to be looked at, the total stops counting at 5,000.
-    accounts::Page<ExecutionItem> GetExecutionList(const ExecutionFilter& filter);
+    // Newest first. With a keyword, the total stops counting at 5,000.
+    accounts::Page<ExecutionItem> GetExecutionList(ExecutionFilter filter);
 
     std::int64_t GetTodayExecutionCount(const std::string& project);
-    // Of the latest 10,000 runs that came to their end.
+    // Of the runs that are "done".
     Durations GetAvgAndMaxDuration(const std::string& project);
     std::vector<RecentErrorExecution> GetRecentErrorExecutions(const std::string& project, std::int64_t limit);
 

@@ -8,12 +8,14 @@
 #include "runs/date_range.h"
 #include "runs/execution_rows.h"
 #include "runs/fast_log.h"
+#include "runs/local_variable.h"
 #include "runs/purge.h"
 #include "runs/schema.h"
 #include "runs/search_index.h"
 #include "runs/search_text.h"
 #include "runs/statistics.h"
 #include "runs/status.h"
+#include "runs/sub_execution.h"
 #include "storage/test_database.h"
 #include "workflows/schema.h"
 #include "workflows/test_types.h"
@@ -109,16 +111,17 @@ TEST_P(HistoryTest, TimesNarrowTheListByTheStoredStart) {
     Add({.name = "old", .status = "done", .startAt = ago(30min)});
     Add({.name = "new", .status = "done", .startAt = ago(10min)});
     Add({.name = "waiting", .status = "todo"});
-    EXPECT_EQ(Names({.project = kProject, .startFrom = ago(20min)}), "1: new");
-    EXPECT_EQ(Names({.project = kProject, .startTo = ago(20min)}), "2: waiting old");
-    EXPECT_EQ(Names({.project = kProject, .startFrom = ago(40min), .startTo = ago(5min)}), "2: new old");
-    EXPECT_EQ(Names({.project = kProject, .startFrom = ago(40min), .startTo = ago(50min)}), "0:");
+    EXPECT_EQ(Names({.project = kProject, .period = {.from = ago(20min)}}), "1: new");
+    EXPECT_EQ(Names({.project = kProject, .period = {.to = ago(20min)}}), "2: waiting old");
+    EXPECT_EQ(Names({.project = kProject, .period = {ago(40min), ago(5min)}}), "2: new old");
+    EXPECT_EQ(Names({.project = kProject, .period = {ago(40min), ago(50min)}}), "0:");
 }
 
 TEST_P(HistoryTest, WordsFindRuns) {
     if (GetParam() == Kind::Mysql) {  // without an index, any part of the text counts
         Add({.name = "Orders", .status = "done", .searchText = "Orders done Aachen"});
         EXPECT_EQ(Names({.project = kProject, .keyword = "ache"}), "1: Orders");
+        EXPECT_EQ(Names({.project = kProject, .keyword = "DONE aachen"}), "1: Orders");
         EXPECT_EQ(Names({.project = kProject, .keyword = "Berlin"}), "0:");
         return;
     }
@@ -163,18 +166,28 @@ TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
         });
     };
     for (int run = 0; run < 250; ++run) age(Add({.name = "Old", .status = run % 2 ? "done" : "error"}), 8);
+    const Execution parent = Add({.name = "Old", .status = "stop"});
+    age(parent, 8);
     age(Add({.name = "Waits", .status = "doing"}), 8);
     age(Add({.name = "Foreign", .project = kOther, .status = "done"}), 8);
-    Add({.name = "New", .status = "done"});
+    for (const std::string& uid : {parent.uid, Add({.name = "New", .status = "done"}).uid})
+        databases->Main().Write([&](storage::Connection& connection) {
+            LocalVariableInst variable{.executionUid = uid};
+            connection.Insert(variable);
+            SubExecution link{.pUid = uid};
+            connection.Insert(link);
+        });
     Index();
 
     Purge purge(*databases);
     purge.DeleteExecutionByDays(kProject, "many");
-    EXPECT_EQ(Count("execution"), 253);
+    EXPECT_EQ(Count("execution"), 254);
     purge.DeleteExecutionByDays(kProject, "7");
     EXPECT_EQ(Names({.project = kProject}), "2: New Waits");
     EXPECT_EQ(Names({.project = kOther}), "1: Foreign");
     EXPECT_EQ(Count("app_inst"), 3);
+    EXPECT_EQ(Count("local_variable_inst"), 1);
+    EXPECT_EQ(Count("sub_execution"), 1);
     if (GetParam() == Kind::Mysql) return;
     EXPECT_EQ(Names({.project = kProject, .keyword = "new"}), "1: New");
     databases->Main().Write([](storage::Connection& connection) {
@@ -184,13 +197,37 @@ TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
     });
 }
 
+TEST_P(HistoryTest, LinksOfRunsWithoutARowGoADayAfterTheChildHasEnded) {
+    const auto link = [&](const std::string& name, const std::string& parent, const std::string& status, int created,
+                          int changed) {
+        databases->Main().Write([&](storage::Connection& connection) {
+            SubExecution row{.pUid = parent, .pNodeId = name, .cStatus = status};
+            connection.Execute("update sub_execution set create_at=?, update_at=? where id=?",
+                               base::Now() - std::chrono::hours(created), base::Now() - std::chrono::hours(changed),
+                               connection.Insert(row));
+        });
+    };
+    link("stored", Add({.status = "doing"}).uid, "done", 30, 30);
+    link("loose", "1", "done", 30, 30);
+    link("working", "2", "todo", 30, 30);
+    link("just ended", "3", "done", 30, 0);
+    link("young", "4", "done", 1, 1);
+    Purge(*databases).DeleteLooseLinks();
+    EXPECT_EQ(databases->Main().Read([](storage::Connection& connection) {
+        return connection.List<std::string>("select p_node_id from sub_execution order by id");
+    }),
+              (std::vector<std::string>{"stored", "working", "just ended", "young"}));
+}
+
 TEST_P(HistoryTest, EmptyingLeavesOpenRuns) {
+    Add({.name = "Foreign", .project = kOther, .status = "done"});
     for (int run = 0; run < 120; ++run) Add({.name = "Over", .status = "stop"});
     Add({.name = "Waits", .status = "doing"});
     Purge purge(*databases);
     purge.Start();
     purge.DeleteAllExecution();
     EXPECT_EQ(Names({.project = kProject}), "1: Waits");
+    EXPECT_EQ(Names({.project = kOther}), "0:");
 }
 
 TEST_P(HistoryTest, VersionsStayWhileARunNamesThem) {
@@ -268,7 +305,8 @@ TEST(FastLog, KeepsTheLatestHundredOfEachWorkflow) {
     }
     const auto list = [&](std::int64_t workflow_id, std::int64_t limit, std::int64_t offset, std::string status = {},
                           std::string project = kProject) {
-        const auto page = log.GetAllFastExecutionLogCache(project, workflow_id, limit, offset, status, "", "");
+        const auto page = log.GetAllFastExecutionLogCache(
+            {.project = project, .status = status, .workflowId = workflow_id, .limit = limit, .offset = offset});
         return fmt::format("{}: {} to {}", page.total, page.list.empty() ? "" : page.list.front().uid,
                            page.list.empty() ? "" : page.list.back().uid);
     };
@@ -277,6 +315,8 @@ TEST(FastLog, KeepsTheLatestHundredOfEachWorkflow) {
     EXPECT_EQ(list(2, 3, 0, "error"), "5: 130 to 126");
     EXPECT_EQ(list(2, 20, 10), "10:  to ");
     EXPECT_EQ(list(0, 20, 0, "", kOther), "0:  to ");
+    const auto at = [](int number) { return base::TimeText(base::Time(std::chrono::seconds(1'700'000'000 + number))); };
+    EXPECT_EQ(log.GetAllFastExecutionLogCache({.project = kProject, .period = {at(118), at(122)}}).total, 5);
 }
 
 TEST(DateRange, ListsCalendarDays) {

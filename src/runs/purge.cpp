@@ -1,16 +1,16 @@
 #include "runs/purge.h"
 
+#include <algorithm>
 #include <charconv>
 #include <optional>
 
 #include "base/log.h"
-#include "runs/app_inst.h"
-#include "runs/execution.h"
 #include "runs/execution_rows.h"
-#include "runs/local_variable.h"
 #include "runs/search_index.h"
 #include "runs/status.h"
 #include "runs/sub_execution.h"
+#include "runs/summaries.h"
+#include "runs/terms.h"
 #include "workflows/workflow.h"
 
 namespace runs {
@@ -18,7 +18,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::int64_t kAtOnce = 100;  // runs in one transaction
+constexpr std::size_t kAtOnce = 100;  // runs in one transaction
 constexpr std::chrono::seconds kPatience{5};
 
 // Up to this row all runs that have ended are to go.
@@ -30,6 +30,42 @@ std::optional<std::int64_t> ToNumber(const std::string& text) {
     const auto read = std::from_chars(text.data(), end, number);
     if (read.ec != std::errc() || read.ptr != end) return std::nullopt;
     return number;
+}
+
+// Runs of one project that go together, oldest first.
+struct Batch {
+    std::vector<std::int64_t> ids;
+    std::vector<std::string> uids;
+};
+
+// The oldest that have ended, from the rows after `passed` up to `newest`.
+Batch NextBatch(storage::Connection& connection, const std::string& project, std::int64_t passed, std::int64_t newest) {
+    Batch batch;
+    for (const Status status : kFinalStatuses)
+        for (const std::int64_t id : connection.List<std::int64_t>(
+                 "select id from execution where project=? and status=? and id>? and id<=? order by id limit ?",
+                 project, Text(status), passed, newest, kAtOnce))
+            batch.ids.push_back(id);
+    if (batch.ids.empty()) return batch;
+    std::ranges::sort(batch.ids);
+    batch.ids.resize(kAtOnce, batch.ids.back());  // always as many, so that the same statements serve
+    const std::vector<storage::Bound> ids(batch.ids.begin(), batch.ids.end());
+    const auto rows = connection.Run("select uid from execution where id " + In(kAtOnce), ids);
+    while (rows->Next()) batch.uids.push_back(rows->Text(0));
+    batch.uids.resize(kAtOnce, batch.uids.back());
+    return batch;
+}
+
+void Delete(storage::Connection& connection, const std::string& project, const Batch& batch) {
+    const std::vector<storage::Bound> ids(batch.ids.begin(), batch.ids.end());
+    const std::vector<storage::Bound> uids(batch.uids.begin(), batch.uids.end());
+    const std::string in = In(kAtOnce);
+    DeleteExecutionFTS(connection, batch.ids);
+    Unsettle(connection, project, batch.ids);
+    connection.Change("delete from execution where id " + in, ids);
+    connection.Change("delete from app_inst where execution_uid " + in, uids);
+    connection.Change("delete from local_variable_inst where execution_uid " + in, uids);
+    connection.Change("delete from sub_execution where p_uid " + in, uids);
 }
 
 }  // namespace
@@ -62,28 +98,16 @@ void Purge::Round(const std::stop_token& stop) {
     for (const accounts::Config& config : configs_.GetAllEnabledLogConfig())
         DeleteExecutionByDays(config.project, config.value, stop);
     DeleteUnusedVersions();
+    DeleteLooseLinks(stop);
 }
 
 void Purge::DeleteExecutionByDays(const std::string& project, const std::string& days, const std::stop_token& stop) {
     const auto kept = ToNumber(days);
     if (!kept || *kept < 0 || *kept > 100'000) return;
-    storage::Database& database = databases_.OfProject(project);
-    const std::int64_t newest = database.Read([&](storage::Connection& connection) {
-        return LastRowBefore(connection, base::Now() - std::chrono::days(*kept));
+    const std::int64_t newest = databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return LastRowBefore(connection, base::Now() - std::chrono::days(*kept) + 1ms);
     });
-    for (const Status status : {Status::Done, Status::Error, Status::Stop})
-        while (!stop.stop_requested()) {
-            const auto rows = database.Read([&](storage::Connection& connection) {
-                std::vector<Row> old;
-                const storage::Bound values[] = {project, Text(status), newest, kAtOnce};
-                const auto found = connection.Run(
-                    "select id, uid from execution where project=? and status=? and id<=? order by id limit ?", values);
-                while (found->Next()) old.push_back({found->Integer(0), found->Text(1)});
-                return old;
-            });
-            if (rows.empty()) break;
-            Delete(database, rows, stop);
-        }
+    DeleteUpTo(project, newest, stop);
 }
 
 void Purge::DeleteAllExecution() {
@@ -101,45 +125,63 @@ void Purge::DeleteMarked(const std::stop_token& stop) {
     const auto marked = databases_.Main().Read(
         [](storage::Connection& connection) { return accounts::Configs::GetMark(connection, kMark); });
     const std::int64_t newest = ToNumber(marked).value_or(0);
-    for (std::int64_t passed = 0; passed < newest;) {
-        if (stop.stop_requested()) return;
-        std::vector<Row> ended;
-        databases_.Main().Read([&](storage::Connection& connection) {
-            const storage::Bound values[] = {passed, newest, kAtOnce};
-            const auto found = connection.Run(
-                "select id, uid, status from execution where id>? and id<=? order by id limit ?", values);
-            passed = newest;
-            while (found->Next()) {
-                passed = found->Integer(0);
-                if (IsFinal(ToStatus(found->Text(2)))) ended.push_back({passed, found->Text(1)});
-            }
-        });
-        Delete(databases_.Main(), ended, stop);
-    }
-    if (newest > 0)
-        databases_.Main().Write([&](storage::Connection& connection) {
-            // A newer wish stays.
-            if (accounts::Configs::GetMark(connection, kMark) == marked)
-                accounts::Configs::SetMark(connection, kMark, "");
-        });
+    if (newest == 0) return;
+    for (const std::string& project : databases_.Main().Read(ProjectsWithRuns)) DeleteUpTo(project, newest, stop);
+    if (stop.stop_requested()) return;
+    databases_.Main().Write([&](storage::Connection& connection) {
+        // A newer wish stays.
+        if (accounts::Configs::GetMark(connection, kMark) == marked) accounts::Configs::SetMark(connection, kMark, "");
+    });
 }
 
-void Purge::Delete(storage::Database& database, const std::vector<Row>& rows, const std::stop_token& stop) {
-    if (rows.empty()) return;
-    const auto began = std::chrono::steady_clock::now();
-    database.Write([&](storage::Connection& connection) {
-        for (const Row& row : rows) {
-            DeleteExecutionFTS(connection, row.id);
-            connection.Delete<Execution>("where id=?", row.id);
-            connection.Delete<AppInst>("where execution_uid=?", row.uid);
-            connection.Delete<LocalVariableInst>("where execution_uid=?", row.uid);
-            connection.Delete<SubExecution>("where p_uid=?", row.uid);
-        }
-    });
-    // Other writers get as much time as this took.
+void Purge::DeleteUpTo(const std::string& project, std::int64_t newest, const std::stop_token& stop) {
+    storage::Database& database = databases_.OfProject(project);
+    for (std::int64_t passed = 0; !stop.stop_requested();) {
+        const Batch batch = database.Read(
+            [&](storage::Connection& connection) { return NextBatch(connection, project, passed, newest); });
+        if (batch.ids.empty()) return;
+        passed = batch.ids.back();
+        // Other writers get a little more time than it kept them waiting, so that a busy server deletes about as many
+        // runs as it can store. On MySQL they work side by side. Its own wait for them doesn't count.
+        const auto in_the_way = database.Write([&](storage::Connection& connection) {
+            const auto began = std::chrono::steady_clock::now();
+            Delete(connection, project, batch);
+            return connection.IsSqlite() ? std::chrono::steady_clock::now() - began : 0ns;
+        });
+        Rest(in_the_way * 3 / 2, stop);
+    }
+}
+
+void Purge::Rest(std::chrono::steady_clock::duration time, const std::stop_token& stop) {
     std::unique_lock lock(mutex_);
     std::condition_variable_any never;
-    never.wait_for(lock, stop, std::chrono::steady_clock::now() - began, [] { return false; });
+    never.wait_for(lock, stop, time, [] { return false; });
+}
+
+void Purge::DeleteLooseLinks(const std::stop_token& stop) {
+    const base::Time old = base::Now() - 24h;
+    while (!stop.stop_requested()) {
+        std::vector<std::int64_t> loose;
+        std::int64_t last = last_link_;
+        databases_.Main().Read([&](storage::Connection& connection) {
+            const storage::Bound values[] = {Text(Status::Done), old, last_link_, static_cast<std::int64_t>(kAtOnce)};
+            const auto rows = connection.Run(
+                "select id, create_at, c_status=? and update_at<? and not exists (select 1 from execution where "
+                "uid=sub_execution.p_uid) "
+                "from sub_execution where id>? order by id limit ?",
+                values);
+            while (rows->Next() && rows->Time(1) < old) {
+                last = rows->Integer(0);
+                if (rows->Integer(2) != 0) loose.push_back(last);
+            }
+        });
+        if (last == last_link_) return;
+        if (!loose.empty())
+            databases_.Main().Write([&](storage::Connection& connection) {
+                for (const std::int64_t id : loose) connection.Delete<SubExecution>("where id=?", id);
+            });
+        last_link_ = last;
+    }
 }
 
 void Purge::DeleteUnusedVersions() {

@@ -19,7 +19,7 @@ class Purge {
 public:
     explicit Purge(storage::Databases& databases) : databases_(databases), configs_(databases) {}
 
-    // From now on every minute what is due goes, until nothing is left.
+    // Now and every minute what is due goes, until nothing is left.
     void Start();
 
     // The runs of the project that are older than this many days. A text that is no number deletes nothing.
@@ -30,25 +30,24 @@ public:
     // The versions of deleted workflows that no run refers to. A run that is on its way into its row while its workflow
     // is deleted may still need them: they go when two calls in a row find them unused.
     void DeleteUnusedVersions();
+    // The links to their children of "fast" runs, which have no row that could take them along, a day later.
+    void DeleteLooseLinks(const std::stop_token& stop = {});
 
 private:
-    struct Row {
-        std::int64_t id;
-        std::string uid;
-    };
-
     void Loop(const std::stop_token& stop);
     void Round(const std::stop_token& stop);
     void DeleteMarked(const std::stop_token& stop);
-    void Delete(storage::Database& database, const std::vector<Row>& rows, const std::stop_token& stop);
+    void DeleteUpTo(const std::string& project, std::int64_t newest, const std::stop_token& stop);
+    void Rest(std::chrono::steady_clock::duration time, const std::stop_token& stop);
 
     storage::Databases& databases_;
     accounts::Configs configs_;
     std::set<std::int64_t> unused_;  // workflows whose versions the last call found unused
+    std::int64_t last_link_ = 0;     // that was looked at
 
     std::mutex mutex_;
     std::condition_variable_any changed_;
-    bool wanted_ = false;  // a round, before its time
+    bool wanted_ = true;  // a round, before its time
     std::int64_t begun_ = 0;
     std::int64_t finished_ = 0;  // so many rounds
     std::jthread thread_;

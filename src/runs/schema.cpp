@@ -7,6 +7,7 @@
 #include "runs/local_variable.h"
 #include "runs/statistics.h"
 #include "runs/sub_execution.h"
+#include "runs/summaries.h"
 
 namespace runs {
 
@@ -35,6 +36,14 @@ storage::Layout Execution::Table() {
                         {"execution_project_status", {"project", "status"}},
                         {"execution_workflow_status", {"project", "workflow_id", "status"}}},
             .fullText = storage::FullText{.text = "search_text", .beside = {"project", "workflow_id", "status"}}};
+}
+
+storage::Layout ExecutionSummary::Table() {
+    return {.table = "execution_summary",
+            .lengths = {{"project", 100}, {"first_start", 64}, {"last_start", 64}},
+            .indexes = {storage::Unique("execution_summary_uniq", {"project", "workflow_id", "block"}),
+                        {"execution_summary_block", {"block", "project"}},
+                        {"execution_summary_unsettled", {"workflow_id", "unsettled"}}}};
 }
 
 storage::Layout AppInst::Table() {
@@ -98,9 +107,9 @@ storage::Layout DeDuplicateData::Table() {
 
 std::vector<storage::Table> Tables() {
     using storage::TableOf;
-    return {TableOf<Execution>(),         TableOf<AppInst>(),       TableOf<SubExecution>(),
-            TableOf<DelayAppinstQueue>(), TableOf<LocalVariable>(), TableOf<LocalVariableInst>(),
-            TableOf<DeDuplicateData>(),   TableOf<DailyExecCount>()};
+    return {TableOf<Execution>(),         TableOf<AppInst>(),        TableOf<SubExecution>(),
+            TableOf<DelayAppinstQueue>(), TableOf<LocalVariable>(),  TableOf<LocalVariableInst>(),
+            TableOf<DeDuplicateData>(),   TableOf<DailyExecCount>(), TableOf<ExecutionSummary>()};
 }
 
 }  // namespace runs

@@ -1,5 +1,8 @@
 #include "runs/search_index.h"
 
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
 #include <algorithm>
 #include <charconv>
 
@@ -23,6 +26,13 @@ constexpr std::chrono::milliseconds kGather{50};
 constexpr std::chrono::seconds kCommits{10};  // with several writers, an earlier row may appear later
 
 const std::string kMark = "search_index";
+
+// What the index knows of a run. It wants them in the order of their rows.
+const std::string kEntries =
+    "id, search_text, project, workflow_id, status from execution "
+    "where id in (select value from json_each(?)) and search_text<>'' order by id";
+
+std::string JsonList(const std::vector<std::int64_t>& ids) { return fmt::format("[{}]", fmt::join(ids, ",")); }
 
 }  // namespace
 
@@ -148,12 +158,14 @@ void SearchIndex::Write(const std::vector<Row>& rows) {
     for (const Row& row : rows) texts.push_back(TextOf(row));
     const std::int64_t mark = Mark();
     databases_.Main().Write([&](storage::Connection& connection) {
+        std::vector<std::int64_t> written;
         for (std::size_t number = 0; number < rows.size(); ++number) {
             // The row may be gone by now, or have its text since before the last crash.
             if (connection.Execute("update execution set search_text=? where id=? and search_text=''", texts[number],
                                    rows[number].id) > 0)
-                InsertExecutionFTS(connection, rows[number].id);
+                written.push_back(rows[number].id);
         }
+        InsertExecutionFTS(connection, written);
         if (mark != stored_mark_) accounts::Configs::SetMark(connection, kMark, std::to_string(mark));
     });
     stored_mark_ = mark;
@@ -181,21 +193,19 @@ std::int64_t SearchIndex::Mark() {
     return mark;
 }
 
-void InsertExecutionFTS(storage::Connection& connection, std::int64_t id) {
+void InsertExecutionFTS(storage::Connection& connection, const std::vector<std::int64_t>& ids) {
     if (!connection.IsSqlite()) return;
-    connection.Execute(
-        "insert into execution_fts(rowid, search_text, project, workflow_id, status) "
-        "select id, search_text, project, workflow_id, status from execution where id=?",
-        id);
+    connection.Execute("insert into execution_fts(rowid, search_text, project, workflow_id, status) select " + kEntries,
+                       JsonList(ids));
 }
 
 // The index keeps no texts of its own: it must be told which words to take out.
-void DeleteExecutionFTS(storage::Connection& connection, std::int64_t id) {
+void DeleteExecutionFTS(storage::Connection& connection, const std::vector<std::int64_t>& ids) {
     if (!connection.IsSqlite()) return;
     connection.Execute(
-        "insert into execution_fts(execution_fts, rowid, search_text, project, workflow_id, status) "
-        "select 'delete', id, search_text, project, workflow_id, status from execution where id=? and search_text<>''",
-        id);
+        "insert into execution_fts(execution_fts, rowid, search_text, project, workflow_id, status) select 'delete', " +
+            kEntries,
+        JsonList(ids));
 }
 
 }  // namespace runs

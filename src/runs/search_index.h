@@ -60,9 +60,9 @@ private:
     std::jthread thread_;
 };
 
-// The index entry of a run whose row has its text. Both stand in the transaction that changes the row. MySQL has no
-// such index.
-void InsertExecutionFTS(storage::Connection& connection, std::int64_t id);
-void DeleteExecutionFTS(storage::Connection& connection, std::int64_t id);
+// The index entries of the runs in these rows, as far as they have their text. Both stand in the transaction that
+// changes the rows. The index takes many at once far quicker than one by one. MySQL has no such index.
+void InsertExecutionFTS(storage::Connection& connection, const std::vector<std::int64_t>& ids);
+void DeleteExecutionFTS(storage::Connection& connection, const std::vector<std::int64_t>& ids);
 
 }  // namespace runs

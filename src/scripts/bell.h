@@ -4,7 +4,7 @@
 
 #include <stop_token>
 
-#include "scripts/file.h"
+#include "base/file.h"
 
 namespace scripts {
 
@@ -22,7 +22,7 @@ private:
         void operator()() const { ::eventfd_write(event, 1); }
     };
 
-    const File event_;
+    const base::File event_;
     const std::stop_callback<Ring> stop_;
     const std::stop_callback<Ring> end_;
 };

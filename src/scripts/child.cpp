@@ -1,7 +1,7 @@
 #include "scripts/child.h"
 
 #include <fcntl.h>
-#include <sys/prctl.h>
+#include <poll.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -15,7 +15,6 @@
 
 #include "base/crypto.h"
 #include "base/error.h"
-#include "scripts/marks.h"
 
 namespace scripts {
 namespace {
@@ -29,7 +28,6 @@ struct Plan {
     const int* files;
     unsigned count;
     long user;  // -1: the server's
-    bool withThread;
     rlimit openFiles;
 };
 
@@ -49,7 +47,6 @@ struct Plan {
                                              ::syscall(SYS_setresgid, plan.user, plan.user, plan.user) == 0 &&
                                              ::syscall(SYS_setresuid, plan.user, plan.user, plan.user) == 0));
     if (is_ready) {
-        if (plan.withThread) ::prctl(PR_SET_PDEATHSIG, SIGKILL);
         for (int number = 1; number < NSIG; ++number) ::signal(number, SIG_DFL);
         sigset_t none;
         ::sigemptyset(&none);
@@ -76,6 +73,12 @@ rlimit UsualOpenFiles() {
     return limit;
 }
 
+[[noreturn]] void FailToStart(const std::string& program, int reason) {
+    throw base::Error(base::codes::kInternal,
+                      reason == E2BIG ? "the parameters are too long for a command line: hand them over as files"
+                                      : "can't start " + program + ": " + std::strerror(reason));
+}
+
 }  // namespace
 
 std::optional<std::string> FindProgram(const std::string& name) {
@@ -95,27 +98,29 @@ std::optional<std::string> FindProgram(const std::string& name) {
     return std::nullopt;
 }
 
-Child::Child(const Command& command, const std::vector<std::string>& environment, std::initializer_list<int> files,
-             Life life)
-    : mark_(base::RandomHex(16)) {
+Child::Child(const Command& command, Environment environment, std::initializer_list<int> files, Census& census)
+    : census_(census), mark_(base::RandomHex(16)) {
     const auto program = FindProgram(command.arguments.at(0));
     if (!program) throw base::Error(base::codes::kInternal, command.arguments[0] + " is not installed");
 
     std::vector<std::string> arguments = command.arguments;
-    std::vector<std::string> variables = environment;
-    variables.push_back(std::string(kMarkVariable) + "=" + mark_);
-    if (command.user) {
-        std::erase_if(variables, [](const std::string& variable) { return variable.starts_with("HOME="); });
-        variables.push_back("HOME=" + command.folder);
-    }
+    for (const std::string& argument : arguments)
+        if (argument.find('\0') != std::string::npos)
+            throw base::Error(base::codes::kInvalidParams,
+                              "a parameter holds a zero byte, which a command line can't: hand it over as a file");
+    for (const auto& [name, value] : command.variables) environment[name] = value;
+    environment[std::string(kMarkVariable)] = mark_;
+    std::vector<std::string> variables;
+    for (const auto& [name, value] : environment) variables.push_back(name + "=" + value);
     const auto argument_pointers = Pointers(arguments);
     const auto variable_pointers = Pointers(variables);
     // Out of the way of the low numbers to which they go.
-    const File null(::open("/dev/null", O_RDWR | O_CLOEXEC));
-    std::vector<File> held;
+    const base::File null(::open("/dev/null", O_RDWR | O_CLOEXEC));
+    std::vector<base::File> held;
     std::vector<int> numbers;
     for (const int file : files) {
         held.emplace_back(::fcntl(file < 0 ? null.Number() : file, F_DUPFD_CLOEXEC, 100));
+        if (!held.back().IsOpen()) FailToStart(*program, errno);
         numbers.push_back(held.back().Number());
     }
     const Plan plan{.program = program->c_str(),
@@ -125,34 +130,42 @@ Child::Child(const Command& command, const std::vector<std::string>& environment
                     .files = numbers.data(),
                     .count = static_cast<unsigned>(numbers.size()),
                     .user = command.user ? static_cast<long>(*command.user) : -1,
-                    .withThread = life == Life::WithThread,
                     .openFiles = UsualOpenFiles()};
 
+    census_.Expect(mark_);
     sigset_t all;
     sigset_t before;
     ::sigfillset(&all);
     ::pthread_sigmask(SIG_SETMASK, &all, &before);
     volatile int failure = 0;
     id_ = Start(plan, failure);
-    const int reason = id_ < 0 ? errno : failure;
+    int reason = id_ < 0 ? errno : failure;
     ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    if (reason != 0) {
-        if (id_ > 0) ::waitpid(id_, nullptr, 0);
-        throw base::Error(base::codes::kInternal, "can't start " + *program + ": " + std::strerror(reason));
+    if (reason == 0) {
+        census_.Enter(id_, mark_);
+        ending_ = base::File(static_cast<int>(::syscall(SYS_pidfd_open, id_, 0)));
+        if (ending_.IsOpen()) return;
+        reason = errno;
     }
-    ending_ = File(static_cast<int>(::syscall(SYS_pidfd_open, id_, 0)));
-    if (ending_.Number() >= 0) return;
+    if (id_ < 0) census_.End(mark_);
     End();
-    throw base::Error(base::codes::kInternal, "can't watch " + *program);
+    FailToStart(*program, reason);
+}
+
+bool Child::HasEnded() const {
+    pollfd ending{Ending(), POLLIN, 0};
+    return id_ < 0 || ::poll(&ending, 1, 0) > 0;
 }
 
 int Child::End() {
     if (id_ < 0) return status_;
+    // They stand still while they are counted, and stay the parents by which others are found.
+    ::kill(-id_, SIGSTOP);
+    census_.End(mark_);
     ::kill(-id_, SIGKILL);
     while (::waitpid(id_, &status_, 0) < 0 && errno == EINTR) {
     }
     id_ = -1;
-    EndMarked(mark_);
     return status_;
 }
 

@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <cstring>
 
+#include "base/error.h"
+
 namespace scripts {
 namespace {
 
@@ -22,6 +24,15 @@ bool SendAll(int socket, std::string_view bytes) {
 
 }  // namespace
 
+Sockets MakeSockets() {
+    int ends[2];
+    if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
+        throw base::Error(base::codes::kInternal, "can't start the script", std::strerror(errno));
+    constexpr timeval kPatience{.tv_sec = 10};
+    ::setsockopt(ends[0], SOL_SOCKET, SO_SNDTIMEO, &kPatience, sizeof kPatience);
+    return {base::File(ends[0]), base::File(ends[1])};
+}
+
 bool SendFrame(int socket, std::string_view text) {
     const std::uint64_t size = text.size();
     char head[sizeof size];
@@ -29,12 +40,12 @@ bool SendFrame(int socket, std::string_view text) {
     return SendAll(socket, {head, sizeof head}) && SendAll(socket, text);
 }
 
-Frame::State Frame::Read(int socket) {
+Frame::State Frame::Receive(int socket, bool waits) {
     char piece[std::size_t(64) << 10];
     for (;;) {
         const std::size_t missing = size_ ? *size_ - text_.size() : sizeof(std::uint64_t) - head_.size();
         if (missing == 0) return State::Complete;
-        const ssize_t count = ::recv(socket, piece, std::min(missing, sizeof piece), 0);
+        const ssize_t count = ::recv(socket, piece, std::min(missing, sizeof piece), waits ? 0 : MSG_DONTWAIT);
         if (count < 0 && errno == EINTR) continue;
         if (count < 0 && errno == EAGAIN) return State::Incomplete;
         if (count <= 0) return State::Broken;

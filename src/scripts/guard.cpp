@@ -7,9 +7,6 @@
 #include <algorithm>
 #include <chrono>
 #include <csignal>
-#include <unordered_map>
-
-#include "scripts/marks.h"
 
 namespace scripts {
 namespace {
@@ -68,9 +65,9 @@ void Guard::Work() {
 }
 
 void Guard::Look() {
-    std::unordered_map<std::string, std::vector<pid_t>> processes;
-    for (Marked& marked : FindMarked()) processes[std::move(marked.mark)].push_back(marked.process);
-    for (const auto& [mark, started] : processes) {
+    for (auto& [mark, started] : census_.Look()) {
+        // Those that have ended stay listed until somebody collects them.
+        if (started.size() > kMostProcesses) std::erase_if(started, [](pid_t one) { return ResidentMemory(one) == 0; });
         std::string excess;
         if (started.size() > kMostProcesses) {
             excess = fmt::format("the script has started more than {} processes", kMostProcesses);

@@ -2,7 +2,6 @@
 
 #include <condition_variable>
 #include <cstdint>
-#include <memory>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -18,7 +17,7 @@ class Guard {
 public:
     static constexpr int kMostProcesses = 1000;
 
-    explicit Guard(std::int64_t most_memory) : most_memory_(most_memory) {}
+    Guard(Census& census, std::int64_t most_memory) : census_(census), most_memory_(most_memory) {}
     ~Guard();
 
     // Holds one child under the limits for as long as it lives.
@@ -42,6 +41,7 @@ private:
     void Work();
     void Look();
 
+    Census& census_;
     const std::int64_t most_memory_;
     std::mutex mutex_;
     std::condition_variable changed_;

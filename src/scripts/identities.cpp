@@ -59,6 +59,14 @@ std::uint32_t Identities::GetLinuxUserId(const std::string& name) {
     return user;
 }
 
+std::vector<std::filesystem::path> Identities::Folders() const {
+    std::vector<std::filesystem::path> folders;
+    std::error_code gone;
+    for (std::filesystem::directory_iterator entry(spaces_, gone), end; entry != end; entry.increment(gone))
+        if (entry->path() == FolderOf(ToUser(entry->path().filename()))) folders.push_back(entry->path());
+    return folders;
+}
+
 std::uint32_t Identities::Record(const std::string& name) {
     for (int seq = 0;; ++seq) {
         const auto row = databases_.Main().Read([&](storage::Connection& connection) {

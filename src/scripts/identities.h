@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <vector>
 
 #include "storage/database.h"
 
@@ -33,6 +34,8 @@ public:
     // Needs a process that may give files away; throws Error otherwise.
     std::uint32_t GetLinuxUserId(const std::string& name);
     std::filesystem::path FolderOf(std::uint32_t user) const { return spaces_ / std::to_string(user); }
+    // Of all that were ever given.
+    std::vector<std::filesystem::path> Folders() const;
 
 private:
     std::uint32_t Record(const std::string& name);

@@ -1,121 +1,121 @@
 #include "scripts/interpreter.h"
 
-#include <grp.h>
-#include <poll.h>
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <link.h>
 #include <sys/prctl.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <cerrno>
-#include <csignal>
-#include <memory>
+#include <clocale>
+#include <functional>
 #include <optional>
-#include <thread>
 
 #include "base/error.h"
-#include "scripts/file.h"
 #include "scripts/frames.h"
 #include "scripts/javascript.h"
 #include "scripts/lua.h"
-#include "scripts/marks.h"
+#include "scripts/orphans.h"
+#include "scripts/proc.h"
+#include "scripts/processes.h"
 
 namespace scripts {
 namespace {
 
-bool Answer(Returned returned) {
-    returned.memory = ResidentMemory(::getpid());
-    const std::string text = json::Text(json::ToValue(returned));
-    if (text.size() <= kMostInFrame) return SendFrame(kJobs, text);
-    return SendFrame(kJobs, json::Text(json::ToValue(Returned{.error = "the script returned too much"})));
-}
+constexpr int kServer = 3;
+// An interpreter that has grown beyond this makes room for a fresh one.
+constexpr std::int64_t kMostKept = std::int64_t(200) << 20;
 
-bool BecomeUser(std::int64_t user) {
-    if (user < 0) return true;
-    const auto id = static_cast<uid_t>(user);
-    return ::setgroups(0, nullptr) == 0 && ::setresgid(id, id, id) == 0 && ::setresuid(id, id, id) == 0 &&
-           // The change of rights has undone it.
-           ::prctl(PR_SET_PDEATHSIG, SIGKILL) == 0;
-}
-
-// Nothing when the server has gone.
-std::optional<Job> Next() {
-    Frame frame;
-    if (frame.Read(kJobs) != Frame::State::Complete) return std::nullopt;
-    return json::To<Job>(json::Parse(frame.Text()));
-}
-
-// Waits for the end of a copy of this process, and ends what it has left behind. An endless script would never notice
-// that the server has gone: then this process ends, and its copy with it.
-int WaitFor(pid_t copy) {
-    const File ending(static_cast<int>(::syscall(SYS_pidfd_open, copy, 0)));
-    pollfd files[] = {{ending.Number(), POLLIN, 0}, {kJobs, POLLRDHUP, 0}};
-    while (::poll(files, std::size(files), -1) < 0 && errno == EINTR) {
+std::string_view ArgumentOf(Role role) {
+    switch (role) {
+        case Role::Lua: return "--interpreter=lua";
+        case Role::JavaScript: return "--interpreter=javascript";
+        case Role::Keeper: return "--keeper";
     }
-    if (!files[0].revents) ::_exit(0);
-    ::kill(-copy, SIGKILL);
-    int status = 0;
-    ::waitpid(copy, &status, 0);
-    return status;
+    return {};
 }
 
-// A script can reach the whole system and change its own process for good, so each one uses up a copy of this process.
-// The next copy is made before it is needed. Those that reach nothing share one.
+bool Answer(const Returned& returned) {
+    const std::string text = json::Text(json::ToValue(returned));
+    if (text.size() <= Processes::kMostOutput) return SendFrame(kServer, text);
+    return Answer({.error = fmt::format("the script has returned more than {} MiB", Processes::kMostOutput >> 20),
+                   .isSpent = true});
+}
+
+// The next job. False when the server has gone.
+bool ServeOne(const std::function<Returned(const Job&)>& run) {
+    Frame frame;
+    if (!frame.Await(kServer)) return false;
+    Returned returned;
+    try {
+        returned = run(json::To<Job>(json::Parse(frame.Text())));
+    } catch (const base::Error& error) {
+        returned.error = error.what();
+    }
+    returned.isSpent |= ResidentMemory(::getpid()) > kMostKept;
+    return Answer(returned);
+}
+
+// Whatever a script has started is a child of this process by the time that its parents have ended.
+bool HasChildren() {
+    pid_t ended = 0;
+    do ended = ::waitpid(-1, nullptr, WNOHANG);
+    while (ended > 0);
+    return ended == 0;
+}
+
+// How many this process has ever loaded.
+unsigned long long CountLibraries() {
+    unsigned long long count = 0;
+    ::dl_iterate_phdr(
+        [](dl_phdr_info* first, std::size_t, void* result) {
+            *static_cast<unsigned long long*>(result) = first->dlpi_adds;
+            return 1;
+        },
+        &count);
+    return count;
+}
+
+// The next script must find this process as the first one did, and a module in C may have changed anything.
+Returned RunLuaTidily(const Job& job) {
+    const auto libraries = CountLibraries();
+    Returned returned = RunLua(job);
+    std::setlocale(LC_ALL, "C");
+    returned.isSpent = HasChildren() || CountLibraries() != libraries;
+    return returned;
+}
+
 void ServeLua() {
-    for (;;) {
-        const pid_t copy = ::fork();
-        if (copy < 0) return;
-        if (copy == 0) {
-            ::setsid();
-            ::prctl(PR_SET_PDEATHSIG, SIGKILL);
-            auto job = Next();
-            while (job && !ReachesOutside(*job)) job = Answer(RunLua(*job)) ? Next() : std::nullopt;
-            if (!job) ::_exit(1);
-            if (!BecomeUser(job->user)) ::_exit(!Answer({.error = "the script can't run under its own user"}));
-            ::_exit(!Answer(RunLua(*job)));
-        }
-        // It can't be told from here whether the server still waits for an answer: it sees that there is none.
-        if (WaitFor(copy) != 0) return;
+    ::prctl(PR_SET_CHILD_SUBREAPER, 1);
+    // What a script starts must not read the scripts that come after it.
+    ::fcntl(kServer, F_SETFD, FD_CLOEXEC);
+    while (ServeOne(RunLuaTidily)) {
     }
 }
 
 void ServeJavaScript() {
-    // The same for a script that keeps this thread. ServeLua must do without: a copy of a process with several threads
-    // may find locks that nobody will ever open.
-    std::thread([] {
-        pollfd server{kJobs, POLLRDHUP, 0};
-        while (::poll(&server, 1, -1) < 0 && errno == EINTR) {
-        }
-        ::_exit(0);
-    }).detach();
-
-    std::unique_ptr<JavaScript> engine;
-    while (const auto job = Next()) {
-        Returned returned;
-        try {
-            if (!engine) engine = std::make_unique<JavaScript>();
-            returned = engine->Run(*job);
-        } catch (const base::Error& error) {
-            returned.error = error.what();
-        }
-        if (!Answer(std::move(returned))) return;
-    }
+    // With the first job, whose answer tells when it isn't installed.
+    std::optional<JavaScript> engine;
+    while (ServeOne([&](const Job& job) { return (engine ? *engine : engine.emplace()).Run(job); }))
+        if (engine) engine->Renew();
 }
 
 }  // namespace
 
+std::vector<std::string> CopyOfProgram(Role role) { return {"/proc/self/exe", std::string(ArgumentOf(role))}; }
+
 void ServeAsInterpreter(std::span<const char* const> arguments) {
-    if (arguments.empty()) return;
-    std::string_view argument = arguments.front();
-    if (!argument.starts_with(kInterpreterArgument)) return;
-    argument.remove_prefix(kInterpreterArgument.size());
-    try {
-        if (argument == "lua") ServeLua();
-        else ServeJavaScript();
-    } catch (const std::exception&) {
-        // The server sees the end of this process, and tells whoever waits.
+    for (const Role role : {Role::Lua, Role::JavaScript, Role::Keeper}) {
+        if (arguments.empty() || arguments.front() != ArgumentOf(role)) continue;
+        try {
+            if (role == Role::Lua) ServeLua();
+            else if (role == Role::JavaScript) ServeJavaScript();
+            else Keep(kServer);
+        } catch (const std::exception&) {
+            // The server sees the end of this process, and tells whoever waits.
+        }
+        ::_exit(1);
     }
-    ::_exit(1);
 }
 
 }  // namespace scripts

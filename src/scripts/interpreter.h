@@ -2,17 +2,17 @@
 
 #include <span>
 #include <string>
-#include <string_view>
+#include <vector>
 
 namespace scripts {
 
-// The argument that turns this program into an interpreter, followed by the language.
-inline constexpr std::string_view kInterpreterArgument = "--interpreter=";
-// Where it gets its jobs.
-inline constexpr int kJobs = 3;
+// What a copy of this program does in place of serving. Its descriptor 3 is a socket to the server.
+enum class Role { Lua, JavaScript, Keeper };
 
-// Never returns when the arguments ask for an interpreter: then this process runs people's code until nobody sends it
-// any. Belongs in front of everything that the program does.
+// The command line that starts one.
+std::vector<std::string> CopyOfProgram(Role role);
+
+// Never returns when the arguments ask for a role. Belongs in front of everything that the program does.
 void ServeAsInterpreter(std::span<const char* const> arguments);
 
 }  // namespace scripts

@@ -1,88 +1,80 @@
 #include "scripts/interpreters.h"
 
 #include <poll.h>
-#include <sys/socket.h>
 
 #include <algorithm>
-#include <cerrno>
-#include <cstring>
 #include <optional>
 #include <utility>
 
-#include "base/error.h"
 #include "scripts/bell.h"
 #include "scripts/frames.h"
-#include "scripts/interpreter.h"
 
 namespace scripts {
 namespace {
 
+using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// More than these wait only while they are at work.
-constexpr std::size_t kMostIdle = 8;
-// One that has grown beyond this makes room for a fresh one.
-constexpr std::int64_t kMostKept = std::int64_t(200) << 20;
-
-struct Pair {
-    File ours;
-    File theirs;
-};
-
-Pair MakePair() {
-    int ends[2];
-    if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
-        throw base::Error(base::codes::kInternal, "can't start the script", std::strerror(errno));
-    return {File(ends[0]), File(ends[1])};
-}
-
-std::string ArgumentOf(Embedded language) {
-    return std::string(kInterpreterArgument) + (language == Embedded::Lua ? "lua" : "javascript");
-}
+// Starting one takes as long as hundreds of scripts, so all that a rush has needed stay for a while, and a few for
+// good.
+constexpr auto kLongestIdle = 20s;
+constexpr std::size_t kAlwaysKept = 4;
 
 }  // namespace
 
 struct Interpreters::Worker {
-    Worker(Embedded language, Pair pair, const std::vector<std::string>& environment)
-        : language(language),
-          jobs(std::move(pair.ours)),
-          child({.arguments = {"/proc/self/exe", ArgumentOf(language)}}, environment,
-                {-1, -1, -1, pair.theirs.Number()}, Child::Life::Long) {}
-
-    const Embedded language;
-    const File jobs;
-    Child child;
+    Command command;
+    base::File jobs;
+    std::unique_ptr<Child> child;
+    Clock::time_point idleSince;
 };
 
 Interpreters::Interpreters(Processes& processes, std::int64_t most_memory)
-    : processes_(processes), most_memory_(most_memory) {}
+    : processes_(processes),
+      most_memory_(most_memory),
+      tidying_(kLongestIdle, [this](const std::stop_token&) { EndNeedless(); }) {}
 Interpreters::~Interpreters() = default;
 
-std::unique_ptr<Interpreters::Worker> Interpreters::Take(Embedded language) {
-    {
-        const std::lock_guard lock(mutex_);
-        const auto found = std::find_if(idle_.rbegin(), idle_.rend(),
-                                        [&](const auto& worker) { return worker->language == language; });
-        if (found != idle_.rend()) {
-            auto worker = std::move(*found);
-            idle_.erase(std::next(found).base());
-            return worker;
+std::unique_ptr<Interpreters::Worker> Interpreters::Take(const Command& interpreter) {
+    for (;;) {
+        std::unique_ptr<Worker> worker;
+        {
+            const std::lock_guard lock(mutex_);
+            const auto found = std::ranges::find(idle_, interpreter, &Worker::command);
+            if (found == idle_.end()) break;
+            worker = std::move(*found);
+            idle_.erase(found);
         }
+        // Somebody may have killed it meanwhile.
+        if (!worker->child->HasEnded()) return worker;
     }
-    return std::make_unique<Worker>(language, MakePair(), processes_.Environment());
+    auto [ours, theirs] = MakeSockets();
+    return std::make_unique<Worker>(interpreter, std::move(ours),
+                                    processes_.Start(interpreter, {-1, -1, -1, theirs.Number()}));
 }
 
 void Interpreters::GiveBack(std::unique_ptr<Worker> worker) {
     const std::lock_guard lock(mutex_);
-    if (idle_.size() < kMostIdle) idle_.push_back(std::move(worker));
+    worker->idleSince = Clock::now();
+    idle_.push_front(std::move(worker));
 }
 
-Evaluated Interpreters::Run(Embedded language, Job job, Clock::time_point deadline, const std::stop_token& stop) {
+void Interpreters::EndNeedless() {
+    // They end when the lock is open again.
+    std::deque<std::unique_ptr<Worker>> needless;
+    const std::lock_guard lock(mutex_);
+    for (; idle_.size() > kAlwaysKept && idle_.back()->idleSince + kLongestIdle < Clock::now(); idle_.pop_back())
+        needless.push_back(std::move(idle_.back()));
+}
+
+Evaluated Interpreters::Run(const Command& interpreter, Job job, Clock::time_point deadline,
+                            const std::stop_token& stop) {
+    if (const auto why = processes_.WhyNotBegin(deadline, stop)) return {.why = *why};
     // So that Lua can say by itself that there is no more, before the whole process is ended.
     job.memory = most_memory_ / 2;
     const Bell bell(stop, processes_.End());
-    auto worker = Take(language);
-    std::optional<Guard::Hold> hold(std::in_place, processes_.Guard(), worker->child);
+    auto worker = Take(interpreter);
+    std::optional<Guard::Hold> hold(std::in_place, processes_.Guard(), *worker->child);
     Evaluated evaluated;
     Frame answer;
     Frame::State state = SendFrame(worker->jobs.Number(), json::Text(json::ToValue(job))) ? Frame::State::Incomplete
@@ -107,9 +99,10 @@ Evaluated Interpreters::Run(Embedded language, Job job, Clock::time_point deadli
         return evaluated;
     }
     evaluated.returned = json::To<Returned>(json::Parse(answer.Text()));
+    evaluated.returned.isSpent |= !hold->Excess().empty();
     // From now on somebody else may use the worker.
     hold.reset();
-    if (evaluated.returned.memory < kMostKept) GiveBack(std::move(worker));
+    if (!evaluated.returned.isSpent) GiveBack(std::move(worker));
     return evaluated;
 }
 

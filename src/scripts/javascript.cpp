@@ -3,6 +3,7 @@
 #include <JavaScriptCore/JavaScript.h>
 #include <dlfcn.h>
 
+#include <cstdlib>
 #include <string>
 
 #include "base/error.h"
@@ -13,6 +14,10 @@ namespace scripts {
 // stays smaller.
 struct JavaScript::Engine {
     static void* Load() {
+#ifdef __SANITIZE_THREAD__
+        // The collector halts other threads with a signal, which the sanitiser may hold back for ever.
+        ::setenv("JSC_useGC", "false", 1);
+#endif
         void* library = ::dlopen("libjavascriptcoregtk-4.1.so.0", RTLD_NOW | RTLD_LOCAL);
         if (!library)
             throw base::Error(base::codes::kInternal,
@@ -33,7 +38,6 @@ struct JavaScript::Engine {
     USE(JSEvaluateScript);
     USE(JSObjectCallAsFunction);
     USE(JSObjectGetProperty);
-    USE(JSObjectIsFunction);
     USE(JSStringCreateWithUTF8CString);
     USE(JSStringGetMaximumUTF8CStringSize);
     USE(JSStringGetUTF8CString);
@@ -43,11 +47,11 @@ struct JavaScript::Engine {
     USE(JSValueMakeFromJSONString);
     USE(JSValueMakeNull);
     USE(JSValueToBoolean);
-    USE(JSValueToNumber);
     USE(JSValueToObject);
     USE(JSValueToStringCopy);
 #undef USE
     const JSContextGroupRef group = JSContextGroupCreate();
+    JSGlobalContextRef context = JSGlobalContextCreateInGroup(group, nullptr);
 };
 
 namespace {
@@ -68,14 +72,27 @@ constexpr const char* kCall = R"((handler, parameters) => {
     return call;
 })";
 
+// Cutting a text may leave half of a letter such as an emoji. In JSON it is an escape that stands for nothing, and the
+// engine writes no other that begins with "d".
+std::string WithoutHalfLetters(std::string text) {
+    for (std::size_t at = text.find('\\'); at != std::string::npos; at = text.find('\\', at + 2))
+        if (text.compare(at, 3, "\\ud") == 0) text.replace(at, 6, "\\ufffd");
+    return text;
+}
+
 }  // namespace
 
 JavaScript::JavaScript() : engine_(std::make_unique<Engine>()) {}
 JavaScript::~JavaScript() = default;
 
+void JavaScript::Renew() {
+    engine_->JSGlobalContextRelease(engine_->context);
+    engine_->context = engine_->JSGlobalContextCreateInGroup(engine_->group, nullptr);
+}
+
 Returned JavaScript::Run(const Job& job) {
     const Engine& js = *engine_;
-    const JSGlobalContextRef context = js.JSGlobalContextCreateInGroup(js.group, nullptr);
+    const JSGlobalContextRef context = js.context;
 
     const auto take = [&](JSStringRef string) {
         if (!string) return std::string();
@@ -123,29 +140,16 @@ Returned JavaScript::Run(const Job& job) {
         if (!js.JSValueToBoolean(context, member(result, "settled")))
             throw base::Error(base::codes::kInternal, "main_handler returned a promise that nothing settles");
         const JSValueRef value = member(result, "value");
-        if (js.JSValueToBoolean(context, member(result, "failed"))) {
-            const std::string text = take(js.JSValueToStringCopy(context, value, nullptr));
-            throw base::Error(base::codes::kInternal, text.empty() ? "the script failed" : text);
-        }
-        switch (js.JSValueGetType(context, value)) {
-            case kJSTypeNumber: returned.value = js.JSValueToNumber(context, value, nullptr); break;
-            case kJSTypeBoolean: returned.value = js.JSValueToBoolean(context, value); break;
-            case kJSTypeString:
-                returned.value = json::Value(take(js.JSValueToStringCopy(context, value, nullptr)));
-                returned.mayHoldJson = true;
-                break;
-            default: {
-                const std::string text = take(js.JSValueCreateJSONString(context, value, 0, &exception));
-                check(exception);
-                // A function has no JSON form, and neither has undefined.
-                if (!text.empty()) returned.value = json::Parse(text);
-            }
-        }
+        if (js.JSValueToBoolean(context, member(result, "failed"))) check(value);
+        returned.mayHoldJson = js.JSValueGetType(context, value) == kJSTypeString;
+        std::string text = take(js.JSValueCreateJSONString(context, value, 0, &exception));
+        check(exception);
+        // A function has no JSON form, and neither has undefined.
+        if (!text.empty()) returned.value = json::Parse(WithoutHalfLetters(std::move(text)));
     } catch (const base::Error& error) {
         returned = {};
         returned.error = error.what();
     }
-    js.JSGlobalContextRelease(context);
     return returned;
 }
 

@@ -13,7 +13,10 @@ public:
     JavaScript();
     ~JavaScript();
 
+    // Uses up the context.
     Returned Run(const Job& job);
+    // Makes the next one, which takes longer than most scripts: better while nobody waits.
+    void Renew();
 
 private:
     struct Engine;

@@ -1,6 +1,7 @@
 #include "scripts/lua.h"
 
 #include <fmt/format.h>
+#include <sys/random.h>
 
 #include <algorithm>
 #include <cctype>
@@ -38,6 +39,9 @@ void* Allocate(void* data, void* block, std::size_t old_size, std::size_t new_si
 constexpr std::string_view kWaysOut[] = {"_G",         "debug",  "dofile", "getfenv", "io",      "load",   "loadfile",
                                          "loadstring", "module", "os",     "package", "require", "setfenv"};
 
+// What is left of os for code that reaches nothing.
+constexpr const char* kClock[] = {"time", "date", "clock", "difftime"};
+
 int RefuseExit(lua_State* lua) { return luaL_error(lua, "os.exit can't be used here: return from main_handler"); }
 
 // Without any of them but the time.
@@ -58,7 +62,7 @@ void OpenHarmless(lua_State* lua) {
     }
     lua_getglobal(lua, LUA_OSLIBNAME);
     lua_newtable(lua);
-    for (const char* name : {"time", "date", "clock", "difftime"}) {
+    for (const char* name : kClock) {
         lua_getfield(lua, -2, name);
         lua_setfield(lua, -2, name);
     }
@@ -71,7 +75,10 @@ void OpenAll(lua_State* lua) {
     lua_getglobal(lua, LUA_OSLIBNAME);
     lua_pushcfunction(lua, RefuseExit);
     lua_setfield(lua, -2, "exit");
-    lua_pop(lua, 1);
+    lua_getglobal(lua, LUA_DBLIBNAME);
+    lua_pushnil(lua);
+    lua_setfield(lua, -2, "sethook");
+    lua_pop(lua, 2);
 }
 
 std::string_view TextAt(lua_State* lua, int index) {
@@ -184,16 +191,25 @@ int Perform(lua_State* lua) {
 bool ReachesOutside(const Job& job) {
     if (job.isCondition) return false;
     const auto is_letter = [](unsigned char c) { return std::isalnum(c) || c == '_'; };
-    for (auto begin = job.code.begin(); begin != job.code.end();) {
-        begin = std::find_if(begin, job.code.end(), is_letter);
-        const auto end = std::find_if_not(begin, job.code.end(), is_letter);
-        if (std::ranges::find(kWaysOut, std::string_view(begin, end)) != std::end(kWaysOut)) return true;
+    const auto last = job.code.end();
+    for (auto begin = job.code.begin(); begin != last;) {
+        begin = std::find_if(begin, last, is_letter);
+        const auto end = std::find_if_not(begin, last, is_letter);
+        const std::string_view word(begin, end);
         begin = end;
+        if (word == LUA_OSLIBNAME && end != last && *end == '.') {
+            const std::string_view member(end + 1, std::find_if_not(end + 1, last, is_letter));
+            if (std::ranges::find(kClock, member) != std::end(kClock)) continue;
+        }
+        if (std::ranges::find(kWaysOut, word) != std::end(kWaysOut)) return true;
     }
     return false;
 }
 
 Returned RunLua(const Job& job) {
+    // math.random would otherwise give the same numbers in each run, or those that the script before has chosen.
+    unsigned seed = 0;
+    if (::getrandom(&seed, sizeof seed, 0) > 0) std::srand(seed);
     Room room{.most = static_cast<std::size_t>(job.memory)};
     Returned returned;
     const std::unique_ptr<lua_State, void (*)(lua_State*)> lua(lua_newstate(Allocate, &room), lua_close);

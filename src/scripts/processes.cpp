@@ -11,9 +11,12 @@
 #include <cstring>
 
 #include "base/error.h"
+#include "base/values.h"
 #include "config/settings.h"
 #include "scripts/bell.h"
-#include "scripts/marks.h"
+#include "scripts/frames.h"
+#include "scripts/interpreter.h"
+#include "scripts/orphans.h"
 
 extern char** environ;
 
@@ -28,14 +31,20 @@ constexpr auto kLastWords = 100ms;
 
 const std::string kTooMuchOutput = fmt::format("the script has printed more than {} MiB", Processes::kMostOutput >> 20);
 
-std::vector<std::string> MakeEnvironment(const std::filesystem::path& folder) {
-    std::vector<std::string> variables{std::string(kServerVariable) + "=" + ServerMark(folder)};
+Environment MakeEnvironment(const std::filesystem::path& folder) {
+    Environment variables;
     for (char** variable = environ; *variable; ++variable) {
         const std::string_view text = *variable;
-        const std::string_view name = text.substr(0, text.find('='));
-        if (std::ranges::none_of(config::kSecretVariables, [&](const char* secret) { return name == secret; }))
-            variables.emplace_back(text);
+        const std::size_t sign = text.find('=');
+        if (sign != std::string_view::npos) variables.emplace(text.substr(0, sign), text.substr(sign + 1));
     }
+    for (const char* secret : config::kSecretVariables) variables.erase(secret);
+    // Whatever else a setting may be read from, now or later.
+    config::InitEnv({}, [&](const char* name) {
+        variables.erase(name);
+        return std::string();
+    });
+    variables[std::string(kServerVariable)] = ServerMark(folder);
     return variables;
 }
 
@@ -46,15 +55,15 @@ public:
         int ends[2];
         if (::pipe2(ends, O_CLOEXEC) != 0)
             throw base::Error(base::codes::kInternal, "can't start the script", std::strerror(errno));
-        reading_ = File(ends[0]);
-        writing_ = File(ends[1]);
+        reading_ = base::File(ends[0]);
+        writing_ = base::File(ends[1]);
         ::fcntl(ends[0], F_SETFL, O_NONBLOCK);
     }
 
     int Writing() const { return writing_.Number(); }
     void CloseWriting() { writing_.Close(); }
     int Number() const { return reading_.Number(); }
-    bool IsOpen() const { return reading_.Number() >= 0; }
+    bool IsOpen() const { return reading_.IsOpen(); }
 
     // Takes what is there. False when it became too much.
     bool Read() {
@@ -73,30 +82,55 @@ public:
     std::string text;
 
 private:
-    File reading_;
-    File writing_;
+    base::File reading_;
+    base::File writing_;
 };
 
 }  // namespace
 
 std::string Ended::Failure() const {
-    if (WIFSIGNALED(status)) return fmt::format("signal: {}", ::strsignal(WTERMSIG(status)));
+    if (WIFSIGNALED(status)) return "signal: " + base::Lower(::strsignal(WTERMSIG(status)));
     return fmt::format("exit status {}", WEXITSTATUS(status));
 }
 
 Processes::Processes(std::int64_t most_memory, const std::filesystem::path& folder)
-    : environment_(MakeEnvironment(folder)), guard_(most_memory) {
+    : environment_(MakeEnvironment(folder)), guard_(census_, most_memory) {
     EndOrphans(folder);
 }
 
+void Processes::StopAll(std::chrono::milliseconds grace) {
+    ender_.emplace(grace, [this](const std::stop_token&) { end_.request_stop(); });
+}
+
+void Processes::NeedKeeper() {
+    const std::lock_guard lock(keeper_mutex_);
+    if (keeper_ && !keeper_->HasEnded()) return;
+    auto [ours, theirs] = MakeSockets();
+    keeper_ = std::make_unique<Child>(Command{.arguments = CopyOfProgram(Role::Keeper)}, environment_,
+                                      std::initializer_list<int>{-1, -1, -1, theirs.Number()}, census_);
+    keeper_socket_ = std::move(ours);
+}
+
+std::unique_ptr<Child> Processes::Start(const Command& command, std::initializer_list<int> files) {
+    NeedKeeper();
+    return std::make_unique<Child>(command, environment_, files, census_);
+}
+
+std::optional<Ended::Why> Processes::WhyNotBegin(Clock::time_point deadline, const std::stop_token& stop) const {
+    if (stop.stop_requested() || end_.stop_requested()) return Ended::Why::Stopped;
+    if (deadline <= Clock::now()) return Ended::Why::TimedOut;
+    return std::nullopt;
+}
+
 Ended Processes::Run(const Command& command, Clock::time_point deadline, const std::stop_token& stop) {
+    if (const auto why = WhyNotBegin(deadline, stop)) return {.why = *why};
     Collector output;
     Collector errors;
     const Bell bell(stop, end_.get_token());
-    Child child(command, environment_, {-1, output.Writing(), errors.Writing()}, Child::Life::WithThread);
+    const auto child = Start(command, {-1, output.Writing(), errors.Writing()});
     output.CloseWriting();
     errors.CloseWriting();
-    const Guard::Hold hold(guard_, child);
+    const Guard::Hold hold(guard_, *child);
 
     Ended ended;
     bool has_exited = false;
@@ -109,7 +143,7 @@ Ended Processes::Run(const Command& command, Clock::time_point deadline, const s
         // Closed ones are negative, which poll leaves out.
         pollfd files[] = {{output.Number(), POLLIN, 0},
                           {errors.Number(), POLLIN, 0},
-                          {has_exited ? -1 : child.Ending(), POLLIN, 0},
+                          {has_exited ? -1 : child->Ending(), POLLIN, 0},
                           {bell.Number(), POLLIN, 0}};
         ::poll(files, std::size(files), static_cast<int>(std::min<std::int64_t>(left.count(), 3'600'000)));
         if (files[3].revents) {
@@ -122,11 +156,12 @@ Ended Processes::Run(const Command& command, Clock::time_point deadline, const s
             break;
         }
         if (files[2].revents) {
+            if (!hold.Excess().empty()) break;
             has_exited = true;
             deadline = std::min(deadline, Clock::now() + kLastWords);
         }
     }
-    ended.status = child.End();
+    ended.status = child->End();
     if (ended.why == Ended::Why::Exited) {
         ended.excess = !output.Read() || !errors.Read() ? kTooMuchOutput : hold.Excess();
         if (!ended.excess.empty()) ended.why = Ended::Why::Excess;

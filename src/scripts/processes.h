@@ -3,10 +3,14 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <memory>
+#include <mutex>
+#include <optional>
 #include <stop_token>
 #include <string>
-#include <vector>
 
+#include "base/workers.h"
+#include "http/client.h"
 #include "scripts/child.h"
 #include "scripts/guard.h"
 
@@ -33,25 +37,38 @@ struct Ended {
 // Runs programs that people wrote or chose, within limits that they can't leave.
 class Processes {
 public:
-    static constexpr std::size_t kMostOutput = std::size_t(64) << 20;
+    // As for everything else that a node takes in.
+    static constexpr std::size_t kMostOutput = http::kMostAnswerBytes;
 
-    // Takes the environment as it is now, without the server's secrets. `folder` is where the server works.
+    // Takes the environment as it is now, without the server's settings. `folder` is where the server works.
     explicit Processes(std::int64_t most_memory, const std::filesystem::path& folder = ".");
 
     // Blocks until the program has ended. What it leaves behind ends with it.
     Ended Run(const Command& command, std::chrono::steady_clock::time_point deadline, const std::stop_token& stop);
+    // For a program that stays. It is under the limits only while the guard holds it.
+    std::unique_ptr<Child> Start(const Command& command, std::initializer_list<int> files);
 
-    // Stops all that run, and all that follow.
-    void StopAll() { end_.request_stop(); }
+    // What is over before it begins must do nothing.
+    std::optional<Ended::Why> WhyNotBegin(std::chrono::steady_clock::time_point deadline,
+                                          const std::stop_token& stop) const;
+
+    // Stops all that still run after this time, and all that follow.
+    void StopAll(std::chrono::milliseconds grace);
 
     std::stop_token End() const { return end_.get_token(); }
-    const std::vector<std::string>& Environment() const { return environment_; }
     scripts::Guard& Guard() { return guard_; }
 
 private:
-    const std::vector<std::string> environment_;
+    void NeedKeeper();
+
+    const Environment environment_;
+    Census census_{kMarkVariable};
     scripts::Guard guard_;
+    std::mutex keeper_mutex_;
+    base::File keeper_socket_;  // when it closes, the keeper takes the server for dead
+    std::unique_ptr<Child> keeper_;
     std::stop_source end_;
+    std::optional<base::Every> ender_;
 };
 
 }  // namespace scripts

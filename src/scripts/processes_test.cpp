@@ -3,13 +3,14 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <thread>
 
 #include "base/error.h"
-#include "scripts/marks.h"
+#include "scripts/orphans.h"
 
 namespace scripts {
 namespace {
@@ -36,7 +37,7 @@ TEST(Processes, GiveOutputErrorsAndTheEnd) {
     EXPECT_EQ(ended.Failure(), "exit status 3");
     EXPECT_EQ(ended.output, "out\n");
     EXPECT_EQ(ended.errors, "err\n");
-    EXPECT_EQ(Shell(processes, "kill -9 $$").Failure(), "signal: Killed");
+    EXPECT_EQ(Shell(processes, "kill -9 $$").Failure(), "signal: killed");
     EXPECT_EQ(Shell(processes, "head -c 5000000 /dev/zero").output.size(), 5'000'000U);
 }
 
@@ -51,6 +52,7 @@ TEST(Processes, EndEverythingAtTheLimit) {
         {"ignores signals", "trap '' TERM INT HUP; echo $$; while :; do sleep 1; done"},
         {"child that holds the output", "sh -c 'echo $$; exec sleep 1000' & wait"},
         {"child in a session of its own", "setsid sh -c 'echo $$; exec sleep 1000' & wait"},
+        {"child without the mark, too", "setsid env -i sh -c 'echo $$; exec sleep 1000' & wait"},
         {"child that hides", "(setsid sh -c 'echo $$; exec sleep 1000 >/dev/null 2>&1 </dev/null' &); sleep 1000"},
     };
     for (const auto& [what, code] : cases) {
@@ -91,8 +93,8 @@ TEST(Processes, LeaveNothingBehind) {
     const Ended bomb =
         Shell(processes, "f() { [ $1 = 0 ] || { f $(($1-1)) & f $(($1-1)) & }; sleep 1000; }; f 5 & sleep 0.2");
     EXPECT_TRUE(bomb.Succeeded());
-    for (const Marked& left : FindMarked(kServerVariable))
-        EXPECT_TRUE(left.mark != ServerMark(".") || ResidentMemory(left.process) == 0) << left.process;
+    const auto is_ours = [](const Listed& one) { return VariableOf(one.process, kServerVariable) == ServerMark("."); };
+    EXPECT_EQ(std::ranges::count_if(ListProcesses(), is_ours), 1) << "only the keeper stays";
 }
 
 TEST(Processes, EndThoseThatTakeTooMuch) {
@@ -101,9 +103,9 @@ TEST(Processes, EndThoseThatTakeTooMuch) {
     EXPECT_EQ(printer.why, Why::Excess);
     EXPECT_EQ(printer.excess, "the script has printed more than 64 MiB");
 
-    // Together they take too much; none of them does alone.
+    // Together they take too much; none of them does alone, and none carries the mark.
     const Ended eaters = Shell(processes,
-                               "for i in 1 2 3; do sh -c 'x=$(head -c 90000000 /dev/zero | tr \"\\0\" x); "
+                               "for i in 1 2 3; do env -i sh -c 'x=$(head -c 90000000 /dev/zero | tr \"\\0\" x); "
                                "sleep 1000' & done; wait");
     EXPECT_EQ(eaters.why, Why::Excess);
     EXPECT_EQ(eaters.excess, "the script takes more than 200 MiB of memory");
@@ -111,18 +113,38 @@ TEST(Processes, EndThoseThatTakeTooMuch) {
 
 TEST(Processes, GetNothingOfTheServers) {
     ::setenv("CredentialKey", "secret", 1);
+    ::setenv("UpgradeManifestUrl", "secret", 1);
     ::setenv("Harmless", "shown", 1);
     Processes processes(kMemory);
     ::unsetenv("CredentialKey");
+    ::unsetenv("UpgradeManifestUrl");
     int ends[2];
     ASSERT_EQ(::pipe(ends), 0);  // not marked to be closed
     const Ended ended = Shell(processes, "env; ls /proc/self/fd | wc -w");
     ::close(ends[0]);
     ::close(ends[1]);
     EXPECT_NE(ended.output.find("Harmless=shown"), std::string::npos);
-    EXPECT_EQ(ended.output.find("CredentialKey"), std::string::npos);
+    EXPECT_EQ(ended.output.find("=secret\n"), std::string::npos);
     // 0, 1, 2 and the folder that ls reads.
     EXPECT_TRUE(ended.output.ends_with("\n4\n")) << ended.output;
+}
+
+TEST(Processes, DontBeginWhenTheyAreOver) {
+    Processes processes(kMemory);
+    std::stop_source source;
+    source.request_stop();
+    // Starting it would fail.
+    const Command command{.arguments = {"no-such-program"}};
+    EXPECT_EQ(processes.Run(command, Clock::now() + 20s, source.get_token()).why, Why::Stopped);
+    EXPECT_EQ(processes.Run(command, Clock::now(), {}).why, Why::TimedOut);
+}
+
+TEST(Processes, MayFinishWhileTheServerEnds) {
+    Processes processes(kMemory);
+    processes.StopAll(1h);
+    EXPECT_TRUE(Shell(processes, "true").Succeeded());
+    processes.StopAll(50ms);
+    EXPECT_EQ(Shell(processes, "sleep 1000").why, Why::Stopped);
 }
 
 TEST(Processes, RunUnderAnotherUser) {

@@ -1,22 +1,30 @@
 #include "scripts/runner.h"
 
-#include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <cerrno>
-#include <cstring>
+#include <cstdlib>
 
-#include "base/crypto.h"
 #include "base/error.h"
-#include "base/files.h"
+#include "base/utf8.h"
+#include "scripts/interpreter.h"
+#include "scripts/lua.h"
+#include "scripts/scratch.h"
 
 namespace scripts {
 namespace {
 
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
+
+constexpr std::string_view kCanceled = "execute command Canceled";
+constexpr std::string_view kTimeout = "execute command timeout";
+constexpr auto kConditionLimit = 60s;
+constexpr auto kGraceAtTheEnd = 2s;
+// A failure's text is stored several times, logged, and shown in lists.
+constexpr std::size_t kMostErrorText = std::size_t(16) << 10;
 
 struct Tool {
     std::vector<std::string> command;
@@ -24,141 +32,142 @@ struct Tool {
     const char* package;       // Debian's
     bool tellsStatus = false;  // its failures end with the exit status
     bool takesParams = true;
+    bool compiles = false;
 };
 
-const Tool& ToolOf(Language language) {
+// Null for the embedded languages.
+const Tool* ToolOf(Language language) {
     static const Tool python{.command = {"python3"}, .extension = ".py", .package = "python3", .tellsStatus = true};
     static const Tool javascript{.command = {"node"}, .extension = ".js", .package = "nodejs"};
     static const Tool php{.command = {"php"}, .extension = ".php", .package = "php-cli", .tellsStatus = true};
     static const Tool shell{.command = {"sh"}, .extension = ".sh", .package = "dash"};
-    static const Tool go{.command = {"go", "run"}, .extension = ".go", .package = "golang-go", .takesParams = false};
+    static const Tool go{
+        .command = {"go", "run"}, .extension = ".go", .package = "golang-go", .takesParams = false, .compiles = true};
     static const Tool go_vm{.command = {"yaegi", "run"}, .extension = ".go", .package = "yaegi", .takesParams = false};
     switch (language) {
-        case Language::Python: return python;
-        case Language::JavaScript: return javascript;
-        case Language::Php: return php;
-        case Language::Shell: return shell;
-        case Language::Go: return go;
-        case Language::GoVm: return FindProgram("yaegi") || !FindProgram("go") ? go_vm : go;
+        case Language::Python: return &python;
+        case Language::JavaScript: return &javascript;
+        case Language::Php: return &php;
+        case Language::Shell: return &shell;
+        case Language::Go: return &go;
+        case Language::GoVm: return FindProgram("yaegi") || !FindProgram("go") ? &go_vm : &go;
+        case Language::JavaScriptVm:
+        case Language::Lua: break;
     }
-    return shell;
+    return nullptr;
 }
 
-// Names come from documents, and end up in paths.
-std::string Harmless(std::string name) {
-    std::ranges::replace_if(
-        name, [](unsigned char c) { return !std::isalnum(c) && c != '-' && c != '_' && c != '#'; }, '_');
-    return name.substr(0, 150);
+// Of a long text both ends stay: a compiler tells most at first, a script at last.
+[[noreturn]] void Fail(std::string_view text) {
+    if (text.size() <= kMostErrorText) throw base::Error(base::codes::kInternal, base::ToUtf8(text));
+    constexpr std::size_t kHalf = kMostErrorText / 2;
+    throw base::Error(base::codes::kInternal,
+                      base::ToUtf8(fmt::format("{}\n[{} bytes left out]\n{}", text.substr(0, kHalf),
+                                               text.size() - kMostErrorText, text.substr(text.size() - kHalf))));
 }
 
-// Holds code or a parameter, both of which may hold secrets, for one run.
-class TemporaryFile {
-public:
-    TemporaryFile(const std::filesystem::path& folder, const std::string& name, const char* extension,
-                  std::string_view content, std::optional<std::uint32_t> owner)
-        : path_(folder / (Harmless(name) + "#" + base::RandomHex(8) + extension)) {
-        const File file(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-        bool written = file.Number() >= 0 && (!owner || ::fchown(file.Number(), *owner, *owner) == 0);
-        while (written && !content.empty()) {
-            const ssize_t count = ::write(file.Number(), content.data(), content.size());
-            if (count < 0 && errno == EINTR) continue;
-            written = count >= 0;
-            if (written) content.remove_prefix(static_cast<std::size_t>(count));
-        }
-        if (written) return;
-        const int reason = errno;
-        ::unlink(path_.c_str());
-        throw base::Error(base::codes::kInternal,
-                          fmt::format("can't write the script file {}: {}", path_.string(), std::strerror(reason)));
-    }
-    TemporaryFile(TemporaryFile&& other) noexcept : path_(std::exchange(other.path_, {})) {}
-    ~TemporaryFile() {
-        if (!path_.empty()) ::unlink(path_.c_str());
-    }
-
-    std::string Path() const { return path_.string(); }
-
-private:
-    std::filesystem::path path_;
-};
+Output OutputOf(Evaluated evaluated, std::string_view timeout) {
+    if (evaluated.why == Ended::Why::Stopped) Fail(kCanceled);
+    if (evaluated.why == Ended::Why::TimedOut) Fail(timeout);
+    if (!evaluated.returned.error.empty()) Fail(evaluated.returned.error);
+    return {std::move(evaluated.returned.value), evaluated.returned.mayHoldJson};
+}
 
 // Another user needs a way to the script's file.
-void CheckWayTo(const std::filesystem::path& folder) {
-    for (std::filesystem::path part = folder; part != part.root_path(); part = part.parent_path()) {
+void CheckWayTo(const fs::path& folder) {
+    for (fs::path part = folder; part != part.root_path(); part = part.parent_path()) {
         struct stat status {};
         if (::stat(part.c_str(), &status) == 0 && (status.st_mode & S_IXOTH) == 0)
-            throw base::Error(base::codes::kInternal,
-                              fmt::format("EnableScriptUser is on, but scripts of other users can't pass through {}: "
-                                          "allow it with chmod o+x",
-                                          part.string()));
+            Fail(fmt::format(
+                "EnableScriptUser is on, but scripts of other users can't pass through {}: allow it with chmod o+x",
+                part.native()));
     }
 }
 
 }  // namespace
 
-Runner::Runner(storage::Databases& databases, const config::CmdFlag& flag, std::filesystem::path folder)
+Runner::Runner(storage::Databases& databases, const config::CmdFlag& flag, fs::path folder)
     : flag_(flag),
-      folder_(std::filesystem::absolute(folder)),
+      folder_(fs::absolute(folder)),
       identities_(databases, folder_ / "space"),
       processes_(flag.maxScriptMemory << 20, folder_),
-      interpreters_(processes_, flag.maxScriptMemory << 20) {}
-
-std::optional<std::uint32_t> Runner::UserOf(const std::string& project) {
-    // Whoever asked for containers must not get less.
-    if (flag_.enableDocker)
-        throw base::Error(base::codes::kInternal, "scripts can't run in containers yet: switch EnableDocker off");
-    if (!flag_.enableScriptUser) return std::nullopt;
-    if (::geteuid() != 0)
-        throw base::Error(base::codes::kInternal, "EnableScriptUser is on, but only a server of root may switch users");
-    CheckWayTo(folder_ / "space");
-    return identities_.GetLinuxUserId(project);
+      interpreters_(processes_, flag.maxScriptMemory << 20) {
+    Scratch::RemoveLeftovers(folder_);
+    for (const fs::path& home : identities_.Folders()) Scratch::RemoveLeftovers(home);
 }
 
-std::string Runner::Run(const Script& script, const std::stop_token& stop) {
-    const auto deadline = Clock::now() + script.limit;
-    const Tool& tool = ToolOf(script.language);
-    if (!FindProgram(tool.command[0]))
-        throw base::Error(base::codes::kInternal, fmt::format("{} is not installed on the server: install the Debian "
-                                                              "package {}",
-                                                              tool.command[0], tool.package));
-    const auto user = UserOf(script.project);
-    const std::filesystem::path folder = user ? identities_.FolderOf(*user) : folder_;
+void Runner::StopAll() { processes_.StopAll(kGraceAtTheEnd); }
 
-    std::vector<TemporaryFile> files;
-    const auto write = [&](const char* extension, std::string_view content) {
-        return files.emplace_back(folder, script.name, extension, content, user).Path();
-    };
-    Command command{.arguments = tool.command, .folder = user ? folder.string() : "", .user = user};
-    if (script.file.empty()) command.arguments.push_back(write(tool.extension, script.code));
-    // The stored file belongs to the server.
-    else if (user) command.arguments.push_back(write(tool.extension, base::ReadFile(script.file).value_or("")));
-    else command.arguments.push_back(script.file);
+bool Runner::IsInstalled(Language language) {
+    const Tool* tool = ToolOf(language);
+    return !tool || FindProgram(tool->command[0]);
+}
+
+// For code that can reach the system.
+Command Runner::CommandFor(const std::string& project, std::vector<std::string> arguments) {
+    // Whoever asked for containers must not get less.
+    if (flag_.enableDocker) Fail("scripts can't run in containers yet: switch EnableDocker off");
+    if (!flag_.enableScriptUser) return {.arguments = std::move(arguments)};
+    if (::geteuid() != 0) Fail("EnableScriptUser is on, but only a server of root may switch users");
+    const std::uint32_t user = identities_.GetLinuxUserId(project);
+    const fs::path home = identities_.FolderOf(user);
+    CheckWayTo(home.parent_path());
+    return {.arguments = std::move(arguments), .variables = {{"HOME", home}}, .folder = home, .user = user};
+}
+
+Output Runner::Run(const Script& script, const std::stop_token& stop) {
+    return ToolOf(script.language) ? RunProgram(script, stop) : RunEmbedded(script, stop);
+}
+
+Output Runner::RunProgram(const Script& script, const std::stop_token& stop) {
+    const auto deadline = Clock::now() + script.limit;
+    const Tool& tool = *ToolOf(script.language);
+    if (!FindProgram(tool.command[0]))
+        Fail(fmt::format("{} is not installed on the server: install the Debian package {}", tool.command[0],
+                         tool.package));
+    Command command = CommandFor(script.project, tool.command);
+    Scratch scratch(command.user ? fs::path(command.folder) : folder_, script.name, command.user);
+    // A stored file belongs to the server, and Go takes none of another extension.
+    const bool runs_in_place =
+        !script.file.empty() && !command.user && (!tool.compiles || script.file.ends_with(tool.extension));
+    command.arguments.push_back(runs_in_place ? script.file : scratch.AddFile(tool.extension, script.code));
     if (tool.takesParams)
         for (const std::string& param : script.params)
-            command.arguments.push_back(script.paramsAsFiles ? write(".txt", param) : param);
-
-    const Ended ended = processes_.Run(command, deadline, stop);
-    const auto fail = [](std::string text) { throw base::Error(base::codes::kInternal, std::move(text)); };
-    switch (ended.why) {
-        case Ended::Why::Stopped: fail(std::string(kCanceled)); break;
-        case Ended::Why::TimedOut: fail(std::string(kTimeout)); break;
-        case Ended::Why::Excess: fail(ended.excess); break;
-        case Ended::Why::Exited:
-            if (ended.status == 0) break;
-            // A script that was killed, or fails without a word, would otherwise leave its author without one.
-            fail(tool.tellsStatus || ended.errors.empty() ? ended.errors + ended.Failure() : ended.errors);
+            command.arguments.push_back(script.paramsAsFiles ? scratch.AddFile(".txt", param) : param);
+    if (tool.compiles) {
+        // When it is killed, the compiler leaves its work behind. Without a home, as in a service, it has no cache.
+        command.variables["GOTMPDIR"] = scratch.AddFolder();
+        if (!command.user && !std::getenv("HOME") && !std::getenv("GOCACHE"))
+            command.variables["GOCACHE"] = folder_ / "go-cache";
     }
-    return ended.output;
+
+    Ended ended = processes_.Run(command, deadline, stop);
+    if (ended.why == Ended::Why::Stopped) Fail(kCanceled);
+    if (ended.why == Ended::Why::TimedOut) Fail(kTimeout);
+    if (ended.why == Ended::Why::Excess) Fail(ended.excess);
+    // A script that was killed, or fails without a word, would otherwise leave its author without one.
+    if (!ended.Succeeded())
+        Fail(tool.tellsStatus || ended.errors.empty() ? ended.errors + ended.Failure() : ended.errors);
+    return {.value = json::Value(ended.output), .mayHoldJson = true};
 }
 
-Evaluated Runner::Evaluate(Embedded language, Job job, std::chrono::seconds limit, const std::string& project,
-                           const std::stop_token& stop) {
-    const auto deadline = Clock::now() + limit;
-    if (language == Embedded::Lua && !job.isCondition)
-        if (const auto user = UserOf(project)) job.user = *user;
-    return interpreters_.Run(language, std::move(job), deadline, stop);
+Output Runner::RunEmbedded(const Script& script, const std::stop_token& stop) {
+    const auto deadline = Clock::now() + script.limit;
+    Job job{.code = script.code};
+    for (std::size_t at = 0; at < script.params.size(); ++at)
+        job.parameters[fmt::format("argv{}", at)] = script.params[at];
+    const bool is_lua = script.language == Language::Lua;
+    Command interpreter{.arguments = CopyOfProgram(is_lua ? Role::Lua : Role::JavaScript)};
+    if (is_lua && ReachesOutside(job)) interpreter = CommandFor(script.project, interpreter.arguments);
+    return OutputOf(interpreters_.Run(interpreter, std::move(job), deadline, stop),
+                    is_lua ? "context deadline exceeded" : kTimeout);
 }
 
-bool Runner::IsInstalled(Language language) { return FindProgram(ToolOf(language).command[0]).has_value(); }
+bool Runner::Holds(const std::string& expression, const std::stop_token& stop) {
+    Evaluated evaluated =
+        interpreters_.Run({.arguments = CopyOfProgram(Role::Lua)}, {.code = expression, .isCondition = true},
+                          Clock::now() + kConditionLimit, stop);
+    return OutputOf(std::move(evaluated), "the expression takes more than 60 seconds").value.as_bool();
+}
 
 }  // namespace scripts

@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <stop_token>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "config/settings.h"
@@ -21,45 +20,51 @@ enum class Language {
     Shell,
     Go,
     GoVm,  // interpreted, which starts faster than the compiler
+    // These two are embedded: they need no program of their own, and call the function main_handler.
+    JavaScriptVm,
+    Lua,
 };
 
-// A script that runs as a program of its own.
 struct Script {
     Language language = Language::Python;
     std::string code;
-    // A stored file that runs in place of the code, as it lies there.
+    // Where that code is stored, if it is. It runs there, and so finds the files beside it.
     std::string file;
     std::vector<std::string> params;
-    bool paramsAsFiles = false;  // each goes into a file, and the script gets the paths
+    bool paramsAsFiles = false;  // each goes into a file, and a program gets the paths
     std::chrono::seconds limit{60};
     std::string project;
     std::string name;  // the files' names begin with it
+};
+
+// What a program has printed, or main_handler has returned.
+struct Output {
+    json::Value value;
+    bool mayHoldJson = false;  // a text that is read as JSON where it is an object or a list
 };
 
 // Runs people's code: as a program of its own, or in one of the embedded interpreters. Everything that it can't leave,
 // from its rights to its time, is settled here.
 class Runner {
 public:
-    static constexpr std::string_view kCanceled = "execute command Canceled";
-    static constexpr std::string_view kTimeout = "execute command timeout";
-
     // `folder` is where the scripts' files go.
     Runner(storage::Databases& databases, const config::CmdFlag& flag, std::filesystem::path folder);
 
-    // What the script has printed. Blocks until it has ended; throws Error with what it said about its failure.
-    std::string Run(const Script& script, const std::stop_token& stop);
-    // A short script without a program of its own. An interruption is told in `why`, a failure in `returned`.
-    Evaluated Evaluate(Embedded language, Job job, std::chrono::seconds limit, const std::string& project,
-                       const std::stop_token& stop);
+    // Both block until the code has ended, and throw Error with what there is to say about its failure.
+    Output Run(const Script& script, const std::stop_token& stop);
+    // Whether an expression in Lua is true. It reaches nothing outside.
+    bool Holds(const std::string& expression, const std::stop_token& stop);
 
-    // For the end of the server, which doesn't wait for scripts.
-    void StopAll() { processes_.StopAll(); }
+    // For the end of the server, which waits only for scripts that are about to end.
+    void StopAll();
 
     // Whether the language's program is installed.
     static bool IsInstalled(Language language);
 
 private:
-    std::optional<std::uint32_t> UserOf(const std::string& project);
+    Output RunProgram(const Script& script, const std::stop_token& stop);
+    Output RunEmbedded(const Script& script, const std::stop_token& stop);
+    Command CommandFor(const std::string& project, std::vector<std::string> arguments);
 
     const config::CmdFlag& flag_;
     const std::filesystem::path folder_;

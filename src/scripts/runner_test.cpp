@@ -23,6 +23,8 @@ protected:
         runner_ = std::make_unique<Runner>(*databases_, flag_, home_->Folder());
     }
 
+    std::string Printed(const Script& script) { return std::string(runner_->Run(script, {}).value.as_string()); }
+
     config::CmdFlag flag_;
     std::unique_ptr<storage::TestDatabase> home_;
     std::unique_ptr<storage::Databases> databases_;
@@ -51,22 +53,23 @@ TEST_P(RunnerTest, RunsEachProjectUnderItsOwnUser) {
     if (::geteuid() != 0) GTEST_SKIP() << "only root may switch users";
     flag_.enableScriptUser = true;
     const auto run = [&](const char* project) {
-        return runner_->Run({.language = Language::Shell,
-                             .code = "id -u; cat $1; touch ~/mine; ls ../*/mine 2>/dev/null | wc -l",
-                             .params = {"text\n"},
-                             .paramsAsFiles = true,
-                             .project = project},
-                            {});
+        return Printed({.language = Language::Shell,
+                        .code = "id -u; cat $1; touch ~/mine; ls ../*/mine 2>/dev/null | wc -l",
+                        .params = {"text\n"},
+                        .paramsAsFiles = true,
+                        .project = project});
     };
     EXPECT_NE(FailureOf([&] { run("p"); }).find("chmod o+x"), std::string::npos);
     ::chmod(home_->Folder().c_str(), 0711);
-    ::chmod((home_->Folder() / "space").c_str(), 0711);
+    ::chmod((home_->Folder() / "space").c_str(), 0755);
     EXPECT_EQ(run("p"), std::to_string(GetValidLinuxUid("p")) + "\ntext\n1\n");
     EXPECT_EQ(run("q"), std::to_string(GetValidLinuxUid("q")) + "\ntext\n1\n");
 
-    const Job job{.code = "function main_handler() return io.popen('id -u'):read() end"};
-    EXPECT_EQ(runner_->Evaluate(Embedded::Lua, job, std::chrono::seconds(9), "p", {}).returned.value,
-              json::Value(std::to_string(GetValidLinuxUid("p"))));
+    for (const char* project : {"p", "q", "p"})
+        EXPECT_EQ(Printed({.language = Language::Lua,
+                           .code = "function main_handler() return io.popen('cat mine ~/mine && id -u'):read() end",
+                           .project = project}),
+                  std::to_string(GetValidLinuxUid(project)));
 }
 
 TEST_P(RunnerTest, LeavesNoFiles) {
@@ -75,13 +78,27 @@ TEST_P(RunnerTest, LeavesNoFiles) {
                         .paramsAsFiles = true,
                         .project = "p",
                         .name = "../../run"};
-    const std::string printed = runner_->Run(script, {});
+    const std::string printed = Printed(script);
     EXPECT_EQ(printed.find("secret " + (home_->Folder() / "______run#").string()), 0U) << printed;
     for (const auto& left : std::filesystem::directory_iterator(home_->Folder()))
         EXPECT_EQ(left.path().string().find("run#"), std::string::npos) << left;
 
     flag_.enableDocker = true;
     EXPECT_NE(FailureOf([&] { runner_->Run(script, {}); }).find("switch EnableDocker off"), std::string::npos);
+    // What reaches nothing needs no container.
+    EXPECT_EQ(Printed({.language = Language::Lua, .code = "function main_handler() return 'ran' end"}), "ran");
+}
+
+TEST_P(RunnerTest, TellsFailuresInFewWords) {
+    const auto failure = [&](const char* code, std::string param = {}) {
+        return FailureOf([&] { Printed({.language = Language::Shell, .code = code, .params = {param}}); });
+    };
+    const std::string long_one = failure("(echo first; seq 200000; echo last) >&2; exit 1");
+    EXPECT_LT(long_one.size(), 20'000U);
+    EXPECT_TRUE(long_one.starts_with("internalError: first\n") && long_one.ends_with("last\n"));
+    EXPECT_NE(long_one.find("bytes left out"), std::string::npos);
+    EXPECT_NE(failure("true", std::string(3'000'000, 'x')).find("hand them over as files"), std::string::npos);
+    EXPECT_NE(failure("true", std::string("cut\0off", 7)).find("holds a zero byte"), std::string::npos);
 }
 
 TEST_P(RunnerTest, NamesThePackageThatIsMissing) {

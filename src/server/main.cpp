@@ -11,6 +11,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "config/secrets.h"
+#include "nodes/services/sql_server_driver.h"
 #include "scripts/interpreter.h"
 #include "server/browser.h"
 #include "server/command_line.h"
@@ -134,6 +135,7 @@ int Run(std::span<const char* const> arguments) {
 int main(int count, char** all) {
     const auto arguments = std::span<const char* const>(all, count).subspan(1);
     scripts::ServeAsInterpreter(arguments);
+    nodes::sql::driver::Serve(arguments);
     int code = kFailedStart;
     try {
         code = Run(arguments);

@@ -36,6 +36,9 @@ struct Index {
 struct FullText {
     std::string text;
     std::vector<std::string> beside;
+
+    // Words are also listed under their beginnings of just so many characters.
+    static constexpr int kBeginning = 3;
 };
 
 // What the record's struct cannot say by itself.

@@ -65,8 +65,9 @@ void PrepareFullText(SqliteConnection& connection, const Table& table) {
     std::string columns = "`" + table.fullText->text + "`";
     for (const std::string& column : table.fullText->beside) columns += ",`" + column + "`";
     const std::string name = table.name + "_fts";
-    const std::string definition = fmt::format(
-        "CREATE VIRTUAL TABLE `{}` USING fts5({},content='{}',content_rowid='id')", name, columns, table.name);
+    const std::string definition =
+        fmt::format("CREATE VIRTUAL TABLE `{}` USING fts5({},content='{}',content_rowid='id',prefix='{}')", name,
+                    columns, table.name, FullText::kBeginning);
     const auto present = connection.Value<std::string>("select sql from sqlite_master where name=?", name);
     if (present == definition) return;
     if (present) connection.Define(fmt::format("drop table `{}`", name));

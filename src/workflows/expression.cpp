@@ -2,12 +2,34 @@
 
 #include <algorithm>
 
+#include "base/json_structure.h"
+
 namespace workflows {
 namespace {
 
 bool MayStandInside(char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
            std::string_view("_ \t\n\f\r.-*#()").find(c) != std::string_view::npos;
+}
+
+bool IsJson(const Template& text) {
+    std::string filled;
+    for (const Template::Piece& piece : text.pieces) filled += piece.isExpression ? "0" : piece.text;
+    return json::ParseStructure(filled).has_value();
+}
+
+void MarkJsonPlaces(Template& text) {
+    bool quoted = false;
+    for (Template::Piece& piece : text.pieces) {
+        if (piece.isExpression) {
+            piece.place = quoted ? Template::Place::JsonString : Template::Place::JsonValue;
+            continue;
+        }
+        for (std::size_t at = 0; at < piece.text.size(); ++at) {
+            if (piece.text[at] == '\\') ++at;
+            else if (piece.text[at] == '"') quoted = !quoted;
+        }
+    }
 }
 
 }  // namespace
@@ -37,6 +59,7 @@ Template ParseTemplate(std::string_view text) {
         }
     }
     end_plain(text.size());
+    if (found.HasExpressions() && IsJson(found)) MarkJsonPlaces(found);
     return found;
 }
 

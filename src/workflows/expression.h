@@ -8,9 +8,12 @@ namespace workflows {
 
 // A parameter's text, cut into plain pieces and the expressions between double braces.
 struct Template {
+    // Where an expression stands. A text counts as JSON when it is an object or a list with a number in each's place.
+    enum class Place { Text, JsonString, JsonValue };
     struct Piece {
         std::string text;
         bool isExpression = false;
+        Place place = Place::Text;
     };
     std::vector<Piece> pieces;
 

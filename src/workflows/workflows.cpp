@@ -153,20 +153,20 @@ std::optional<WorkflowData> Workflows::GetWorkflowData(std::int64_t id) {
 accounts::Page<WorkflowItem> Workflows::GetWorkflowList(const WorkflowFilter& filter) {
     const std::string where =
         "where project=? and (lower(name) like lower(?) escape '!' or lower(`desc`) like lower(?) escape '!') "
-        "and create_at>=? and create_at<=? and (?=-1 or enabled=?) and (?='' or engine=?) and " +
+        "and cast(create_at as char)>=? and (?='' or cast(create_at as char)<=?) and (?=-1 or enabled=?) and (?='' or "
+        "engine=?) and " +
         std::string(kStartedBy);
     const std::string pattern = storage::Containing(filter.keyword);
     const std::string kinds = ListOf(filter.triggerApps);
-    const base::Time from = std::max(filter.createdFrom, base::Time(std::chrono::seconds(1)));
-    const base::Time to = filter.createdTo == base::Time{} ? base::Now() + std::chrono::hours(24) : filter.createdTo;
+    const auto& [from, to] = filter.created;
     const int enabled = filter.enabled ? *filter.enabled : -1;
 
     return databases_.Main().Read([&](Connection& connection) {
         return accounts::Page<WorkflowItem>{
-            .total = connection.Count<WorkflowItem>(where, filter.project, pattern, pattern, from, to, enabled, enabled,
-                                                    filter.engine, filter.engine, kinds, kinds),
+            .total = connection.Count<WorkflowItem>(where, filter.project, pattern, pattern, from, to, to, enabled,
+                                                    enabled, filter.engine, filter.engine, kinds, kinds),
             .list = connection.Select<WorkflowItem>(where + " order by id desc limit ? offset ?", filter.project,
-                                                    pattern, pattern, from, to, enabled, enabled, filter.engine,
+                                                    pattern, pattern, from, to, to, enabled, enabled, filter.engine,
                                                     filter.engine, kinds, kinds, accounts::PageLimit(filter.limit),
                                                     accounts::PageOffset(filter.offset))};
     });

@@ -26,8 +26,7 @@ Workflow MakeWorkflow(std::string_view project, std::string_view user, WorkflowD
 struct WorkflowFilter {
     std::string project;  // always counts
     std::string keyword;  // in name or description
-    base::Time createdFrom;
-    base::Time createdTo;
+    accounts::Period created;
     std::optional<bool> enabled;
     std::vector<std::string> triggerApps;
     std::string engine;

@@ -139,9 +139,10 @@ TEST_P(WorkflowsTest, ListsWhatTheFilterAsksFor) {
     EXPECT_EQ(ids({.triggerApps = {"crontab", "sync-api"}}), (Ids{beta, alpha}));
     EXPECT_EQ(ids({.triggerApps = {"api"}}), Ids{});
     EXPECT_EQ(ids({.engine = "fast"}), Ids{beta});
-    EXPECT_EQ(ids({.createdFrom = base::Now() + hour}), Ids{});
-    EXPECT_EQ(ids({.createdFrom = base::Now() - hour, .createdTo = base::Now() + hour}), (Ids{gamma, beta, alpha}));
-    EXPECT_EQ(ids({.createdTo = base::Now() - hour}), Ids{});
+    EXPECT_EQ(ids({.created = {.from = base::TimeText(base::Now() + hour)}}), Ids{});
+    EXPECT_EQ(ids({.created = {base::TimeText(base::Now() - hour).substr(0, 10), base::TimeText(base::Now() + hour)}}),
+              (Ids{gamma, beta, alpha}));
+    EXPECT_EQ(ids({.created = {.to = base::TimeText(base::Now() - hour)}}), Ids{});
 
     EXPECT_EQ(Each(workflows_->WorkflowList("p", {"crontab"}, "standard"), &WorkflowName::id), Ids{alpha});
     EXPECT_EQ(Each(workflows_->WorkflowList("p", {}, ""), &WorkflowName::id), (Ids{gamma, beta, alpha}));

@@ -11,7 +11,7 @@ storage::Layout CodeSnippet::Table() {
                         {"filename", 200},
                         {"language", 100},
                         {"desc", 1024},
-                        {"filepath", 200},
+                        {"filepath", kLongestPath},
                         {"md5", 32}},
             .indexed = {"project"},
             .indexes = {storage::Unique("code_snippet_uniq", {"filepath"})}};
@@ -19,13 +19,11 @@ storage::Layout CodeSnippet::Table() {
 
 storage::Layout AppServerless::Table() {
     return {.table = "app_serverless",
+            // What comes from a document is as long as its author likes, and must not keep it from being saved.
             .lengths = {{"project", 100},
                         {"user", 100},
                         {"mode", 255},
-                        {"node_id", 32},
-                        {"name", 255},
                         {"func_name", 255},
-                        {"snippet", 255},
                         {"snippet_operation", 255},
                         {"md5", 32}},
             .indexed = {"project", "workflow_id"}};

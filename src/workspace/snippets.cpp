@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
-#include <algorithm>
 #include <chrono>
 #include <set>
 #include <utility>
@@ -12,6 +11,7 @@
 #include "base/error.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/paths.h"
 
 namespace workspace {
 namespace {
@@ -26,13 +26,6 @@ constexpr std::string_view kBuiltInUser = "quenrift";
     throw base::Error(base::codes::kInternal, "repeated filename, please use other filename");
 }
 
-void CheckName(std::string_view name) {
-    const bool is_segment =
-        !name.empty() && name != "." && name.find("..") == std::string_view::npos &&
-        std::ranges::none_of(name, [](unsigned char c) { return c < ' ' || c == '/' || c == '\\'; });
-    if (!is_segment) throw base::Error(base::codes::kIllegalParams, std::string(base::codes::kIllegalParams));
-}
-
 std::string LanguageOf(const fs::path& file) {
     static constexpr std::pair<std::string_view, std::string_view> kLanguages[] = {
         {".py", "python3"}, {".js", "javascript"}, {".php", "php"}, {".lua", "lua"},
@@ -42,17 +35,29 @@ std::string LanguageOf(const fs::path& file) {
     return {};
 }
 
-void Write(const fs::path& file, const std::string& code) {
-    base::MakeFolder(file.parent_path(), 0700);
-    base::WriteFileSafely(file, code, 0600);
-}
+// Scripts and uploads may put links there, which must not lead to other files of the server's.
+class SnippetFile {
+public:
+    explicit SnippetFile(const fs::path& path)
+        : folder_(path.parent_path().parent_path()), name_(path.parent_path().filename() / path.filename()) {}
 
-// In whole seconds, as precise as people's tools are.
-std::int64_t ChangedAt(const fs::path& file) {
-    const auto time = std::chrono::file_clock::to_sys(fs::last_write_time(file));
-    return std::chrono::floor<std::chrono::seconds>(time).time_since_epoch().count();
-}
+    std::optional<base::Folder::Content> Read() const { return folder_.Read(name_); }
+    void Write(const std::string& code) const { folder_.Write(name_, code, 0600); }
+    // One that stays harms nobody.
+    void Remove() const {
+        try {
+            folder_.Remove(name_);
+        } catch (const base::Error& error) {
+            base::log::Warning("{}: {}", error.what(), error.Cause());
+        }
+    }
 
+private:
+    const base::Folder folder_;
+    const fs::path name_;
+};
+
+// As precise as people's tools are.
 std::int64_t Seconds(base::Time time) {
     return std::chrono::floor<std::chrono::seconds>(time).time_since_epoch().count();
 }
@@ -63,7 +68,11 @@ Snippets::Snippets(storage::Databases& databases, SnippetUses& uses, fs::path fo
     : databases_(databases), uses_(uses), folder_(fs::absolute(folder)) {}
 
 std::string Snippets::PathOf(const std::string& project, const std::string& filename) const {
-    return folder_ / "space" / project / "snippet" / filename;
+    if (filename.find("..") != std::string::npos)
+        throw base::Error(base::codes::kIllegalParams, std::string(base::codes::kIllegalParams));
+    std::string path = folder_ / "space" / base::Segment(project) / "snippet" / base::Segment(filename);
+    if (path.size() > CodeSnippet::kLongestPath) Refuse("the file name is too long");
+    return path;
 }
 
 std::optional<CodeSnippet> Snippets::GetSnippet(std::int64_t id, const std::string& project) {
@@ -96,7 +105,6 @@ accounts::Page<CodeSnippet> Snippets::GetCodeSnippets(const std::string& project
 
 std::int64_t Snippets::AddSnippet(const std::string& project, const std::string& user, const std::string& filename,
                                   const std::string& language, const std::string& code) {
-    CheckName(filename);
     const std::lock_guard lock(mutex_);
     CodeSnippet snippet{.user = user,
                         .project = project,
@@ -113,13 +121,12 @@ std::int64_t Snippets::AddSnippet(const std::string& project, const std::string&
     } catch (const storage::DuplicateKey&) {
         RefuseRepeated();
     }
-    Write(snippet.filepath, code);
+    SnippetFile(snippet.filepath).Write(code);
     return snippet.id;
 }
 
 void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const std::string& language,
                              const std::string& code, const std::string& project) {
-    CheckName(filename);
     const std::lock_guard lock(mutex_);
     const auto snippet = GetSnippet(id, project);
     if (!snippet) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
@@ -132,7 +139,8 @@ void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const
     if (is_taken) RefuseRepeated();
 
     // The file comes first and goes last, so that whoever runs the snippet always finds one.
-    Write(path, code);
+    const SnippetFile file(path);
+    file.Write(code);
     try {
         databases_.Main().Write([&](storage::Connection& connection) {
             connection.Update<CodeSnippet>("filepath=?, filename=?, language=?, code=?, md5=? where id=?", path,
@@ -140,13 +148,11 @@ void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const
         });
     } catch (...) {
         // A newer file would win at the next look.
-        std::error_code ignored;
-        if (is_renamed) fs::remove(path, ignored);
-        else Write(path, snippet->code);
+        if (is_renamed) file.Remove();
+        else file.Write(snippet->code);
         throw;
     }
-    std::error_code ignored;
-    if (is_renamed) fs::remove(snippet->filepath, ignored);
+    if (is_renamed) SnippetFile(snippet->filepath).Remove();
 }
 
 void Snippets::RefuseIfUsed(const CodeSnippet& snippet) {
@@ -164,29 +170,46 @@ void Snippets::DeleteSnippet(const std::string& project, const std::vector<std::
         RefuseIfUsed(*snippet);
         databases_.Main().Write(
             [&](storage::Connection& connection) { connection.Delete<CodeSnippet>("where id=?", id); });
-        std::error_code failed;
-        fs::remove(snippet->filepath, failed);
-        base::log::Warning("delete local snippet {} {}", snippet->filepath, failed ? failed.message() : "");
+        SnippetFile(snippet->filepath).Remove();
+        base::log::Warning("delete local snippet {}", snippet->filepath);
     }
 }
 
-// Whichever of the two was changed later counts; in the same second, the row.
-void Snippets::Align(const CodeSnippet& snippet) {
-    const auto content = base::ReadFile(snippet.filepath);
-    if (content && base::MD5(*content) == snippet.md5) return;
-    if (!content || ChangedAt(snippet.filepath) <= Seconds(snippet.updateAt)) {
-        Write(snippet.filepath, snippet.code);
-        base::log::Warning("[db > local] code snippet, filename:{}", snippet.filename);
-        return;
+// Whichever of the two was changed later counts; in the same second, the row. Returns the code that both then hold.
+std::string Snippets::Align(const CodeSnippet& snippet) {
+    const SnippetFile file(snippet.filepath);
+    const auto content = file.Read();
+    if (!content) {
+        file.Write(snippet.code);
+        base::log::Warning("create code snippet file from db to local {}", snippet.filepath);
+        return snippet.code;
+    }
+    const std::string md5 = base::MD5(content->bytes);
+    if (md5 == snippet.md5) return content->bytes;
+    const std::int64_t file_time = Seconds(content->changedAt);
+    const std::int64_t row_time = Seconds(snippet.updateAt);
+    if (file_time <= row_time) {
+        file.Write(snippet.code);
+        base::log::Warning(
+            "[db > local] code snippet, filename:{}, db file time:{} > local file time:{}, sync db file to local",
+            snippet.filename, row_time, file_time);
+        return snippet.code;
     }
     databases_.Main().Write([&](storage::Connection& connection) {
-        connection.Update<CodeSnippet>("code=?, md5=? where id=?", *content, base::MD5(*content), snippet.id);
+        connection.Update<CodeSnippet>("code=?, md5=? where id=?", content->bytes, md5, snippet.id);
     });
-    base::log::Warning("[local > db] code snippet, filename:{}", snippet.filename);
+    base::log::Warning(
+        "[local > db] code snippet, filename:{}, local file time:{} > db file time:{}, sync local file to db",
+        snippet.filename, file_time, row_time);
+    return content->bytes;
 }
 
 void Snippets::Import(const std::string& project, const fs::path& file) {
-    const std::string code = base::ReadFile(file).value_or("");
+    // Its name must do for later changes, too.
+    base::Segment(file.filename().native());
+    const auto content = SnippetFile(file).Read();
+    if (!content) return;
+    const std::string& code = content->bytes;
     CodeSnippet snippet{.user = std::string(kBuiltInUser),
                         .project = project,
                         .filename = file.filename(),
@@ -233,14 +256,13 @@ void Snippets::SyncCodeSnippet() {
     }
 }
 
-std::string Snippets::FileToRun(const std::string& project, const std::string& filepath) {
+std::string Snippets::CodeToRun(const std::string& project, const std::string& filepath) {
+    const std::lock_guard lock(mutex_);
     const auto snippet = GetSnippetByFilepath(project, filepath);
     if (!snippet)
         Refuse(fmt::format("the project has no snippet {}: choose one of its own",
                            fs::path(filepath).filename().string()));
-    const std::lock_guard lock(mutex_);
-    if (const auto newest = GetSnippet(snippet->id, project)) Align(*newest);
-    return snippet->filepath;
+    return Align(*snippet);
 }
 
 }  // namespace workspace

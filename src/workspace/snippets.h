@@ -38,14 +38,14 @@ public:
 
     // Brings rows and files together again, and takes in new files.
     void SyncCodeSnippet();
-    // The path of a snippet's file, which then holds its newest code. Throws Error when the project has no snippet of
-    // that path: a document may name any file of the computer.
-    std::string FileToRun(const std::string& project, const std::string& filepath);
+    // The newest code of a snippet, which its file then holds too. Throws Error when the project has no snippet of that
+    // path: a document may name any file of the computer.
+    std::string CodeToRun(const std::string& project, const std::string& filepath);
 
 private:
     std::string PathOf(const std::string& project, const std::string& filename) const;
     void RefuseIfUsed(const CodeSnippet& snippet);
-    void Align(const CodeSnippet& snippet);
+    std::string Align(const CodeSnippet& snippet);
     void Import(const std::string& project, const std::filesystem::path& file);
 
     storage::Databases& databases_;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <thread>
 
 #include "accounts/test_accounts.h"
 #include "base/files.h"
@@ -49,7 +50,8 @@ protected:
         workflows::Saving saving(*databases_, stored, workflows::TestTypes());
         saving.Bind(*uses_);
         workflows::WorkflowData document{.workflowId = id, .name = "w"};
-        document.apps.push_back({.instId = "a", .name = "a", .template_ = "start-trigger"});
+        document.apps.push_back(
+            {.instId = "an-id-as-long-as-those-that-programs-make", .name = "a", .template_ = "start-trigger"});
         document.apps[0].parameters = {{"snippet", file}, {"snippet_operation", "reference"}};
         return id == 0 ? saving.CreateWorkflow("en", "p", "ann", document)
                        : saving.ModifyWorkflow("en", "p", "ann", document);
@@ -92,6 +94,8 @@ TEST_P(SnippetsTest, RefuseNamesThatAreTakenOrImpossible) {
     EXPECT_GT(snippets_->AddSnippet("q", "ann", "a.py", "", ""), 0);
     for (const char* name : {"", ".", "..", "../x", "a/b", "a\\b", "a\n"})
         EXPECT_EQ(FailureOf([&] { Add(name); }), "requestError.illegalParams: requestError.illegalParams") << name;
+    EXPECT_EQ(FailureOf([&] { Add(std::string(250, 'a')); }), "requestError.invalidParams: the file name is too long");
+    EXPECT_EQ(snippets_->GetCodeSnippets("p", "", "", 0, 0).total, 2);
 }
 
 TEST_P(SnippetsTest, StayWhileWorkflowsRunThem) {
@@ -130,12 +134,49 @@ TEST_P(SnippetsTest, FollowWhicheverWasChangedLater) {
     EXPECT_EQ(page.list[0].user, "quenrift");
 }
 
+TEST_P(SnippetsTest, FollowNoLinksToOtherFiles) {
+    const fs::path secret = home_->Folder() / "conf/app.conf";
+    Save(secret, "secret", 5s);
+    const auto id = Add("a.py", "row");
+    fs::remove(FileOf(id));
+    fs::create_symlink(secret, FileOf(id));
+    fs::create_directories(home_->Folder() / "snippet/p");
+    fs::create_symlink(secret, home_->Folder() / "snippet/p/b.py");
+    snippets_->SyncCodeSnippet();
+    const auto page = snippets_->GetCodeSnippets("p", "", "", 0, 0);
+    ASSERT_EQ(page.total, 1);
+    EXPECT_EQ(page.list[0].code, "row");
+
+    fs::remove_all(home_->Folder() / "space/p/snippet");
+    fs::create_symlink(secret.parent_path(), home_->Folder() / "space/p/snippet");
+    EXPECT_NE(FailureOf([&] { Add("app.conf"); }), "");
+    EXPECT_EQ(Read(secret), "secret");
+}
+
+TEST_P(SnippetsTest, KeepChangesThatAreMadeDuringTheSync) {
+    {
+        const std::jthread sync([&](const std::stop_token& stop) {
+            for (; !stop.stop_requested(); std::this_thread::sleep_for(100us)) snippets_->SyncCodeSnippet();
+        });
+        for (int round = 0; round < 12; ++round) {
+            const std::string name = std::to_string(round);
+            const auto id = Add(name + ".old", "old");
+            snippets_->UpdateSnippet(id, name + ".new", "python3", "new", "p");
+            if (round > 0) snippets_->DeleteSnippet("p", {id});
+        }
+    }
+    const fs::path folder = home_->Folder() / "space/p/snippet";
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 1);
+    EXPECT_EQ(Read(folder / "0.new"), "new");
+}
+
 TEST_P(SnippetsTest, RunOnlyTheProjectsOwn) {
     const std::string file = FileOf(Add("a.py", "row"));
     fs::remove(file);
-    EXPECT_EQ(Read(snippets_->FileToRun("p", file)), "row");
+    EXPECT_EQ(snippets_->CodeToRun("p", file), "row");
+    EXPECT_EQ(Read(file), "row");
     const std::string refusal = "requestError.invalidParams: the project has no snippet a.py: choose one of its own";
-    EXPECT_EQ(FailureOf([&] { snippets_->FileToRun("q", file); }), refusal);
+    EXPECT_EQ(FailureOf([&] { snippets_->CodeToRun("q", file); }), refusal);
 }
 
 }  // namespace

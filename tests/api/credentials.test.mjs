@@ -1,20 +1,21 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
-import { setTimeout as pause } from "node:timers/promises";
 import { startDatabase } from "../support/databases.mjs";
 import { startServer } from "../support/server.mjs";
+import { startSqlServer } from "../support/sql_server.mjs";
 import { administrator, colleague } from "./people.mjs";
+import { tryNode } from "./trials.mjs";
 
 let server;
 let owner;
-let database;
 before(async () => {
-  server = await startServer({ env: { EnableDebugLog: "true" } });
+  server = await startServer();
   owner = await administrator(server);
 });
-after(() => Promise.all([server?.stop(), database?.stop()]));
+after(() => server?.stop());
 
 const ask = (path, body, who = owner) => who.post(`/v1/credential/${path}`, body);
 const smtp = { host: "mail", port: 25, password: "word" };
@@ -103,67 +104,78 @@ function filesWith(folder, word) {
   });
 }
 
-test("a secret is found in no file, log, run or answer", async () => {
-  database = await startDatabase("postgres");
-  const secret = database.account.password;
-  const answers = [];
-  const post = async (path, body) => {
-    const { body: text } = await owner.send("POST", path, body);
-    answers.push(text);
-    return JSON.parse(text).response;
-  };
-  const parameters = { ...database.account, "connect-timeout": 1 };
-  const good = await post("/v1/credential/create", { name: "Good", template: "database-config", parameters });
-  const unreachable = { ...parameters, port: 1 };
-  const bad = await post("/v1/credential/create", {
-    name: "Bad",
-    template: "database-config",
-    parameters: unreachable,
-  });
-  const broken = { ...parameters, host: "" };
-  await post("/v1/credential/create", { name: "No", template: "database-config", parameters: broken });
-  await post("/v1/credential/modify", { id: bad, name: "No", template: "database-config", parameters: broken });
-  await post("/v1/credential/modify", { id: good, name: "Best", template: "database-config", parameters });
-  await post("/v1/credential/list", {});
-
-  const statuses = [];
-  for (const settings of [
-    { cred: good, db_type: "postgres" },
-    { cred: bad, db_type: "postgres" },
-    { cred: good, db_type: "mysql" },
-    { cred: good, db_type: "mssql" },
-    { cred: -1 },
-  ]) {
-    const node = (instId, template, settings_, ...connections) => ({
-      instId,
-      name: instId,
-      template,
-      positions: [0, 0],
-      parameters: settings_,
-      connections,
+// All that a MySQL database holds, as text.
+function dump({ host, port, user, password, database }) {
+  const ask = (sql) =>
+    execFileSync("mariadb", ["--no-defaults", "-N", `-h${host}`, `-P${port}`, `-u${user}`, "-e", sql, database], {
+      env: { ...process.env, MYSQL_PWD: password },
+      encoding: "utf8",
     });
-    const apps = [
-      node("start", "start-trigger", {}, "work"),
-      node("work", "database", { ...settings, sql: "select 1 as one limit 1", timeout: 2 }),
-    ];
-    const { uid } = await post("/v1/workflow/test", { name: "Trial", desc: "", engine: "standard", apps });
-    let status;
-    for (let tries = 0; tries < 400 && [undefined, "todo", "doing"].includes(status); ++tries) {
-      await pause(25);
-      ({ status } = await post("/v1/execution/result", { uid }));
-    }
-    await post("/v1/execution/get", { uid });
-    statuses.push(status);
-  }
-  assert.deepEqual(statuses, ["done", "error", "error", "error", "error"]);
+  return ask(ask("show tables").replace(/.+/g, "select * from `$&`;"));
+}
 
-  assert.equal((await ask("get", { id: good })).parameters.password, secret);
-  assert.deepEqual(
-    answers.filter((text) => text.includes(secret)),
-    [],
-  );
-  assert.ok(!server.output.includes(secret));
-  await server.end();
-  assert.ok(filesWith(server.folder, "select 1 as one").length > 0);
-  assert.deepEqual(filesWith(server.folder, secret), []);
-});
+// On MySQL the server also writes every answer into its log.
+for (const home of ["sqlite3", "mysql"])
+  test(`a secret is found in no table, file, log, run or answer (${home})`, async (t) => {
+    const [postgres, mariadb] = await Promise.all([startDatabase("postgres"), startDatabase("mariadb")]);
+    const secret = postgres.account.password;
+    const sqlServer = await startSqlServer(postgres.account);
+    const { host, port, user, password, database } = mariadb.account;
+    const env = { MysqlHost: host, MysqlPort: port, MysqlUser: user, MysqlPassword: password, MysqlDb: database };
+    const server = await startServer({ env: { ...env, DbDriver: home, EnableDebugLog: "true" } });
+    t.after(async () => {
+      await server.stop();
+      await Promise.all([postgres.stop(), mariadb.stop(), sqlServer.stop()]);
+    });
+
+    const owner = await administrator(server);
+    const answers = [];
+    const watched = {
+      async post(path, body) {
+        answers.push(await owner.post(path, body));
+        return answers.at(-1);
+      },
+    };
+    const create = (template, parameters) => ask("create", { name: template, template, parameters }, watched);
+    const ids = [];
+    const failures = [];
+    for (const [type, account] of [
+      ["postgres", postgres.account],
+      ["mssql", sqlServer.account],
+      ...["postgres", "mssql", "mysql"].map((type) => [type, { ...postgres.account, port: 1 }]),
+      ["postgres", { ...postgres.account, user: "stranger" }],
+      ["mssql", { ...sqlServer.account, user: "stranger" }],
+      ["mysql", { ...mariadb.account, password: secret }],
+    ]) {
+      ids.push(await create("database-config", account));
+      const settings = { cred: ids.at(-1), db_type: type, sql: "select 1 as one /* top 1 */ limit 1" };
+      failures.push((await tryNode(watched, "database", settings)).error !== "");
+    }
+    assert.deepEqual(failures, [false, false, true, true, true, true, true, true]);
+
+    // Kinds that are told apart by their secret, and the refusal of a second one.
+    for (const [template, parameters] of [
+      ["telegram", { access_token: secret }],
+      ["wechat-work-bot", { webhook_url: `https://example.com/send?key=${secret}` }],
+      ["mysql-config", postgres.account],
+    ]) {
+      ids.push(await create(template, parameters));
+      assert.match((await create(template, parameters)).error.message, /^duplicated/);
+    }
+    const form = { id: ids[0], name: "Best", template: "database-config" };
+    for (const parameters of [postgres.account, { ...postgres.account, host: "" }, JSON.stringify(postgres.account)])
+      await ask("modify", { ...form, parameters }, watched);
+    await ask("create", `{"parameters": {"password": "${secret}"`, watched);
+    await ask("list", {}, watched);
+    for (const id of ids) assert.ok(JSON.stringify(await ask("get", { id }, owner)).includes(secret));
+
+    assert.ok(!JSON.stringify(answers).includes(secret));
+    await server.end();
+    assert.ok(!server.output.includes(secret));
+    assert.deepEqual(filesWith(server.folder, secret), []);
+    const tables = dump(mariadb.account);
+    assert.ok(!tables.includes(secret));
+    // The search has looked where the runs and the answers are.
+    if (home === "sqlite3") assert.ok(filesWith(server.folder, "select 1 as one").some((file) => file.endsWith(".db")));
+    else assert.ok(tables.includes("select 1 as one") && /credential\/get, response:/.test(server.output));
+  });

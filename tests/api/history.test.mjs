@@ -69,6 +69,8 @@ test("a person finds runs by status, workflow and word, and starts one again", a
   assert.deepEqual(await names({}), ["Oven", "Bakery"]);
   assert.deepEqual(await names({ status: ["error", "done"] }), ["Oven"]);
   assert.deepEqual(await names({ workflowId: bakery }), ["Bakery"]);
+  assert.deepEqual(await names({ startAt: "2001-02-03", endAt: "2999", limit: 1, offset: 1 }), ["Bakery"]);
+  assert.deepEqual(await names({ endAt: "2001-02-03" }), []);
   await until(async () => (await list({ keyword: "croiss" })).total === 1);
   await until(async () => (await list({ keyword: "no bread" })).total === 1);
 
@@ -80,6 +82,9 @@ test("a person finds runs by status, workflow and word, and starts one again", a
   const labels = { workflowId: bakery, uid, name: "Bakery", status: "done", enabled: false };
   assert.deepEqual(shown, { ...labels, executor: "quenrift", engine: "standard", agentTraceCount: 0 });
   assert.equal(cost, `${new Date(endAt) - new Date(startAt)}(ms)`);
+
+  const { error } = await owner.get("/v1/workflow/execution_relation?execution_uid=1");
+  assert.deepEqual(error, { code: "internalError", message: "internalError" });
 });
 
 test("a run that waits shows the marks that people set, also after a crash, until it is stopped", async () => {

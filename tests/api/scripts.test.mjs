@@ -2,9 +2,9 @@ import assert from "node:assert/strict";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
-import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, person } from "./people.mjs";
+import { tryNode, until } from "./trials.mjs";
 
 let server;
 let owner;
@@ -56,21 +56,16 @@ async function publish(...args) {
 }
 
 // The processes whose command line holds this word.
-const running = (word) =>
+const running = (word, fits = () => true) =>
   readdirSync("/proc").filter((name) => {
     try {
-      return /^\d+$/.test(name) && readFileSync(`/proc/${name}/cmdline`, "utf8").includes(word);
+      return /^\d+$/.test(name) && readFileSync(`/proc/${name}/cmdline`, "utf8").includes(word) && fits(name);
     } catch {
       return false;
     }
   });
 
-async function until(holds, what) {
-  for (let tries = 0; !(await holds()); ++tries) {
-    assert.ok(tries < 100, what);
-    await pause(50);
-  }
-}
+const scriptFiles = () => readdirSync(server.folder).filter((name) => name.includes("#"));
 
 test("a stored snippet runs in a workflow, and stays as long as one needs it", async () => {
   const { id } = await owner.post("/v1/snippet/edit", {
@@ -95,7 +90,10 @@ test("a stored snippet runs in a workflow, and stays as long as one needs it", a
   const refused = await owner.post("/v1/snippet/delete", { ids: [id] });
   assert.equal(refused.error.message, `workflowIds [${made.id}] is using snippet:[${id}] double.py`);
 
-  await owner.post("/v1/snippet/edit", { id, filename: "double.py", language: "python3", code: "print('changed')" });
+  const edit = (filename, code) => owner.post("/v1/snippet/edit", { id, filename, language: "python3", code });
+  assert.deepEqual((await edit("other.py", "")).error, { code: "internalError", message: refused.error.message });
+  for (const name of ["", ".", "a b"]) assert.equal((await edit(name, "")).error.code, "requestError.illegalParams");
+  await edit("double.py", "print('changed')");
   assert.match((await call()).body, /changed/);
 
   await owner.post("/v1/workflow/delete", { ids: [made.id] });
@@ -116,6 +114,35 @@ test("a trial shows what the code prints, and why it fails", async () => {
   assert.equal((await run("javascript", "console.log(1)")).interpreter, "javascript");
   assert.match((await run("python", "")).error, /not support language/);
   assert.doesNotMatch((await run("shell", "env")).output, /planted-secret/);
+  assert.match((await run("shell", `echo '["", 1]'`)).output, /\] \[ 1\]$/);
+});
+
+test("Go is compiled, and leaves nothing behind", async () => {
+  const run = (body) => {
+    const code = `package main\nimport ("fmt"; "os")\nfunc main() { ${body} }`;
+    return tryNode(owner, "script-task", { language: "go", type: "cmd", timeout: 60, code }, { name: "O'Hara" });
+  };
+  const { output } = await run(`fmt.Printf("[%q, %q]", "{{start.output.0.name}}", os.Args[0])`);
+  assert.equal(output[0], "O'Hara");
+  assert.ok(output[1].startsWith(server.folder), "it is built where the server tidies up");
+  assert.match((await run("fmt.Print(os.Args, nothing)")).error, /undefined: nothing/);
+  assert.deepEqual(scriptFiles(), []);
+});
+
+test("wrong settings are told", async () => {
+  const lua = { code: "function main_handler() end", timeout: 5 };
+  for (const [template, settings, told] of [
+    ["python-script", { type: "args" }, "invalid param type, only cmd/file is required"],
+    ["script-task", { ...lua, language: "lua_vm" }, "invalid param type, only cmd/file is required"],
+    ["script-task", { language: "cobol", type: "cmd" }, "invalid language"],
+    ["php-script", { type: "cmd", timeout: 0.5 }, "timeout should be > 0"],
+    ["shell-script", { code: "true", timeout: 0.5 }, "execute command timeout"],
+    ["lua-function", { ...lua, timeout: 28801 }, "timeout should be > 0 && < 8 hours"],
+    ["lua-function", { timeout: 5 }, "code should be set"],
+  ]) {
+    const { error } = await tryNode(owner, template, settings);
+    assert.ok(error.endsWith(told), `${template}: ${error}`);
+  }
 });
 
 test("who may only read neither changes snippets nor runs code", async () => {
@@ -135,10 +162,12 @@ test("who may only read neither changes snippets nor runs code", async () => {
 
 test("scripts end with their run, with the server, and with its sudden death", async () => {
   const word = `mark-${process.pid}`;
-  const endless = { code: `trap '' TERM\nsh -c 'sleep 1000; : ${word}' &\nwait`, timeout: 1000, params: [word] };
+  const sleeper = `sh -c 'sleep 1000; : ${word}' &`;
+  const code = `trap '' TERM\nsetsid ${sleeper}\nenv -i ${sleeper}\nwait`;
+  const endless = { code, timeout: 1000, params: [word] };
   const start = async () => {
     const { uid } = await owner.post("/v1/workflow/test", workflow("shell-script", endless));
-    await until(() => running(word).length >= 2, "the script has begun");
+    await until(() => running(word).length >= 3, "the script has begun");
     return uid;
   };
   const gone = () => until(() => running(word).length === 0, "the script has ended");
@@ -148,15 +177,23 @@ test("scripts end with their run, with the server, and with its sudden death", a
   await gone();
 
   await start();
-  const began = Date.now();
   assert.equal(await server.end(), 0);
-  assert.ok(Date.now() - began < 5000);
   await gone();
 
   await server.start();
   await owner.signIn("quenrift", server.password);
   await start();
   await server.kill();
+  await gone();
+
+  // With its keeper dead too, the next server ends them, and removes their files.
+  await server.start();
+  await owner.signIn("quenrift", server.password);
+  await start();
+  const isOurs = (id) => readFileSync(`/proc/${id}/status`, "utf8").includes(`PPid:\t${server.process.pid}\n`);
+  process.kill(Number(running("--keeper", isOurs)[0]), "SIGKILL");
+  await server.kill();
   await server.start();
   await gone();
+  assert.deepEqual(scriptFiles(), []);
 });

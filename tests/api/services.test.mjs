@@ -1,92 +1,56 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import { createServer } from "node:http";
 import { after, before, test } from "node:test";
-import { setTimeout as pause } from "node:timers/promises";
-import { startDatabase } from "../support/databases.mjs";
+import { gzipSync } from "node:zlib";
 import { startServer } from "../support/server.mjs";
 import { administrator } from "./people.mjs";
+import { stopNode, tryNode, until } from "./trials.mjs";
 
 let server;
 let owner;
 let peer;
 let site;
-const databases = [];
 before(async () => {
   server = await startServer();
   owner = await administrator(server);
   peer = createServer(answer).listen(0, "127.0.0.1");
-  await new Promise((resolve) => peer.once("listening", resolve));
+  await once(peer, "listening");
   site = `http://127.0.0.1:${peer.address().port}`;
 });
 after(async () => {
   peer?.closeAllConnections();
   peer?.close();
-  await Promise.all([server?.stop(), ...databases.map((database) => database.stop())]);
+  await server?.stop();
 });
+
+const run = (...wanted) => tryNode(owner, ...wanted);
 
 const page = `<!doctype html><title>Fruit</title><ul class="list">
   <li><a href="/a">Apple &amp; <b>pear</b></a><li><a>Quince</a><li class="last"><a href="/c" data-id="7">Cherry</a></ul>`;
 
-// Tells what it was asked, or misbehaves.
+// What the peer does for a path. For every other it tells what it was asked.
+const paths = {
+  "/page": (response) => response.setHeader("Content-Type", "text/html; charset=utf-8").end(page),
+  "/text": (response) => response.end('"text"'),
+  "/stall": () => {},
+  "/drop": (response) => response.destroy(),
+};
+const asked = [];
 function answer(request, response) {
   const pieces = [];
   request.on("data", (piece) => pieces.push(piece));
   request.on("end", () => {
     const { pathname } = new URL(request.url, site);
-    if (pathname === "/page") return response.setHeader("Content-Type", "text/html; charset=utf-8").end(page);
-    if (pathname === "/stall") return;
-    if (pathname === "/text") return response.end('"text"');
+    asked.push(pathname);
+    if (paths[pathname]) return paths[pathname](response);
     response.statusCode = pathname === "/broken" ? 500 : 200;
     response.setHeader("x-seen", ["a", "b"]);
-    const { method, url, headers } = request;
-    response.end(JSON.stringify({ method, url, headers, body: Buffer.concat(pieces).toString() }));
+    const { method, url, headers, socket } = request;
+    response.end(
+      JSON.stringify({ method, url, headers, port: socket.remotePort, body: Buffer.concat(pieces).toString() }),
+    );
   });
-}
-
-// Starts a run of one node behind a start that got `data`.
-async function start(template, parameters, data = {}) {
-  const node = (instId, kind, settings, ...connections) => ({
-    instId,
-    name: "Node",
-    template: kind,
-    positions: [0, 0],
-    parameters: settings,
-    connections,
-  });
-  const given = { module: "m", function: "f", method: "POST", debug_data: JSON.stringify(data) };
-  const apps = [node("start", "async-api", given, "work"), node("work", template, parameters)];
-  const { uid, error } = await owner.post("/v1/workflow/test", { name: "Trial", desc: "", engine: "standard", apps });
-  assert.equal(error, undefined);
-  return uid;
-}
-async function end(uid) {
-  for (const limit = Date.now() + 20_000; Date.now() < limit; await pause(20)) {
-    const { status } = await owner.post("/v1/execution/result", { uid });
-    if (!["todo", "doing", "stopping"].includes(status)) return status;
-  }
-  assert.fail("the run doesn't end");
-}
-// Resolves to what became of the node.
-async function run(...wanted) {
-  const uid = await start(...wanted);
-  await end(uid);
-  const { runtime } = (await owner.post("/v1/execution/get", { uid })).apps.find((app) => app.instId === "work");
-  return { output: runtime.output?.[0], error: errorOf(runtime.error) };
-}
-async function stopsAtOnce(...wanted) {
-  const uid = await start(...wanted);
-  await pause(300);
-  const begin = Date.now();
-  await owner.post("/v1/execution/stop", { uid });
-  assert.equal(await end(uid), "stop");
-  assert.ok(Date.now() - begin < 1000);
-}
-function errorOf(text) {
-  try {
-    return JSON.parse(text).Error ?? text;
-  } catch {
-    return text;
-  }
 }
 
 test("a workflow calls a web service", async () => {
@@ -112,12 +76,10 @@ test("a workflow calls a web service", async () => {
   assert.equal((await run("api-request", { method: "GET", url: `${site}/text` })).output.body, '"text"');
   const forged = { method: "GET", url: site, headers: '{"X": "{{start.output.0.word}}"}' };
   assert.match((await run("api-request", forged, { word: "a\r\nHost: b" })).error, /header X holds a line end/);
-  const slow = await run("api-request", { method: "GET", url: `${site}/stall?key=hidden`, timeout: 1 });
-  assert.match(slow.error, /no complete answer within the time limit \(1 s\)$/);
-  assert.doesNotMatch(slow.error, /hidden/);
-  await stopsAtOnce("api-request", { method: "GET", url: `${site}/stall` });
+  await until(() => server.output.includes("new request errorthe header X"), "the log doesn't tell");
   for (const [settings, refusal] of [
     [{ method: "GET" }, "url should be set"],
+    [{ method: "GET", url: "example.com" }, "the address must begin with http:// or https://"],
     [
       { method: "OPTIONS", url: site },
       "OPTIONS method is not allowed, only get/post/put/delete/head/patch is supported",
@@ -127,6 +89,72 @@ test("a workflow calls a web service", async () => {
     [{ method: "GET", url: site, query_parameters: "[1]" }, "invalid query parameters"],
   ])
     assert.ok((await run("api-request", settings)).error.endsWith(refusal), refusal);
+});
+
+test("a web service gets what the author meant", async (t) => {
+  const word = `O'Brien \\' "x"`;
+  const got = async (settings) => {
+    const { output, error } = await run("api-request", { method: "POST", url: site, ...settings }, { word });
+    assert.equal(error, "");
+    return output.body;
+  };
+  await t.test("an apostrophe in JSON", async () => {
+    const json = '{"a": "{{start.output.0.word}}"}';
+    assert.equal(JSON.parse((await got({ body: json })).body).a, word);
+    const { headers, url } = await got({ headers: json, query_parameters: json });
+    assert.deepEqual([headers.a, new URL(url, site).searchParams.get("a")], [word, word]);
+    assert.equal((await got({ body: "say 'it\\'s'" })).body, "say 'it\\'s'");
+  });
+  await t.test("every parameter of the address", async () =>
+    assert.equal((await got({ url: `${site}/?only=a;b&&off=10%&q=a+%2B` })).url, "/?off=10%25&only=a%3Bb&q=a+%2B"),
+  );
+  await t.test("over a connection that is kept, and an order only once", async () => {
+    assert.equal((await got({})).port, (await got({})).port);
+    asked.length = 0;
+    const { error } = await run("api-request", { method: "POST", url: `${site}/drop`, body: "order" });
+    assert.deepEqual(asked, ["/drop"]);
+    assert.match(error, /the connection ended without an answer$/);
+  });
+});
+
+test("a hostile server meets limits", async (t) => {
+  const packed = (encoding, bytes) => (response) => response.setHeader("Content-Encoding", encoding).end(bytes);
+  const moved = (place) => (response) => response.writeHead(302, { Location: place }).end();
+  const zeros = Buffer.alloc(1 << 20);
+  const endless = (response) => response.write(zeros, (failure) => failure || endless(response));
+  for (const [name, act, words, scheme = "http"] of [
+    ["endless", endless, /larger than 67108864 bytes$/],
+    ["bomb", packed("gzip", gzipSync(Buffer.alloc(70 << 20), { level: 1 })), /larger than 67108864 bytes$/],
+    ["layers", packed("gzip, gzip", gzipSync(gzipSync("a"))), /packed more than once$/],
+    ["loop", moved("/loop?key=hidden"), /stopped after 10 redirects$/],
+    ["file", moved("file:///etc/passwd"), /must begin with http:\/\/ or https:\/\/$/],
+    ["plain", null, /^GET https:.*SSL/, "https"],
+    ["broken", null, /\/broken status code==500, not 200/],
+  ])
+    await t.test(name, async () => {
+      paths[`/${name}`] = act;
+      const url = site.replace("http://", `${scheme}://me:hidden@`) + `/${name}?key=hidden`;
+      const failures = [await run("html-extract", { url, type: "html", extract: "{}" })];
+      if (name !== "broken") failures.push(await run("api-request", { method: "GET", url, timeout: 60 }));
+      for (const { error } of failures) {
+        assert.match(error, words);
+        assert.doesNotMatch(error.split("response:")[0], /hidden/);
+      }
+    });
+
+  const url = `${site}/stall?key=hidden`;
+  const { error } = await run("api-request", { method: "GET", url, timeout: 1 });
+  assert.equal(error, `GET ${site}: no complete answer within the time limit (1 s)`);
+  for (const kind of ["api-request", "html-extract"]) {
+    asked.length = 0;
+    await stopNode(owner, () => asked.length > 0, kind, {
+      method: "GET",
+      url,
+      timeout: 60,
+      type: "html",
+      extract: "{}",
+    });
+  }
 });
 
 test("a workflow reads a web page", async () => {
@@ -166,59 +194,45 @@ test("a workflow reads a web page", async () => {
   assert.match((await read({}, "/broken")).error, /\/broken status code==500, not 200, response:\{"method":"GET"/);
 });
 
-for (const [kind, type] of [
-  ["mariadb", "mysql"],
-  ["postgres", "postgres"],
-])
-  test(`a workflow queries ${kind}`, async () => {
-    const database = await startDatabase(kind);
-    databases.push(database);
-    const cred = await owner.post("/v1/credential/create", {
-      name: kind,
-      template: "database-config",
-      parameters: { ...database.account, "connect-timeout": 2 },
+test("pages are read as browsers read them, or not at all", async (t) => {
+  const bytes = (text) => Buffer.from(text, "latin1");
+  const attributes = Array.from({ length: 300_000 }, (_, at) => `a${at}`).join(" ");
+  for (const [name, body, css, wanted, { value = "string(.)", type = "text/html" } = {}] of [
+    ["an attribute with a hyphen", page, ".last a", ["7"], { value: "@data-id" }],
+    ["a table's body", "<table><tr><td>a<tr><td><table><tr><td>b</table></table>", "tbody > tr > td", ["a", "b", "b"]],
+    [
+      "HTML as it stands",
+      "<div><p>grün</p><p>果</p></div>",
+      "div",
+      ["<div><p>grün</p><p>果</p></div>"],
+      { value: "." },
+    ],
+    ["a byte that is no letter", bytes("<p>a\xff<p>\xc3\xbc\0!"), "p", ["a\ufffd", "ü!"]],
+    ["the server's encoding", bytes("<p>\x80\xfc"), "p", ["€ü"], { type: "text/html; charset=ISO-8859-1" }],
+    [
+      "the page's encoding",
+      bytes('<meta charset="gb2312"><p>\xb9\xfb\x86\xb4<p>\xff<p>b'),
+      "p",
+      ["果喆", "\ufffd", "b"],
+    ],
+    ["another's encoding", '<script charset="gbk"></script><p>grün', "p", ["grün"]],
+    ["a script", "<script>a = '</div><p>no'</script><p>a", "p", ["a"]],
+    ["what comes after the end", "<html><body><p>a</p></body></html><p>b", "p", ["a", "b"]],
+    ["tags that are never closed", "<div><p>a</p>".repeat(300), "p", Array(300).fill("a")],
+    ["a long text", `<div>${"a".repeat(11 << 20)}</div><p>b`, "p", ["b"]],
+    ["a long list", `<ul><li>a${"<li>b".repeat(100_000)}<li>c</ul>`, "li:first-child, li:last-child", ["a", "c"]],
+    ["an empty page", "", "p", /^field:a can not find matched elements$/],
+    ["endless depth", "<div>".repeat(100_000), "p", /nested too deeply$/],
+    ["endless elements", "<br a b c>".repeat(300_000), "p", /more than a million elements/],
+    ["endless comments", "a<!---->".repeat(300_000), "p", /too many comments in a row$/],
+    ["endless attributes", `<p ${attributes}>`, "p", /too many attributes$/],
+    ["the same text again and again", "<div>".repeat(200) + "a".repeat(1 << 20), "div", /more than 64 MiB$/],
+  ])
+    await t.test(name, async () => {
+      paths["/odd"] = (response) => response.setHeader("Content-Type", type).end(body);
+      const extract = JSON.stringify({ a: { css, value } });
+      const { output, error } = await run("html-extract", { url: `${site}/odd`, type: "html", extract });
+      if (wanted instanceof RegExp) assert.match(error, wanted);
+      else assert.deepEqual(error || output.map((row) => row.a), wanted);
     });
-    assert.equal(typeof cred, "number");
-    const query = (sql, data, more) => run("database", { cred, db_type: type, sql, ...more }, data);
-
-    const create =
-      "create table fruit (name varchar(200), price decimal(30,10), day date, size double precision, note text)";
-    const letters = type === "mysql" ? "default character set utf8mb4" : "";
-    assert.deepEqual(await query(` ${create} ${letters}\n`), { output: "ok", error: "" });
-    const word = "it's; drop table fruit -- \\ \" 果🍎\n";
-    const insert =
-      "insert into fruit values ('{{start.output.0.word}}', {{start.output.0.price}}, '2026-01-02', 0.1, null)";
-    const price = "12345678901234567890.1234567890";
-    const one = { output: { lastInsertId: 0, rowAffected: 1 }, error: "" };
-    assert.deepEqual(await query(insert, { word, price }), one);
-    const row = { name: word, price, day: "2026-01-02", size: "0.1", note: "" };
-    for (const sql of [
-      "select * from fruit limit 1000",
-      "select * from fruit where name = '{{start.output.0.word}}' limit 1",
-      "select * from fruit where name like '%; drop {{start.output.0.table}}%' and price > {{start.output.0.low}} limit {{start.output.0.n}}",
-    ])
-      assert.deepEqual(await query(sql, { word, table: "table", low: 5, n: 3 }), { output: [row], error: "" }, sql);
-    assert.deepEqual(
-      (await query("select name from fruit where price = {{start.output.0.n}} limit 5", { n: 0 })).output,
-      [],
-    );
-    assert.deepEqual(await query("{{start.output.0.all}}", { all: "delete from fruit" }), one);
-
-    const failure = async (...query_) => (await query(...query_)).error;
-    assert.equal(await failure("select * from fruit"), "no limit found in sql statement");
-    assert.match(await failure("select * from fruit limit 0, 1001"), /^limit too large/);
-    assert.match(
-      await failure("select * from {{start.output.0.t}} limit 1", { t: "fruit" }),
-      /syntax.*stands for a value/s,
-    );
-    assert.match(
-      await failure("select * from fruit order by {{start.output.0.t}} limit 1", { t: "name" }),
-      /stands for a value/,
-    );
-    assert.match(await failure("select 1 limit 1", {}, { db_type: "MySQL" }), /^db is nil/);
-    const sleep = type === "mysql" ? "select sleep(30) limit 1" : "select pg_sleep(30) limit 1";
-    const begin = Date.now();
-    assert.match(await failure(sleep, {}, { timeout: 1 }), /no answer from the database within 1 s/);
-    assert.ok(Date.now() - begin < 4000);
-    await stopsAtOnce("database", { cred, db_type: type, sql: sleep });
-  });
+});

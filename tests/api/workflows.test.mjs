@@ -153,7 +153,7 @@ test("workflows, addresses and schedules are listed and searched", async () => {
   assert.deepEqual(await ids("list", { keyword, enabled: -1, limit: 1, offset: 1 }), [off]);
   assert.deepEqual(await ids("list", { keyword, triggerApps: ["crontab"], engine: "standard" }), [timed]);
   assert.deepEqual(await ids("list", { keyword, endTime: "2001-01-01" }), []);
-  assert.equal(errorOf(await post("list", { beginTime: "soon" })), "requestError.invalidParams: Invalid parameters");
+  assert.equal((await post("list", { beginTime: "2999-01" })).total, 0);
 
   const addresses = await post("api_list", { name: keyword, module: "all" });
   assert.deepEqual(

@@ -3,6 +3,9 @@ import assert from "node:assert/strict";
 import { accessSync } from "node:fs";
 import { createRequire } from "node:module";
 import { delimiter, join } from "node:path";
+import { after, before } from "node:test";
+import { administrator } from "../api/people.mjs";
+import { startServer } from "../support/server.mjs";
 
 const { chromium } = createRequire(new URL("../../web/package.json", import.meta.url))("playwright-core");
 
@@ -36,11 +39,36 @@ export async function openBrowser(server) {
       });
       return page;
     },
+    // The same, signed in as the administrator already: the server limits the sign-ins from one address.
+    async administrator(options) {
+      const page = await this.person(options);
+      const [name, value] = (await administrator(server)).cookie.split("=");
+      await page.context().addCookies([{ name, value, url: server.url }]);
+      return page;
+    },
     async close() {
       await browser.close();
       assert.deepEqual(faults, [], "scripts of the editor failed");
     },
   };
+}
+
+// A server and a browser for all tests of a file. `prepare` gets both before the first one.
+export function withEditor(prepare) {
+  let server;
+  let browser;
+  before(async () => {
+    server = await startServer();
+    browser = await openBrowser(server);
+    await prepare({ server, browser });
+  });
+  after(async () => {
+    try {
+      await browser?.close();
+    } finally {
+      await server?.stop();
+    }
+  });
 }
 
 export async function signIn(page, name, password, address = "/") {

@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
-import { after, before, test } from "node:test";
-import { startServer } from "../support/server.mjs";
-import { createAccount, expectGone, expectVisible, openBrowser, rowAction, signIn } from "./browser.mjs";
+import { test } from "node:test";
+import { createAccount, expectGone, expectVisible, rowAction, signIn, withEditor } from "./browser.mjs";
 
 const password = "Friendly#1";
 
@@ -9,20 +8,9 @@ let server;
 let browser;
 let admin;
 
-before(async () => {
-  server = await startServer();
-  browser = await openBrowser(server);
-  admin = await browser.person();
-  await signIn(admin, "quenrift", server.password);
-  await expectVisible(admin.getByRole("heading", { name: "Hello, quenrift" }));
-});
-
-after(async () => {
-  try {
-    await browser?.close();
-  } finally {
-    await server?.stop();
-  }
+withEditor(async (editor) => {
+  ({ server, browser } = editor);
+  admin = await browser.administrator();
 });
 
 const navigation = (page) => page.getByRole("navigation", { name: "Navigation" });
@@ -96,6 +84,7 @@ test("a disabled colleague cannot sign in until enabled again", async () => {
   await signIn(dora, "dora", password);
   await expectVisible(dora.getByRole("alert"));
 
+  await admin.reload();
   await rowAction(admin, "dora", "Enable");
   await expectGone(admin.getByRole("row", { name: /dora.*Disabled/ }));
   await dora.getByRole("button", { name: "Sign in" }).click();

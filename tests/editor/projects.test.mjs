@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
-import { after, before, test } from "node:test";
-import { startServer } from "../support/server.mjs";
-import { createAccount, expectGone, expectVisible, openBrowser, rowAction, signIn } from "./browser.mjs";
+import { test } from "node:test";
+import { createAccount, expectGone, expectVisible, rowAction, signIn, withEditor } from "./browser.mjs";
 
 const password = "Friendly#1";
 
@@ -9,20 +8,9 @@ let server;
 let browser;
 let owner;
 
-before(async () => {
-  server = await startServer();
-  browser = await openBrowser(server);
-  owner = await browser.person();
-  await signIn(owner, "quenrift", server.password);
-  await expectVisible(owner.getByRole("heading", { name: "Hello, quenrift" }));
-});
-
-after(async () => {
-  try {
-    await browser?.close();
-  } finally {
-    await server?.stop();
-  }
+withEditor(async (given) => {
+  ({ server, browser } = given);
+  owner = await browser.administrator();
 });
 
 test("a colleague follows an invitation, works in the project, and is removed again", async () => {
@@ -71,23 +59,4 @@ test("a project gets another name", async () => {
   await owner.getByRole("dialog").getByLabel("Name").fill("Final <b>&amp;");
   await owner.keyboard.press("Enter");
   await expectVisible(owner.getByRole("row", { name: "Final <b>&amp;" }));
-});
-
-test("every page fits a phone, also where words are long", async () => {
-  const phone = await browser.person({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true });
-  await signIn(phone, "quenrift", server.password);
-  await expectVisible(phone.getByRole("heading", { name: "Hello, quenrift" }));
-  for (const language of ["de", "ru"]) {
-    await phone.evaluate((code) => localStorage.setItem("quenrift.language", code), language);
-    await phone.reload();
-    const paths = ["/", "/me", "/setting", "/setting?tab=Role", "/project_list", "/workflow_list", "/api_list"];
-    paths.push("/cron_list", "/execution_list", "/run_overview", "/env_list", "/credential_list", "/snippet_list");
-    for (const path of paths) {
-      await phone.goto(`/#${path}`);
-      await expectVisible(phone.getByRole("heading", { level: 1 }));
-      await expectGone(phone.locator("[aria-busy=true]"));
-      const width = await phone.evaluate(() => document.documentElement.scrollWidth);
-      assert.ok(width <= 390, `${path} in ${language} is ${width} wide`);
-    }
-  }
 });

@@ -1,28 +1,11 @@
 // Credentials and snippets: made where a node needs them, looked after on pages of their own.
 import assert from "node:assert/strict";
-import { after, before, test } from "node:test";
-import { startServer } from "../support/server.mjs";
-import { choose, expectGone, expectVisible, openBrowser, rowAction, signIn } from "./browser.mjs";
+import { test } from "node:test";
+import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
 
-let server;
-let browser;
 let page;
 
-before(async () => {
-  server = await startServer();
-  browser = await openBrowser(server);
-  page = await browser.person();
-  await signIn(page, "quenrift", server.password);
-  await expectVisible(page.getByRole("heading", { name: "Hello, quenrift" }));
-});
-
-after(async () => {
-  try {
-    await browser?.close();
-  } finally {
-    await server?.stop();
-  }
-});
+withEditor(async ({ browser }) => (page = await browser.administrator()));
 
 const dialog = () => page.getByRole("dialog");
 

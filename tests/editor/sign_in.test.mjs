@@ -1,23 +1,11 @@
 import assert from "node:assert/strict";
-import { after, before, test } from "node:test";
-import { startServer } from "../support/server.mjs";
-import { choose, expectGone, expectVisible, openBrowser, signIn } from "./browser.mjs";
+import { test } from "node:test";
+import { choose, expectGone, expectVisible, signIn, withEditor } from "./browser.mjs";
 
 let server;
 let browser;
 
-before(async () => {
-  server = await startServer();
-  browser = await openBrowser(server);
-});
-
-after(async () => {
-  try {
-    await browser?.close();
-  } finally {
-    await server?.stop();
-  }
-});
+withEditor((given) => ({ server, browser } = given));
 
 test("a wrong password is refused in words, the right one leads to the page that was asked for", async () => {
   const page = await browser.person();

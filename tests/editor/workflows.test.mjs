@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { createServer } from "node:http";
 import { after, before, test } from "node:test";
-import { startServer } from "../support/server.mjs";
-import { choose, createAccount, expectGone, expectVisible, openBrowser, signIn } from "./browser.mjs";
+import { choose, createAccount, expectGone, expectVisible, signIn, withEditor } from "./browser.mjs";
+import { insertValue, setting } from "./panels.mjs";
 
 const password = "Friendly#1";
 
@@ -22,23 +22,17 @@ const listener = createServer(async (request, response) => {
 before(async () => {
   await new Promise((resolve) => listener.listen(0, "127.0.0.1", resolve));
   service.port = listener.address().port;
-  server = await startServer();
-  browser = await openBrowser(server);
+});
+after(() => listener.close());
+
+withEditor(async (editor) => {
+  ({ server, browser } = editor);
   admin = await browser.person();
   await signIn(admin, "quenrift", server.password);
   await expectVisible(admin.getByRole("heading", { name: "Hello, quenrift" }));
 });
 
-after(async () => {
-  try {
-    await browser?.close();
-  } finally {
-    await server?.stop();
-    listener.close();
-  }
-});
-
-const node = (page, name) => page.locator(".vue-flow__node", { hasText: name });
+const node = (page, name) => page.locator(".node-card", { hasText: name });
 const save = (page) => page.getByRole("button", { name: "Save", exact: true }).click();
 const isSaved = (page) => expectVisible(page.getByRole("status").getByText("Saved", { exact: true }));
 
@@ -48,13 +42,6 @@ async function addAfter(page, name, outlet, kind) {
   await page.getByRole("searchbox", { name: "Search" }).fill(kind);
   await page.keyboard.press("Enter");
   await expectVisible(page.getByRole("textbox", { name: "Name of the node" }));
-}
-
-// Puts a value into the field of that number, where the cursor stands in it.
-async function insertValue(page, value, field = 0) {
-  await page.getByRole("button", { name: "Insert a value" }).nth(field).click();
-  await page.getByRole("button", { name: value }).click();
-  await expectGone(page.getByRole("tooltip"));
 }
 
 const openTest = (page) => page.getByRole("button", { name: "Test", exact: true }).click();
@@ -85,7 +72,7 @@ test("a newcomer draws a workflow, mends it, switches it on, calls it and finds 
     .click();
 
   await addAfter(admin, "API with answer", 0, "if");
-  await insertValue(admin, "name Ada");
+  await insertValue(admin, setting(admin, "condition_list"), "name Ada");
   await admin.getByRole("textbox", { name: "Compared with" }).fill("Ada");
   await addAfter(admin, /^If/, 1, "raise an error");
   await admin.getByRole("textbox", { name: "Message" }).fill("Who is that?");
@@ -94,8 +81,7 @@ test("a newcomer draws a workflow, mends it, switches it on, calls it and finds 
   await addAfter(admin, /^If/, 0, "script");
   await choose(admin, admin.getByRole("combobox", { name: "Language" }), "JavaScript (built in)");
   await expectVisible(admin.getByRole("textbox", { name: "Code" }).getByText("function main_handler"));
-  await admin.getByRole("button", { name: "Add", exact: true }).click();
-  await insertValue(admin, "name Ada", 1);
+  await insertValue(admin, setting(admin, "params"), "name Ada");
   await addAfter(admin, "Script", 0, "web service");
   // Nothing goes live unasked while something is missing.
   await admin.getByRole("switch", { name: "Workflow is on" }).press("Space");
@@ -108,17 +94,15 @@ test("a newcomer draws a workflow, mends it, switches it on, calls it and finds 
   // The test says what is wrong and leads there; earlier results can be picked by then.
   await openTest(admin);
   await runTest(admin);
-  await expectVisible(admin.getByRole("alert").filter({ hasText: "the address must begin with http://" }));
-  await admin.getByRole("button", { name: "Show this node" }).click();
-  await expectVisible(admin.getByRole("tab", { name: "Latest result", selected: true }));
-  await admin.getByRole("tab", { name: "Settings" }).click();
+  await expectVisible(admin.getByRole("alert").filter({ hasText: "It begins with https:// or http://" }));
+  await admin.getByRole("button", { name: "Go to the setting" }).click();
   await admin.getByRole("textbox", { name: "Address" }).fill(`http://127.0.0.1:${service.port}/greetings`);
   await admin.getByRole("textbox", { name: "Body" }).fill('{"text": "');
   await admin.keyboard.press("End");
-  await insertValue(admin, "greeting Hello Ada", 3);
+  await insertValue(admin, setting(admin, "body"), "greeting Hello Ada");
   await admin.keyboard.type('"}');
   await addAfter(admin, "Call a web service", 0, "output");
-  await insertValue(admin, "greeting Hello Ada");
+  await insertValue(admin, setting(admin, "workflow_output"), "greeting Hello Ada");
   await admin.keyboard.type("!");
 
   // From the second time on, one press is enough.
@@ -171,7 +155,7 @@ test("nodes are copied into another workflow, and an old version comes back", as
   await admin.keyboard.press("Control+C");
 
   await openWorkflow(admin, "Target");
-  await admin.locator(".vue-flow__pane").click({ position: { x: 20, y: 200 } });
+  await admin.locator(".canvas .pane").click({ position: { x: 20, y: 200 } });
   await admin.keyboard.press("Control+V");
   await expectVisible(node(admin, "Wait"));
   await save(admin);

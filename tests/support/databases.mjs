@@ -1,5 +1,7 @@
 // Databases of their own for a test, gone when it stops them.
 import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { connect, createServer } from "node:net";
 import { fileURLToPath } from "node:url";
 
 // `kind` is "mariadb" or "postgres". Resolves to the address's parts as a credential takes them, and stop().
@@ -19,4 +21,37 @@ export async function startDatabase(kind) {
     return exited;
   };
   return { account: { host, port: Number(port), database, user, password }, stop };
+}
+
+// Stands between a client and a database. It passes everything on, until the client has sent `stallsAt` (a text; ""
+// from the start): then the answers come a byte at a time, too slowly to ever end.
+export async function startStallingRelay(account, stallsAt) {
+  const sockets = [];
+  const relay = { stalled: 0 };
+  const server = createServer((client) => {
+    const database = connect(account.port, account.host);
+    let held;
+    const stall = () => {
+      ++relay.stalled;
+      held = [];
+      const drip = setInterval(() => held.length && client.write(Buffer.from([held.shift()])), 900);
+      client.on("close", () => clearInterval(drip));
+    };
+    if (stallsAt === "") stall();
+    client.on("data", (piece) => {
+      if (!held && (piece.includes(stallsAt) || piece.includes(stallsAt, 0, "utf16le"))) stall();
+      database.write(piece);
+    });
+    database.on("data", (piece) => (held ? held.push(...piece) : client.write(piece)));
+    for (const socket of [client, database]) socket.on("error", () => {});
+    client.on("close", () => database.destroy());
+    sockets.push(client);
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  relay.account = { ...account, port: server.address().port };
+  relay.stop = () => {
+    for (const socket of sockets) socket.destroy();
+    server.close();
+  };
+  return relay;
 }

@@ -42,9 +42,12 @@ for (const name of readdirSync(locales)) {
 const sources = join(root, "web/src");
 for (const name of readdirSync(sources, { recursive: true })) {
   if (!/\.(vue|ts)$/.test(name)) continue;
-  for (const [, key] of readFileSync(join(sources, name), "utf8").matchAll(/\bt\(\s*["']([\w.]+)["']/g)) {
-    if (!english.has(key)) problems.push(`web/src/${name}: no text for ${key}`);
-  }
+  const source = readFileSync(join(sources, name), "utf8");
+  const keys = [...source.matchAll(/\bt\(\s*["']([\w.]+)["']/g)].map(([, key]) => key);
+  // A page with a list names the section of its words.
+  for (const [, subject] of source.matchAll(/\ssubject="(\w+)"/g))
+    keys.push(...["text", "search", "empty"].map((word) => `${subject}.${word}`));
+  for (const key of keys) if (!english.has(key)) problems.push(`web/src/${name}: no text for ${key}`);
 }
 
 const nodes = join(root, "src/nodes");

@@ -1,12 +1,8 @@
 import { ElMessage } from "element-plus";
 import { watchEffect } from "vue";
-import { createRouter, createWebHashHistory } from "vue-router";
-import { ApiError } from "./api/call";
+import { createRouter, createWebHashHistory, type RouteMeta, type RouteRecordRaw } from "vue-router";
+import { isRefusal } from "./api/call";
 import Home from "./pages/Home.vue";
-import Invite from "./pages/Invite.vue";
-import Me from "./pages/Me.vue";
-import Projects from "./pages/Projects.vue";
-import Settings from "./pages/Settings.vue";
 import SignIn from "./pages/SignIn.vue";
 import Unknown from "./pages/Unknown.vue";
 import Shell from "./shell/Shell.vue";
@@ -20,88 +16,52 @@ declare module "vue-router" {
     open?: boolean;
     // Fills the window, without the navigation.
     alone?: boolean;
+    // Shows what belongs to the open project, and begins anew when another one is chosen.
+    ofProject?: boolean;
   }
 }
 
-// A page appears in the navigation when the server's menu names its path. These pages are small and come with the first
-// script, so that they open at once; a big one is better loaded by import() when it is opened.
+type Page = NonNullable<RouteRecordRaw["component"]>;
+
+const page = (path: string, title: string, component: Page, meta: RouteMeta = {}): RouteRecordRaw => ({
+  path,
+  component,
+  meta: { title, ...meta },
+});
+const projectPage = (path: string, title: string, component: Page) => page(path, title, component, { ofProject: true });
+
+// A page appears in the navigation when the server's menu names its path. Only what everybody sees first comes with the
+// first script.
+const pages = [
+  page("", "home.title", Home),
+  page("me", "me.title", () => import("./pages/Me.vue")),
+  page("setting", "setting", () => import("./pages/Settings.vue")),
+  page("project_list", "projects.title", () => import("./pages/projects/Projects.vue")),
+  page("invite/:user/:project/:token", "invite.title", () => import("./pages/projects/Invite.vue")),
+  projectPage("workflow_list", "workflow_list", () => import("./pages/workflows/Workflows.vue")),
+  projectPage("workflow_list/examples", "examples.title", () => import("./pages/workflows/Examples.vue")),
+  projectPage("workflow_list/calls", "calls.title", () => import("./pages/workflows/Calls.vue")),
+  projectPage("api_list", "api_list", () => import("./pages/workflows/Apis.vue")),
+  projectPage("api_list/mcp", "mcp_servers.title", () => import("./pages/workflows/McpServers.vue")),
+  projectPage("cron_list", "crontab_list", () => import("./pages/workflows/Crons.vue")),
+  projectPage("execution_list/:fast(fast)?", "execution_menu", () => import("./pages/executions/Executions.vue")),
+  projectPage("run_overview", "run_overview", () => import("./pages/overview/Overview.vue")),
+  projectPage("env_list", "env_variables_menu", () => import("./pages/variables/Variables.vue")),
+  projectPage("credential_list", "credential_menu", () => import("./pages/credentials/Credentials.vue")),
+  projectPage("snippet_list", "code_snippet_menu", () => import("./pages/snippets/Snippets.vue")),
+  page("workflow/:id(\\d+|new)", "workflows.edit", () => import("./pages/workflows/WorkflowPage.vue"), { alone: true }),
+  page("execution/:uid", "executions.result", () => import("./pages/executions/ExecutionPage.vue"), { alone: true }),
+  { ...page(":unknown(.*)*", "unknown.title", Unknown), name: "unknown" },
+];
+
 export const router = createRouter({
   history: createWebHashHistory(),
-  routes: [
-    { path: "/sign_in", meta: { title: "sign_in.title", open: true }, component: SignIn },
-    {
-      path: "/",
-      component: Shell,
-      children: [
-        { path: "", meta: { title: "home.title" }, component: Home },
-        { path: "me", meta: { title: "me.title" }, component: Me },
-        { path: "setting", meta: { title: "setting" }, component: Settings },
-        { path: "project_list", meta: { title: "projects.title" }, component: Projects },
-        {
-          path: "workflow_list",
-          meta: { title: "workflow_list" },
-          component: () => import("./pages/workflows/Workflows.vue"),
-        },
-        {
-          path: "workflow/:id(\\d+|new)",
-          meta: { title: "workflows.edit", alone: true },
-          component: () => import("./pages/workflows/WorkflowPage.vue"),
-        },
-        {
-          path: "api_list",
-          meta: { title: "api_list" },
-          component: () => import("./pages/workflows/Apis.vue"),
-        },
-        {
-          path: "cron_list",
-          meta: { title: "crontab_list" },
-          component: () => import("./pages/workflows/Crons.vue"),
-        },
-        {
-          path: "execution_list",
-          meta: { title: "execution_menu" },
-          component: () => import("./pages/executions/Executions.vue"),
-        },
-        {
-          path: "execution/:uid",
-          meta: { title: "executions.result", alone: true },
-          component: () => import("./pages/executions/ExecutionPage.vue"),
-        },
-        {
-          path: "run_overview",
-          meta: { title: "run_overview" },
-          component: () => import("./pages/overview/Overview.vue"),
-        },
-        {
-          path: "env_list",
-          meta: { title: "env_variables_menu" },
-          component: () => import("./pages/variables/Variables.vue"),
-        },
-        {
-          path: "credential_list",
-          meta: { title: "credential_menu" },
-          component: () => import("./pages/credentials/Credentials.vue"),
-        },
-        {
-          path: "snippet_list",
-          meta: { title: "code_snippet_menu" },
-          component: () => import("./pages/snippets/Snippets.vue"),
-        },
-        {
-          path: "invite/:user/:project/:token",
-          meta: { title: "invite.title" },
-          component: Invite,
-        },
-        {
-          path: ":unknown(.*)*",
-          name: "unknown",
-          meta: { title: "unknown.title" },
-          component: Unknown,
-        },
-      ],
-    },
-  ],
+  routes: [page("/sign_in", "sign_in.title", SignIn, { open: true }), { path: "/", component: Shell, children: pages }],
+  scrollBehavior: (to, from) => (to.path !== from.path || to.query.page !== from.query.page) && { top: 0 },
 });
+
+// The script of a page didn't come: the server is away, or has been replaced by one with other files.
+router.onError(() => ElMessage.error({ message: t("error.page_missing"), duration: 6000, showClose: true }));
 
 // Signing in leads back to where the person was.
 const signInAddress = (path: string) => ({ path: "/sign_in", query: path === "/" ? {} : { next: path } });
@@ -118,7 +78,7 @@ router.beforeEach(async (to) => {
   try {
     await loadSession();
   } catch (error) {
-    if (error instanceof ApiError && error.code === "loginVerificationError") return signInAddress(to.fullPath);
+    if (isRefusal(error, "loginVerificationError")) return signInAddress(to.fullPath);
     session.failure = error;
   }
   return true;

@@ -1,10 +1,9 @@
+#include "base/error.h"
 #include "nodes/nodes.h"
 #include "scripts/runner.h"
 
 namespace nodes {
 namespace {
-
-constexpr std::chrono::seconds kLimit{60};
 
 // One expression in Lua that is true or false.
 class Condition final : public engine::BaseApp {
@@ -15,14 +14,12 @@ public:
     }
 
     engine::Outcome Run() override {
-        const auto [why, returned] =
-            runner_.Evaluate(scripts::Embedded::Lua, {.code = expression_, .isCondition = true}, kLimit,
-                             Execution().About().project, StopToken());
-        if (why == scripts::Ended::Why::Stopped) return Fail(std::string(scripts::Runner::kCanceled), false);
-        if (why == scripts::Ended::Why::TimedOut) return Fail("the expression takes more than 60 seconds", false);
-        if (!returned.error.empty()) return Fail(returned.error, false);
-        const bool holds = returned.value.as_bool();
-        return Follow(holds ? "true" : "false", holds);
+        try {
+            const bool holds = runner_.Holds(expression_, StopToken());
+            return Follow(holds ? "true" : "false", holds);
+        } catch (const base::Error& error) {
+            return Fail(error.what(), false);
+        }
     }
 
 private:

@@ -1,92 +1,73 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 #include <variant>
 
-#include "base/files.h"
 #include "engine/parameters.h"
 #include "engine/path.h"
 #include "nodes/nodes.h"
-#include "nodes/scripts/shell_code.h"
+#include "nodes/scripts/filled_code.h"
 #include "scripts/runner.h"
 #include "workspace/snippets.h"
 
 namespace nodes {
 namespace {
 
-using scripts::Embedded;
-using scripts::Ended;
 using scripts::Language;
 
-// The ways to run code, by the names under which settings know them.
-struct Way {
-    std::string_view name;
-    std::variant<Language, Embedded> how;
-};
-constexpr Way kWays[] = {
+// By the names under which settings know them.
+constexpr std::pair<std::string_view, Language> kLanguages[] = {
     {"python3", Language::Python},
     {"javascript", Language::JavaScript},
-    {"javascript_vm", Embedded::JavaScript},
+    {"javascript_vm", Language::JavaScriptVm},
     {"php", Language::Php},
     {"shell", Language::Shell},
-    {"lua_vm", Embedded::Lua},
+    {"lua_vm", Language::Lua},
     {"go_vm", Language::GoVm},
     {"go", Language::Go},
 };
 
 constexpr std::int64_t kUsualSeconds = 60;
 constexpr std::int64_t kMostLuaSeconds = 28800;
-
-void ReplaceAll(std::string& text, std::string_view old, std::string_view replacement) {
-    for (std::size_t at = text.find(old); at != std::string::npos; at = text.find(old, at + replacement.size()))
-        text.replace(at, old.size(), replacement);
-}
+constexpr std::int64_t kMostSeconds = std::int64_t(1) << 31;
 
 // Runs code that its author wrote, or a stored snippet. What it prints or returns is the output.
 class Script final : public engine::BaseApp {
 public:
     Script(const engine::NodeSetup& setup, scripts::Runner& runner, workspace::Snippets& snippets,
            accounts::EnvVars& environment)
-        : BaseApp(setup), runner_(runner), snippets_(snippets), environment_(environment), way_(WayOf()) {
-        if (Settings().Text("snippet_operation") == "reference") snippet_ = Settings().Text("snippet");
+        : BaseApp(setup), runner_(runner), snippets_(snippets), environment_(environment) {
         const std::string type = Settings().Text("type");
-        params_as_files_ = type == "file" && !Is(Language::Shell);
-        ReadParams();
-        if (Is(Embedded::Lua)) {
-            CheckLua();
-            return;
-        }
-        if (type != "cmd" && type != "file" && App().template_ != "shell-script")
+        const bool needs_type = App().template_ != "shell-script" && App().template_ != "lua-function";
+        if (needs_type && type != "cmd" && type != "file")
             throw base::Error(base::codes::kInvalidParams, "invalid param type, only cmd/file is required");
-        if (Is(Language::Python)) CheckPython();
-        const double seconds = Settings().Number("timeout");
-        seconds_ = seconds > 0.1 ? Settings().Integer("timeout") : kUsualSeconds;
-        if (seconds_ <= 0 && App().template_ != "shell-script") Refuse("timeout should be > 0");
+        language_ = ReadLanguage();
+        params_as_files_ = type == "file" && language_ != Language::Shell;
+        if (Settings().Text("snippet_operation") == "reference") snippet_ = Settings().Text("snippet");
+        if (language_ == Language::Python) CheckPython();
+        seconds_ = Settings().Integer("timeout");
+        if (language_ == Language::Lua) CheckLua();
+        else if (Settings().Number("timeout") <= 0.1) seconds_ = kUsualSeconds;
+        else if (seconds_ <= 0 && language_ != Language::Shell) Refuse("timeout should be > 0");
     }
 
     engine::Outcome Run() override {
-        const std::string file = snippet_.empty() ? "" : snippets_.FileToRun(Execution().About().project, snippet_);
-        if (const auto* language = std::get_if<Embedded>(&way_.how)) return Evaluate(*language, file);
-        const auto language = std::get<Language>(way_.how);
-        std::string printed = runner_.Run({.language = language,
-                                           .code = file.empty() ? Code() : "",
-                                           .file = file,
-                                           .params = params_,
-                                           .paramsAsFiles = params_as_files_,
-                                           .limit = Limit(),
-                                           .project = Execution().About().project,
-                                           .name = Execution().Uid() + "#" + App().instId},
-                                          StopToken());
-        return Done(engine::StrToJsonObj(std::move(printed)));
+        scripts::Script script{.language = language_,
+                               .params = Params(),
+                               .paramsAsFiles = params_as_files_,
+                               .limit = std::chrono::seconds(std::min(seconds_, kMostSeconds)),
+                               .project = Execution().About().project,
+                               .name = fmt::format("{}#{}#{}#{}", Execution().Uid(), App().instId, Instance().index,
+                                                   Instance().loopIndex)};
+        script.code = snippet_.empty() ? Code() : snippets_.CodeToRun(script.project, snippet_);
+        script.file = snippet_;
+        auto [value, may_hold_json] = runner_.Run(script, StopToken());
+        return Done(may_hold_json ? engine::StrToJsonObj(std::string(value.as_string())) : std::move(value));
     }
 
 private:
-    template <class T>
-    bool Is(T how) const {
-        return way_.how == std::variant<Language, Embedded>(how);
-    }
-
-    const Way& WayOf() const {
+    Language ReadLanguage() const {
         const std::string_view kind = App().template_;
         std::string name = Settings().Text("language");
         if (kind == "python-script") name = "python3";
@@ -94,16 +75,9 @@ private:
         if (kind == "php-script") name = "php";
         if (kind == "shell-script") name = "shell";
         if (kind == "lua-function") name = "lua_vm";
-        const auto way = std::ranges::find(kWays, name, &Way::name);
-        if (way == std::end(kWays)) throw base::Error(base::codes::kInvalidParams, "invalid language " + name);
-        return *way;
-    }
-
-    // A whole list may come from one expression.
-    void ReadParams() {
-        const json::Value list = engine::StrToJsonObj(Settings().Text("params"));
-        if (!list.is_array()) return;
-        for (const json::Value& param : list.get_array()) params_.push_back(engine::TextOf(param));
+        for (const auto& [known, language] : kLanguages)
+            if (known == name) return language;
+        throw base::Error(base::codes::kInvalidParams, "invalid language");
     }
 
     void CheckPython() const {
@@ -112,63 +86,43 @@ private:
             if (code.find(word) != std::string::npos) Refuse(fmt::format("can not use dangerous function: {}", word));
     }
 
-    void CheckLua() {
-        seconds_ = Settings().Integer("timeout");
+    void CheckLua() const {
         if (seconds_ < 1 || seconds_ > kMostLuaSeconds) Refuse("timeout should be > 0 && < 8 hours");
         if (snippet_.empty() && Settings().Text("code").empty()) Refuse("code should be set");
     }
 
-    std::chrono::seconds Limit() const { return std::chrono::seconds(std::min(seconds_, std::int64_t(1) << 31)); }
+    // A whole list may come from one expression.
+    std::vector<std::string> Params() const {
+        std::vector<std::string> params;
+        const json::Value list = engine::StrToJsonObj(Settings().Text("params"));
+        if (list.is_array())
+            for (const json::Value& param : list.get_array()) params.push_back(engine::TextOf(param));
+        return params;
+    }
 
-    // What callers send must not become code. The engine keeps it within usual quotes; some languages need more.
+    // The engine escapes values for quotes of no language in particular, which doesn't keep them from becoming code.
+    // Code that is one expression as a whole is meant to.
     std::string Code() const {
         const auto& node = Execution().NodeOf(Instance());
         const auto found = std::ranges::find(node.expressions, "code", &workflows::Definition::Parameter::key);
         const auto* code = found == node.expressions.end() ? nullptr : std::get_if<workflows::Template>(&found->value);
-        const bool has_templates = Is(Language::JavaScript) || Is(Embedded::JavaScript) || Is(Language::Php);
-        if (!code || code->IsWhole() || !(has_templates || Is(Language::Shell))) return Settings().Text("code");
+        if (!code || code->IsWhole()) return Settings().Text("code");
 
         std::vector<std::string> values;
-        std::string script;
         {
             const std::lock_guard lock(Execution().mutex);
             const engine::Scope scope{.run = Execution(), .instance = Instance(), .environment = environment_};
-            for (const auto& piece : code->pieces) {
-                if (!piece.isExpression) {
-                    script += piece.text;
-                } else if (Is(Language::Shell)) {
-                    values.push_back(engine::GetParsedParameters({{piece}}, scope));
-                } else {
-                    std::string value = engine::GetParsedParameters({{{}, piece}}, scope);
-                    ReplaceAll(value, "${", "\\${");
-                    if (!Is(Language::Php)) ReplaceAll(value, "`", "\\`");
-                    script += value;
-                }
-            }
+            for (const auto& piece : code->pieces)
+                if (piece.isExpression) values.push_back(engine::GetParsedParameters({{piece}}, scope));
         }
-        return Is(Language::Shell) ? ShellCode(*code, values) : script;
-    }
-
-    engine::Outcome Evaluate(Embedded language, const std::string& file) {
-        scripts::Job job{.code = file.empty() ? Code() : base::ReadFile(file).value_or("")};
-        for (std::size_t at = 0; at < params_.size(); ++at) job.parameters[fmt::format("argv{}", at)] = params_[at];
-        auto [why, returned] =
-            runner_.Evaluate(language, std::move(job), Limit(), Execution().About().project, StopToken());
-        if (why == Ended::Why::Stopped) return Fail(std::string(scripts::Runner::kCanceled));
-        if (why == Ended::Why::TimedOut)
-            return Fail(language == Embedded::Lua ? "context deadline exceeded"
-                                                  : std::string(scripts::Runner::kTimeout));
-        if (!returned.error.empty()) return Fail(std::move(returned.error));
-        if (returned.mayHoldJson) return Done(engine::StrToJsonObj(std::string(returned.value.as_string())));
-        return Done(std::move(returned.value));
+        return FilledCode(language_, *code, values);
     }
 
     scripts::Runner& runner_;
     workspace::Snippets& snippets_;
     accounts::EnvVars& environment_;
-    const Way& way_;
+    Language language_ = Language::Python;
     std::string snippet_;  // the path of the stored file to run in place of the code
-    std::vector<std::string> params_;
     bool params_as_files_ = false;
     std::int64_t seconds_ = 0;
 };

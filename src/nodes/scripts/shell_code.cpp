@@ -1,6 +1,7 @@
 #include "nodes/scripts/shell_code.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <deque>
 #include <optional>
@@ -11,21 +12,29 @@
 namespace nodes {
 namespace {
 
-// Follows the quotes of a script as far as a variable's place depends on them. Only single quotes and here-documents
-// with a quoted end keep the shell from reading a variable.
+// Follows the quotes of a script as far as it depends on them how a variable is written.
 class Quotes {
 public:
     void Read(std::string_view code) {
         for (const char c : code) Read(c);
     }
-    bool IsSingle() const { return levels_.back().quote == '\''; }
+    void SkipValue() {
+        last_ = '_';
+        if (document_) line_ += '$';
+    }
+    bool IsSingle() const { return !document_ && levels_.back().quote == '\''; }
+    bool IsDouble() const { return document_ || levels_.back().quote == '"'; }
     bool IsVerbatim() const { return document_ && document_->isQuoted; }
+    bool IsArithmetic() const { return !document_ && !is_comment_ && levels_.back().isArithmetic; }
+    // The last character when it would take hold of what follows: "$" or a backslash. Else 0.
+    char Pending() const { return !IsSingle() && (last_ == '$' || last_ == '\\') ? last_ : 0; }
 
 private:
     // Brackets and "`" begin a level of their own, also within quotes when it is "$(".
     struct Level {
         char quote = 0;
         char end = 0;  // what leads back to the level around it
+        bool isSubstitution = false;
         bool isArithmetic = false;
     };
     struct Document {
@@ -39,14 +48,19 @@ private:
         Level& level = levels_.back();
         if (is_comment_) {
             is_comment_ = c != '\n';
+            if (is_comment_) return;
         } else if (level.quote == '\'') {
             if (c == '\'') level.quote = 0;
             return;
         } else if (before == '\\') {
             last_ = 0;  // neither this one nor the backslash counts any more
             if (!announced_) return;
+        } else if (c == '$' && before == '$') {
+            last_ = '_';  // the number of the process
         } else if (c == '(' && (before == '$' || level.quote == 0)) {
-            levels_.push_back({0, ')', before == '('});
+            const bool is_arithmetic =
+                before == '(' ? level.isSubstitution || level.isArithmetic : before != '$' && level.isArithmetic;
+            levels_.push_back({0, ')', before == '$', is_arithmetic});
         } else if (c == level.end && level.quote == 0) {
             levels_.pop_back();
         } else if (c == '`') {
@@ -70,7 +84,8 @@ private:
             } else if (*announced_ && (c == '\'' || c == '"' || c == '\\')) {
                 next_.isQuoted = true;
                 levels_.back().quote = 0;
-            } else if (*announced_ && (std::isalnum(static_cast<unsigned char>(c)) || c == '_')) {
+            } else if (*announced_ && (std::isalnum(static_cast<unsigned char>(c)) || c == '_' ||
+                                       (!next_.end.empty() && (c == '-' || c == '.')))) {
                 next_.end += c;
             } else if (!next_.end.empty()) {
                 announced_ = false;
@@ -83,6 +98,7 @@ private:
 
     void ReadDocument(char c) {
         if (c != '\n') {
+            last_ = last_ == '\\' ? 0 : c;
             line_ += c;
             return;
         }
@@ -110,9 +126,21 @@ std::string Quoted(std::string_view value) {
     return quoted + "'";
 }
 
+[[noreturn]] void Refuse(std::string_view expression, std::string_view reason) {
+    throw base::Error(base::codes::kInvalidParams, fmt::format("{{{{{}}}}} {}", expression, reason));
+}
+
+// Without quotes the shell would cut the value into several arguments, and read patterns for files in them.
+std::string Reference(const std::string& name, const Quotes& quotes) {
+    const std::string variable = "${" + name + "}";
+    if (quotes.IsSingle()) return "'\"" + variable + "\"'";
+    return quotes.IsDouble() || quotes.IsArithmetic() ? variable : '"' + variable + '"';
+}
+
 }  // namespace
 
 std::string ShellCode(const workflows::Template& code, const std::vector<std::string>& values) {
+    static const RE2 whole_number(R"(\s*[-+]?\d*\s*)");
     std::string assignments;
     std::string script;
     Quotes quotes;
@@ -123,14 +151,19 @@ std::string ShellCode(const workflows::Template& code, const std::vector<std::st
             script += piece.text;
             continue;
         }
+        const std::string& value = values.at(number++);
         if (quotes.IsVerbatim())
-            throw base::Error(base::codes::kInvalidParams,
-                              fmt::format("{{{{{}}}}} stands in a here-document with a quoted end: take the quotes off "
-                                          "its first line",
-                                          piece.text));
-        const std::string name = fmt::format("quenrift_{}", number + 1);
-        assignments += name + "=" + Quoted(values.at(number++)) + "\n";
-        script += quotes.IsSingle() ? "'\"${" + name + "}\"'" : "${" + name + "}";
+            Refuse(piece.text, "stands in a here-document with a quoted end: take the quotes off its first line");
+        // The shell reads assignments there, and some shells commands.
+        if (quotes.IsArithmetic() && !RE2::FullMatch(value, whole_number))
+            Refuse(piece.text, "stands in a calculation, but its value is no whole number");
+        // In "${{price}}" and "C:\{{folder}}" the sign is meant as it stands.
+        if (quotes.Pending()) script.insert(script.size() - 1, "\\");
+        const std::string name = fmt::format("quenrift_{}", number);
+        // Not on lines of their own, which would shift the numbers in the shell's messages.
+        assignments += name + "=" + Quoted(value) + "; ";
+        script += Reference(name, quotes);
+        quotes.SkipValue();
     }
     return assignments + script;
 }

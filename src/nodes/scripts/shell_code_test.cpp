@@ -32,12 +32,19 @@ TEST(ShellCode, KeepsValuesValues) {
              "printf %s \"$(printf %s \"it's \")\" >/dev/null; printf %s '{{x}}'",
              "y=$((1<<2)); case a in a) printf %s '{{x}}';; esac",
              "x={{x}}; printf %s \"$x\"",
+             "printf %s {{x}}",
+             "printf %s \"`printf %s {{x}}`\"",
+             "# a << b\nprintf %s '{{x}}'",
+             ": $(( (1 << 2) ))\nprintf %s '{{x}}'",
+             ": <<'THE-END'\nit's\nTHE-END\nprintf %s {{x}}",
          })
         EXPECT_EQ(base::Trim(Printed(code, {hostile})), hostile) << code;
     EXPECT_EQ(Printed("cat <<END\nit's {{x}}\nEND\nprintf %s '{{y}}'", {hostile, "y'"}), "it's " + hostile + "\ny'");
     EXPECT_EQ(Printed("echo 'a {{x}} b {{y}}'", {"1", "2"}), "a 1 b 2\n");
-    // Outside quotes a value is several words, as it always was.
-    EXPECT_EQ(Printed("for i in {{x}}; do echo $i; done", {"1 2"}), "1\n2\n");
+    EXPECT_EQ(Printed("printf '<%s>' a/{{x}}", {"b --upload /*"}), "<a/b --upload /*>");
+    EXPECT_EQ(Printed("printf %s \"${{x}} C:\\{{y}}\"", {"5", "a"}), "$5 C:\\a");
+    EXPECT_EQ(Printed("echo $(( ({{x}} + 1) * 2 ))", {"20\n"}), "42\n");
+    EXPECT_THROW(ShellCode(workflows::ParseTemplate("echo $(({{x}}))"), {"PATH=1"}), base::Error);
     EXPECT_THROW(ShellCode(workflows::ParseTemplate("cat <<'END'\n{{x}}\nEND\n"), {""}), base::Error);
 }
 

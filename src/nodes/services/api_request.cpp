@@ -13,6 +13,17 @@
 namespace nodes {
 namespace {
 
+// The pieces that aren't empty.
+std::vector<std::string_view> Cut(std::string_view text, std::string_view separator) {
+    std::vector<std::string_view> pieces;
+    while (!text.empty()) {
+        const auto end = std::min(text.find(separator), text.size());
+        if (end > 0) pieces.push_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + separator.size(), text.size()));
+    }
+    return pieces;
+}
+
 // Calls a web service and gives its answer.
 class ApiRequest final : public engine::BaseApp {
 public:
@@ -66,8 +77,11 @@ private:
         url.resize(std::min(url.find('#'), url.size()));
         const auto question = std::min(url.find('?'), url.size());
         std::map<std::string, std::vector<std::string>> sorted;
-        const auto own = http::Parameters::Parse(std::string_view(url).substr(std::min(question + 1, url.size())));
-        for (const auto& [name, value] : own.All()) sorted[name].push_back(value);
+        for (const std::string_view pair : Cut(std::string_view(url).substr(std::min(question + 1, url.size())), "&")) {
+            const auto equals = std::min(pair.find('='), pair.size());
+            sorted[Unescape(pair.substr(0, equals))].push_back(
+                Unescape(pair.substr(std::min(equals + 1, pair.size()))));
+        }
         for (const auto& [name, value] : query_) {
             if (!value.is_array()) sorted[name].push_back(engine::TextOf(value));
             else
@@ -88,6 +102,11 @@ private:
         return boost::replace_all_copy(http::EncodePercent(text), "%20", "+");
     }
 
+    // What can't be read, "100%" for example, is meant as it stands.
+    static std::string Unescape(std::string_view text) {
+        return http::DecodePercent(text, true).value_or(std::string(text));
+    }
+
     void AddHeaders() {
         if (const std::string cookies = Cookies(); !cookies.empty()) request_.headers.Add("Cookie", cookies);
         for (const auto& [name, value] : headers_)
@@ -102,12 +121,8 @@ private:
     std::string Cookies() const {
         const std::string text = Settings().Text("cookie");
         std::string kept;
-        for (std::size_t start = 0; start <= text.size();) {
-            const auto end = std::min(text.find("; ", start), text.size());
-            const std::string_view piece = std::string_view(text).substr(start, end - start);
+        for (const std::string_view piece : Cut(text, "; "))
             if (piece.find('=') != piece.npos) kept.append(kept.empty() ? "" : "; ").append(piece);
-            start = end + 2;
-        }
         return kept;
     }
 

@@ -17,15 +17,23 @@ bool IsName(char c) {
     return IsDigit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '-' || (c & 0x80);
 }
 
+// Reading one takes room on the stack for each ":not(".
+constexpr std::size_t kMostLetters = 2000;
+
 // Elements are numbered from 1 on both sides.
 std::string Before(std::string_view name) { return fmt::format("count(preceding-sibling::{})", name); }
 std::string After(std::string_view name) { return fmt::format("count(following-sibling::{})", name); }
+
+// These look at one neighbour, however long the list.
+std::string First(std::string_view name) { return fmt::format("not(preceding-sibling::{}[1])", name); }
+std::string Last(std::string_view name) { return fmt::format("not(following-sibling::{}[1])", name); }
 
 class Reader {
 public:
     explicit Reader(std::string_view text) : text_(text) {}
 
     std::string Selectors() {
+        if (text_.size() > kMostLetters) Refuse();
         std::string all = Selector();
         while (TakeIf(',')) all += " | " + Selector();
         if (at_ < text_.size()) Refuse();
@@ -35,7 +43,7 @@ public:
 private:
     [[noreturn]] void Refuse() const {
         throw base::Error(base::codes::kInvalidParams,
-                          fmt::format("\"{}\" is no CSS selector that can be used", text_));
+                          fmt::format("\"{:.200}\" is no CSS selector that can be used", text_));
     }
 
     char Next() const { return at_ < text_.size() ? text_[at_] : '\0'; }
@@ -127,9 +135,9 @@ private:
     }
 
     std::string Pseudo(const std::string& word, const std::string& name) {
-        if (word == "first-child") return Before("*") + "=0";
-        if (word == "last-child") return After("*") + "=0";
-        if (word == "only-child") return Before("*") + "=0 and " + After("*") + "=0";
+        if (word == "first-child") return First("*");
+        if (word == "last-child") return Last("*");
+        if (word == "only-child") return First("*") + " and " + Last("*");
         if (word == "empty") return "not(node())";
         if (word == "contains") {
             Expect('(');
@@ -151,8 +159,8 @@ private:
         if (word == "nth-last-child") return Nth(After("*"));
         // Which type it is, only the name before it can say.
         if (name.empty()) Refuse();
-        if (word == "first-of-type") return Before(name) + "=0";
-        if (word == "last-of-type") return After(name) + "=0";
+        if (word == "first-of-type") return First(name);
+        if (word == "last-of-type") return Last(name);
         if (word == "nth-of-type") return Nth(Before(name));
         if (word == "nth-last-of-type") return Nth(After(name));
         Refuse();

@@ -78,6 +78,9 @@ TEST(CssSelectorTest, FindsWhatBrowsersFind) {
         {"li')] | //*[('", "refused"},
     };
     for (const auto& [selector, ids] : cases) EXPECT_EQ(Found(selector), ids) << selector;
+    std::string deep;
+    for (int depth = 0; depth < 1'000'000; ++depth) deep += ":not(";
+    EXPECT_EQ(Found(deep), "refused");
 }
 
 TEST(CssSelectorTest, QuotesBothKinds) {

@@ -1,7 +1,7 @@
 #include <fmt/format.h>
+#include <re2/re2.h>
 
-#include <algorithm>
-
+#include "base/utf8.h"
 #include "engine/path.h"
 #include "http/client.h"
 #include "nodes/nodes.h"
@@ -31,6 +31,7 @@ public:
         }
         if (!rules.is_object()) Refuse("invalid json format, map is required not array");
         for (const auto& [name, rule] : rules.get_object()) fields_.push_back(ReadRule(name, rule));
+        if (Settings().Text("url").empty()) Refuse("url should be set");
     }
 
     engine::Outcome Run() override {
@@ -38,8 +39,8 @@ public:
         const auto end = std::chrono::steady_clock::now() + kTimeLimit;
         const http::Response response = client_.Send({.url = url, .timeLimit = kTimeLimit, .stop = StopToken()});
         if (response.status != 200)
-            return Fail(fmt::format("{} status code=={}, not 200, response:{}", url.substr(0, url.find('?')),
-                                    response.status, response.body.substr(0, kMostShown)));
+            return Fail(fmt::format("{} status code=={}, not 200, response:{}", http::WithoutSecrets(url),
+                                    response.status, base::ToUtf8(response.body.substr(0, kMostShown))));
         const HtmlPage page(response, end, StopToken());
         for (Field& field : fields_)
             if (!field.isConstant) LookUp(page, field);
@@ -57,7 +58,10 @@ public:
         json::Array rows;
         for (std::size_t row = 0; row < *count; ++row) {
             json::Object& object = rows.emplace_back(json::Object()).get_object();
-            for (const Field& field : fields_) object[field.name] = field.isConstant ? field.value : field.values[row];
+            for (const Field& field : fields_) {
+                Count(field.name.size() + (field.isConstant ? field.value.size() : 0));
+                object[field.name] = field.isConstant ? field.value : field.values[row];
+            }
         }
         return Done(std::move(rows));
     }
@@ -93,13 +97,12 @@ private:
         return field;
     }
 
-    // "@href": the letters, digits and underscores after the sign.
+    // "@href", "@data-id": the name after the sign.
     static std::string AttributeOf(const std::string& value) {
-        if (!value.starts_with('@')) return {};
-        const auto end = std::find_if(value.begin() + 1, value.end(), [](char c) {
-            return !((c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_');
-        });
-        return {value.begin() + 1, end};
+        static const re2::RE2 kAttribute(R"(^@(\w[\w-]*))");
+        std::string name;
+        re2::RE2::PartialMatch(value, kAttribute, &name);
+        return name;
     }
 
     void LookUp(const HtmlPage& page, Field& field) {
@@ -113,12 +116,16 @@ private:
             else value = field.value == "." ? page.Outer(node) : page.Inner(node);
             if (!value && field.isCss) continue;
             field.values.push_back(std::move(value).value_or(""));
-            // Nested elements may hold the same text many times.
-            bytes_ += field.values.back().size();
-            if (bytes_ > http::kMostAnswerBytes)
-                Stumble(fmt::format("the values take more than {} MiB", http::kMostAnswerBytes >> 20));
+            Count(field.values.back().size());
         }
         if (field.values.empty()) Stumble(fmt::format("field:{} can not find matched elements", field.name));
+    }
+
+    // The same text may come many times: that of nested elements, a name, a constant.
+    void Count(std::size_t bytes) {
+        bytes_ += bytes;
+        if (bytes_ > http::kMostAnswerBytes)
+            Stumble(fmt::format("the values take more than {} MiB", http::kMostAnswerBytes >> 20));
     }
 
     static constexpr std::string_view kCssExample =

@@ -1,6 +1,5 @@
 #include "nodes/services/html_page.h"
 
-#include <libxml/HTMLparser.h>
 #include <libxml/HTMLtree.h>
 #include <libxml/xpath.h>
 #include <libxml/xpathInternals.h>
@@ -10,6 +9,7 @@
 
 #include "base/error.h"
 #include "base/values.h"
+#include "nodes/services/html_encoding.h"
 
 namespace nodes {
 namespace {
@@ -22,28 +22,13 @@ struct Free {
     void operator()(xmlXPathCompExpr* expression) const { xmlXPathFreeCompExpr(expression); }
     void operator()(xmlXPathObject* found) const { xmlXPathFreeObject(found); }
     void operator()(xmlNodeSet* set) const { xmlXPathFreeNodeSet(set); }
-    void operator()(xmlBuffer* buffer) const { xmlBufferFree(buffer); }
+    void operator()(xmlOutputBuffer* buffer) const { xmlOutputBufferClose(buffer); }
     void operator()(xmlChar* text) const { xmlFree(text); }
 };
 
 const xmlChar* Bytes(const std::string& text) { return reinterpret_cast<const xmlChar*>(text.c_str()); }
 
 [[noreturn]] void Refuse(const char* reason) { throw base::Error(base::codes::kInternal, reason); }
-
-// What the server says, else what the page says itself, else the usual.
-std::string EncodingOf(const http::Response& response) {
-    const std::string type = base::Lower(response.headers.Get("Content-Type"));
-    if (const auto mark = type.find("charset="); mark != type.npos) {
-        std::string name = type.substr(mark + 8, type.find(';', mark) - mark - 8);
-        std::erase_if(name, [](char c) { return c == '"' || c == '\'' || c == ' '; });
-        if (xmlCharEncodingHandler* const known = xmlFindCharEncodingHandler(name.c_str())) {
-            xmlCharEncCloseFunc(known);
-            return name;
-        }
-    }
-    const std::string head = base::Lower(std::string_view(response.body).substr(0, 1024));
-    return head.find("charset=") == head.npos ? "UTF-8" : "";
-}
 
 // Cuts at a sign that stands outside of quotes and brackets.
 std::vector<std::string> Cut(std::string_view text, char separator) {
@@ -92,12 +77,7 @@ std::vector<std::string> StepsOf(std::string_view path) {
 HtmlPage::HtmlPage(const http::Response& response, std::chrono::steady_clock::time_point end, std::stop_token stop)
     : page_(nullptr, xmlFreeDoc), end_(end), stop_(std::move(stop)) {
     xmlSetStructuredErrorFunc(nullptr, [](void*, xmlError*) {});  // of this thread; it would write into the terminal
-    const std::string& body = response.body;
-    const std::string encoding = EncodingOf(response);
-    page_.reset(htmlReadMemory(body.data(), static_cast<int>(body.size()), nullptr,
-                               encoding.empty() ? nullptr : encoding.c_str(),
-                               HTML_PARSE_RECOVER | HTML_PARSE_NOERROR | HTML_PARSE_NOWARNING | HTML_PARSE_NONET));
-    if (!page_) Refuse("the page is no HTML");
+    page_ = ReadHtml(PageText(response), end_, stop_);
     xmlXPathOrderDocElems(page_.get());
 }
 
@@ -166,10 +146,10 @@ std::string HtmlPage::Inner(xmlNode* node) const {
 }
 
 std::string HtmlPage::Html(xmlNode* node) const {
-    const std::unique_ptr<xmlBuffer, Free> buffer(xmlBufferCreate());
-    htmlNodeDump(buffer.get(), page_.get(), node);
-    return {reinterpret_cast<const char*>(xmlBufferContent(buffer.get())),
-            static_cast<std::size_t>(xmlBufferLength(buffer.get()))};
+    const std::unique_ptr<xmlOutputBuffer, Free> buffer(xmlAllocOutputBuffer(nullptr));
+    htmlNodeDumpFormatOutput(buffer.get(), page_.get(), node, "UTF-8", 0);  // 0: no line ends of its own
+    return {reinterpret_cast<const char*>(xmlOutputBufferGetContent(buffer.get())),
+            xmlOutputBufferGetSize(buffer.get())};
 }
 
 }  // namespace nodes

@@ -1,15 +1,13 @@
 #pragma once
 
-#include <libxml/tree.h>
-
 #include <chrono>
-#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
 #include <vector>
 
 #include "http/message.h"
+#include "nodes/services/html_reader.h"
 
 namespace nodes {
 
@@ -30,7 +28,7 @@ public:
 private:
     std::string Html(xmlNode* node) const;
 
-    std::unique_ptr<xmlDoc, void (*)(xmlDoc*)> page_;
+    HtmlTree page_;
     const std::chrono::steady_clock::time_point end_;
     const std::stop_token stop_;
 };

@@ -1,35 +1,37 @@
 #include "nodes/services/sql_connection.h"
 
-#include <fmt/format.h>
-
 #include "http/client.h"
 
 namespace nodes::sql {
+namespace {
+
+// What a row, and each value in it, takes in memory even when it is empty.
+constexpr std::size_t kOverhead = 64;
+
+}  // namespace
 
 void Rows::Begin() {
+    Count(0);
     column_ = 0;
     rows_.emplace_back(json::Object());
 }
 
 void Rows::Add(std::string_view value) {
-    const std::string& column = columns_[column_++];
-    bytes_ += column.size() + value.size();
-    if (bytes_ > http::kMostAnswerBytes)
-        throw base::Error(base::codes::kInternal,
-                          fmt::format("the rows take more than {} MiB", http::kMostAnswerBytes >> 20));
+    const std::string& column = columns_.at(column_++);
+    Count(column.size() + value.size());
     rows_.back().get_object()[column] = value;
 }
 
-void Fail(std::string words, bool is_syntax, const Statement& statement) {
-    if (is_syntax && !statement.values.empty()) words.append(" (").append(kOnlyValues).append(")");
-    throw base::Error(base::codes::kInternal, std::move(words));
+void Rows::Count(std::size_t bytes) {
+    bytes_ += kOverhead + bytes;
+    if (bytes_ > http::kMostAnswerBytes) throw Limits::TooMuch();
 }
 
-void FailLate(const Access& access) {
-    throw base::Error(base::codes::kInternal,
-                      access.stop.stop_requested()
-                          ? "the statement was canceled"
-                          : fmt::format("no answer from the database within {} s", access.timeout.count()));
+void Fail(std::string words) { throw base::Error(base::codes::kInternal, std::move(words)); }
+
+void Fail(std::string words, bool is_syntax, const Statement& statement) {
+    if (is_syntax && !statement.values.empty()) words.append(" (").append(kOnlyValues).append(")");
+    Fail(std::move(words));
 }
 
 }  // namespace nodes::sql

@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "base/error.h"
+#include "base/values.h"
 #include "engine/number.h"
 
 namespace nodes::sql {
@@ -51,7 +52,7 @@ private:
             case Where::Open: return Open(rest);
             case Where::Quotes: return Quoted(rest);
             case Where::Line: return Until(rest, "\n");
-            case Where::Block: return Until(rest, "*/");
+            case Where::Block: return Comment(rest);
             case Where::Dollars: return Until(rest, end_);
         }
         return rest.size();
@@ -66,16 +67,26 @@ private:
             place_ = Where::Line;
         } else if (rest.starts_with("/*")) {
             place_ = Where::Block;
+            depth_ = 1;
             return Take(rest, 2);
         } else if (c == '$' && dialect_ == Dialect::Postgres && !AfterWord()) {
-            const auto end = std::min(rest.find('$', 1), rest.size() - 1);
-            if (end > 0 && std::all_of(rest.begin() + 1, rest.begin() + static_cast<std::ptrdiff_t>(end), IsWord)) {
+            const auto end = rest.find('$', 1);
+            if (end != rest.npos &&
+                std::all_of(rest.begin() + 1, rest.begin() + static_cast<std::ptrdiff_t>(end), IsWord)) {
                 end_ = rest.substr(0, end + 1);
                 place_ = Where::Dollars;
                 return Take(rest, end + 1);
             }
         }
         return Take(rest, 1);
+    }
+
+    // Only MySQL knows no comment within a comment.
+    std::size_t Comment(std::string_view rest) {
+        if (rest.starts_with("/*") && dialect_ != Dialect::Mysql) ++depth_;
+        else if (rest.starts_with("*/")) --depth_;
+        else return Take(rest, 1);
+        return depth_ == 0 ? Leave(rest, 2) : Take(rest, 2);
     }
 
     void Begin(char quote) {
@@ -90,6 +101,7 @@ private:
         if (has_prefix) --start_;
         const bool is_text =
             !has_prefix || ((prefix == 'e' || prefix == 'n') && (start_ == 0 || !IsWord(statement_.text[start_ - 1])));
+        has_code_ = false;
         takes_values_ = is_text && (quote == '\'' || (quote == '"' && dialect_ == Dialect::Mysql));
         escapes_ = takes_values_ && (dialect_ == Dialect::Mysql || (dialect_ == Dialect::Postgres && prefix == 'e'));
     }
@@ -108,19 +120,27 @@ private:
             place_ = Where::Open;
             if (holds_value_) {
                 statement_.text.resize(start_);
-                PutValue(std::move(literal_));
+                PutLiteral();
+                if (rest.size() > 1 && IsWord(rest[1])) statement_.text += ' ';
                 return 1;
             }
         }
         return Take(rest, 1);
     }
 
-    std::string Unescape(char c) const {
+    std::string Unescape(char c) {
         switch (c) {
             case 'n': return "\n";
             case 'r': return "\r";
             case 't': return "\t";
             case 'b': return "\b";
+            default: break;
+        }
+        if (dialect_ == Dialect::Postgres) {
+            has_code_ = has_code_ || std::string_view("xuU01234567").find(c) != std::string_view::npos;
+            return {c == 'f' ? '\f' : c};
+        }
+        switch (c) {
             case '0': return std::string(1, '\0');
             case 'Z': return "\x1a";
             // These mean something to "like".
@@ -132,9 +152,13 @@ private:
 
     std::size_t Until(std::string_view rest, std::string_view end) {
         const auto found = rest.find(end);
-        if (found == rest.npos) return Take(rest, rest.size());
+        return found == rest.npos ? Take(rest, rest.size()) : Leave(rest, found + end.size());
+    }
+
+    std::size_t Leave(std::string_view rest, std::size_t count) {
         place_ = Where::Open;
-        return Take(rest, found + end.size());
+        open_since_ = statement_.text.size() + count;
+        return Take(rest, count);
     }
 
     std::size_t Take(std::string_view rest, std::size_t count) {
@@ -156,32 +180,56 @@ private:
                 return;
             case Where::Open: break;
         }
-        static const re2::RE2 kNumberOfRows(R"((?i)(?:\b(?:limit|offset|top|next|first)[\s(]+|\blimit\s+\d+\s*,\s*)$)");
         // The database would take a value here, and sort by nothing.
         static const re2::RE2 kOrder(R"((?i)\bby\s+$)");
-        if (AfterWord() || after_value_ || statement_.text.ends_with('.') ||
-            re2::RE2::PartialMatch(statement_.text, kOrder))
+        if (AfterWord() || after_value_ || statement_.text.ends_with('.') || re2::RE2::PartialMatch(Code(), kOrder))
             Refuse(kOnlyValues);
-        if (re2::RE2::PartialMatch(statement_.text, kNumberOfRows)) {
-            const auto number = engine::ToInteger(value);
-            if (!number || *number < 0) Refuse("the number of rows must be a whole number");
-            statement_.text += std::to_string(*number);
-        } else {
-            PutValue(value);
-        }
+        PutValue(value);
         after_value_ = true;
     }
 
-    void PutValue(std::string value) {
-        statement_.values.push_back(std::move(value));
-        statement_.text += dialect_ == Dialect::Postgres ? fmt::format("${}", statement_.values.size()) : "?";
+    // In date '2026-01-02' only the author's own text may follow the type's name.
+    void PutLiteral() {
+        static const re2::RE2 kMysqlType(R"((?i)\b(?:date|time|timestamp)\s+$)");
+        static const re2::RE2 kPostgresType(R"((?i)\b((?:date|time|timestamp|timestamptz|interval|uuid|jsonb?)\s+)$)");
+        if (has_code_) Refuse("a text with an expression in it can't give letters by their numbers");
+        std::string type;
+        if (dialect_ == Dialect::Postgres && re2::RE2::PartialMatch(Code(), kPostgresType, &type)) {
+            statement_.text.resize(statement_.text.size() - type.size());
+            statement_.text += fmt::format("cast({} as {})", PlaceOf(literal_), base::Trim(type));
+        } else if (dialect_ == Dialect::Mysql && re2::RE2::PartialMatch(Code(), kMysqlType)) {
+            statement_.text += "(" + PlaceOf(literal_) + ")";
+        } else {
+            PutValue(literal_);
+        }
     }
+
+    void PutValue(const std::string& value) {
+        static const re2::RE2 kNumberOfRows(R"((?i)(?:\b(?:limit|offset|top|next|first)[\s(]+|\blimit\s+\d+\s*,\s*)$)");
+        if (!re2::RE2::PartialMatch(Code(), kNumberOfRows)) {
+            statement_.text += PlaceOf(value);
+            return;
+        }
+        const auto number = engine::ToInteger(value);
+        if (!number || *number < 0) Refuse("the number of rows must be a whole number");
+        statement_.text += std::to_string(*number);
+    }
+
+    // Puts it beside the statement, and returns what stands for it there.
+    std::string PlaceOf(const std::string& value) {
+        statement_.values.push_back(value);
+        return dialect_ == Dialect::Postgres ? fmt::format("${}", statement_.values.size()) : "?";
+    }
+
+    std::string_view Code() const { return std::string_view(statement_.text).substr(open_since_); }
 
     const Dialect dialect_;
     Statement statement_;
     Where place_ = Where::Open;
     bool after_value_ = false;
-    std::string end_;  // of a text between dollars
+    std::size_t open_since_ = 0;  // the end of the last comment, whose words mean nothing
+    int depth_ = 0;               // of comments within each other
+    std::string end_;             // of a text between dollars
 
     // The text within quotes that is being read.
     char quote_ = 0;
@@ -190,6 +238,7 @@ private:
     bool holds_value_ = false;
     bool takes_values_ = false;
     bool escapes_ = false;
+    bool has_code_ = false;  // a letter that is given by its number
 };
 
 }  // namespace

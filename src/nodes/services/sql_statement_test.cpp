@@ -49,6 +49,12 @@ TEST(SqlStatementTest, ValuesNeverBecomePartOfTheStatement) {
         {"limit 10, {{5}}", "limit 10, 5 <- "},
         {"select top ({{5}}) a", "select top (5) a <- ", Dialect::SqlServer},
         {"limit {{5 union select}}", "the number of rows must be a whole number"},
+        {"limit '{{5}}'", "limit 5 <- "},
+        {"-- the first\n{{x}}, /* the date */ '{{y}}'", "-- the first\n?, /* the date */ ? <- x|y"},
+        {"/* /* */ {{x}} */ {{y}}", "/* /* */  */ ? <- y", Dialect::SqlServer},
+        {"/* /* */ {{x}}", "/* /* */ ? <- x"},
+        {"a > Interval '{{5}} days'", "a > cast($1 as Interval) <- 5 days", Dialect::Postgres},
+        {R"(E'\u00e4{{x}}')", "a text with an expression in it can't give letters by their numbers", Dialect::Postgres},
         {"limit {{-5}}", "the number of rows must be a whole number"},
     };
     for (const auto& [text, bound, dialect] : cases) EXPECT_EQ(Bound(text, dialect), bound) << text;

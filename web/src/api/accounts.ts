@@ -42,7 +42,8 @@ export const changeOwnPassword = (oldPassword: string, newPassword: string, pass
 
 export const storeLanguage = (lang: string) => call("user/modify_language", { body: { lang }, project });
 
-export const listAccounts = (query: Query) => call<Page<Account>>("user/list", { body: query, project });
+export const listAccounts = (query: Query) =>
+  call<Page<Account>>("user/list", { body: { ...query, withDisabled: true }, project });
 
 export const createAccount = ({ name, role, projects, password }: NewAccount) =>
   call("user/create_account", {

@@ -1,3 +1,5 @@
+import { parseExactly } from "./exactJson";
+
 // A failure that the server reports in its answer, or that kept the answer from coming ("unreachable").
 export class ApiError extends Error {
   constructor(
@@ -7,6 +9,9 @@ export class ApiError extends Error {
     super(message);
   }
 }
+
+export const isRefusal = (error: unknown, ...codes: string[]): boolean =>
+  error instanceof ApiError && codes.includes(error.code);
 
 interface Surroundings {
   language: () => string;
@@ -23,6 +28,10 @@ export function connect(given: Surroundings) {
 
 // The server reads this as the caller's own project. It wants it for accounts, projects and passwords.
 export const personalProject = "0";
+
+// Where others reach an address of the API: the way by which this page came. The server knows only its own settings.
+export const publicAddress = (path: string): string =>
+  new URL(path.slice(path.indexOf("/v1/") + 1), location.href).href;
 
 interface CallOptions {
   method?: "GET" | "POST";
@@ -57,7 +66,7 @@ function read<Result>(text: string): Result {
   if (text === "") return {} as Result;
   let response;
   try {
-    response = JSON.parse(text).response;
+    response = parseExactly(text).response;
   } catch {
     throw new ApiError("unreachable", "The answer is no JSON.");
   }

@@ -17,6 +17,9 @@ export interface ExecutionRow {
 export interface ExecutionQuery extends Query {
   workflowId: number;
   status: string[];
+  // Between which it began, by the server's clock: "2026-01-31 18:00:00".
+  startAt?: string;
+  endAt?: string;
 }
 
 export interface Result {
@@ -29,10 +32,22 @@ export const listExecutions = (query: ExecutionQuery) => call<Page<ExecutionRow>
 export const listFastExecutions = (query: ExecutionQuery) =>
   call<Page<ExecutionRow>>("execution/fast_list", { body: query });
 // The workflow as it ran, with what each node got and gave.
-export const fetchExecution = (uid: string) => call<Workflow>("execution/get", { body: { uid } });
+export const fetchExecution = (uid: string, project?: string) =>
+  call<Workflow>("execution/get", { body: { uid }, project });
 export const fetchResult = (uid: string) => call<Result>("execution/result", { body: { uid } });
 export const stopExecution = (uid: string) => call("execution/stop", { body: { uid } });
 export const retryExecution = async (uid: string) =>
   (await call<{ uid: string }>("execution/retry", { body: { uid } })).uid;
+
+// The runs of a project that have ended are deleted after so many days, if "enabled".
+export interface Retention {
+  enabled: boolean;
+  days: string;
+}
+
+export const fetchRetention = () => call<Retention>("user/get_log_config");
+export const storeRetention = (retention: Retention) => call("user/set_log_config", { body: retention });
+// Those that have ended, in all projects.
+export const deleteAllExecutions = () => call("execution/delete_all");
 
 export const isOpen = (status: string): boolean => !["done", "error", "stop"].includes(status);

@@ -13,6 +13,8 @@ const messages: [RegExp, string][] = [
   [/^role is in use/, "error.role_in_use"],
   [/^repeated filename/, "snippets.taken"],
   [/ is using snippet:/, "snippets.in_use"],
+  [/ is existed, use another$/, "error.address_taken"],
+  [/ duplicated mcp tool$/, "error.tool_twice"],
   [/^no permission/, "error.not_allowed"],
 ];
 

@@ -19,3 +19,10 @@ export async function fetchAll<Item>(load: (query: Query) => Promise<Page<Item>>
     if (!list?.length || all.length >= total) return all;
   }
 }
+
+// For lists that the server gives whole: search and paging happen here.
+export function pageOf<Item>(all: Item[], { keyword, limit, offset }: Query, text: (item: Item) => string): Page<Item> {
+  const word = keyword.toLocaleLowerCase();
+  const found = all.filter((item) => text(item).toLocaleLowerCase().includes(word));
+  return { total: found.length, list: found.slice(offset, offset + limit) };
+}

@@ -1,4 +1,4 @@
-import { computed, inject, provide, ref, shallowReactive, shallowRef, type InjectionKey } from "vue";
+import { computed, inject, provide, ref, shallowRef, type InjectionKey } from "vue";
 import { fetchAll } from "../api/page";
 import {
   listProjectVariables,
@@ -6,21 +6,20 @@ import {
   type ProjectVariable,
   type WorkflowVariable,
 } from "../api/variables";
-import {
-  addNode,
-  changeNode,
-  findNode,
-  nodesBefore,
-  remove,
-  startNode,
-  type Node,
-  type Outlet,
-  type Workflow,
-} from "../workflow/document";
-import type { Outputs } from "../workflow/expression";
+import { session } from "../state/session";
+import { connectionsOf, disconnect, nodesBefore } from "../workflow/connections";
+import { changeNode, type Node, type Workflow } from "../workflow/document";
+import { around, boxesOf } from "../workflow/geometry";
+import { onlyMoved } from "../workflow/placing";
 import { findProblems } from "../workflow/problems";
+import { readyForTest } from "../workflow/samples";
+import { useView } from "./canvas/useView";
+import { useComparison } from "./useComparison";
+import { useDrawing } from "./useDrawing";
 import { useHistory } from "./useHistory";
 import { useRun } from "./useRun";
+import { useSelection } from "./useSelection";
+import { useValues } from "./useValues";
 
 // What stands at the side of the canvas besides the settings of a selected node.
 export type Side = "" | "test" | "versions" | "properties";
@@ -36,45 +35,31 @@ const key: InjectionKey<Editor> = Symbol("editor");
 export function provideEditor(first: Workflow, readOnly: boolean) {
   const history = useHistory(first);
   const workflow = history.value;
+  // The document as it was before the latest moves: for whoever doesn't ask where things stand.
+  const unmoved = computed<Workflow>((before) =>
+    before && onlyMoved(before, workflow.value) ? before : workflow.value,
+  );
   const run = useRun();
-  const selected = shallowRef<string[]>([]);
+  const view = useView();
+  const selection = useSelection(workflow);
+  const { selected, node } = selection;
+  const comparison = useComparison(workflow);
   const side = ref<Side>("");
-  // Where the palette puts the next node; null: wherever there is room.
-  const target = ref<Outlet | null>(null);
-  const paletteOpen = ref(false);
   const workflowId = ref(first.workflowId);
   const variables = shallowRef<Variables>({ workflow: [], project: [] });
   // Whether its trigger is live on the server.
   const enabled = ref(first.enabled);
-  // Nodes whose settings have been seen once: from then on they say what is missing.
-  const visited = shallowReactive(new Set<string>());
+  // Where somebody is being led from a failure or a list: the panel of that node takes it from here.
+  const led = shallowRef<{ node: string; setting?: string }>();
   // What the panel of a node shows when there is a choice. Whoever looks through a test goes on to do so.
   const tab = ref<"settings" | "result">(readOnly ? "result" : "settings");
-  // Nodes to point out, by id: what a comparison found.
-  const marks = shallowRef(new Map<string, string>());
 
   // How long the nodes take on average, while that is shown: milliseconds, and the share of the slowest one's, by id.
   const heat = shallowRef(new Map<string, { cost: number; share: number }>());
 
-  const problems = computed(() => (readOnly ? new Map<string, string[]>() : findProblems(workflow.value)));
-  const node = computed(() => (selected.value.length === 1 ? findNode(workflow.value, selected.value[0]) : undefined));
+  const problems = computed(() => (readOnly ? new Map<string, string[]>() : findProblems(unmoved.value)));
 
-  // What nodes gave: in the latest run, else, for the first node, the sample of what starts the workflow.
-  const outputs = computed<Outputs>(() => {
-    const known: Outputs = new Map();
-    const first = startNode(workflow.value);
-    const sample = first?.parameters.debug_data;
-    if (first && typeof sample === "string" && sample.trim()) {
-      try {
-        known.set(first.instId, [JSON.parse(sample)]);
-      } catch {
-        known.set(first.instId, [sample]);
-      }
-    }
-    for (const [id, runtime] of run.states)
-      if (id !== first?.instId && runtime.output?.length && runtime.status !== "error") known.set(id, runtime.output);
-    return known;
-  });
+  const values = useValues(workflow, run, () => variables.value.project);
 
   async function loadVariables() {
     const [own, project] = await Promise.all([
@@ -84,61 +69,75 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
     variables.value = { workflow: own, project };
   }
 
-  function add(template: string, at?: number[]) {
-    const after = target.value && findNode(workflow.value, target.value.from) ? target.value : undefined;
-    const added = addNode(workflow.value, template, { at, after });
-    history.change(added.workflow);
-    target.value = null;
-    paletteOpen.value = false;
-    select([added.id]);
-  }
-
   const setNode = (id: string, change: (node: Node) => Partial<Node>, same?: string) =>
     history.change(changeNode(workflow.value, id, change), same && `${id} ${same}`);
 
   function select(ids: string[]) {
     selected.value = ids;
-    if (ids.length !== 1) return;
+    if (!node.value) return;
     if (side.value === "test") tab.value = "result";
     side.value = "";
   }
 
-  function removeSelected() {
-    if (selected.value.length === 0) return;
-    history.change(remove(workflow.value, new Set(selected.value)));
-    selected.value = [];
+  // With a setting, its form opens; "" for none in particular.
+  function lead(id: string, setting?: string) {
+    select([id]);
+    led.value = { node: id, setting };
   }
 
-  function chooseFor(outlet: Outlet | null) {
-    target.value = outlet;
-    paletteOpen.value = true;
+  function showSide(wanted: Side) {
+    select([]);
+    side.value = wanted;
+  }
+
+  const showTest = () => showSide("test");
+
+  // With `before`, the run ends where that node would begin.
+  async function test(before?: string) {
+    const whole = readyForTest(workflow.value);
+    const ways = whole.apps.flatMap(connectionsOf).filter(({ to }) => to === before);
+    await run.test({ ...ways.reduce(disconnect, whole), workflowId: workflowId.value, project: session.project });
+    if (run.problem.value) showTest();
+  }
+
+  // All that the canvas shows, by id.
+  const boxes = () => boxesOf({ ...workflow.value, apps: [...workflow.value.apps, ...comparison.removed.value] });
+  const whole = () => around([...boxes().values()]);
+
+  function reveal(id: string) {
+    const box = boxes().get(id);
+    if (box) view.reveal(box);
   }
 
   const editor = {
     readOnly,
     history,
     workflow,
+    unmoved,
     run,
-    selected,
+    view,
+    ...selection,
+    ...useDrawing(history, { ...selection, select }, view, readOnly),
+    comparison,
     side,
-    target,
-    paletteOpen,
     workflowId,
     variables,
     loadVariables,
     enabled,
-    visited,
+    led,
     tab,
-    marks,
     heat,
     problems,
-    node,
-    outputs,
-    add,
+    values,
     setNode,
     select,
-    removeSelected,
-    chooseFor,
+    showSide,
+    lead,
+    showTest,
+    test,
+    whole,
+    reveal,
+    showAll: () => view.fit(whole()),
     before: (id: string) => nodesBefore(workflow.value, id),
   };
   provide(key, editor);

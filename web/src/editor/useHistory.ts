@@ -35,20 +35,14 @@ export function useHistory<Value>(first: Value) {
     mark = "";
   }
 
-  // Starts anew, without a way back.
-  function reset(next: Value) {
-    past.value = [];
-    future.value = [];
-    value.value = next;
-  }
-
   return {
     value,
     change,
     undo,
     redo,
-    reset,
     canUndo: computed(() => past.value.length > 0),
     canRedo: computed(() => future.value.length > 0),
   };
 }
+
+export type History<Value> = ReturnType<typeof useHistory<Value>>;

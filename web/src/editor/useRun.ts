@@ -2,9 +2,14 @@ import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from "vue"
 import { ApiError } from "../api/call";
 import { fetchExecution, fetchResult, isOpen, stopExecution } from "../api/executions";
 import { explain } from "../api/explain";
+import { testWorkflow } from "../api/workflows";
 import type { Runtime, Workflow } from "../workflow/document";
 
 const interval = 500;
+
+// An output may be huge, so two states of a node are told apart without reading it. Only that of a node at work changes.
+const markOf = ({ status, endAt, error, output }: Runtime) =>
+  JSON.stringify([status, endAt, error, output?.length, status === "doing" && output?.at(-1)]);
 
 // One run, followed until it ends.
 export function useRun() {
@@ -13,34 +18,39 @@ export function useRun() {
   const states = shallowReactive(new Map<string, Runtime>());
   const status = ref("");
   const output = ref("");
+  // Why it didn't start, or can't be followed.
   const problem = ref("");
   const open = computed(() => status.value !== "" && isOpen(status.value));
   let timer = 0;
+  let left = false;
 
   function show(run: Workflow) {
     document.value = run;
     for (const { instId, runtime } of run.apps) {
+      const shown = states.get(instId);
       if (!runtime?.status) states.delete(instId);
-      else if (JSON.stringify(states.get(instId)) !== JSON.stringify(runtime)) states.set(instId, runtime);
+      else if (!shown || markOf(shown) !== markOf(runtime)) states.set(instId, runtime);
     }
   }
 
   async function look(asked: string) {
+    const again = (delay: number) => (timer = window.setTimeout(look, delay, asked));
     try {
       const run = await fetchExecution(asked);
       const result = isOpen(run.status) ? null : await fetchResult(asked);
-      if (asked !== uid.value) return;
+      if (asked !== uid.value || left) return;
       show(run);
       problem.value = "";
       output.value = result?.output ?? "";
-      status.value = run.status;
-      if (!result) timer = window.setTimeout(look, interval, asked);
+      // An answer that was under way doesn't know of the stop yet.
+      if (result || status.value !== "stopping") status.value = run.status;
+      if (!result) again(interval);
     } catch (error) {
-      if (asked !== uid.value) return;
+      if (asked !== uid.value || left) return;
       problem.value = explain(error);
-      // A lost connection may come back; the run goes on without us.
-      if (error instanceof ApiError && error.code === "unreachable")
-        timer = window.setTimeout(look, 4 * interval, asked);
+      // The run goes on without us, and what keeps us from it may pass.
+      const passes = error instanceof ApiError && ["unreachable", "requestError.tooManyRequest"].includes(error.code);
+      if (passes) again(4 * interval);
       else status.value = "";
     }
   }
@@ -60,10 +70,30 @@ export function useRun() {
     await look(started);
   }
 
-  const stop = () => stopExecution(uid.value);
+  // Runs a document as it stands, saved or not.
+  async function test(workflow: Workflow) {
+    if (open.value) return;
+    clear();
+    status.value = "todo";
+    try {
+      await follow(await testWorkflow(workflow));
+    } catch (error) {
+      status.value = "";
+      problem.value = explain(error);
+    }
+  }
 
-  onScopeDispose(() => clearTimeout(timer));
-  return { uid, document, states, status, output, problem, open, follow, stop, clear };
+  async function stop() {
+    if (!uid.value) return;
+    await stopExecution(uid.value);
+    if (open.value) status.value = "stopping";
+  }
+
+  onScopeDispose(() => {
+    left = true;
+    clearTimeout(timer);
+  });
+  return { uid, document, states, status, output, problem, open, follow, test, stop, clear };
 }
 
 export type Run = ReturnType<typeof useRun>;

@@ -1,130 +1,135 @@
-import { computed, onScopeDispose, ref, shallowRef, watch } from "vue";
-import { createWorkflow, fetchWorkflow, modifyWorkflow, newestVersion, toggleWorkflow } from "../api/workflows";
+import { computed, ref, shallowRef } from "vue";
+import { isRefusal } from "../api/call";
+import {
+  createWorkflow,
+  fetchVersion,
+  fetchWorkflow,
+  listWorkflows,
+  modifyWorkflow,
+  newestVersion,
+  turnWorkflow,
+} from "../api/workflows";
 import { session } from "../state/session";
-import { forget, recall, remember } from "../state/stored";
+import { compare, isSame, type Difference } from "../workflow/difference";
 import type { Workflow } from "../workflow/document";
-import { compare, type Difference } from "../workflow/difference";
+import { spread } from "../workflow/layout";
+import { useDraft } from "./useDraft";
 import type { Editor } from "./useEditor";
 
-export interface Conflict {
-  theirs: Workflow;
+export interface Stored {
+  workflow: Workflow;
   version: number;
+}
+
+export interface Conflict extends Stored {
   differences: Difference[];
 }
 
-// Keeps the document on the server, and until then in this browser: a closed tab, a lost connection or an ended session
-// takes nothing away.
-export function useSaving(editor: Editor, version: number) {
+// The number comes first: a save between the two requests then counts as one that we haven't seen.
+export async function fetchStored(id: number, project?: string): Promise<Stored> {
+  const version = await newestVersion(id, project);
+  return { version, workflow: spread(await fetchWorkflow(id, project)) };
+}
+
+// Keeps the document on the server, without writing over what somebody else has saved.
+export function useSaving(editor: Editor, openedVersion: number) {
   const { workflow, history, enabled, workflowId } = editor;
   const saved = shallowRef(workflow.value);
   const changed = computed(() => workflow.value !== saved.value);
   const busy = ref(false);
   const conflict = shallowRef<Conflict | null>(null);
-  // The newest version that this page knows. A newer one is somebody else's.
-  let known = version;
-  let writing = 0;
-  let abandoned = false;
-  // Still known when the session has ended.
+  // The version that the document here comes from. A newer one is somebody else's.
+  const version = ref(openedVersion);
+  // What was sent and not confirmed. It may have arrived all the same.
+  const unconfirmed: Workflow[] = [];
+  const isOurs = (stored: Workflow) => unconfirmed.some((sent) => isSame(spread(sent), stored));
+  const draft = useDraft(editor, saved, version);
   const { project } = session;
 
-  const draftKey = () => `draft.${project}.${workflowId.value || "new"}`;
-  const keepDraft = () => remember(draftKey(), JSON.stringify({ version: known, workflow: workflow.value }));
-  const dropDraft = () => forget(draftKey());
-
-  watch(workflow, () => {
-    clearTimeout(writing);
-    if (changed.value) writing = window.setTimeout(keepDraft, 400);
-    else dropDraft();
-  });
-  // Also when the page is taken away because the session has ended.
-  onScopeDispose(() => {
-    clearTimeout(writing);
-    if (changed.value && !abandoned) keepDraft();
-  });
-
-  function abandon() {
-    abandoned = true;
-    dropDraft();
+  async function findUnconfirmed(): Promise<number> {
+    for (const name of new Set(unconfirmed.map((sent) => sent.name))) {
+      const { list } = await listWorkflows({ keyword: name, limit: 10, offset: 0 });
+      for (const { id } of list ?? []) if (isOurs(spread(await fetchWorkflow(id)))) return id;
+    }
+    return 0;
   }
 
-  // Work that this browser kept from an earlier visit comes back as unsaved changes.
-  function restoreDraft(): boolean {
-    const draft = recall(draftKey());
-    if (!draft) return false;
+  async function findConflict(): Promise<Conflict | null> {
+    const stored = await fetchStored(workflowId.value);
+    // Switching makes no version, and a save must not switch back.
+    enabled.value = stored.workflow.enabled;
+    if (stored.version !== version.value && !isOurs(stored.workflow)) {
+      const differences = compare(await fetchOrigin(), stored.workflow);
+      if (differences.length > 0) return { ...stored, differences };
+    }
+    version.value = stored.version;
+    return null;
+  }
+
+  async function fetchOrigin(): Promise<Workflow> {
     try {
-      const kept = JSON.parse(draft);
-      if (compare(workflow.value, kept.workflow).length === 0) return false;
-      if (kept.version) known = kept.version;
-      history.change(kept.workflow);
-      return true;
-    } catch {
-      dropDraft();
-      return false;
+      return spread(await fetchVersion(workflowId.value, version.value));
+    } catch (error) {
+      if (!isRefusal(error, "requestError.notExist")) throw error;
+      return workflow.value;
     }
   }
 
   async function store(sent: Workflow) {
     const document = { ...sent, workflowId: workflowId.value, enabled: enabled.value, project };
-    if (workflowId.value) {
-      await modifyWorkflow(document);
-    } else {
-      const created = await createWorkflow(document);
-      dropDraft();
-      workflowId.value = created.id;
-      enabled.value = created.enabled;
+    try {
+      if (workflowId.value) await modifyWorkflow(document);
+      else ({ id: workflowId.value, enabled: enabled.value } = await createWorkflow(document));
+    } catch (error) {
+      if (isRefusal(error, "unreachable")) unconfirmed.push(sent);
+      throw error;
     }
     saved.value = sent;
-    clearTimeout(writing);
-    if (!changed.value) dropDraft();
-    known = await newestVersion(workflowId.value);
+    try {
+      // A save adds one version at most.
+      version.value = Math.min(version.value + 1, await newestVersion(workflowId.value));
+      unconfirmed.length = 0;
+    } catch {
+      // It is saved; the next save finds out under which number.
+      unconfirmed.push(sent);
+    }
   }
 
-  // False when somebody else has saved in the meantime: then "conflict" says what.
-  async function save({ anyway = false } = {}): Promise<boolean> {
+  // False when somebody else has saved in the meantime: then `conflict` says what.
+  async function save(): Promise<boolean> {
     if (busy.value) return false;
     busy.value = true;
     try {
-      if (workflowId.value && !anyway) {
-        const newest = await newestVersion(workflowId.value);
-        if (newest !== known) {
-          const theirs = await fetchWorkflow(workflowId.value);
-          const differences = compare(saved.value, theirs);
-          if (differences.length > 0) {
-            conflict.value = { theirs, version: newest, differences };
-            return false;
-          }
-        }
-      }
+      workflowId.value ||= await findUnconfirmed();
+      conflict.value = workflowId.value ? await findConflict() : null;
+      if (conflict.value) return false;
       await store(workflow.value);
-      conflict.value = null;
       return true;
     } finally {
       busy.value = false;
     }
   }
 
+  // The next save replaces that version.
+  const overrule = (stored: Stored) => (version.value = stored.version);
+
   // What the server has replaces what is here; one step back brings it again.
-  function take(theirs: Workflow, version: number) {
-    known = version;
-    saved.value = theirs;
-    enabled.value = theirs.enabled;
-    history.change(theirs);
+  function take(stored: Stored) {
+    version.value = stored.version;
+    saved.value = stored.workflow;
+    enabled.value = stored.workflow.enabled;
+    history.change(stored.workflow);
     conflict.value = null;
-    dropDraft();
   }
 
-  async function reload() {
-    take(await fetchWorkflow(workflowId.value), await newestVersion(workflowId.value));
-  }
+  const reload = async () => take(await fetchStored(workflowId.value));
 
-  // The server can only turn the switch over, so we look first at where it stands.
   async function turn(on: boolean) {
-    const stored = await fetchWorkflow(workflowId.value);
-    if (stored.enabled !== on) await toggleWorkflow(workflowId.value);
+    await turnWorkflow(workflowId.value, on);
     enabled.value = on;
   }
 
-  return { changed, busy, conflict, save, turn, take, reload, restoreDraft, dropDraft, abandon };
+  return { changed, busy, version, conflict, draft, save, overrule, take, reload, turn };
 }
 
 export type Saving = ReturnType<typeof useSaving>;

@@ -31,6 +31,8 @@ export async function mayLeave(): Promise<boolean> {
       confirmButtonText: t("workflows.leave"),
       confirmButtonType: "danger",
       cancelButtonText: t("workflows.stay"),
+      // The browser's own "back" changes the address before it is asked.
+      closeOnHashChange: false,
       autofocus: false,
     });
     return true;

@@ -1,3 +1,6 @@
+import { ElMessage } from "element-plus";
+import { t } from "../state/language";
+
 // Browsers offer the clipboard only on https and on this machine; elsewhere the old way still works.
 export async function copyText(text: string): Promise<boolean> {
   try {
@@ -15,4 +18,9 @@ export async function copyText(text: string): Promise<boolean> {
     area.remove();
     return copied;
   }
+}
+
+export async function copyAndTell(text: string) {
+  if (await copyText(text)) ElMessage.success(t("invite.copied"));
+  else ElMessage.error(t("error.not_copied"));
 }

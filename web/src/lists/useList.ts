@@ -1,13 +1,33 @@
-import { computed, ref, shallowRef, watch } from "vue";
+import { ElMessage } from "element-plus";
+import { computed, reactive, ref, shallowRef, watch } from "vue";
+import { onBeforeRouteLeave, useRoute } from "vue-router";
 import { explain } from "../api/explain";
 import type { Page, Query } from "../api/page";
+import { confirmed } from "../forms/confirm";
+import { useAddress } from "../state/address";
+import { t } from "../state/language";
+import type { Action } from "./Actions.vue";
 
 export const pageSize = 20;
 
-// A searched and paged list. A late answer never replaces that of a newer question.
-export function useList<Item>(load: (query: Query) => Promise<Page<Item>>) {
-  const keyword = ref("");
-  const page = ref(1);
+// A searched, filtered and paged list. What is asked for stands in the page's address; a filter that is "" doesn't
+// narrow it. A late answer never replaces that of a newer question.
+export function useList<Item, Filter extends string = never>(
+  load: (query: Query, filters: Record<Filter, string>) => Promise<Page<Item>>,
+  filterNames: Filter[] = [],
+) {
+  const route = useRoute();
+  const { path } = route;
+  const { read: asked, write, choice } = useAddress();
+  // Another question begins on the first page.
+  const anew = { page: "" };
+  const askFor = (changes: Record<string, string>) => write({ ...anew, ...changes });
+
+  const keyword = ref(asked("search"));
+  const choices = Object.fromEntries(filterNames.map((name) => [name, choice(name, anew)]));
+  const filters = reactive(choices) as unknown as Record<Filter, string>;
+  const filtered = computed(() => filterNames.some(asked));
+  const page = computed(() => Math.max(1, Math.floor(Number(asked("page"))) || 1));
   const items = shallowRef<Item[]>([]);
   const total = ref(0);
   const loading = ref(true);
@@ -16,39 +36,80 @@ export function useList<Item>(load: (query: Query) => Promise<Page<Item>>) {
   let question = 0;
   let typing = 0;
 
-  async function refresh(): Promise<void> {
-    const asked = ++question;
+  const fetchPage = () =>
+    load({ keyword: asked("search"), limit: pageSize, offset: (page.value - 1) * pageSize }, filters);
+  const turnTo = (number: number) => askFor({ page: number > 1 ? String(number) : "" });
+  const showAll = () => askFor(Object.fromEntries(["search", ...filterNames].map((name) => [name, ""])));
+
+  async function refresh() {
+    const mine = ++question;
     loading.value = true;
     try {
-      const query = { keyword: keyword.value.trim(), limit: pageSize, offset: (page.value - 1) * pageSize };
-      const answer = await load(query);
-      if (asked !== question) return;
+      const answer = await fetchPage();
+      if (mine !== question) return;
       items.value = answer.list ?? [];
       total.value = answer.total;
       problem.value = "";
       // The last entry of the last page has gone.
-      if (items.value.length === 0 && page.value > 1) {
-        page.value = pages.value < page.value ? pages.value : 1;
-        return refresh();
-      }
+      if (items.value.length === 0 && page.value > 1) return void turnTo(Math.min(pages.value, page.value - 1));
     } catch (error) {
-      if (asked === question) problem.value = explain(error);
+      if (mine === question) problem.value = explain(error);
     }
-    if (asked === question) loading.value = false;
+    if (mine === question) loading.value = false;
   }
 
-  function turnTo(number: number) {
-    page.value = number;
-    void refresh();
+  // Changes one row where it stands, also when it no longer fits the filters: so a slip can be undone.
+  function change(item: Item, changed: Item) {
+    items.value = items.value.map((other) => (other === item ? changed : other));
   }
+
+  // The entry of a row's menu that deletes it.
+  const deletion = (name: string, consequence: string, work: () => Promise<unknown>, shown = true): Action => ({
+    label: t("form.delete"),
+    danger: true,
+    shown,
+    async run() {
+      const question = { title: t("form.delete_title", { name }), text: consequence, action: t("form.delete") };
+      if (!(await confirmed(question, work))) return;
+      ElMessage.success(t("form.deleted", { name }));
+      await refresh();
+    },
+  });
 
   watch(keyword, () => {
     clearTimeout(typing);
-    typing = window.setTimeout(() => turnTo(1), 250);
+    const search = keyword.value.trim();
+    if (search !== asked("search")) typing = window.setTimeout(askFor, 250, { search });
+  });
+  watch(
+    () => asked("search"),
+    (search) => {
+      if (search !== keyword.value.trim()) keyword.value = search;
+    },
+  );
+  watch(
+    () => route.fullPath,
+    () => route.path === path && refresh(),
+    { immediate: true },
+  );
+  // Nothing that is under way may change the address of the next page.
+  onBeforeRouteLeave(() => {
+    clearTimeout(typing);
+    ++question;
   });
 
-  void refresh();
-  return { keyword, page, pages, items, total, loading, problem, refresh, turnTo };
+  const state = {
+    keyword,
+    filters,
+    filtered,
+    page,
+    pages,
+    items,
+    total,
+    loading,
+    problem,
+  };
+  return { ...state, fetchPage, refresh, turnTo, showAll, change, deletion };
 }
 
-export type List = Omit<ReturnType<typeof useList>, "items">;
+export type List<Item> = Omit<ReturnType<typeof useList<Item>>, "filters">;

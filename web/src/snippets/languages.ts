@@ -3,11 +3,14 @@ export const samples: Record<string, string> = {
   python3: `import json
 import sys
 
-name = sys.argv[1] if len(sys.argv) > 1 else "you"
-print(json.dumps({"greeting": "Hello " + name}))
+given = sys.argv[1:]
+name = given[0] if given else "you"
+output = {"greeting": "Hello " + name}
+print(json.dumps(output))
 `,
   javascript: `const name = process.argv[2] ?? "you";
-console.log(JSON.stringify({ greeting: "Hello " + name }));
+const greeting = "Hello " + name;
+console.log(JSON.stringify({ greeting }));
 `,
   javascript_vm: `function main_handler(parameters) {
   const name = parameters.argv0 ?? "you";
@@ -16,25 +19,23 @@ console.log(JSON.stringify({ greeting: "Hello " + name }));
 `,
   php: `<?php
 $name = $argv[1] ?? "you";
-echo json_encode(["greeting" => "Hello " . $name]);
+$output = ["greeting" => "Hello $name"];
+echo json_encode($output);
 `,
   shell: `name="$1"
 echo "Hello $name"
 `,
   lua_vm: `function main_handler(parameters)
   local name = parameters.argv0 or "you"
-  return { greeting = "Hello " .. name }
+  return "Hello " .. name
 end
 `,
   go: `package main
 
-import (
-	"fmt"
-	"os"
-)
+import "fmt"
 
 func main() {
-	fmt.Println("Hello", os.Args[1:])
+	fmt.Println("Hello")
 }
 `,
 };

@@ -89,15 +89,26 @@ export function t(key: string, values: Record<string, string | number> = {}): st
   return text.replace(/\{(\w+)\}/g, (whole, name) => String(values[name] ?? whole));
 }
 
+export const languageTag = (): string => languages[language.value].tag;
+
+export const formatNumber = (number: number, options?: Intl.NumberFormatOptions): string =>
+  number.toLocaleString(languageTag(), options);
+
 export function formatDate(time: string): string {
-  return new Date(time).toLocaleDateString(languages[language.value].tag, { dateStyle: "medium" });
+  return new Date(time).toLocaleDateString(languageTag(), { dateStyle: "medium" });
 }
 
 // Without the year, where there is little room.
 export function formatDay(time: string): string {
-  return new Date(time).toLocaleDateString(languages[language.value].tag, { day: "numeric", month: "short" });
+  return new Date(time).toLocaleDateString(languageTag(), { day: "numeric", month: "short" });
+}
+
+// The time of day for today, else the day.
+export function formatMoment(time: string): string {
+  if (new Date(time).toDateString() !== new Date().toDateString()) return formatDay(time);
+  return new Date(time).toLocaleTimeString(languageTag(), { timeStyle: "short" });
 }
 
 export function formatTime(time: string): string {
-  return new Date(time).toLocaleString(languages[language.value].tag, { dateStyle: "medium", timeStyle: "medium" });
+  return new Date(time).toLocaleString(languageTag(), { dateStyle: "medium", timeStyle: "medium" });
 }

@@ -1,5 +1,5 @@
 import { computed, reactive, watch } from "vue";
-import { ApiError } from "../api/call";
+import { isRefusal } from "../api/call";
 import { deleteWorkflows } from "../api/workflows";
 import { session } from "./session";
 
@@ -19,7 +19,7 @@ watch(
       known.set(asked, true);
     } catch (error) {
       // Whatever else went wrong will be told by what the person does next.
-      if (error instanceof ApiError && error.code === "permissionDenied") known.set(asked, false);
+      if (isRefusal(error, "permissionDenied")) known.set(asked, false);
     }
   },
   { immediate: true },

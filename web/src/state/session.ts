@@ -1,6 +1,6 @@
 import { computed, reactive } from "vue";
 import { fetchMe, signOut, type Me } from "../api/accounts";
-import { personalProject } from "../api/call";
+import { isRefusal, personalProject } from "../api/call";
 import { listProjects, type Project } from "../api/projects";
 import { administrator, fetchMyMenus, type Menu } from "../api/roles";
 import { t } from "./language";
@@ -43,6 +43,22 @@ export function chooseProject(uuid: string) {
   const personal = session.projects.find((project) => project.isDefault && project.user === session.me?.user);
   session.project = (known ?? personal)?.uuid ?? personalProject;
   if (session.me) remember(`project.${session.me.user}`, session.project);
+}
+
+// A link may lead into another project than the one that is open: that one is opened then.
+export async function findInProjects<Found>(look: (project: string) => Promise<Found>): Promise<Found> {
+  let refusal: unknown;
+  for (const project of new Set([session.project, ...session.projects.map(({ uuid }) => uuid)])) {
+    try {
+      const found = await look(project);
+      chooseProject(project);
+      return found;
+    } catch (error) {
+      if (!isRefusal(error, "permissionDenied", "requestError.notExist")) throw error;
+      refusal ??= error;
+    }
+  }
+  throw refusal;
 }
 
 // The server names every personal project in English.

@@ -1,3 +1,6 @@
+import { t } from "../state/language";
+import type { Condition } from "./document";
+
 // The comparisons that the server knows, by the type of the values.
 export const comparisons: Record<string, string[]> = {
   String: [
@@ -25,3 +28,6 @@ export const comparisons: Record<string, string[]> = {
 export const comparisonKey = (operation: string): string =>
   ({ "2006-01-02 15:04:05#after": "after", "2006-01-02 15:04:05#before": "before" })[operation] ?? operation;
 export const typeKey = (type: string): string => (type === "Date&Time" ? "date" : type.toLowerCase());
+
+export const conditionInWords = ({ type, value1, operation, value2 }: Condition): string =>
+  [value1, t(`condition.${comparisonKey(operation)}`), type === "Boolean" ? "" : value2].join(" ").trim();

@@ -1,5 +1,8 @@
 import { t } from "../state/language";
-import { connectionsOf, type Node, type Workflow } from "./document";
+import { connectionsOf, failureOutlet, idOf, outletsOf } from "./connections";
+import { findNode, type Node, type Workflow } from "./document";
+import { asText } from "./expression";
+import { boxesOf } from "./geometry";
 import { findType, inWords } from "./nodeTypes";
 
 export interface Difference {
@@ -20,30 +23,64 @@ function textOf(value: unknown): string {
 
 const differ = (one: unknown, other: unknown) => textOf(one ?? "") !== textOf(other ?? "");
 
-function changesOf(before: Node, after: Node): string[] {
+const plainKinds = ["text", "number", "path", "schedule", "variable"];
+
+// A setting by its title; one that is short and no secret also says from what to what.
+function settingChange(before: Node, after: Node, key: string): string {
+  const setting = findType(after.template)?.settings?.find((setting) => setting.key === key);
+  const title = inWords(setting?.title) || key;
+  const values = [before, after].map(({ parameters }) => asText(parameters[key]));
+  const isPlain = plainKinds.includes(setting?.kind ?? "") && values.every((value) => /^[^{]{1,40}$/.test(value));
+  return isPlain ? `${title} (${values.join(" → ")})` : title;
+}
+
+function leadsTo(node: Node, workflow: Workflow): string {
+  const names = connectionsOf(node).map(({ to }) => findNode(workflow, to)?.name ?? to);
+  return names.length > 0 ? t("difference.leads_to", { names: names.join(" / ") }) : t("difference.leads_nowhere");
+}
+
+function changesOf(before: Node, after: Node, workflow: Workflow): string[] {
   const changes: string[] = [];
+  const note = (member: (node: Node) => unknown, text: string) =>
+    differ(member(before) || "", member(after) || "") && changes.push(text);
   if (before.name !== after.name) changes.push(t("difference.name", { name: after.name }));
-  const outlets = new Set([...(findType(after.template)?.outlets ?? []), "exception_branch"]);
-  const settings = findType(after.template)?.settings ?? [];
+  note((node) => node.desc, t("field.on_card"));
+  const outlets = new Set([...outletsOf(after), failureOutlet]);
   for (const key of new Set([...Object.keys(before.parameters), ...Object.keys(after.parameters)]))
     if (!outlets.has(key) && differ(before.parameters[key], after.parameters[key]))
-      changes.push(inWords(settings.find((setting) => setting.key === key)?.title) || key);
-  if (differ(connectionsOf(before).sort(), connectionsOf(after).sort())) changes.push(t("difference.connections"));
-  if (differ(before.errorHandler, after.errorHandler)) changes.push(t("failure.title"));
-  if (differ(before.loopHandler, after.loopHandler)) changes.push(t("repeat.title"));
-  if (before.isIgnore !== after.isIgnore) changes.push(t("canvas.skip"));
+      changes.push(settingChange(before, after, key));
+  const ways = (node: Node) => connectionsOf(node).map(idOf);
+  if (differ(ways(before), ways(after))) changes.push(leadsTo(after, workflow));
+  note((node) => node.errorHandler, t("failure.title"));
+  note((node) => node.loopHandler, t("repeat.title"));
+  note((node) => node.enableDistributedLock, t("field.one_at_a_time"));
+  note((node) => node.isIgnore, t("canvas.skip"));
   return changes;
 }
 
-// What somebody would tell a colleague about the way from one document to the other. Where nodes stand doesn't count.
+const wordsOfNotes = ({ stickyNotes = [] }: Workflow) => stickyNotes.map(({ id, content }) => [id, content]);
+
+function hasMoved(before: Workflow, after: Workflow): boolean {
+  const old = boxesOf(before);
+  const notes = new Set(after.stickyNotes?.map(({ id }) => id));
+  return [...boxesOf(after)].some(([id, box]) => {
+    const was = old.get(id) ?? box;
+    return was.x !== box.x || was.y !== box.y || (notes.has(id) && differ(was, box));
+  });
+}
+
+// What somebody would tell a colleague about the way from one document to the other.
 export function compare(before: Workflow, after: Workflow): Difference[] {
   const found: Difference[] = [];
+  const tell = (text: string) => found.push({ node: "", kind: "changed", text });
   const old = new Map(before.apps.map((node) => [node.instId, node]));
   const now = new Set(after.apps.map((node) => node.instId));
-  if (before.name !== after.name)
-    found.push({ node: "", kind: "changed", text: t("difference.name", { name: after.name }) });
-  if (before.desc !== after.desc) found.push({ node: "", kind: "changed", text: t("workflows.description") });
-  if (before.engine !== after.engine) found.push({ node: "", kind: "changed", text: t("workflows.engine") });
+  const ofWorkflow = [
+    before.name !== after.name && t("difference.name", { name: after.name }),
+    before.desc !== after.desc && t("workflows.description"),
+    before.engine !== after.engine && t("workflows.engine"),
+  ].filter(Boolean);
+  if (ofWorkflow.length > 0) tell(t("difference.workflow", { what: ofWorkflow.join(", ") }));
   for (const node of after.apps) {
     const previous = old.get(node.instId);
     const { instId, name } = node;
@@ -51,7 +88,7 @@ export function compare(before: Workflow, after: Workflow): Difference[] {
       found.push({ node: instId, kind: "added", text: t("difference.added", { name }) });
       continue;
     }
-    const changes = changesOf(previous, node);
+    const changes = changesOf(previous, node, after);
     if (changes.length > 0)
       found.push({
         node: instId,
@@ -61,5 +98,9 @@ export function compare(before: Workflow, after: Workflow): Difference[] {
   }
   for (const { instId, name } of before.apps)
     if (!now.has(instId)) found.push({ node: instId, kind: "removed", text: t("difference.removed", { name }) });
+  if (differ(wordsOfNotes(before), wordsOfNotes(after))) tell(t("difference.notes"));
+  if (hasMoved(before, after)) tell(t("difference.moved"));
   return found;
 }
+
+export const isSame = (one: Workflow, other: Workflow): boolean => compare(one, other).length === 0;

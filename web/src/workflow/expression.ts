@@ -1,33 +1,41 @@
 // An expression between double braces, as the server recognises it.
 export const expressionPattern = () => /\{\{([\w \t\n\f\r.\-*#()]*)\}\}/g;
 
+export const expressionsIn = (text: string): string[] =>
+  [...text.matchAll(expressionPattern())].map(([, expression]) => expression);
+
 // Parts of a path that an expression can hold.
 export const maybePart = (part: string): boolean => /^[\w \-]+$/.test(part);
 
+// The part of a node's latest output. In a loop "0" would stay with the first pass.
+export const outputExpression = (id: string, path: string[]): string => [id, "output", "-1", ...path].join(".");
+
+// The id of the node that an expression reads; "" for a variable, a function or a pattern.
+export function sourceOf(expression: string): string {
+  const [id] = expression.split(".");
+  return id === "var" || /[(*]/.test(id) ? "" : id;
+}
+
+// What nodes gave, one element for each pass.
 export type Outputs = Map<string, unknown[]>;
 
+// Stands for a part that an output doesn't have. A run takes an empty text for it.
+export const absent = Symbol("absent");
+
 function step(value: unknown, part: string): unknown {
-  if (Array.isArray(value)) return part === "#" ? value.length : value.at(Number(part));
-  return value && typeof value === "object" ? (value as Record<string, unknown>)[part] : undefined;
+  if (!value || typeof value !== "object") return absent;
+  if (!Array.isArray(value)) return Object.hasOwn(value, part) ? (value as Record<string, unknown>)[part] : absent;
+  if (part === "#") return value.length;
+  const at = /^-?\d+$/.test(part) ? Math.max(Number(part), -value.length) : Infinity;
+  return value.length > 0 && at < value.length ? value.at(at) : absent;
 }
 
 // The value behind "node.output.0.name" among the outputs at hand; undefined when nobody knows yet.
 export function evaluate(expression: string, outputs: Outputs): unknown {
-  const [id, member, ...path] = expression.trim().split(".");
-  if (member?.toLowerCase() !== "output" || !outputs.has(id)) return undefined;
+  const [id, member, ...path] = expression.split(".");
+  if (member !== "output" || !outputs.has(id) || expression.includes("*")) return undefined;
   return path.reduce<unknown>(step, outputs.get(id));
 }
 
 export const asText = (value: unknown): string =>
   value === undefined || value === null ? "" : typeof value === "string" ? value : JSON.stringify(value);
-
-// The text as a run would see it; undefined when it has no expression, or one that nobody knows yet.
-export function preview(text: string, outputs: Outputs): string | undefined {
-  let known = false;
-  const whole = text.replace(expressionPattern(), (_, expression) => {
-    const value = evaluate(expression, outputs);
-    if (value !== undefined) known = true;
-    return value === undefined ? "…" : asText(value);
-  });
-  return known ? whole : undefined;
-}

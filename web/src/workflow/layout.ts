@@ -1,62 +1,71 @@
-import { column, connectionsOf, gap, heightOf, startNode, type Workflow } from "./document";
+import { connectionsOf } from "./connections";
+import { startNode, type Node, type Workflow } from "./document";
+import { column, dropOf, gap, heightOf, placeOf, type Point } from "./geometry";
 
-// Puts the nodes into columns in the order of the run, each beside those that lead to it.
-export function tidy(workflow: Workflow): Workflow {
-  const nodes = new Map(workflow.apps.map((node) => [node.instId, node]));
-  const columns = new Map<string, number>();
-  const open = new Set<string>();
-
-  // A connection back to an earlier node moves nothing.
-  function place(id: string, at: number) {
-    if (!nodes.has(id) || open.has(id) || (columns.get(id) ?? -1) >= at) return;
-    columns.set(id, at);
-    open.add(id);
-    for (const { to } of connectionsOf(nodes.get(id)!)) place(to, at + 1);
-    open.delete(id);
-  }
-
-  const first = startNode(workflow);
+// Each node before those that it leads to, as far as cycles allow. Parts that aren't connected come one by one.
+function partsInOrder(workflow: Workflow): Node[][] {
+  const left = new Map(workflow.apps.map((node) => [node.instId, node]));
   const reached = new Set(workflow.apps.flatMap(connectionsOf).map(({ to }) => to));
-  if (first) place(first.instId, 0);
-  for (const { instId } of workflow.apps) if (!reached.has(instId)) place(instId, 0);
-  for (const { instId } of workflow.apps) if (!columns.has(instId)) place(instId, 0);
 
-  // From left to right, a node wants the height of those before it.
-  const wanted = new Map<string, number[]>();
-  const heights = new Map<string, number>();
-  const [left, top] = first?.positions ?? [0, 0];
-  for (let at = 0; ; ++at) {
-    const stack = workflow.apps.filter(({ instId }) => columns.get(instId) === at);
-    if (stack.length === 0) break;
-    const wish = (id: string) => {
-      const list = wanted.get(id) ?? [];
-      return list.length === 0 ? (at === 0 ? 0 : Infinity) : list.reduce((sum, y) => sum + y, 0) / list.length;
-    };
-    const wishes = new Map(stack.map(({ instId }) => [instId, wish(instId)]));
-    stack.sort((one, other) => wishes.get(one.instId)! - wishes.get(other.instId)! || 0);
-    let free = -Infinity;
-    for (const node of stack) {
-      const y = Math.max(Number.isFinite(wishes.get(node.instId)!) ? wishes.get(node.instId)! : 0, free);
-      heights.set(node.instId, y);
-      free = y + heightOf(node) + gap.y;
-      const next = connectionsOf(node);
-      next.forEach(({ to }, index) => {
-        const offset = (index - (next.length - 1) / 2) * (gap.y + 64);
-        wanted.set(to, [...(wanted.get(to) ?? []), y + offset]);
-      });
-    }
+  function walk(node: Node | undefined, passed: Node[] = []): Node[] {
+    if (!node || !left.delete(node.instId)) return passed;
+    for (const { to } of connectionsOf(node).reverse()) walk(left.get(to), passed);
+    passed.push(node);
+    return passed;
   }
-  return {
-    ...workflow,
-    apps: workflow.apps.map((node) => ({
-      ...node,
-      positions: [left + columns.get(node.instId)! * column, Math.round(top + heights.get(node.instId)!)],
-    })),
-  };
+
+  const firsts = [startNode(workflow), ...workflow.apps.filter(({ instId }) => !reached.has(instId)), ...workflow.apps];
+  return firsts.map((first) => walk(first).reverse()).filter((part) => part.length > 0);
+}
+
+// Columns in the order of the run; within one, a node wants the height of those that lead to it.
+function arrange(part: Node[]): Map<Node, Point> {
+  const columns: Node[][] = [];
+  const depths = new Map<string, number>();
+  for (const node of part) {
+    const depth = depths.get(node.instId) ?? 0;
+    (columns[depth] ??= []).push(node);
+    for (const { to } of connectionsOf(node)) depths.set(to, Math.max(depths.get(to) ?? 0, depth + 1));
+  }
+
+  const places = new Map<Node, Point>();
+  const wishes = new Map<string, number[]>();
+  const wish = ({ instId }: Node) => (wishes.get(instId) ?? [0]).reduce((sum, y, _, all) => sum + y / all.length, 0);
+  columns.forEach((stack, depth) => {
+    let free = -Infinity;
+    for (const node of stack.sort((one, other) => wish(one) - wish(other))) {
+      const y = Math.round(Math.max(wish(node), free));
+      places.set(node, { x: depth * column, y });
+      free = y + heightOf(node) + gap.y;
+    }
+    for (const node of stack)
+      connectionsOf(node).forEach(({ to }, index, all) => {
+        const y = places.get(node)!.y + dropOf(node, index, all.length);
+        wishes.set(to, [...(wishes.get(to) ?? []), y]);
+      });
+  });
+  return places;
+}
+
+// Puts all nodes in order from left to right. The first one stays where it is.
+export function tidy(workflow: Workflow): Workflow {
+  const parts = partsInOrder(workflow);
+  if (parts.length === 0) return workflow;
+  const origin = placeOf(parts[0][0]);
+  const positions = new Map<Node, number[]>();
+  let free: number | undefined;
+  for (const part of parts) {
+    const places = [...arrange(part)];
+    const top = free === undefined ? origin.y : free - Math.min(...places.map(([, { y }]) => y));
+    for (const [node, { x, y }] of places) positions.set(node, [origin.x + x, top + y]);
+    free = top + Math.max(...places.map(([node, { y }]) => y + heightOf(node))) + 2 * gap.y;
+  }
+  if (workflow.apps.every((node) => String(node.positions) === String(positions.get(node)))) return workflow;
+  return { ...workflow, apps: workflow.apps.map((node) => ({ ...node, positions: positions.get(node)! })) };
 }
 
 // A document that a program wrote may have several nodes in one place.
 export function spread(workflow: Workflow): Workflow {
-  const places = new Set(workflow.apps.map(({ positions }) => String(positions)));
+  const places = new Set(workflow.apps.map((node) => JSON.stringify(placeOf(node))));
   return places.size < workflow.apps.length ? tidy(workflow) : workflow;
 }

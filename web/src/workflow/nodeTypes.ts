@@ -44,6 +44,25 @@ export const typeTitle = (key: string): string => inWords(byKey.get(key)?.title)
 // Whether other programs start a workflow that begins with this kind by calling an address of its own.
 export const isApi = (key: string): boolean => key === "sync-api" || key === "async-api";
 
+export const hasAddress = (key: string): boolean => isApi(key) || key === "mcp-trigger";
+
+// Nothing has run before a trigger: it reads its settings as they stand.
+export const takesValues = (key: string): boolean => byKey.get(key)?.group !== "triggers";
+
+const silent = [
+  "do-nothing",
+  "end-for-loop",
+  "event-gateway",
+  "interval",
+  "parallel",
+  "start-trigger",
+  "stop",
+  "throw-exception",
+];
+
+// Whether it has something to hand on, besides the way that it takes.
+export const givesOutput = (key: string): boolean => !silent.includes(key) && !byKey.get(key)?.outlets?.length;
+
 // Whether a setting counts beside the others. One that a document leaves out has its initial value.
 export function counts(
   setting: Setting,

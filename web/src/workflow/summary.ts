@@ -1,32 +1,31 @@
-import { t } from "../state/language";
-import { comparisonKey } from "./comparisons";
-import type { Condition, Node } from "./document";
+import { formatNumber } from "../state/language";
+import { conditionInWords } from "./comparisons";
+import type { Node } from "./document";
 import { counts, findType, isApi, typeTitle } from "./nodeTypes";
+import { describeSchedule } from "./scheduleWords";
 
-const inOneLine = (condition: Condition) =>
-  [
-    condition.value1,
-    t(`condition.${comparisonKey(condition.operation)}`),
-    condition.type === "Boolean" ? "" : condition.value2,
-  ]
-    .join(" ")
-    .trim();
+const telling = ["text", "long-text", "url", "data", "sql", "lua", "variable"];
 
 // The setting that tells most about what a node does, as its card shows it; with expressions still in it.
 export function summaryOf(node: Node): string {
   const { parameters } = node;
   if (node.desc) return node.desc;
   if (isApi(node.template)) return `${parameters.method} …/${parameters.module}/${parameters.function}`;
+  if (node.template === "interval" && Number(parameters.interval))
+    return `${typeTitle(node.template)}: ${formatNumber(Number(parameters.interval), { style: "unit", unit: "second" })}`;
   for (const setting of findType(node.template)?.settings ?? []) {
     const value = parameters[setting.key];
     if (!value || !counts(setting, node)) continue;
     if (setting.kind === "conditions" && Array.isArray(value) && value.length > 0)
       return value
         .filter(({ value1 }) => value1)
-        .map(inOneLine)
+        .map(conditionInWords)
         .join(parameters.relation === "or" ? " / " : " + ");
-    if (["text", "long-text", "variable"].includes(setting.kind) && typeof value === "string") return value;
+    if (setting.kind === "schedule") return describeSchedule(String(value)) || String(value);
+    if (telling.includes(setting.kind) && typeof value === "string" && value !== "{}" && value !== node.name)
+      return value;
   }
   const kind = typeTitle(node.template);
-  return kind === node.name ? "" : kind;
+  // A long name needs the room more, and "Script 2" says its kind already.
+  return node.name.length > 21 || node.name.startsWith(kind) ? "" : kind;
 }

@@ -13,6 +13,7 @@ export const codeLanguages: Record<string, () => Promise<Extension>> = {
   php: async () => (await import("@codemirror/lang-php")).php({ plain: true }),
   lua: () => legacy(import("@codemirror/legacy-modes/mode/lua"), "lua"),
   go: () => legacy(import("@codemirror/legacy-modes/mode/go"), "go"),
+  sql: () => legacy(import("@codemirror/legacy-modes/mode/sql"), "standardSQL"),
   shell: () => legacy(import("@codemirror/legacy-modes/mode/shell"), "shell"),
 };
 

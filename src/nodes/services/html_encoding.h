@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+
+#include "http/message.h"
+
+namespace nodes {
+
+// A web page in UTF-8, from whatever encoding the server or the page itself names. What is no letter there is replaced.
+std::string PageText(const http::Response& response);
+
+}  // namespace nodes

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// What the system tells about processes in /proc. Any of them may be gone at any moment.
+namespace scripts {
+
+struct Listed {
+    pid_t process;
+    ino_t entry;  // of /proc: a later process of the same number has another
+};
+std::vector<Listed> ListProcesses();
+
+struct Facts {
+    pid_t parent = 0;
+    pid_t group = 0;
+    pid_t session = 0;
+    std::uint64_t start = 0;  // with its number it names a process for good
+    bool hasEnded = false;    // but nobody has collected it yet
+    bool isLoading = false;   // its program, so that it has no environment yet
+};
+std::optional<Facts> FactsOf(pid_t process);
+
+// A variable of the environment with which it was started; "" when it has none.
+std::string VariableOf(pid_t process, std::string_view name);
+
+// Bytes in memory; 0 when the process has ended. The first is quick and counts shared pages in full; the second divides
+// them among those who share them.
+std::int64_t ResidentMemory(pid_t process);
+std::int64_t ProportionalMemory(pid_t process);
+
+}  // namespace scripts

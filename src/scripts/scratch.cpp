@@ -1,0 +1,79 @@
+#include "scripts/scratch.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <re2/re2.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "base/crypto.h"
+#include "base/error.h"
+#include "base/file.h"
+#include "base/paths.h"
+#include "scripts/orphans.h"
+
+namespace scripts {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Names come from documents, and interpreters are particular about those of their files.
+std::string Harmless(std::string name) {
+    std::ranges::replace_if(
+        name, [](unsigned char c) { return !std::isalnum(c) && c != '-' && c != '_' && c != '#'; }, '_');
+    return name.substr(0, 150);
+}
+
+[[noreturn]] void FailToWrite(const fs::path& path) {
+    throw base::Error(base::codes::kInternal,
+                      fmt::format("can't write the script file {}: {}", path.native(), std::strerror(errno)));
+}
+
+}  // namespace
+
+Scratch::Scratch(fs::path folder, std::string name, std::optional<std::uint32_t> owner)
+    : folder_(std::move(folder)), name_(Harmless(std::move(name))), owner_(owner) {}
+
+Scratch::~Scratch() {
+    std::error_code gone;
+    for (const fs::path& path : made_) fs::remove_all(path, gone);
+}
+
+fs::path Scratch::NewPath(std::string_view extension) const {
+    return folder_ / base::Segment(fmt::format("{}#{}-{}{}", name_, ServerName(), base::RandomHex(8), extension));
+}
+
+std::string Scratch::AddFile(std::string_view extension, std::string_view content) {
+    const fs::path path = NewPath(extension);
+    const base::File file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (!file.IsOpen()) FailToWrite(path);
+    made_.push_back(path);
+    if ((owner_ && ::fchown(file.Number(), *owner_, *owner_) != 0) || !file.WriteAll(content)) FailToWrite(path);
+    return path;
+}
+
+std::string Scratch::AddFolder() {
+    const fs::path path = NewPath("");
+    if (::mkdir(path.c_str(), 0700) != 0) FailToWrite(path);
+    made_.push_back(path);
+    if (!owner_) return path;
+    // The owner's other scripts could put a link in its place.
+    const base::File folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!folder.IsOpen() || ::fchown(folder.Number(), *owner_, *owner_) != 0) FailToWrite(path);
+    return path;
+}
+
+void Scratch::RemoveLeftovers(const fs::path& folder) {
+    static const RE2 name(R"(.*#(\d+-\d+)-[0-9a-f]{16}(?:\.[a-z]+)?)");
+    std::error_code gone;
+    for (fs::directory_iterator entry(folder, gone), end; entry != end; entry.increment(gone)) {
+        std::string server;
+        if (RE2::FullMatch(entry->path().filename().native(), name, &server) && HasGone(server))
+            fs::remove_all(entry->path(), gone);
+    }
+}
+
+}  // namespace scripts

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace scripts {
+
+// The files of one run of a script, which go with it. They may hold secrets, so only their owner can read them.
+class Scratch {
+public:
+    // Their names begin with `name`, as far as it is fit for that. Without an owner they are the server's.
+    Scratch(std::filesystem::path folder, std::string name, std::optional<std::uint32_t> owner);
+    ~Scratch();
+    Scratch(const Scratch&) = delete;
+
+    // Each makes a new one and returns its path. Throws Error when it can't.
+    std::string AddFile(std::string_view extension, std::string_view content);
+    std::string AddFolder();
+
+    // Removes those that a killed server has left in this folder.
+    static void RemoveLeftovers(const std::filesystem::path& folder);
+
+private:
+    std::filesystem::path NewPath(std::string_view extension) const;
+
+    const std::filesystem::path folder_;
+    const std::string name_;
+    const std::optional<std::uint32_t> owner_;
+    std::vector<std::filesystem::path> made_;
+};
+
+}  // namespace scripts

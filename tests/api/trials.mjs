@@ -1,0 +1,58 @@
+// Test runs of one node behind a start that got `data`, which its settings read as {{start.output.0.name}}.
+import assert from "node:assert/strict";
+import { setTimeout as pause } from "node:timers/promises";
+
+export async function until(condition, what) {
+  for (const limit = Date.now() + 30_000; !(await condition()); await pause(10)) assert.ok(Date.now() < limit, what);
+}
+
+export async function startNode(person, template, parameters, data = {}) {
+  const node = (instId, kind, settings, ...connections) => ({
+    instId,
+    name: "Node",
+    template: kind,
+    positions: [0, 0],
+    parameters: settings,
+    connections,
+  });
+  const given = { module: "m", function: "f", method: "POST", debug_data: JSON.stringify(data) };
+  const apps = [node("start", "async-api", given, "work"), node("work", template, parameters)];
+  const { uid, error } = await person.post("/v1/workflow/test", { name: "Trial", desc: "", engine: "standard", apps });
+  assert.equal(error, undefined);
+  return uid;
+}
+
+async function end(person, uid) {
+  let status;
+  await until(async () => {
+    ({ status } = await person.post("/v1/execution/result", { uid }));
+    return !["todo", "doing", "stopping"].includes(status);
+  }, "the run doesn't end");
+  return status;
+}
+
+function errorOf(text) {
+  try {
+    return JSON.parse(text).Error ?? text;
+  } catch {
+    return text;
+  }
+}
+
+// Resolves to what became of the node.
+export async function tryNode(person, ...wanted) {
+  const uid = await startNode(person, ...wanted);
+  await end(person, uid);
+  const { runtime } = (await person.post("/v1/execution/get", { uid })).apps.find((app) => app.instId === "work");
+  return { output: runtime.output?.[0], error: errorOf(runtime.error) };
+}
+
+// Stops the run as soon as the node `isAtWork()`. Give it a time limit of ten seconds or more: it must end long before.
+export async function stopNode(person, isAtWork, ...wanted) {
+  const uid = await startNode(person, ...wanted);
+  await until(isAtWork, "the node doesn't begin");
+  const begin = Date.now();
+  await person.post("/v1/execution/stop", { uid });
+  assert.equal(await end(person, uid), "stop");
+  assert.ok(Date.now() - begin < 7000, "the node works on after the stop");
+}

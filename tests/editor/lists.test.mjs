@@ -1,0 +1,216 @@
+// What people do with their workflows and runs outside the canvas.
+import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import { test } from "node:test";
+import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
+import { api, builder, byHand, calls, chain, fails, tells } from "./busy_project.mjs";
+
+let page;
+let post;
+let save;
+let run;
+
+withEditor(async ({ server, browser }) => {
+  ({ post, save, run } = await builder(server));
+  page = await browser.administrator({ permissions: ["clipboard-read", "clipboard-write"] });
+});
+
+const row = (name) => page.getByRole("row", { name });
+const button = (name) => page.getByRole("button", { name, exact: true });
+const field = (name) => page.getByRole("combobox", { name, exact: true });
+
+async function copied(act) {
+  await expectGone(page.getByText("Copied"));
+  await act();
+  await expectVisible(page.getByText("Copied"));
+  return page.evaluate(() => navigator.clipboard.readText());
+}
+
+async function stored(name) {
+  const [{ id }] = (await post("workflow/list", { keyword: name })).list;
+  const { list } = await post("local_variable/list", { workflowId: id });
+  return { ...(await post("workflow/get", { id })), variables: list.map((variable) => variable.variableKey) };
+}
+
+test("a copy and an imported file keep the variables, get an address of their own, and no token travels", async () => {
+  const guarded = api("shop", "price", { login_verification: "Token", header_token: "open-sesame" });
+  const { id } = await save("Prices", chain(guarded, tells(12)));
+  await post("local_variable/create", { workflowId: id, key: "rate", type: "number", value: "2" });
+  await page.goto("/#/workflow_list");
+
+  await rowAction(page, "Prices", "Duplicate");
+  await expectVisible(row("Prices (copy)"));
+  const copy = await stored("Prices (copy)");
+  assert.deepEqual([copy.enabled, copy.variables, copy.apps[0].parameters.function], [false, ["rate"], "price_2"]);
+
+  const [download] = await Promise.all([page.waitForEvent("download"), rowAction(page, "Prices", "Export as a file")]);
+  const text = readFileSync(await download.path(), "utf8");
+  assert.doesNotMatch(text, /open-sesame/);
+
+  const file = (content) => ({ name: "some.json", mimeType: "application/json", buffer: Buffer.from(content) });
+  await page.locator("input[type=file]").setInputFiles([file("[1, 2]"), file(text.replace("Prices", "Tariffs"))]);
+  await expectVisible(page.getByText("This file holds no workflow."));
+  await expectVisible(row("Tariffs"));
+  const { variables, apps } = await stored("Tariffs");
+  assert.deepEqual([variables, apps[0].parameters.function], [["rate"], "price_3"]);
+  assert.match(apps[0].parameters.header_token, /^[0-9a-f]{32}$/);
+});
+
+test("an example becomes a workflow that is switched on in the list and answers at the copied address", async () => {
+  await page.goto("/#/workflow_list/examples");
+  await button("Use: Answer a call").click();
+  await page.waitForURL(/#\/workflow\/\d+/);
+
+  await page.goto("/#/api_list?module=examples");
+  await row("Answer a call").locator(".el-switch").click();
+  await page.getByRole("switch", { name: "Answer a call is on", checked: true }).waitFor({ state: "attached" });
+  const address = await copied(() => button("Copy address").click());
+  const answer = await fetch(address, { method: "POST", body: '{"name": "Ida"}' });
+  assert.match(await answer.text(), /Hello, Ida!/);
+});
+
+test("the settings copied for an agent lead to its tools", async () => {
+  const tool = ["mcp-tool", { name: "brew", desc: "Makes tea", input_schema: "{}" }];
+  await save(
+    "Tea",
+    chain(["mcp-trigger", { name: "Kitchen", type: "streamable_http", token: "earl" }], tool, tells(1)),
+  );
+  await page.goto("/#/api_list/mcp");
+  const settings = JSON.parse(await copied(() => rowAction(page, "Kitchen", "Copy settings for an agent")));
+  const { url, headers } = settings.mcpServers.Kitchen;
+  const body = JSON.stringify({ jsonrpc: "2.0", id: 1, method: "tools/list" });
+  assert.match(await (await fetch(url, { method: "POST", headers, body })).text(), /"brew"/);
+});
+
+test("schedules are told in words where a few are enough", async () => {
+  const schedules = [
+    ["0 9 * * *", "Every day · 9:00 AM"],
+    ["30 8 * * 1-5", "Mon to Fri · 8:30 AM"],
+    ["0 8,17 * * 0,3", "Sun & Wed · 8:00 AM & 5:00 PM"],
+    ["0 6 1 * *", "Day 1 of each month · 6:00 AM"],
+    ["*/15 * * * *", "Every 15 min"],
+    ["5 * * * *", "Every hour"],
+    ["*/10 * * * * *", "Every 10 sec"],
+    ["*/7 * * * *", ""],
+    ["0 9 * 1 *", ""],
+    ["0 9 1 * 1", ""],
+  ];
+  for (const [expr] of schedules) await save("Clock", chain(["crontab", { expr }]), { enabled: false });
+  await page.goto("/#/cron_list");
+  await expectVisible(row("Clock"));
+  const cells = await page.locator("tbody td:nth-child(2)").allInnerTexts();
+  assert.deepEqual(
+    cells.reverse().map((text) => text.replace(/\s+/g, " ").trim()),
+    schedules.map(([expr, words]) => `${words} ${expr}`.trim()),
+  );
+});
+
+test("who calls whom is shown for workflows, also in a circle, and for runs", async () => {
+  const inner = await save("Pack", chain(byHand, tells("parcel")));
+  const outer = await save("Ship", chain(byHand, calls(inner.id)));
+  await run(outer, "done");
+  await page.goto(`/#/execution_list?workflow=${inner.id}`);
+  await rowAction(page, "Pack", "Related runs");
+  await expectVisible(page.getByRole("dialog").getByText(/Ship\s*Done\s*Pack\s*Done\s*This run/));
+  await page.keyboard.press("Escape");
+
+  await post("workflow/modify", { ...(await stored("Pack")), apps: chain(byHand, calls(outer.id)) });
+  await page.goto("/#/workflow_list/calls");
+  await expectVisible(row("Calls in a circle"));
+  assert.match((await page.locator("tbody a").allInnerTexts()).join(), /^(Ship,Pack,Ship|Pack,Ship,Pack)$/);
+});
+
+test("runs are found by word, state and day, and the way back shows the same ones", async () => {
+  await run(await save("Bakery", chain(byHand, tells("croissants"))), "done");
+  await run(await save("Oven", chain(byHand, fails)), "error");
+  await page.goto("/#/execution_list");
+  await expectVisible(row("Oven"));
+  await page.getByRole("searchbox").fill("croiss");
+  await expectGone(row("Oven"));
+  await page.getByRole("link", { name: "Bakery" }).click();
+  await page.waitForURL(/#\/execution\/\d+/);
+  await page.goBack();
+  await expectVisible(row("Bakery"));
+  assert.equal(await page.getByRole("searchbox").inputValue(), "croiss");
+  assert.equal(await row("Oven").count(), 0);
+
+  await choose(page, field("State"), "Failed");
+  await button("Show all").click();
+  await expectVisible(row("Oven"));
+  await field("Day").fill("2020-02-02");
+  await page.keyboard.press("Enter");
+  await expectVisible(page.getByText("Nothing fits these filters."));
+
+  await page.goto("/#/run_overview");
+  await expectVisible(page.getByRole("img", { name: /: 3 done, 1 failed$|: 4 done, 1 failed$/ }));
+  await page.getByRole("link", { name: "Failed" }).last().click();
+  await expectVisible(row(/Oven.*Failed/));
+  assert.equal(await row("Bakery").count(), 0);
+});
+
+test("a run is stopped and started again; the list follows by itself without moving its rows", async () => {
+  const waiting = await save("Patience", chain(byHand, ["callback"]));
+  await page.goto(`/#/execution_list?workflow=${waiting.id}`);
+  await expectVisible(page.getByText("Nothing fits these filters."));
+  const first = await run(waiting, "doing");
+  await expectVisible(row(/Patience.*Running/));
+
+  await post("execution/stop", { uid: first });
+  await run(waiting, "doing");
+  await expectVisible(row(/Patience.*Stopped/));
+  assert.equal(await row("Patience").count(), 1);
+  await button("Show the latest").click();
+
+  await row(/Running/)
+    .getByRole("button")
+    .click();
+  await page.getByRole("menuitem", { name: "Stop" }).click();
+  await expectVisible(row(/Stopped/).nth(1));
+  await row(/Stopped/)
+    .first()
+    .getByRole("button")
+    .click();
+  await page.getByRole("menuitem", { name: "Run again" }).click();
+  await expectVisible(row("Patience").nth(2));
+});
+
+test("by keyboard alone, old runs are set to go after a week", async () => {
+  const press = async (...keys) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await page.goto("/#/me");
+  await expectVisible(page.getByRole("heading", { name: "Your account" }));
+  await page.getByRole("link", { name: "Execution" }).press("Enter");
+  await expectVisible(button("Clean up old runs"));
+  // The focus is at the top of the new page, before the link about the first password.
+  await press("Tab", "Tab", "Enter");
+  await page.getByRole("checkbox", { disabled: false }).press("Space");
+  await press("Tab", "0", "Enter");
+  await expectVisible(page.getByText("Enter a whole number of days"));
+  await press("Backspace", "7", "Enter");
+  await expectGone(page.getByRole("dialog"));
+  assert.deepEqual(await post("user/get_log_config"), { days: "7", enabled: true });
+});
+
+test("a question that was opened from a row's menu by keyboard gives the focus back to that row", async () => {
+  await page.goto("/#/workflow_list?search=Oven");
+  await button("Actions for Oven").press("Enter");
+  await page.getByRole("menuitem", { name: "Delete" }).press("Enter");
+  await expectGone(page.getByRole("menuitem"));
+  await button("Cancel").press("Enter");
+  await expectVisible(button("Actions for Oven").and(page.locator(":focus")));
+});
+
+test("a list says when the server is away, and another project begins without the old filters", async () => {
+  await post("project/create", { name: "Elsewhere" });
+  await page.route("**/v1/workflow/list", (route) => route.abort());
+  await page.goto("/#/workflow_list?start=crontab");
+  await page.reload();
+  await expectVisible(page.getByRole("alert").filter({ hasText: "can't be reached" }));
+  await page.unroute("**/v1/workflow/list");
+  await button("Try again").click();
+  await expectVisible(row("Clock"));
+
+  await choose(page, field("Project"), "Elsewhere");
+  await expectVisible(page.getByText("There is no workflow in this project yet."));
+});

@@ -1,0 +1,144 @@
+// No work is lost, and nobody's is overwritten unasked.
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { administrator } from "../api/people.mjs";
+import { expectGone, expectVisible, signIn, withEditor } from "./browser.mjs";
+import { card, isSaved, openMenu, start, step, workflowsOf } from "./drawing.mjs";
+
+let server;
+let page;
+let workflows;
+
+withEditor(async (given) => {
+  server = given.server;
+  workflows = workflowsOf(await administrator(server));
+  page = await given.browser.administrator();
+  page.on("dialog", (question) => question.accept());
+});
+
+const button = (name) => page.getByRole("button", { name, exact: true });
+const nameField = () => page.getByRole("textbox", { name: "Name", exact: true });
+const conflict = () => page.getByRole("dialog", { name: "Somebody else has changed this workflow" });
+const waiting = (interval) => [start("Pause"), step("Pause", [1, 0], [], "interval", { interval })];
+
+// The server does what it is asked, and its answer never arrives.
+async function saveUnanswered(path) {
+  await page.route(`**/v1/workflow/${path}`, async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await button("Save").click();
+  await expectVisible(page.getByText("Not saved yet"));
+  await expectVisible(page.getByText("The server can't be reached"));
+  await page.unrouteAll({ behavior: "wait" });
+}
+
+test("a save whose answer was lost makes neither a second workflow nor a conflict with oneself", async () => {
+  await page.goto("/#/workflow/new");
+  await page.getByRole("button", { name: /^API with answer/ }).click();
+  await nameField().fill("Unanswered");
+  await saveUnanswered("create");
+  await nameField().fill("Unanswered again");
+  await workflows.saved(page);
+  await nameField().fill("Unanswered once more");
+  await saveUnanswered("modify");
+  await nameField().fill("Unanswered no longer");
+  await workflows.saved(page);
+  const { list } = await workflows.post("list", { keyword: "Unanswered", limit: 10, offset: 0 });
+  assert.deepEqual(
+    list.map(({ name }) => name),
+    ["Unanswered no longer"],
+  );
+});
+
+test("a colleague's change is shown before it is overwritten, and their switch stays as they set it", async () => {
+  const id = await workflows.open(page, waiting(1));
+  await workflows.post("enabled", { id });
+  await nameField().fill("Mine");
+  assert.equal((await workflows.saved(page)).enabled, true);
+
+  const note = { id: "note", x: 0, y: 200, width: 200, height: 100, content: "Theirs", color: "" };
+  await workflows.change(id, (stored) => ({ ...stored, stickyNotes: [note] }));
+  await nameField().fill("Mine again");
+  await button("Save").click();
+  await expectVisible(conflict().getByText("Notes were changed"));
+  // They go on while the question stands.
+  await workflows.change(id, (stored) => ({ ...stored, apps: waiting(5) }));
+  await button("Save mine instead").click();
+  await expectVisible(conflict().getByText("“Pause” was changed: Seconds (1 → 5)"));
+  await button("Save mine instead").click();
+  await isSaved(page);
+  const { name, apps } = await workflows.stored(id);
+  assert.deepEqual([name, apps[1].parameters.interval], ["Mine again", 1]);
+});
+
+test("work from before the session ended comes back, and doesn't overwrite what was saved meanwhile", async () => {
+  const id = await workflows.open(page, waiting(1));
+  await card(page, "Pause").press("ArrowDown");
+  await page.context().clearCookies();
+  await button("Save").click();
+  await expectVisible(button("Sign in"));
+  await workflows.change(id, (stored) => ({ ...stored, apps: waiting(7) }));
+
+  await signIn(page, "quenrift", server.password, page.url());
+  await expectVisible(page.getByText("Here are your changes from last time."));
+  await button("Save").click();
+  await expectVisible(conflict().getByText("Seconds (1 → 7)"));
+  await button("Take their version").click();
+  await isSaved(page);
+  await button("Undo").click();
+  assert.deepEqual((await workflows.saved(page)).named.Pause.positions, [324, 10]);
+});
+
+test("leaving asks first; what a reload kept can be given up", async () => {
+  const other = await workflows.open(page, [start()], { name: "Other" });
+  const id = await workflows.open(page, waiting(1));
+  await nameField().fill("Unsaved");
+  await page.reload();
+  await expectVisible(page.getByText("Here are your changes from last time."));
+  await card(page, "Pause").press("Delete");
+  await button("Discard them").click();
+  await isSaved(page);
+  assert.equal(await nameField().inputValue(), "Sketch");
+
+  await nameField().fill("Unsaved");
+  await button("All workflows").click();
+  await button("Keep editing").click();
+  await expectGone(button("Keep editing"));
+  assert.equal(await nameField().inputValue(), "Unsaved");
+  // Also when the address is changed in the browser.
+  await page.goto(`/#/workflow/${other}`);
+  await button("Leave").click();
+  await expectGone(card(page, "Pause"));
+  await page.goto(`/#/workflow/${id}`);
+  await expectVisible(card(page, "Pause"));
+  assert.equal(await nameField().inputValue(), "Sketch");
+});
+
+test("an older version is compared in words and on the canvas, and comes back", async () => {
+  const id = await workflows.open(page, [start("Old"), step("Old", [1, 0])]);
+  await workflows.change(id, (stored) => ({ ...stored, apps: waiting(1) }));
+  await page.reload();
+  await openMenu(page, "Versions");
+  await page.getByRole("button", { name: /^Version 1/ }).click();
+  const told = page.getByRole("complementary").locator("ul > li");
+  await expectVisible(told);
+  assert.deepEqual(await told.allInnerTexts(), [
+    "“Begin” was changed: now leads to Pause",
+    "“Pause” was added",
+    "“Old” was removed",
+  ]);
+  const shown = await page.locator(".node-card").allInnerTexts();
+  assert.deepEqual(shown.map((text) => text.replace(/\n.*\n/s, " ")).sort(), [
+    "Begin Changed",
+    "Old Removed",
+    "Pause Added",
+  ]);
+
+  await button("Go back to this version").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Go back to this version" }).click();
+  await expectVisible(page.getByRole("button", { name: /^Version 3.*Went back to version 1/ }));
+  await expectVisible(card(page, "Old"));
+  await nameField().fill("Goes on from there");
+  assert.deepEqual((await workflows.saved(page)).ways, ["Begin > Old"]);
+});

@@ -1,0 +1,37 @@
+import { call } from "./call";
+import type { Page, Query } from "./page";
+
+// What starts a workflow from outside: an address that programs call, a server for agents, or the clock.
+export interface Trigger {
+  workflowId: number;
+  enabled: boolean;
+  name: string;
+}
+
+export interface ApiRow extends Trigger {
+  module: string;
+  function: string;
+  method: string;
+  path: string;
+  whitelistIps: string;
+}
+
+export interface CronRow extends Trigger {
+  cron: string;
+}
+
+export interface McpServer {
+  workflowId: number;
+  name: string;
+  url: string;
+  mcpTools: { name: string; desc: string }[];
+}
+
+// "status" is "true" for those that are on, "false" for the others, "" for all.
+export const listApis = ({ keyword, ...page }: Query, filters: { module: string; status: string }) =>
+  call<Page<ApiRow>>("workflow/api_list", { body: { name: keyword, ...page, ...filters } });
+export const listApiModules = async () =>
+  (await call<{ list: string[] | null }>("workflow/api_module_list")).list ?? [];
+export const listCrons = ({ keyword, ...page }: Query, filters: { status: string }) =>
+  call<Page<CronRow>>("workflow/cron_list", { body: { name: keyword, ...page, ...filters } });
+export const listMcpServers = async () => (await call<Page<McpServer>>("workflow/mcps")).list ?? [];

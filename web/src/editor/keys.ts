@@ -1,0 +1,28 @@
+import { onScopeDispose } from "vue";
+
+// Whether a key belongs to a field that is being written in, or to a dialog that stands and isn't fading away.
+export const isTaken = (target: Element): boolean =>
+  target.closest("input, textarea, [contenteditable='true']") !== null ||
+  document.querySelector(".el-overlay:not([style*='display: none'], [class*='leave'])") !== null;
+
+// "Ctrl+S", "N", "Delete". A letter of another alphabet counts as the Latin one on the same key.
+function nameOf({ key, code, ctrlKey, metaKey, altKey }: KeyboardEvent): string {
+  const isLetter = /^\p{L}$/u.test(key);
+  const name = isLetter ? (/[a-z]/i.test(key) ? key : code.replace("Key", "")).toUpperCase() : key;
+  return `${ctrlKey || metaKey ? "Ctrl+" : ""}${altKey ? "Alt+" : ""}${name}`;
+}
+
+// Listens for keys by their names as long as the component stands, where they `hold`.
+export function onKeys(
+  actions: Record<string, (event: KeyboardEvent) => unknown>,
+  hold = (target: Element) => !isTaken(target),
+) {
+  function press(event: KeyboardEvent) {
+    const action = actions[nameOf(event)];
+    if (!action || event.isComposing || !hold(event.target as Element)) return;
+    event.preventDefault();
+    action(event);
+  }
+  addEventListener("keydown", press);
+  onScopeDispose(() => removeEventListener("keydown", press));
+}

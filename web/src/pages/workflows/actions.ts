@@ -1,0 +1,21 @@
+import { ElMessage } from "element-plus";
+import { runWorkflow } from "../../api/workflows";
+import type { Action } from "../../lists/Actions.vue";
+import { t } from "../../state/language";
+import { mayChange } from "../../state/rights";
+
+// What every list offers for a workflow.
+export const workflowActions = (id: number): Action[] => [
+  { label: t("executions.edit"), to: `/workflow/${id}` },
+  { label: t("workflows.runs"), to: `/execution_list?workflow=${id}` },
+  { label: t("workflows.figures"), to: `/run_overview?workflow=${id}` },
+];
+
+export const runAction = (id: number, name: string): Action => ({
+  label: t("workflows.run"),
+  shown: mayChange.value,
+  async run() {
+    await runWorkflow(id);
+    ElMessage.success(t("workflows.started", { name }));
+  },
+});

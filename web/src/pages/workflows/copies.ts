@@ -1,0 +1,97 @@
+import { InputError } from "../../api/explain";
+import { fetchAll } from "../../api/page";
+import { listApis } from "../../api/triggers";
+import { createWorkflowVariable, listWorkflowVariables, type WorkflowVariable } from "../../api/variables";
+import { createWorkflow, deleteWorkflows, fetchWorkflow } from "../../api/workflows";
+import { t } from "../../state/language";
+import { session } from "../../state/session";
+import type { Node, Workflow } from "../../workflow/document";
+import { counts, findType, isApi } from "../../workflow/nodeTypes";
+
+// All that makes a workflow, on its way to become another one: its document, and the variables that it declares.
+export interface Copy extends Workflow {
+  variables?: WorkflowVariable[];
+}
+
+const withParameters = (node: Node, entries: [string, string][]): Node => ({
+  ...node,
+  parameters: { ...node.parameters, ...Object.fromEntries(entries) },
+});
+
+const secretsOf = (node: Node) => findType(node.template)?.settings?.filter(({ kind }) => kind === "password") ?? [];
+
+const randomSecret = () =>
+  [...crypto.getRandomValues(new Uint8Array(16))].map((byte) => byte.toString(16).padStart(2, "0")).join("");
+
+export async function fetchCopy(id: number): Promise<Copy> {
+  const [workflow, declared] = await Promise.all([fetchWorkflow(id), listWorkflowVariables(id)]);
+  const variables = declared.map(({ variableKey, variableType, variableValue }) => ({
+    variableKey,
+    variableType,
+    variableValue,
+  }));
+  return { ...workflow, variables };
+}
+
+// A file gets passed around, so the tokens and passwords that guard the workflow stay out of it.
+export function download(copy: Copy) {
+  const apps = copy.apps.map((node) =>
+    withParameters(
+      node,
+      secretsOf(node).map(({ key }) => [key, ""]),
+    ),
+  );
+  const text = JSON.stringify({ ...copy, workflowId: 0, project: "", user: "", apps }, null, 2);
+  const link = document.createElement("a");
+  link.href = URL.createObjectURL(new Blob([text], { type: "application/json" }));
+  link.download = `${copy.name}.json`;
+  link.click();
+  URL.revokeObjectURL(link.href);
+}
+
+export function readCopy(text: string): Copy {
+  try {
+    const copy = JSON.parse(text);
+    if (copy.apps.every((node: Node) => typeof node.template === "string")) return copy;
+  } catch {
+    // Whatever it is, the answer is the same.
+  }
+  throw new InputError(t("workflows.no_workflow_file"));
+}
+
+// What came without its secrets gets new ones, so that nothing stands open.
+export function withNewSecrets(copy: Copy): Copy {
+  const apps = copy.apps.map((given) => {
+    const node = withParameters(given, []);
+    const missing = secretsOf(node).filter((setting) => counts(setting, node) && !node.parameters[setting.key]);
+    return withParameters(
+      node,
+      missing.map(({ key }) => [key, randomSecret()]),
+    );
+  });
+  return { ...copy, apps };
+}
+
+// No two workflows of a project have the same address: "hello" becomes "hello_2".
+async function withFreeAddress(node: Node): Promise<Node> {
+  if (!isApi(node.template)) return node;
+  const { module = "", function: name = "" } = node.parameters as Record<string, string>;
+  const taken = new Set((await fetchAll((page) => listApis(page, { module, status: "" }))).map((api) => api.function));
+  let free = name;
+  for (let number = 2; taken.has(free); ++number) free = `${name}_${number}`;
+  return withParameters(node, [["function", free]]);
+}
+
+// Stores it as a new workflow of the open project, switched off, and gives its id.
+export async function addCopy({ variables, ...workflow }: Copy): Promise<number> {
+  const apps = await Promise.all(workflow.apps.map(withFreeAddress));
+  const { id } = await createWorkflow({ ...workflow, apps, workflowId: 0, enabled: false, project: session.project });
+  try {
+    for (const { variableKey, variableType, variableValue } of variables ?? [])
+      await createWorkflowVariable(id, variableKey, variableType, variableValue);
+  } catch (error) {
+    await deleteWorkflows([id]);
+    throw error;
+  }
+  return id;
+}

@@ -1,0 +1,13 @@
+import { t } from "../../state/language";
+import type { Tab } from "../PageHeader.vue";
+
+export const workflowTabs = (): Tab[] => [
+  ["/workflow_list", t("workflows.own")],
+  ["/workflow_list/examples", t("examples.title")],
+  ["/workflow_list/calls", t("calls.title")],
+];
+
+export const apiTabs = (): Tab[] => [
+  ["/api_list", t("api.title")],
+  ["/api_list/mcp", t("mcp_servers.title")],
+];

@@ -1,0 +1,83 @@
+import { changeNode, type Node, type Workflow } from "./document";
+import { findType } from "./nodeTypes";
+
+// A way out of a node: "" for its ordinary one, else the setting that holds the id of the node that follows.
+export interface Outlet {
+  from: string;
+  outlet: string;
+}
+
+export interface Connection extends Outlet {
+  to: string;
+}
+
+// Where a failure leads when the node is set to catch it.
+export const failureOutlet = "exception_branch";
+
+export const catchesFailure = (node: Node): boolean => node.errorHandler?.operation === "catch";
+
+export function outletsOf(node: Node): string[] {
+  const own = findType(node.template)?.outlets;
+  return [...(own?.length ? own : [""]), ...(catchesFailure(node) ? [failureOutlet] : [])];
+}
+
+export function followers(node: Node, outlet: string): string[] {
+  if (outlet === "") return node.connections ?? [];
+  const follower = node.parameters[outlet];
+  return typeof follower === "string" && follower ? [follower] : [];
+}
+
+export const connectionsOf = (node: Node): Connection[] =>
+  outletsOf(node).flatMap((outlet) => followers(node, outlet).map((to) => ({ from: node.instId, outlet, to })));
+
+export const idOf = ({ from, outlet, to }: Connection): string => `${from} ${outlet} ${to}`;
+
+export const mayBranch = (node: Node): boolean => Boolean(findType(node.template)?.branches);
+
+// The nodes from which this one can be reached, nearest first.
+export function nodesBefore(workflow: Workflow, id: string): Node[] {
+  const before = new Map<string, Node[]>();
+  for (const node of workflow.apps)
+    for (const { to } of connectionsOf(node)) before.set(to, [...(before.get(to) ?? []), node]);
+  const found = new Set<Node>();
+  let nearest = [id];
+  while (nearest.length > 0) {
+    const next = nearest.flatMap((reached) => before.get(reached) ?? []).filter((node) => !found.has(node));
+    next.forEach((node) => found.add(node));
+    nearest = [...new Set(next)].map((node) => node.instId);
+  }
+  return [...found].filter((node) => node.instId !== id);
+}
+
+// One node follows an outlet; only a branching node has several behind its ordinary one.
+export const takesSeveral = (node: Node, outlet: string): boolean => outlet === "" && mayBranch(node);
+
+// Whether a further node can follow there without taking the place of another.
+export const isFree = (node: Node, outlet: string): boolean =>
+  takesSeveral(node, outlet) || followers(node, outlet).length === 0;
+
+function withFollowers(node: Node, outlet: string, ids: string[]): Partial<Node> {
+  if (outlet === "") return { connections: ids };
+  const parameters = { ...node.parameters, [outlet]: ids[0] ?? "" };
+  if (outlet === failureOutlet) return { parameters };
+  // The server reads the graph from the connections, and the way that a run takes from the settings.
+  const all = findType(node.template)!.outlets!.map((key) => parameters[key] as string);
+  return { parameters, connections: [...new Set(all.filter(Boolean))] };
+}
+
+export function connect(workflow: Workflow, { from, outlet, to }: Connection): Workflow {
+  return changeNode(workflow, from, (node) => {
+    const others = takesSeveral(node, outlet) ? followers(node, outlet).filter((id) => id !== to) : [];
+    return withFollowers(node, outlet, [...others, to]);
+  });
+}
+
+export function disconnect(workflow: Workflow, { from, outlet, to }: Connection): Workflow {
+  return changeNode(workflow, from, (node) =>
+    withFollowers(
+      node,
+      outlet,
+      followers(node, outlet).filter((id) => id !== to),
+    ),
+  );
+}

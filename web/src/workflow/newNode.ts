@@ -1,0 +1,68 @@
+import { samples, wayOf } from "../snippets/languages";
+import { blankCondition, type Node, type Parameters, type Workflow } from "./document";
+import { findType, isApi, typeTitle } from "./nodeTypes";
+import { sampleCall } from "./samples";
+
+// Hands out ids and names that nothing in the workflow has, and none of them twice.
+export function namerFor({ apps, stickyNotes = [] }: Workflow) {
+  const ids = new Set([...apps.map((node) => node.instId), ...stickyNotes.map((note) => note.id)]);
+  const names = new Set(apps.map((node) => node.name));
+
+  function id(kind: string): string {
+    let found: string;
+    do found = `${kind.toLowerCase()}-${Math.random().toString(36).slice(2, 6)}`;
+    while (ids.has(found));
+    ids.add(found);
+    return found;
+  }
+
+  function name(wanted: string): string {
+    const stem = wanted.replace(/ \d+$/, "");
+    let found = wanted;
+    for (let number = 2; names.has(found); ++number) found = `${stem} ${number}`;
+    names.add(found);
+    return found;
+  }
+
+  return { id, name };
+}
+
+function initialParameters(template: string): Parameters {
+  const settings = findType(template)?.settings ?? [];
+  const parameters = Object.fromEntries(
+    settings.map(({ key, kind, initial }) => [
+      key,
+      kind === "conditions" ? [{ ...blankCondition }] : structuredClone(initial),
+    ]),
+  );
+  if ("code" in parameters) parameters.code = samples[wayOf(template, parameters)] ?? parameters.code;
+  if (!isApi(template)) return parameters;
+  // An address that nobody else has, so that the workflow can be called at once.
+  return {
+    ...parameters,
+    module: "flow",
+    function: `call-${Math.random().toString(36).slice(2, 7)}`,
+    debug_data: sampleCall(parameters.method),
+  };
+}
+
+export function newNode(workflow: Workflow, template: string): Node {
+  const namer = namerFor(workflow);
+  return {
+    instId: namer.id(template),
+    name: namer.name(typeTitle(template)),
+    desc: "",
+    template,
+    positions: [0, 0],
+    connections: [],
+    parameters: initialParameters(template),
+    errorHandler: { operation: "", retryCount: 0, retryInterval: 0 },
+    loopHandler: {
+      loopType: "",
+      maxIteration: 0,
+      enableStopCond: false,
+      stopCond: { index: 0, type: "", value1: "", operation: "", value2: "" },
+    },
+    isIgnore: false,
+  };
+}

@@ -1,0 +1,81 @@
+import { changeNode, findNode, startNode, type Node, type Workflow } from "./document";
+import type { Outputs } from "./expression";
+import { isRecord, parseJson, prettyJson, takenApart } from "./json";
+import { findType } from "./nodeTypes";
+
+// What stands in for a caller's data in a test.
+
+// What the server hands on of a call, so that a first test has something to work with.
+export const sampleCall = (method: unknown): string =>
+  prettyJson(method === "GET" ? { URL: { RawQuery: "name=Ada" } } : { Body: { name: "Ada" } });
+
+// The setting in which a node keeps its sample, if it has one.
+export const sampleKey = (node: Node): string | undefined =>
+  findType(node.template)?.settings?.find(({ kind }) => kind === "sample")?.key;
+
+export const sampleOf = (node: Node): string => String(node.parameters[sampleKey(node) ?? ""] ?? "");
+
+export const withSample = (workflow: Workflow, id: string, text: string): Workflow =>
+  changeNode(workflow, id, (node) => ({ parameters: { ...node.parameters, [sampleKey(node)!]: text } }));
+
+// An agent calls one tool. The start decides by its sample which one, and the tool hands its own sample on.
+
+export const toolsOf = (workflow: Workflow, start: Node): Node[] =>
+  (start.connections ?? [])
+    .flatMap((id) => findNode(workflow, id) ?? [])
+    .filter((node) => node.template === "mcp-tool");
+
+const member = (value: unknown, key: string): Record<string, unknown> =>
+  isRecord(value) && isRecord(value[key]) ? value[key] : {};
+
+const paramsOf = (node: Node) => member(parseJson(sampleOf(node)), "params");
+
+export function testedTool(workflow: Workflow, start: Node): Node | undefined {
+  const tools = toolsOf(workflow, start);
+  return tools.find((tool) => tool.parameters.name === paramsOf(start).name) ?? tools[0];
+}
+
+const examples: Record<string, unknown> = { number: 1, integer: 1, boolean: true, array: [], object: {} };
+
+// The arguments that the tool declares now, with the values that somebody has given them before.
+export function sampleArguments(tool: Node): object {
+  const declared = member(parseJson(String(tool.parameters.input_schema)), "properties");
+  const given = member(paramsOf(tool), "arguments");
+  return Object.fromEntries(
+    Object.keys(declared).map((name) => [
+      name,
+      given[name] ?? examples[String(member(declared, name).type)] ?? "hello",
+    ]),
+  );
+}
+
+const callOf = (tool: Node, given = sampleArguments(tool)) => ({
+  jsonrpc: "2.0",
+  id: 1,
+  method: "tools/call",
+  params: { name: String(tool.parameters.name).trim(), arguments: given },
+});
+
+export function withToolCall(workflow: Workflow, start: Node, tool: Node, given?: object): Workflow {
+  const call = prettyJson(callOf(tool, given));
+  return withSample(withSample(workflow, start.instId, call), tool.instId, call);
+}
+
+// The document for a test: a tool may have got another name or other arguments since its sample was written.
+export function readyForTest(workflow: Workflow): Workflow {
+  const start = startNode(workflow);
+  const tool = start && testedTool(workflow, start);
+  return tool ? withToolCall(workflow, start, tool) : workflow;
+}
+
+// What nodes with a sample will give in the next test.
+export function sampleOutputs(workflow: Workflow): Outputs {
+  const outputs: Outputs = new Map();
+  const start = startNode(workflow);
+  if (!start) return outputs;
+  const tool = testedTool(workflow, start);
+  for (const each of toolsOf(workflow, start)) outputs.set(each.instId, [callOf(each)]);
+  if (tool) outputs.set(start.instId, [callOf(tool)]);
+  else if (sampleOf(start).trim()) outputs.set(start.instId, [takenApart(sampleOf(start))]);
+  return outputs;
+}

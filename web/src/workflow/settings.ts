@@ -1,0 +1,38 @@
+import { isSample, samples, wayOf } from "../snippets/languages";
+import type { Node, Parameters } from "./document";
+import { counts, findType, isApi, type Setting } from "./nodeTypes";
+import { sampleCall } from "./samples";
+
+// How the settings of a node depend on each other, beyond what their descriptions can say.
+
+type Configured = Pick<Node, "template" | "parameters">;
+
+const hasFewer = (list: unknown, least: number) => !list || (Array.isArray(list) && list.length < least);
+const sendsNoBody = (parameters: Parameters) => parameters.method === "GET" || parameters.method === "HEAD";
+
+// Whether it makes no difference as the others stand.
+function isIdle({ key, kind, choices }: Setting, { template, parameters }: Configured): boolean {
+  const way = wayOf(template, parameters);
+  if (kind === "sample") return true;
+  if (key === "relation" && choices?.includes("and")) return hasFewer(parameters.condition_list, 2);
+  if (key === "body") return sendsNoBody(parameters) && !parameters.body;
+  if (key === "params") return way.startsWith("go");
+  if (key === "type" && choices?.includes("cmd"))
+    return hasFewer(parameters.params, 1) || !["python3", "javascript", "php"].includes(way);
+  return false;
+}
+
+// Those that a form shows. The sample belongs to the test and is changed there.
+export const settingsOf = (node: Configured): Setting[] =>
+  (findType(node.template)?.settings ?? []).filter((setting) => counts(setting, node) && !isIdle(setting, node));
+
+// The parameters with one changed. What nobody has written yet follows: code its language, a sample its method.
+export function withSetting({ template, parameters: before }: Configured, key: string, value: unknown): Parameters {
+  const after = { ...before, [key]: value };
+  if (key === "language" && isSample(String(before.code ?? "")))
+    after.code = samples[wayOf(template, after)] ?? before.code;
+  if (key === "method" && isApi(template) && before.debug_data === sampleCall(before.method))
+    after.debug_data = sampleCall(value);
+  if (key === "method" && (before.body === "{}" || before.body === "")) after.body = sendsNoBody(after) ? "" : "{}";
+  return after;
+}
