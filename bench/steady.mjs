@@ -9,7 +9,7 @@ import { startServer } from "../tests/support/server.mjs";
 import { call, load, publish } from "./published_workflow.mjs";
 
 const [minutes = "10", ...chosen] = process.argv.slice(2);
-const kLeastFree = 15e9; // bytes: ten minutes on "standard" write about ten gigabytes
+const kLeastFree = 15e9; // bytes: "standard" writes about three gigabytes a minute
 
 for (const engine of chosen.length ? chosen : ["fast", "standard"]) {
   const server = await startServer();
