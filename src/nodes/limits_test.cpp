@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <atomic>
 #include <filesystem>
-#include <fstream>
 #include <future>
 #include <iostream>
 #include <iterator>
@@ -34,10 +33,9 @@ std::size_t MemoryInUse() {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     return 0;  // sanitisers keep what was freed
 #endif
-    malloc_trim(0);
-    std::size_t pages = 0;
-    std::ifstream("/proc/self/statm") >> pages >> pages;
-    return pages * 4096;
+    // Not the resident size: that includes what the allocator keeps for each thread that happened to do the work.
+    const auto heap = mallinfo2();
+    return heap.uordblks + heap.hblkhd;
 }
 
 // What still happens in the background may need some for a while.
