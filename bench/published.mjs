@@ -1,6 +1,6 @@
 // Calls of a published workflow of three nodes, beside the bare server of http_server.cpp, in turns: what else the
 // machine does then weighs on all three alike.
-//     scripts/build bench_http_server && node bench/published.mjs [seconds] [rounds]        needs the package wrk
+//     scripts/build quenrift bench_http_server && node bench/published.mjs [seconds] [rounds]        needs the package wrk
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { dirname, join } from "node:path";

@@ -1,18 +1,34 @@
 #pragma once
 
-#include "accounts/credentials.h"
-#include "accounts/env_vars.h"
-#include "accounts/languages.h"
-#include "config/catalogues.h"
-#include "config/settings.h"
 #include "engine/factory.h"
-#include "http/client.h"
-#include "runs/local_variables.h"
-#include "runs/runs.h"
-#include "runs/seen_data.h"
-#include "scripts/runner.h"
-#include "workflows/workflows.h"
-#include "workspace/snippets.h"
+
+// Declared only, so that a change to a service's header rebuilds just the nodes that include it.
+namespace accounts {
+class Credentials;
+class EnvVars;
+class Languages;
+}  // namespace accounts
+namespace config {
+class Catalogues;
+struct CmdFlag;
+}  // namespace config
+namespace http {
+class Client;
+}
+namespace runs {
+class LocalVariables;
+class Runs;
+class SeenData;
+}  // namespace runs
+namespace scripts {
+class Runner;
+}
+namespace workflows {
+class Workflows;
+}
+namespace workspace {
+class Snippets;
+}
 
 // The kinds of nodes. Each is a source with its class and a .json of the same name that describes it; kinds that do the
 // same work share a source.

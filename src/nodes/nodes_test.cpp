@@ -2,10 +2,22 @@
 
 #include <gtest/gtest.h>
 
+#include "accounts/credentials.h"
+#include "accounts/env_vars.h"
+#include "accounts/languages.h"
+#include "config/catalogues.h"
+#include "config/settings.h"
+#include "http/client.h"
+#include "runs/local_variables.h"
+#include "runs/runs.h"
 #include "runs/schema.h"
+#include "runs/seen_data.h"
+#include "scripts/runner.h"
 #include "storage/test_database.h"
 #include "workflows/definitions.h"
 #include "workflows/schema.h"
+#include "workflows/workflows.h"
+#include "workspace/snippets.h"
 
 namespace nodes {
 namespace {

@@ -6,16 +6,28 @@
 #include <mutex>
 #include <string>
 
+#include "accounts/credentials.h"
+#include "accounts/env_vars.h"
+#include "accounts/languages.h"
 #include "accounts/schema.h"
+#include "config/catalogues.h"
+#include "config/settings.h"
 #include "engine/engine.h"
+#include "http/client.h"
 #include "nodes/nodes.h"
 #include "runs/archive.h"
 #include "runs/document.h"
+#include "runs/local_variables.h"
+#include "runs/runs.h"
 #include "runs/schema.h"
+#include "runs/seen_data.h"
+#include "scripts/runner.h"
 #include "scripts/schema.h"
 #include "storage/test_database.h"
 #include "workflows/schema.h"
+#include "workflows/workflows.h"
 #include "workspace/schema.h"
+#include "workspace/snippets.h"
 
 namespace nodes {
 

@@ -1,6 +1,9 @@
 #include "server/server.h"
 
 #include "accounts/accounts.h"
+#include "accounts/credentials.h"
+#include "accounts/env_vars.h"
+#include "accounts/languages.h"
 #include "accounts/schema.h"
 #include "api/api.h"
 #include "api/session_store.h"
@@ -13,7 +16,10 @@
 #include "http/server.h"
 #include "nodes/nodes.h"
 #include "runs/archive.h"
+#include "runs/local_variables.h"
+#include "runs/runs.h"
 #include "runs/schema.h"
+#include "runs/seen_data.h"
 #include "scripts/runner.h"
 #include "scripts/schema.h"
 #include "state/cache.h"
@@ -27,6 +33,7 @@
 #include "workflows/saving.h"
 #include "workflows/schema.h"
 #include "workflows/trigger_tokens.h"
+#include "workflows/workflows.h"
 #include "workspace/schema.h"
 #include "workspace/snippets.h"
 
@@ -56,12 +63,13 @@ std::unique_ptr<storage::Database> OpenDatabase(const config::CmdFlag& settings)
     throw DatabaseFailure(error.Code(), error.what(), error.Cause());
 }
 
-http::Settings HttpSettings(const config::CmdFlag& settings) {
+http::Settings HttpSettings(const config::CmdFlag& settings, const api::Api& api) {
     http::Settings http;
     if (settings.enableHttps) {
         http.certificateFile = settings.httpsCertFile;
         http.keyFile = settings.httpsKeyFile;
     }
+    http.allowsLargeBody = [&api](const http::Request& head) { return api.AllowsLargeBody(head); };
     http.lost = api::Api::Lost;
     return http;
 }
@@ -69,8 +77,11 @@ http::Settings HttpSettings(const config::CmdFlag& settings) {
 }  // namespace
 
 struct Server::Parts {
-    Parts(config::CmdFlag& flag, const std::string& program_folder)
-        : settings(flag), databases(OpenDatabase(flag)), accounts(databases, *cache, flag) {
+    Parts(config::CmdFlag& flag, const std::string& program_folder, const std::string& launch_folder)
+        : settings(flag),
+          launchSettingsFile(config::SecretsFile(launch_folder)),
+          databases(OpenDatabase(flag)),
+          accounts(databases, *cache, flag) {
         config::CompleteSecrets(flag, program_folder, accounts.users.HasUsers());
         accounts.rateLimits.RefreshRateLimiter();
         if (flag.HasSchedulingRole()) {
@@ -116,6 +127,7 @@ struct Server::Parts {
     }
 
     config::CmdFlag& settings;
+    const std::filesystem::path launchSettingsFile;
     config::Catalogues catalogues;
     std::unique_ptr<state::Cache> cache = state::MemoryCache();
     state::Limits limits;
@@ -123,7 +135,7 @@ struct Server::Parts {
     storage::Databases databases;
     accounts::Accounts accounts;
     http::Client client;
-    scripts::Runner scripts{databases, settings, std::filesystem::current_path()};
+    scripts::Runner scripts{databases, settings, std::filesystem::current_path(), {launchSettingsFile}};
     workspace::SnippetUses snippetUses{databases};
     workspace::Snippets snippets{databases, snippetUses, std::filesystem::current_path()};
     workflows::NodeTypes nodeTypes{NodeTypeFiles()};
@@ -163,14 +175,14 @@ struct Server::Parts {
                   .snippetUses = snippetUses,
                   .version = QUENRIFT_VERSION}};
     base::Workers workers{"http", kMostWorkers};
-    http::Server http{HttpSettings(settings), workers, [this](http::Request request, http::Answer answer) {
+    http::Server http{HttpSettings(settings, api), workers, [this](http::Request request, http::Answer answer) {
                           api.Handle(std::move(request), std::move(answer));
                       }};
     std::vector<base::Every> jobs;
 };
 
-Server::Server(config::CmdFlag& settings, const std::string& program_folder)
-    : parts_(std::make_unique<Parts>(settings, program_folder)) {
+Server::Server(config::CmdFlag& settings, const std::string& program_folder, const std::string& launch_folder)
+    : parts_(std::make_unique<Parts>(settings, program_folder, launch_folder)) {
     parts_->Listen();
 }
 

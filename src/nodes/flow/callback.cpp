@@ -1,4 +1,5 @@
 #include "base/crypto.h"
+#include "config/settings.h"
 #include "nodes/nodes.h"
 #include "runs/table_names.h"
 

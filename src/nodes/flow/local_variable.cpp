@@ -2,6 +2,7 @@
 
 #include "engine/number.h"
 #include "nodes/nodes.h"
+#include "runs/local_variables.h"
 
 namespace nodes {
 namespace {

@@ -1,4 +1,5 @@
 #include "nodes/nodes.h"
+#include "runs/runs.h"
 
 namespace nodes {
 namespace {

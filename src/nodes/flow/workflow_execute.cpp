@@ -1,7 +1,9 @@
 #include <fmt/format.h>
 
 #include "nodes/nodes.h"
+#include "runs/runs.h"
 #include "workflows/definitions.h"
+#include "workflows/workflows.h"
 
 namespace nodes {
 namespace {
@@ -10,57 +12,53 @@ namespace {
 class WorkflowExecute final : public engine::BaseApp {
 public:
     WorkflowExecute(const engine::NodeSetup& setup, runs::Runs& runs, workflows::Workflows& workflows)
-        : BaseApp(setup),
-          waits_(Settings().Text("operation") == "sync"),
-          runs_(runs),
-          link_(runs.GetSubExecution(Execution(), Instance())) {
-        // A child that has started is nobody's to forbid any more.
-        if (!link_) child_ = Check(workflows, Settings().Integer("child_workflow_id"));
-    }
+        : BaseApp(setup), waits_(Settings().Text("operation") == "sync"), runs_(runs), workflows_(workflows) {}
 
     engine::Outcome Run() override {
-        if (!link_) {
-            const std::string uid = Start();
+        const auto link = runs_.GetSubExecution(Execution(), Instance());
+        // Only a child that hasn't started is checked: it may be switched off while it runs.
+        if (!link) {
+            const std::string uid = Start(FindChild(Settings().Integer("child_workflow_id")));
             return waits_ ? Wait(Output(uid, nullptr)) : Done(Output(uid, nullptr));
         }
-        if (!waits_) return Done(Output(link_->cUid, nullptr));
-        if (link_->cStatus != runs::Text(runs::Status::Done)) return Wait(Output(link_->cUid, nullptr));
-        return Done(Output(link_->cUid, engine::StrToJsonObj(link_->cOutput)));
+        if (!waits_) return Done(Output(link->cUid, nullptr));
+        if (link->cStatus != runs::Text(runs::Status::Done)) return Wait(Output(link->cUid, nullptr));
+        return Done(Output(link->cUid, engine::StrToJsonObj(link->cOutput)));
     }
 
 private:
-    workflows::Workflow Check(workflows::Workflows& workflows, std::int64_t id) const {
-        auto child = workflows.GetWorkflow(id);
+    workflows::Workflow FindChild(std::int64_t id) const {
+        auto child = workflows_.GetWorkflow(id);
         if (!child) Refuse(fmt::format("{} not exist!", id));
         if (!child->enabled) Refuse(fmt::format("{} is not enabled!", id));
         if (child->project != Execution().About().project) Refuse(fmt::format("{} is not permitted!", id));
         return *std::move(child);
     }
 
-    std::string Start() {
+    std::string Start(const workflows::Workflow& workflow) {
         const runs::Execution& parent = Execution().About();
-        runs::Execution child{.workflowId = child_.id,
+        runs::Execution child{.workflowId = workflow.id,
                               .pUid = parent.uid,
-                              .name = child_.name,
+                              .name = workflow.name,
                               .mode = "trigger",
-                              .project = child_.project,
-                              .user = child_.user,
-                              .executor = child_.user,
+                              .project = workflow.project,
+                              .user = workflow.user,
+                              .executor = workflow.user,
                               .triggerData = Settings().Text("data"),
-                              .triggerApp = child_.triggerApp,
-                              .engine = child_.engine,
-                              .apps = std::string(workflows::kByDigest) + child_.md5};
+                              .triggerApp = workflow.triggerApp,
+                              .engine = workflow.engine,
+                              .apps = std::string(workflows::kByDigest) + workflow.md5};
         runs::SubExecution link{.pWorkflowId = parent.workflowId,
                                 .pUid = parent.uid,
                                 .pName = App().name,
                                 .pIndex = Instance().index,
                                 .pLoopIndex = Instance().loopIndex,
                                 .pNodeId = App().instId,
-                                .cWorkflowId = child_.id,
+                                .cWorkflowId = workflow.id,
                                 .depth = Execution().link ? Execution().link->depth + 1 : 1};
         std::string uid = runs_.CreateChild(std::move(child), std::move(link));
-        Info(fmt::format("[subworkflow] add execution(id:{}) with workflow id:{}, name:{} success", uid, child_.id,
-                         child_.name));
+        Info(fmt::format("[subworkflow] add execution(id:{}) with workflow id:{}, name:{} success", uid, workflow.id,
+                         workflow.name));
         return uid;
     }
 
@@ -70,8 +68,7 @@ private:
 
     const bool waits_;
     runs::Runs& runs_;
-    const std::optional<runs::SubExecution> link_;
-    workflows::Workflow child_;
+    workflows::Workflows& workflows_;
 };
 
 }  // namespace

@@ -1,9 +1,11 @@
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <utility>
-#include <variant>
 
+#include "accounts/env_vars.h"
+#include "base/log.h"
 #include "engine/parameters.h"
 #include "engine/path.h"
 #include "nodes/nodes.h"
@@ -32,12 +34,37 @@ constexpr std::int64_t kUsualSeconds = 60;
 constexpr std::int64_t kMostLuaSeconds = 28800;
 constexpr std::int64_t kMostSeconds = std::int64_t(1) << 31;
 
+// How the log speaks of a language.
+struct LogWords {
+    std::string_view name;
+    std::string_view program;  // empty: an interpreter of the server's runs it
+    std::string_view failure = "return Output error:";
+};
+
+LogWords LogWordsOf(Language language) {
+    switch (language) {
+        case Language::Python: return {"python", "python3"};
+        case Language::JavaScript: return {"js", "node"};
+        case Language::Php: return {"php", "php"};
+        case Language::Shell: return {"shell", "sh"};
+        case Language::Go: return {"go", "go run"};
+        case Language::GoVm: return {"go", "", "go vm eval error:"};
+        case Language::JavaScriptVm: return {"js", ""};
+        case Language::Lua: break;
+    }
+    return {"lua", "", ""};
+}
+
 // Runs code that its author wrote, or a stored snippet. What it prints or returns is the output.
 class Script final : public engine::BaseApp {
 public:
     Script(const engine::NodeSetup& setup, scripts::Runner& runner, workspace::Snippets& snippets,
            accounts::EnvVars& environment)
-        : BaseApp(setup), runner_(runner), snippets_(snippets), environment_(environment) {
+        : BaseApp(setup),
+          runner_(runner),
+          snippets_(snippets),
+          environment_(environment),
+          node_(setup.run.NodeOf(setup.instance)) {
         const std::string type = Settings().Text("type");
         const bool needs_type = App().template_ != "shell-script" && App().template_ != "lua-function";
         if (needs_type && type != "cmd" && type != "file")
@@ -62,11 +89,29 @@ public:
                                                    Instance().loopIndex)};
         script.code = snippet_.empty() ? Code() : snippets_.CodeToRun(script.project, snippet_);
         script.file = snippet_;
-        auto [value, may_hold_json] = runner_.Run(script, StopToken());
+        auto [value, may_hold_json] = RunAndLog(script);
         return Done(may_hold_json ? engine::StrToJsonObj(std::string(value.as_string())) : std::move(value));
     }
 
 private:
+    scripts::Output RunAndLog(const scripts::Script& script) const {
+        const LogWords words = LogWordsOf(language_);
+        if (!words.program.empty() && base::log::Enabled(base::log::Level::Debug))
+            Debug(fmt::format("'{} {} {:.1000}'", words.program, script.file.empty() ? script.name : script.file,
+                              engine::ForLog(node_, fmt::format("{}", fmt::join(script.params, " ")))));
+        try {
+            scripts::Output output = runner_.Run(script, StopToken());
+            Debug(fmt::format("{} script done...", words.name));
+            return output;
+        } catch (const base::Error& error) {
+            const std::string_view text = error.what();
+            if (text == scripts::kCanceled) Warn(fmt::format("{} script receive stop signal", words.name));
+            if (text == scripts::kCanceled || text == scripts::kTimeout) Error(text);
+            else Error(fmt::format("{}{}", words.failure, engine::ForLog(node_, text)));
+            throw;
+        }
+    }
+
     Language ReadLanguage() const {
         const std::string_view kind = App().template_;
         std::string name = Settings().Text("language");
@@ -80,8 +125,11 @@ private:
         throw base::Error(base::codes::kInvalidParams, "invalid language");
     }
 
+    // Values are no code, unless one is the whole of it.
     void CheckPython() const {
-        const std::string code = Settings().Text("code");
+        const workflows::Template* written = engine::TemplateOf(node_, "code");
+        const std::string code =
+            (written && written->IsWhole() ? Settings() : engine::Settings(node_.parameters)).Text("code");
         for (const std::string_view word : {"os.environ", "func_globals"})
             if (code.find(word) != std::string::npos) Refuse(fmt::format("can not use dangerous function: {}", word));
     }
@@ -103,17 +151,13 @@ private:
     // The engine escapes values for quotes of no language in particular, which doesn't keep them from becoming code.
     // Code that is one expression as a whole is meant to.
     std::string Code() const {
-        const auto& node = Execution().NodeOf(Instance());
-        const auto found = std::ranges::find(node.expressions, "code", &workflows::Definition::Parameter::key);
-        const auto* code = found == node.expressions.end() ? nullptr : std::get_if<workflows::Template>(&found->value);
+        const workflows::Template* code = engine::TemplateOf(node_, "code");
         if (!code || code->IsWhole()) return Settings().Text("code");
 
         std::vector<std::string> values;
         {
             const std::lock_guard lock(Execution().mutex);
-            const engine::Scope scope{.run = Execution(), .instance = Instance(), .environment = environment_};
-            for (const auto& piece : code->pieces)
-                if (piece.isExpression) values.push_back(engine::GetParsedParameters({{piece}}, scope));
+            values = engine::ValuesOf(*code, {.run = Execution(), .instance = Instance(), .environment = environment_});
         }
         return FilledCode(language_, *code, values);
     }
@@ -121,6 +165,7 @@ private:
     scripts::Runner& runner_;
     workspace::Snippets& snippets_;
     accounts::EnvVars& environment_;
+    const workflows::Definition::Node& node_;
     Language language_ = Language::Python;
     std::string snippet_;  // the path of the stored file to run in place of the code
     bool params_as_files_ = false;

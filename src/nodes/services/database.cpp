@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "accounts/credentials.h"
+#include "accounts/env_vars.h"
 #include "base/values.h"
 #include "engine/parameters.h"
 #include "nodes/nodes.h"

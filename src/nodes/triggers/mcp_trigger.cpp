@@ -1,3 +1,5 @@
+#include "accounts/languages.h"
+#include "config/catalogues.h"
 #include "nodes/nodes.h"
 #include "workflows/mcp.h"
 
