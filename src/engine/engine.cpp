@@ -22,10 +22,15 @@ constexpr int kStepsInOneGo = 1000;
 
 [[noreturn]] void Refuse(std::string reason) { throw base::Error(base::codes::kInvalidParams, std::move(reason)); }
 
-bool TouchesOutside(runs::Run& run, std::size_t number) {
+constexpr auto kOutagePause = 500ms;
+
+const workflows::Definition::Node& NodeOf(runs::Run& run, std::size_t number) {
     const std::lock_guard lock(run.mutex);
-    const auto& node = run.NodeOf(run.At(number));
-    return node.type && !node.type->effect.empty() && !node.app->isIgnore;
+    return run.NodeOf(run.At(number));
+}
+
+bool NeedsWorker(const workflows::Definition::Node& node) {
+    return node.type && (!node.type->effect.empty() || !node.type->pool.empty()) && !node.app->isIgnore;
 }
 
 }  // namespace
@@ -51,16 +56,16 @@ StandardEngine::~StandardEngine() {
 void StandardEngine::Drive(const runs::RunPtr& run, std::size_t instance) { Drive(run, Ready{instance}); }
 
 void StandardEngine::Post(const runs::RunPtr& run, std::size_t instance) {
-    WorkersOf(*run).Post([this, run, instance] { Drive(run, Ready{instance}); });
+    PoolsOf(*run).Flow().Post([this, run, instance] { Drive(run, Ready{instance}); });
 }
 
-// Flow nodes run one after another in this thread. Those that touch anything outside the run get a worker each.
+// Flow nodes run one after another in this thread. Those that may take time get a worker each.
 void StandardEngine::Drive(const runs::RunPtr& run, Ready ready) {
     int steps = 0;
     for (std::size_t next = 0; next < ready.size();) {
         const std::size_t number = ready[next++];
-        if (TouchesOutside(*run, number)) {
-            PostOutside(run, number);
+        if (const auto& node = NodeOf(*run, number); NeedsWorker(node)) {
+            PostToPool(run, number, node);
             continue;
         }
         if (!Claim(*run, number)) continue;
@@ -73,30 +78,27 @@ void StandardEngine::Drive(const runs::RunPtr& run, Ready ready) {
     }
 }
 
-// Some nodes work for one run of their workflow at a time.
-void StandardEngine::PostOutside(const runs::RunPtr& run, std::size_t number) {
-    const auto begin = [this, run, number](const state::Held& turn) {
-        WorkersOf(*run).Post([this, run, number, turn]() mutable { DriveOutside(run, number, std::move(turn)); });
+void StandardEngine::PostToPool(const runs::RunPtr& run, std::size_t number, const workflows::Definition::Node& node) {
+    const auto begin = [this, run, number, &type = *node.type](const state::Held& turn) {
+        PoolsOf(*run).Of(type).Post([this, run, number, &type, turn]() mutable {
+            DriveInPool(run, number, !type.effect.empty(), std::move(turn));
+        });
     };
-    std::string name;
-    {
-        const std::lock_guard lock(run->mutex);
-        const workflows::AppData& app = *run->NodeOf(run->At(number)).app;
-        if (app.enableDistributedLock) name = fmt::format("rdl#{}#{}", run->About().workflowId, app.instId);
-    }
-    if (name.empty()) begin(nullptr);
-    else locks_.Lock(name, ending_.get_token(), begin);
+    if (!node.app->enableDistributedLock) return begin(nullptr);
+    // Such a node works for one run of its workflow at a time.
+    locks_.Lock(fmt::format("rdl#{}#{}", run->About().workflowId, node.app->instId), ending_.get_token(), begin);
 }
 
-// Before such a node begins, it is written down that it does: after a crash nobody could tell otherwise whether it ran.
-void StandardEngine::DriveOutside(const runs::RunPtr& run, std::size_t number, state::Held turn) {
-    if (!Claim(*run, number) || !runs_.SaveNow(run)) return;
+// Before a node with an effect begins, it is written down that it does: after a crash nobody could tell otherwise
+// whether it ran.
+void StandardEngine::DriveInPool(const runs::RunPtr& run, std::size_t number, bool has_effect, state::Held turn) {
+    if (!Claim(*run, number) || (has_effect && !runs_.SaveNow(run))) return;
     Ready follows;
     Step(run, number, follows);
     turn.reset();
     Drive(run, std::move(follows));
     // Other branches may wait for days, and until it is stored a crash would make a failure of what it did.
-    runs_.Save(run);
+    if (has_effect) runs_.Save(run);
 }
 
 bool StandardEngine::Claim(runs::Run& run, std::size_t number) {
@@ -117,17 +119,37 @@ bool StandardEngine::Claim(runs::Run& run, std::size_t number) {
 
 void StandardEngine::Step(const runs::RunPtr& run, std::size_t number, Ready& ready) {
     bool refused = false;
-    Outcome outcome = Execute(*run, number, refused);
-    Record(run, number, std::move(outcome), refused, ready);
+    std::optional<Outcome> outcome = Execute(*run, number, refused);
+    if (!outcome && Postpone(run, number)) return;
+    Record(run, number, std::move(outcome).value_or(Outcome{}), refused, ready);
 }
 
+// False when the instance was cancelled meanwhile.
+bool StandardEngine::Postpone(const runs::RunPtr& run, std::size_t number) {
+    {
+        const std::lock_guard lock(run->mutex);
+        if (run->ledger.IsCancelled(number)) return false;
+        run->ledger.Requeue(number);
+        run->Change(number);
+    }
+    runs_.PostAt(run, number, base::Now() + kOutagePause);
+    return true;
+}
+
+// Nothing when the server's own database is away and the step can safely be repeated later.
 // `refused`: the node can't even be built. That is the author's mistake and goes past the node's failure policy.
-Outcome StandardEngine::Execute(runs::Run& run, std::size_t number, bool& refused) {
+std::optional<Outcome> StandardEngine::Execute(runs::Run& run, std::size_t number, bool& refused) {
     Outcome failure{.kind = Outcome::Kind::Failed, .error = "unknown failure"};
     std::unique_ptr<BaseApp> node;
     try {
         node = Build(run, number);
         return node ? node->Run() : Outcome{};
+    } catch (const storage::Unavailable& outage) {
+        const bool may_have_acted = node && NodeOf(run, number).type->effect == "outside";
+        if (!run.IsFast() && !may_have_acted) return std::nullopt;
+        base::log::Error("[{}] {}: {}", run.Uid(), outage.what(), outage.Cause());
+        failure.error = outage.what();
+        return failure;
     } catch (const base::Error& error) {
         if (!error.Cause().empty()) base::log::Error("[{}] {}: {}", run.Uid(), error.what(), error.Cause());
         failure.error = error.what();
@@ -218,7 +240,7 @@ void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome
 }
 
 void StandardEngine::CutOff(const runs::RunPtr& run, std::size_t instance) {
-    standard_.Post([this, run, instance] {
+    standard_.Flow().Post([this, run, instance] {
         Ready ready;
         Record(run, instance, {.kind = Outcome::Kind::Failed, .error = "interrupted by a restart of the server"}, false,
                ready);

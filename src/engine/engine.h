@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "accounts/env_vars.h"
-#include "base/workers.h"
 #include "config/settings.h"
 #include "engine/factory.h"
+#include "engine/pools.h"
 #include "runs/runs.h"
 #include "state/locks.h"
 
@@ -28,14 +28,15 @@ private:
     using Ready = std::vector<std::size_t>;
 
     void Drive(const runs::RunPtr& run, Ready ready);
-    void PostOutside(const runs::RunPtr& run, std::size_t number);
-    void DriveOutside(const runs::RunPtr& run, std::size_t number, state::Held turn);
+    void PostToPool(const runs::RunPtr& run, std::size_t number, const workflows::Definition::Node& node);
+    void DriveInPool(const runs::RunPtr& run, std::size_t number, bool has_effect, state::Held turn);
     bool Claim(runs::Run& run, std::size_t number);
     void Step(const runs::RunPtr& run, std::size_t number, Ready& ready);
-    Outcome Execute(runs::Run& run, std::size_t number, bool& refused);
+    std::optional<Outcome> Execute(runs::Run& run, std::size_t number, bool& refused);
+    bool Postpone(const runs::RunPtr& run, std::size_t number);
     std::unique_ptr<BaseApp> Build(runs::Run& run, std::size_t number);
     void Record(const runs::RunPtr& run, std::size_t number, Outcome outcome, bool refused, Ready& ready);
-    base::Workers& WorkersOf(const runs::Run& run) { return run.IsFast() ? fast_ : standard_; }
+    Pools& PoolsOf(const runs::Run& run) { return run.IsFast() ? fast_ : standard_; }
 
     runs::Runs& runs_;
     const Factory& factory_;
@@ -43,8 +44,8 @@ private:
     state::Locks& locks_;
     const std::chrono::seconds longest_fast_run_;
     std::stop_source ending_;
-    base::Workers standard_;
-    base::Workers fast_;
+    Pools standard_;
+    Pools fast_;
 };
 
 }  // namespace engine

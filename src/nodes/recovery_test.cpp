@@ -32,7 +32,7 @@ public:
 private:
     void RunRead(const Job& job) override {
         if (away_ && std::this_thread::get_id() != test_)
-            throw base::Error(base::codes::kInternal, std::string(storage::kUnavailable));
+            throw storage::Unavailable("away");
         real_->Read(job);
     }
     void RunWrite(const Job& job) override { real_->Write(job); }

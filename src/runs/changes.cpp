@@ -163,6 +163,12 @@ void Changes::Write(storage::Connection& connection, bool again) {
     }
 }
 
+bool Changes::WereWritten(storage::Connection& connection) const {
+    // Unlike a read, an update waits for the transaction that holds the row.
+    if (insert_) return connection.Update<Execution>("uid=uid where uid=?", execution_.uid) > 0;
+    return new_link_ && connection.Update<SubExecution>("c_uid=c_uid where c_uid=?", new_link_->cUid) > 0;
+}
+
 RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::DefinitionPtr definition) {
     const auto run = std::make_shared<Run>(std::move(execution), std::move(definition));
     const std::string& uid = run->Uid();

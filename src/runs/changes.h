@@ -26,6 +26,9 @@ public:
     // After a failure whose end is unknown, `again` replaces what may be there already.
     void Write(storage::Connection& connection, bool again);
 
+    // Whether the first save of a run, whose commit had no answer, has happened. Waits for a commit that is under way.
+    bool WereWritten(storage::Connection& connection) const;
+
     // They were not written and never will be as they are: the run, which the caller has locked, lacks them again.
     void PutBack(Run& run) const;
 

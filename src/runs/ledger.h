@@ -19,6 +19,9 @@ public:
     // A running instance begins to wait. False when its wake-up came already: then it is queued again.
     bool Park(std::size_t instance);
 
+    // A running instance has done nothing and is queued again.
+    void Requeue(std::size_t instance) { entries_[instance].state = State::Queued; }
+
     enum class Woken : std::uint8_t {
         Queued,      // it waited: whoever woke it has it run
         Remembered,  // it was still running and will not wait

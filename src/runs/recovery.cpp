@@ -40,8 +40,7 @@ void Runs::Insist(std::function<void()> job) {
         try {
             job();
         } catch (const base::Error& error) {
-            base::log::Error("What the last process left open can't be read, trying again: {} {}", error.what(),
-                             error.Cause());
+            base::log::Error("Open runs can't be read, trying again: {} {}", error.what(), error.Cause());
             database_away_ = true;
             background_.At(base::Now() + kPause, [this, job] { Insist(job); });
         }

@@ -111,35 +111,60 @@ std::string Runs::CreateChild(Execution execution, SubExecution link) {
 void Runs::Begin(const RunPtr& run, const Beside& beside) {
     if (beside || Changes::Any(*run)) {
         Changes changes(*run, uids_);
-        databases_.OfProject(run->About().project).Write([&](storage::Connection& connection) {
-            changes.Write(connection, false);
-            if (beside) beside(connection, run->Uid());
-        });
+        try {
+            databases_.OfProject(run->About().project).Write([&](storage::Connection& connection) {
+                changes.Write(connection, false);
+                if (beside) beside(connection, run->Uid());
+            });
+        } catch (const storage::UnclearCommit&) {
+            // A schedule or a parent tries again and then finds its own row: for them the run must go on.
+            ResolveUnclearStart(run, std::move(changes), beside || run->link);
+            throw;
+        }
     }
+    if (Open(run)) driver_->Post(run, 0);
+}
+
+// The caller has got an error. If the run was stored all the same, it goes on (`adopt`) or ends without having begun.
+void Runs::ResolveUnclearStart(const RunPtr& run, Changes changes, bool adopt) {
+    Insist([this, run, changes = std::move(changes), adopt] {
+        if (!databases_.OfProject(run->About().project).Write([&](storage::Connection& connection) {
+                return changes.WereWritten(connection);
+            }))
+            return;
+        if (!adopt) {
+            run->error = "not started: the database went away while the run was accepted, and its caller got an error";
+            run->CancelAll();
+        }
+        if (Open(run)) driver_->Post(run, 0);
+    });
+}
+
+// Makes an accepted run known. False when it has nothing to do and is closed at once.
+bool Runs::Open(const RunPtr& run) {
+    const bool has_work = run->ledger.Open() > 0;
     open_.Add(run);
     for (Observer* observer : observers_) observer->Accepted(*run);
-    if (run->Instances().empty()) Close(run);
-    else driver_->Post(run, 0);
+    if (!has_work) Close(run);
+    return has_work;
 }
 
 RunPtr Runs::Call(Execution execution, std::function<void(Run&)> answer, std::chrono::milliseconds patience) {
+    const base::Time deadline = base::Now() + patience;
     const RunPtr run = Accept(std::move(execution));
     run->answer = std::move(answer);
-    open_.Add(run);
-    for (Observer* observer : observers_) observer->Accepted(*run);
-    if (run->Instances().empty()) Close(run);
-    else driver_->Drive(run, 0);
-
-    if (patience != kEndlessPatience) LimitPatience(run, patience);
+    // Only quick steps run in this thread, and most calls end with them: those need no timer.
+    if (Open(run)) driver_->Drive(run, 0);
+    if (patience != kEndlessPatience) LimitPatience(run, patience, deadline);
     return run;
 }
 
-void Runs::LimitPatience(const RunPtr& run, std::chrono::milliseconds patience) {
+void Runs::LimitPatience(const RunPtr& run, std::chrono::milliseconds patience, base::Time deadline) {
     {
         const std::lock_guard lock(run->mutex);
         if (!run->answer) return;
     }
-    background_.At(base::Now() + patience, [this, uid = run->Uid(), patience] {
+    background_.At(deadline, [this, uid = run->Uid(), patience] {
         if (const RunPtr late = open_.Find(uid))
             background_.Later([this, late, patience] { LosePatience(late, patience); });
     });
@@ -156,7 +181,7 @@ void Runs::LosePatience(const RunPtr& run, std::chrono::milliseconds patience) {
             run->late = true;
         }
     }
-    if (!answer) return LimitPatience(run, patience);
+    if (!answer) return LimitPatience(run, patience, base::Now() + patience);
     base::log::Warning("[{}] takes too long for its caller, stop it", run->Uid());
     answer(*run);
     Stop(run);
@@ -281,6 +306,10 @@ void Runs::WakeAt(const RunPtr& run, std::size_t instance, base::Time moment) {
     background_.At(moment, [this, weak = std::weak_ptr(run), instance] {
         if (const RunPtr waiting = weak.lock()) Wake(waiting, instance);
     });
+}
+
+void Runs::PostAt(const RunPtr& run, std::size_t instance, base::Time moment) {
+    background_.At(moment, [this, run, instance] { driver_->Post(run, instance); });
 }
 
 void Runs::Wake(const RunPtr& run, std::size_t instance) {

@@ -65,9 +65,9 @@ public:
     // Accepts a run: when this returns its uid, the run is durable and will end, whatever happens. The record says what
     // to run, for whom and with which data.
     std::string CreateExecution(Execution execution);
-    // Accepts a run whose caller waits for its end. It runs in this thread as far as it can. `answer` is called once,
-    // on any thread, when the run has ended or was stopped and that is durable. When `patience` is over first, the run
-    // is marked `late`, the caller is answered and the run is stopped.
+    // Accepts a run whose caller waits for its end. It runs in this thread as far as it is quick. `answer` is called
+    // once, on any thread, when the run has ended or was stopped and that is durable. When `patience` is over first,
+    // the run is marked `late`, the caller is answered and the run is stopped.
     RunPtr Call(Execution execution, std::function<void(Run&)> answer,
                 std::chrono::milliseconds patience = kEndlessPatience);
     // Starts a stored workflow. "" when its schedule forbids a second run beside an open one. What `beside` writes is
@@ -104,6 +104,8 @@ public:
     // Wakes a waiting instance at this moment, unless something else does so earlier.
     void WakeAt(const RunPtr& run, std::size_t instance, base::Time moment);
     void Wake(const RunPtr& run, std::size_t instance);
+    // A queued instance has its turn at this moment.
+    void PostAt(const RunPtr& run, std::size_t instance, base::Time moment);
     // The last instance has ended.
     void Close(const RunPtr& run);
     void NodeRan(Run& run, const Instance& instance);
@@ -118,8 +120,10 @@ public:
 private:
     RunPtr Accept(Execution execution);
     void Begin(const RunPtr& run, const Beside& beside = {});
+    void ResolveUnclearStart(const RunPtr& run, Changes changes, bool adopt);
+    bool Open(const RunPtr& run);
     void Closed(const RunPtr& run);
-    void LimitPatience(const RunPtr& run, std::chrono::milliseconds patience);
+    void LimitPatience(const RunPtr& run, std::chrono::milliseconds patience, base::Time deadline);
     void LosePatience(const RunPtr& run, std::chrono::milliseconds patience);
     bool Stop(const RunPtr& run);
     void WakeParent(const SubExecution& link);

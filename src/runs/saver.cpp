@@ -11,18 +11,26 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A save that fails is tried again and again, since the run can't go on without it.
+// A save that meets an outage is tried for ever, since the run can't go on without it. Only data that the database
+// refuses is given up.
 constexpr std::chrono::milliseconds kFirstPause = 100ms;
-constexpr std::chrono::milliseconds kLongestPause = 10s;
-constexpr int kMostTries = 3;
+constexpr std::chrono::milliseconds kLongestPause = 2s;
+constexpr int kMaxRefusals = 3;
+constexpr int kTriesPerLogLine = 30;
 
-std::string Reason(const std::exception_ptr& failure) {
+struct Failure {
+    std::string reason;
+    bool isOutage = false;
+};
+
+Failure Examine(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
     } catch (const base::Error& error) {
-        return std::string(error.what()) + (error.Cause().empty() ? "" : ": " + error.Cause());
+        return {.reason = std::string(error.what()) + (error.Cause().empty() ? "" : ": " + error.Cause()),
+                .isOutage = dynamic_cast<const storage::Unavailable*>(&error) != nullptr};
     } catch (const std::exception& error) {
-        return error.what();
+        return {.reason = error.what()};
     }
 }
 
@@ -67,37 +75,39 @@ void Saver::Write(const RunPtr& run) {
         run->save_again_ = false;
         changes = std::make_shared<Changes>(*run, uids_);
     }
-    Submit(run, changes, 0);
+    Submit(run, changes, {});
 }
 
-void Saver::Submit(const RunPtr& run, const std::shared_ptr<Changes>& changes, int tries) {
+void Saver::Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries) {
     {
         const std::lock_guard lock(mutex_);
         ++saves_;
     }
     databases_.OfProject(run->About().project)
-        .WriteLater([changes, tries](storage::Connection& connection) { changes->Write(connection, tries > 0); },
+        .WriteLater([changes, tries](storage::Connection& connection) { changes->Write(connection, tries.failed > 0); },
                     [this, run, changes, tries](std::exception_ptr failure) {
-                        Saved(run, changes, tries, std::move(failure));
+                        if (failure) Retry(run, changes, tries, failure);
+                        else Saved(run, changes);
                         const std::lock_guard lock(mutex_);
                         --saves_;
                         changed_.notify_all();
                     });
 }
 
-void Saver::Saved(const RunPtr& run, const std::shared_ptr<Changes>& changes, int tries, std::exception_ptr failure) {
-    if (failure) {
-        const std::string reason = Reason(failure);
-        base::log::Error("[{}] The run can't be stored, trying again: {}", run->Uid(), reason);
-        const auto pause = std::min(kLongestPause, kFirstPause * (1 << std::min(tries, 10)));
-        background_.At(base::Now() + pause, [this, run, changes, tries, reason] {
-            background_.Later([this, run, changes, tries, reason] {
-                if (tries >= kMostTries && DatabaseWorks()) GiveUp(run, *changes, reason);
-                else Submit(run, changes, tries + 1);
-            });
-        });
-        return;
-    }
+void Saver::Retry(const RunPtr& run, const ChangesPtr& changes, Tries tries, const std::exception_ptr& thrown) {
+    const Failure failure = Examine(thrown);
+    if (tries.failed % kTriesPerLogLine == 0)
+        base::log::Error("[{}] The run can't be stored, trying again: {}", run->Uid(), failure.reason);
+    const auto pause = std::min(kLongestPause, kFirstPause * (1 << std::min(tries.failed, 10)));
+    ++tries.failed;
+    if (!failure.isOutage) ++tries.refused;
+    background_.At(base::Now() + pause, [this, run, changes, tries, reason = failure.reason] {
+        if (tries.refused <= kMaxRefusals) return Submit(run, changes, tries);
+        background_.Later([this, run, changes, reason] { GiveUp(run, *changes, reason); });
+    });
+}
+
+void Saver::Saved(const RunPtr& run, const ChangesPtr& changes) {
     bool again = false;
     {
         const std::lock_guard lock(run->mutex);
@@ -108,17 +118,8 @@ void Saver::Saved(const RunPtr& run, const std::shared_ptr<Changes>& changes, in
     for (const auto& next : changes->then) next();
 }
 
-bool Saver::DatabaseWorks() {
-    try {
-        databases_.Main().Write([](storage::Connection& connection) { connection.Delete<Execution>("where uid=''"); });
-        return true;
-    } catch (const base::Error&) {
-        return false;
-    }
-}
-
-// The database takes other writes, so something in this run is too large for it: the run ends without its results, and
-// when that doesn't help, without the rows of its nodes.
+// The database refuses something in this run, most likely for its size: the run ends without its results, and when that
+// doesn't help, without the rows of its nodes.
 void Saver::GiveUp(const RunPtr& run, const Changes& changes, const std::string& reason) {
     bool closes = false;
     {

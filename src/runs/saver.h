@@ -35,10 +35,15 @@ public:
 private:
     using ChangesPtr = std::shared_ptr<Changes>;
 
+    struct Tries {
+        int failed = 0;
+        int refused = 0;  // those of them that were no outage
+    };
+
     void Write(const RunPtr& run);
-    void Submit(const RunPtr& run, const ChangesPtr& changes, int tries);
-    void Saved(const RunPtr& run, const ChangesPtr& changes, int tries, std::exception_ptr failure);
-    bool DatabaseWorks();
+    void Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries);
+    void Retry(const RunPtr& run, const ChangesPtr& changes, Tries tries, const std::exception_ptr& thrown);
+    void Saved(const RunPtr& run, const ChangesPtr& changes);
     void GiveUp(const RunPtr& run, const Changes& changes, const std::string& reason);
 
     storage::Databases& databases_;

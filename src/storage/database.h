@@ -25,6 +25,19 @@ public:
         : base::Error(base::codes::kInternal, std::string(kDuplicateKey), std::move(cause)) {}
 };
 
+// An outage: nothing is wrong with the job itself, and it may succeed later.
+class Unavailable : public base::Error {
+public:
+    explicit Unavailable(std::string cause)
+        : base::Error(base::codes::kInternal, std::string(kUnavailable), std::move(cause)) {}
+};
+
+// The connection ended during the commit. Only the rows can tell whether the transaction happened.
+class UnclearCommit : public Unavailable {
+public:
+    using Unavailable::Unavailable;
+};
+
 class Database {
 public:
     virtual ~Database() = default;
@@ -36,9 +49,9 @@ public:
         return Carry(work, [this](const Job& job) { RunRead(job); });
     }
 
-    // One transaction: when this returns it is durable, when it throws nothing of it happened. `work` may run again
-    // after a deadlock, so it changes nothing but the database, and it never waits for anything else. A write inside a
-    // write throws std::logic_error.
+    // One transaction: when this returns it is durable; when it throws anything but UnclearCommit, nothing of it
+    // happened. `work` may run again after a deadlock, so it changes nothing but the database, and it never waits for
+    // anything else. A write inside a write throws std::logic_error.
     template <class Work>
     auto Write(Work&& work) {
         return Carry(work, [this](const Job& job) { RunWrite(job); });

@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <mysqld_error.h>
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <stdexcept>
@@ -20,6 +21,7 @@ constexpr unsigned kConnectSeconds = 10;
 // Longer than any statement takes, but not for ever: the server may vanish without a word.
 constexpr unsigned kAnswerSeconds = 120;
 constexpr unsigned kSchemaSeconds = 24 * 3600;
+constexpr std::size_t kPacketOverhead = 16;  // at most, of a statement and of each of its values
 
 // Makes MySQL read the same SQL as SQLite does, and refuse what it would otherwise store changed.
 constexpr const char* kSession =
@@ -47,8 +49,27 @@ bool EndsConnection(unsigned code) {
     return (code >= CR_MIN_ERROR && code <= CR_MAX_ERROR) || code == ER_SERVER_SHUTDOWN || code == ER_CONNECTION_KILLED;
 }
 
-base::Error Unavailable(std::string cause) {
-    return {base::codes::kInternal, std::string(kUnavailable), std::move(cause)};
+// The server is full, read-only or short of something: the statement is not to blame.
+bool IsOutage(unsigned code) {
+    constexpr unsigned kCodes[] = {ER_DISK_FULL,
+                                   ER_RECORD_FILE_FULL,
+                                   ER_GET_ERRNO,
+                                   ER_GET_ERRMSG,
+                                   ER_ERROR_ON_WRITE,
+                                   ER_ERROR_ON_READ,
+                                   ER_CANT_CREATE_FILE,
+                                   ER_OUTOFMEMORY,
+                                   ER_OUT_OF_RESOURCES,
+                                   ER_LOCK_TABLE_FULL,
+                                   ER_OPEN_AS_READONLY,
+                                   ER_OPTION_PREVENTS_STATEMENT,
+                                   ER_READ_ONLY_MODE,
+                                   ER_QUERY_INTERRUPTED,
+                                   ER_ERROR_DURING_COMMIT,
+                                   ER_USER_LIMIT_REACHED,
+                                   ER_TOO_MANY_CONCURRENT_TRXS,
+                                   ER_UNKNOWN_COM_ERROR};
+    return std::ranges::find(kCodes, code) != std::end(kCodes);
 }
 
 unsigned Port(const std::string& text) {
@@ -89,7 +110,15 @@ public:
                 fmt::format("{} values for a statement with {}", values.size(), mysql_stmt_param_count(handle_)));
         std::vector<MYSQL_BIND> binds(values.size());
         std::vector<std::string> texts(values.size());
-        for (std::size_t at = 0; at < values.size(); ++at) Bind(binds[at], values[at], texts[at]);
+        std::size_t bytes = kPacketOverhead;
+        for (std::size_t at = 0; at < values.size(); ++at) {
+            Bind(binds[at], values[at], texts[at]);
+            bytes += kPacketOverhead + binds[at].buffer_length;
+        }
+        // The server answers a packet that is too large by ending the connection, which would look like an outage.
+        if (bytes > connection_.max_packet_bytes_)
+            throw base::Error(base::codes::kInternal, std::string(kRefused),
+                              fmt::format("{} bytes are more than max_allowed_packet", bytes));
         if ((!binds.empty() && mysql_stmt_bind_param(handle_, binds.data())) || mysql_stmt_execute(handle_)) Fail();
     }
 
@@ -221,14 +250,17 @@ MysqlConnection::MysqlConnection(const MysqlAddress& address, Use use) : handle_
             const unsigned code = mysql_errno(handle_);
             const std::string cause = fmt::format("mysql {}: {}", code, mysql_error(handle_));
             if (code == ER_CON_COUNT_ERROR || code == ER_TOO_MANY_USER_CONNECTIONS || code == ER_USER_LIMIT_REACHED)
-                throw TooManyConnections(base::codes::kInternal, std::string(kUnavailable), cause);
+                throw TooManyConnections(cause);
             throw Unavailable(cause);
         }
         Define(fmt::format(kSession, Collation()));
         Define(use == Use::Write ? "set session transaction isolation level serializable"
                                  : "set session transaction isolation level repeatable read");
         if (use == Use::Read) Define("set session transaction read only");
+        max_packet_bytes_ = Value<std::size_t>("select @@max_allowed_packet").value_or(max_packet_bytes_);
+        DropIdleStatements();
     } catch (...) {
+        DropIdleStatements();
         mysql_close(handle_);
         throw;
     }
@@ -259,9 +291,10 @@ void MysqlConnection::Define(std::string_view sql) {
 void MysqlConnection::Commit() {
     try {
         Define("commit");
-    } catch (const base::Error&) {
-        if (loss_ == Loss::Broken) loss_ = Loss::Unclear;
-        throw;
+    } catch (const base::Error& error) {
+        if (loss_ != Loss::Broken) throw;
+        loss_ = Loss::Unclear;
+        throw UnclearCommit(error.Cause());
     }
 }
 
@@ -286,6 +319,7 @@ const char* MysqlConnection::Collation() const {
 void MysqlConnection::Fail(unsigned code, const char* words) {
     std::string cause = fmt::format("mysql {}: {}", code, WithoutValue(words));
     if (code == ER_DUP_ENTRY || code == ER_DUP_ENTRY_WITH_KEY_NAME) throw DuplicateKey(std::move(cause));
+    if (IsOutage(code)) throw Unavailable(std::move(cause));
     if (EndsConnection(code)) loss_ = Loss::Broken;
     else if (IsConflict(code)) loss_ = Loss::Conflict;
     else throw base::Error(base::codes::kInternal, std::string(kRefused), std::move(cause));

@@ -13,9 +13,9 @@
 namespace storage {
 
 // The server has no room for another connection; one that comes back will do.
-class TooManyConnections : public base::Error {
+class TooManyConnections : public Unavailable {
 public:
-    using base::Error::Error;
+    using Unavailable::Unavailable;
 };
 
 // One connection to a MySQL or MariaDB server with its prepared statements; one thread at a time uses it. A transaction
@@ -74,6 +74,7 @@ private:
     Loss loss_ = Loss::None;
     std::string loss_cause_;
     std::int64_t last_id_ = 0;
+    std::size_t max_packet_bytes_ = SIZE_MAX;
     const std::chrono::steady_clock::time_point opened_at_ = std::chrono::steady_clock::now();
 };
 

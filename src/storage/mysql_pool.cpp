@@ -32,7 +32,7 @@ std::unique_ptr<MysqlConnection> MysqlPool::Take() {
                 throw;
             }
         } else if (Clock::now() > deadline) {
-            throw base::Error(base::codes::kInternal, std::string(kUnavailable), "all connections are busy");
+            throw Unavailable("all connections are busy");
         }
         returned_.wait_for(lock, kNextTry);
     }

@@ -113,7 +113,7 @@ void PrepareMysql(MysqlConnection& connection, const std::vector<Table>& tables)
     CheckIndexNames(tables);
     // Processes that start together take turns. The lock ends with the connection.
     if (connection.Value<std::int64_t>("select get_lock(md5(concat('schema of ', database())), 600)") != 1)
-        throw base::Error(base::codes::kInternal, std::string(kUnavailable), "another process changes the schema");
+        throw Unavailable("another process changes the schema");
     const auto names =
         connection.List<std::string>("select table_name from information_schema.tables where table_schema=database()");
     const std::set<std::string> present(names.begin(), names.end());

@@ -29,7 +29,7 @@ constexpr int kPatienceWithReaders = 100;
         case SQLITE_RANGE:
         case SQLITE_TOOBIG:
         case SQLITE_READONLY: throw base::Error(base::codes::kInternal, std::string(kRefused), std::move(cause));
-        default: throw base::Error(base::codes::kInternal, std::string(kUnavailable), std::move(cause));
+        default: throw Unavailable(std::move(cause));
     }
 }
 

@@ -25,8 +25,7 @@ void KeepPrivate(const std::string& file) {
         close(created);
         return;
     }
-    if (errno != EEXIST)
-        throw base::Error(base::codes::kInternal, std::string(kUnavailable), file + ": " + std::strerror(errno));
+    if (errno != EEXIST) throw Unavailable(file + ": " + std::strerror(errno));
     for (const char* suffix : {"", "-wal", "-shm"}) {
         const std::string name = file + suffix;
         struct stat found {};

@@ -24,8 +24,11 @@ struct NodeSetting {
     std::map<std::string, std::string> when;   // other settings and the values with which this one counts
     std::map<std::string, std::string> title;  // by language
     std::map<std::string, std::string> help;
+    // How the value of an expression is written into a longer text. "": with backslashes, for a reader that removes
+    // them. "none": as it is. "json": with backslashes if the text is JSON, else as it is. "url": percent-encoded.
+    std::string escaping;
 };
-BOOST_DESCRIBE_STRUCT(NodeSetting, (), (key, kind, initial, choices, required, when, title, help))
+BOOST_DESCRIBE_STRUCT(NodeSetting, (), (key, kind, initial, choices, required, when, title, help, escaping))
 
 // What a kind of node is. Beside each node's source stands a .json file of the same name that says this; server and
 // editor both read it.
@@ -42,12 +45,17 @@ struct NodeType {
     // what it did under its own instance, and finds it when it runs again. "outside": it must not run twice; cut off
     // by a crash, it has failed.
     std::string effect;
+    // The threads on which it works, so that slow nodes of one kind hold up no others. "": those of all "outside"
+    // nodes, or for a node without an effect whichever thread has reached it.
+    std::string pool;
     std::vector<NodeSetting> settings;
     std::map<std::string, std::string> title;  // by language
     std::map<std::string, std::string> help;
+    std::map<std::string, std::string> keywords;  // further words that find it in the editor, parted by commas
 };
 BOOST_DESCRIBE_STRUCT(NodeType, (),
-                      (key, group, ico, starts, branches, outlets, fast, hosted, effect, settings, title, help))
+                      (key, group, ico, starts, branches, outlets, fast, hosted, effect, pool, settings, title, help,
+                       keywords))
 
 class NodeTypes {
 public:

@@ -55,3 +55,9 @@ export async function startStallingRelay(account, stallsAt) {
   };
   return relay;
 }
+
+// The lines of conf/app.conf for a server that keeps its own data in this MariaDB.
+export function mysqlSettings({ host, port, database, user, password }) {
+  const keys = { MysqlHost: host, MysqlPort: port, MysqlDb: database, MysqlUser: user, MysqlPassword: password };
+  return ["DbDriver = mysql", "httpport = 0", ...Object.entries(keys).map((pair) => pair.join(" = "))].join("\n");
+}
