@@ -29,6 +29,7 @@ class FileStore final : public SessionStore {
 public:
     explicit FileStore(std::filesystem::path folder) : folder_(std::move(folder)) {
         base::MakeFolder(folder_, 0700);
+        RenameOldFiles();
         Sweep();
     }
 
@@ -59,7 +60,7 @@ public:
             std::lock_guard memory(memory_);
             sessions_.erase(id);
         }
-        std::filesystem::remove(folder_ / id);
+        std::filesystem::remove(FileOf(id));
     }
 
 private:
@@ -68,6 +69,18 @@ private:
         Clock::time_point used;
     };
 
+    // Whoever sees the folder, or a backup of it, must not learn a cookie.
+    std::filesystem::path FileOf(const std::string& id) const {
+        return folder_ / (base::HmacSha256Hex("session file", id) + ".json");
+    }
+
+    // Earlier versions named a file by the cookie itself.
+    void RenameOldFiles() const {
+        for (const auto& entry : std::filesystem::directory_iterator(folder_))
+            if (const std::string name = entry.path().filename(); IsSessionId(name))
+                std::filesystem::rename(entry.path(), FileOf(name));
+    }
+
     std::optional<SessionValues> Recall(const std::string& id) {
         const auto now = Clock::now();
         std::lock_guard memory(memory_);
@@ -75,7 +88,7 @@ private:
         if (found == sessions_.end() || now - found->second.used > kLife) return std::nullopt;
         if (now - found->second.used > kMarkEvery) {
             found->second.used = now;
-            utimensat(AT_FDCWD, (folder_ / id).c_str(), nullptr, 0);
+            utimensat(AT_FDCWD, FileOf(id).c_str(), nullptr, 0);
         }
         return found->second.values;
     }
@@ -83,7 +96,7 @@ private:
     // The two below are called with files_ locked.
     std::optional<SessionValues> Load(const std::string& id) {
         if (auto values = Recall(id)) return values;
-        const std::filesystem::path file = folder_ / id;
+        const std::filesystem::path file = FileOf(id);
         if (IsOver(file)) return std::nullopt;
         const auto text = base::ReadFile(file);
         if (!text) return std::nullopt;
@@ -94,7 +107,7 @@ private:
     }
 
     void Store(const std::string& id, const SessionValues& values) {
-        base::WriteFileSafely(folder_ / id, json::Text(json::ToValue(values)), 0600);
+        base::WriteFileSafely(FileOf(id), json::Text(json::ToValue(values)), 0600);
         Remember(id, values);
     }
 

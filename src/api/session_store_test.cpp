@@ -4,6 +4,8 @@
 #include <stdlib.h>
 #include <sys/stat.h>
 
+#include "base/files.h"
+
 namespace api {
 namespace {
 
@@ -16,6 +18,7 @@ protected:
     ~SessionStoreTest() override { std::filesystem::remove_all(folder_); }
 
     std::filesystem::path Files() const { return folder_ / "session"; }
+    std::filesystem::path OnlyFile() const { return *std::filesystem::directory_iterator(Files()); }
 
     std::filesystem::path folder_;
 };
@@ -25,7 +28,7 @@ TEST_F(SessionStoreTest, KeepsSessionsOverARestart) {
     EXPECT_TRUE(IsSessionId(id));
     struct stat folder, file;
     ASSERT_EQ(stat(Files().c_str(), &folder), 0);
-    ASSERT_EQ(stat((Files() / id).c_str(), &file), 0);
+    ASSERT_EQ(stat(OnlyFile().c_str(), &file), 0);
     EXPECT_EQ(folder.st_mode & 0777, 0700u);
     EXPECT_EQ(file.st_mode & 0777, 0600u);
 
@@ -33,6 +36,20 @@ TEST_F(SessionStoreTest, KeepsSessionsOverARestart) {
     EXPECT_EQ(store->Find(id), (SessionValues{{"user", "ann"}}));
     store->Change(id, {{"logo", "x"}});
     EXPECT_EQ(FileSessions(Files())->Find(id), (SessionValues{{"logo", "x"}, {"user", "ann"}}));
+}
+
+TEST_F(SessionStoreTest, NoFileGivesACookieAway) {
+    const std::string id(64, 'a');
+    base::MakeFolder(Files(), 0700);
+    base::WriteFileSafely(Files() / id, R"({"user":"ann"})", 0600);
+    const auto store = FileSessions(Files());
+    EXPECT_EQ(store->Find(id), (SessionValues{{"user", "ann"}}));
+    EXPECT_EQ(store->Find(OnlyFile().stem()), std::nullopt);
+
+    const std::string fresh = store->Create({{"user", "ben"}});
+    for (const std::filesystem::path& file : std::filesystem::directory_iterator(Files()))
+        for (const std::string& cookie : {id, fresh})
+            EXPECT_EQ((file.string() + *base::ReadFile(file)).find(cookie), std::string::npos);
 }
 
 TEST_F(SessionStoreTest, NothingBringsARemovedSessionBack) {
@@ -46,17 +63,17 @@ TEST_F(SessionStoreTest, NothingBringsARemovedSessionBack) {
 
 TEST_F(SessionStoreTest, ForgetsSessionsADayAfterTheirLastUse) {
     const std::string old = FileSessions(Files())->Create({{"user", "ann"}});
+    const auto old_file = OnlyFile();
     const std::string young = FileSessions(Files())->Create({{"user", "ben"}});
-    const auto age = [&](const std::string& id, std::chrono::seconds by) {
-        std::filesystem::last_write_time(Files() / id, std::filesystem::file_time_type::clock::now() - by);
-    };
-    age(old, std::chrono::hours(24) + std::chrono::minutes(1));
-    age(young, std::chrono::hours(23));
+    for (const std::filesystem::path& file : std::filesystem::directory_iterator(Files())) {
+        const std::chrono::minutes age{file == old_file ? 24 * 60 + 1 : 23 * 60};
+        std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now() - age);
+    }
     const auto store = FileSessions(Files());
     EXPECT_EQ(store->Find(old), std::nullopt);
-    EXPECT_FALSE(std::filesystem::exists(Files() / old));
+    EXPECT_FALSE(std::filesystem::exists(old_file));
     EXPECT_NE(store->Find(young), std::nullopt);
-    const auto used = std::filesystem::last_write_time(Files() / young);
+    const auto used = std::filesystem::last_write_time(OnlyFile());
     EXPECT_LT(std::filesystem::file_time_type::clock::now() - used, std::chrono::minutes(1));
 }
 

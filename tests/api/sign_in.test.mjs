@@ -101,9 +101,11 @@ test("who is disabled or deleted is out, and a namesake inherits nothing", async
 
 test("sessions outlive a power cut, and who lost theirs can sign in again", async () => {
   const fred = await colleague(server, admin, "fred");
+  const others = await readdir(join(server.folder, "session"));
   const gina = await colleague(server, admin, "gina");
   await server.kill();
-  await writeFile(join(server.folder, "session", gina.cookie.split("=")[1]), "{");
+  const hers = (await readdir(join(server.folder, "session"))).find((name) => !others.includes(name));
+  await writeFile(join(server.folder, "session", hers), "{");
   await server.start();
   assert.equal(await userOf(fred), "fred");
   assert.equal(await userOf(admin), "quenrift");
