@@ -15,6 +15,7 @@
 
 #include "base/crypto.h"
 #include "base/error.h"
+#include "scripts/sandbox.h"
 
 namespace scripts {
 namespace {
@@ -29,6 +30,7 @@ struct Plan {
     unsigned count;
     long user;  // -1: the server's
     rlimit openFiles;
+    const Sandbox::Rules* rules;  // null: none
 };
 
 // Until exec the new process borrows this one's memory while the calling thread waits, so it makes plain system calls
@@ -37,15 +39,18 @@ struct Plan {
     const pid_t child = ::vfork();
     if (child != 0) return child;
     ::setsid();
+    // While the descriptor of the rules is still open.
+    const bool is_confined = !plan.rules || plan.rules->Enter();
     for (unsigned file = 0; file < plan.count; ++file) ::dup2(plan.files[file], static_cast<int>(file));
     ::close_range(plan.count, ~0U, 0);
     constexpr rlimit kNone{0, 0};
     ::setrlimit(RLIMIT_CORE, &kNone);
     ::setrlimit(RLIMIT_NOFILE, &plan.openFiles);
-    const bool is_ready = (!plan.folder || ::chdir(plan.folder) == 0) &&
+    const bool is_ready = is_confined && (!plan.folder || ::chdir(plan.folder) == 0) &&
                           (plan.user < 0 || (::syscall(SYS_setgroups, 0, nullptr) == 0 &&
                                              ::syscall(SYS_setresgid, plan.user, plan.user, plan.user) == 0 &&
-                                             ::syscall(SYS_setresuid, plan.user, plan.user, plan.user) == 0));
+                                             ::syscall(SYS_setresuid, plan.user, plan.user, plan.user) == 0)) &&
+                          (!plan.rules || plan.rules->DropPrivileges());
     if (is_ready) {
         for (int number = 1; number < NSIG; ++number) ::signal(number, SIG_DFL);
         sigset_t none;
@@ -60,7 +65,12 @@ struct Plan {
 std::vector<char*> Pointers(std::vector<std::string>& texts) {
     std::vector<char*> pointers;
     pointers.reserve(texts.size() + 1);
-    for (std::string& text : texts) pointers.push_back(text.data());
+    for (std::string& text : texts) {
+        if (text.find('\0') != std::string::npos)
+            throw base::Error(base::codes::kInvalidParams,
+                              "a parameter holds a zero byte, which a command line can't: hand it over as a file");
+        pointers.push_back(text.data());
+    }
     pointers.push_back(nullptr);
     return pointers;
 }
@@ -104,10 +114,6 @@ Child::Child(const Command& command, Environment environment, std::initializer_l
     if (!program) throw base::Error(base::codes::kInternal, command.arguments[0] + " is not installed");
 
     std::vector<std::string> arguments = command.arguments;
-    for (const std::string& argument : arguments)
-        if (argument.find('\0') != std::string::npos)
-            throw base::Error(base::codes::kInvalidParams,
-                              "a parameter holds a zero byte, which a command line can't: hand it over as a file");
     for (const auto& [name, value] : command.variables) environment[name] = value;
     environment[std::string(kMarkVariable)] = mark_;
     std::vector<std::string> variables;
@@ -123,6 +129,7 @@ Child::Child(const Command& command, Environment environment, std::initializer_l
         if (!held.back().IsOpen()) FailToStart(*program, errno);
         numbers.push_back(held.back().Number());
     }
+    const auto rules = command.sandbox ? command.sandbox->RulesFor(command.ownFolders) : nullptr;
     const Plan plan{.program = program->c_str(),
                     .arguments = argument_pointers.data(),
                     .environment = variable_pointers.data(),
@@ -130,7 +137,8 @@ Child::Child(const Command& command, Environment environment, std::initializer_l
                     .files = numbers.data(),
                     .count = static_cast<unsigned>(numbers.size()),
                     .user = command.user ? static_cast<long>(*command.user) : -1,
-                    .openFiles = UsualOpenFiles()};
+                    .openFiles = UsualOpenFiles(),
+                    .rules = rules.get()};
 
     census_.Expect(mark_);
     sigset_t all;

@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <cstdint>
+#include <filesystem>
 #include <initializer_list>
 #include <map>
 #include <optional>
@@ -15,16 +16,20 @@
 
 namespace scripts {
 
+class Sandbox;
+
 using Environment = std::map<std::string, std::string>;
 
 // Holds a child's mark, by which the census finds what it has started.
 inline constexpr std::string_view kMarkVariable = "QUENRIFT_SCRIPT";
 
 struct Command {
-    std::vector<std::string> arguments;  // the program first: its name, or its whole path
-    Environment variables;               // on top of the usual ones
-    std::string folder;                  // where it starts; "": where the server works
-    std::optional<std::uint32_t> user;   // whose rights it has; nothing: the server's
+    std::vector<std::string> arguments;             // the program first: its name, or its whole path
+    Environment variables;                          // on top of the usual ones
+    std::string folder;                             // where it starts; "": where the server works
+    std::optional<std::uint32_t> user;              // whose rights it has; nothing: the server's
+    Sandbox* sandbox = nullptr;                     // null only for the server's own code
+    std::vector<std::filesystem::path> ownFolders;  // what the sandbox leaves open of the server's folder
 
     bool operator==(const Command&) const = default;
 };

@@ -8,6 +8,7 @@
 
 #include "scripts/interpreter.h"
 #include "scripts/lua.h"
+#include "scripts/test_interpreter.h"
 
 namespace scripts {
 namespace {
@@ -15,11 +16,6 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 using Why = Ended::Why;
-
-// The interpreters are copies of the running program, which is here that of the tests.
-[[gnu::constructor]] void Serve(int count, char** arguments) {
-    ServeAsInterpreter(std::span<const char* const>(arguments, static_cast<std::size_t>(count)).subspan(1));
-}
 
 constexpr std::int64_t kMemory = std::int64_t(200) << 20;
 

@@ -4,11 +4,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <cstdlib>
-
 #include "base/error.h"
+#include "base/files.h"
+#include "base/paths.h"
 #include "base/utf8.h"
-#include "scripts/interpreter.h"
+#include "scripts/hidden_params.h"
 #include "scripts/lua.h"
 #include "scripts/scratch.h"
 
@@ -19,8 +19,6 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::string_view kCanceled = "execute command Canceled";
-constexpr std::string_view kTimeout = "execute command timeout";
 constexpr auto kConditionLimit = 60s;
 constexpr auto kGraceAtTheEnd = 2s;
 // A failure's text is stored several times, logged, and shown in lists.
@@ -29,21 +27,29 @@ constexpr std::size_t kMostErrorText = std::size_t(16) << 10;
 struct Tool {
     std::vector<std::string> command;
     const char* extension;
-    const char* package;       // Debian's
-    bool tellsStatus = false;  // its failures end with the exit status
-    bool takesParams = true;
+    const char* package;                           // Debian's
+    bool tellsStatus = false;                      // its failures end with the exit status
+    AddScriptWithParams* addWithParams = nullptr;  // null: it takes no parameters
     bool compiles = false;
 };
 
 // Null for the embedded languages.
 const Tool* ToolOf(Language language) {
-    static const Tool python{.command = {"python3"}, .extension = ".py", .package = "python3", .tellsStatus = true};
-    static const Tool javascript{.command = {"node"}, .extension = ".js", .package = "nodejs"};
-    static const Tool php{.command = {"php"}, .extension = ".php", .package = "php-cli", .tellsStatus = true};
-    static const Tool shell{.command = {"sh"}, .extension = ".sh", .package = "dash"};
-    static const Tool go{
-        .command = {"go", "run"}, .extension = ".go", .package = "golang-go", .takesParams = false, .compiles = true};
-    static const Tool go_vm{.command = {"yaegi", "run"}, .extension = ".go", .package = "yaegi", .takesParams = false};
+    static const Tool python{.command = {"python3"},
+                             .extension = ".py",
+                             .package = "python3",
+                             .tellsStatus = true,
+                             .addWithParams = AddPythonScript};
+    static const Tool javascript{
+        .command = {"node"}, .extension = ".js", .package = "nodejs", .addWithParams = AddJavaScript};
+    static const Tool php{.command = {"php"},
+                          .extension = ".php",
+                          .package = "php-cli",
+                          .tellsStatus = true,
+                          .addWithParams = AddPhpScript};
+    static const Tool shell{.command = {"sh"}, .extension = ".sh", .package = "dash", .addWithParams = AddShellScript};
+    static const Tool go{.command = {"go", "run"}, .extension = ".go", .package = "golang-go", .compiles = true};
+    static const Tool go_vm{.command = {"yaegi", "run"}, .extension = ".go", .package = "yaegi"};
     switch (language) {
         case Language::Python: return &python;
         case Language::JavaScript: return &javascript;
@@ -84,15 +90,22 @@ void CheckWayTo(const fs::path& folder) {
     }
 }
 
+Paths WithHttpsKey(Paths secrets, const config::CmdFlag& flag) {
+    if (!flag.httpsKeyFile.empty()) secrets.push_back(fs::absolute(flag.httpsKeyFile));
+    return secrets;
+}
+
 }  // namespace
 
-Runner::Runner(storage::Databases& databases, const config::CmdFlag& flag, fs::path folder)
+Runner::Runner(storage::Databases& databases, const config::CmdFlag& flag, fs::path folder, Paths secrets)
     : flag_(flag),
       folder_(fs::absolute(folder)),
+      sandbox_(folder_, WithHttpsKey(std::move(secrets), flag)),
       identities_(databases, folder_ / "space"),
       processes_(flag.maxScriptMemory << 20, folder_),
       interpreters_(processes_, flag.maxScriptMemory << 20) {
-    Scratch::RemoveLeftovers(folder_);
+    std::error_code none;
+    for (const auto& project : fs::directory_iterator(folder_ / "scratch", none)) Scratch::RemoveLeftovers(project);
     for (const fs::path& home : identities_.Folders()) Scratch::RemoveLeftovers(home);
 }
 
@@ -103,16 +116,35 @@ bool Runner::IsInstalled(Language language) {
     return !tool || FindProgram(tool->command[0]);
 }
 
-// For code that can reach the system.
+fs::path Runner::ProjectFolder(const char* parent, const std::string& project) const {
+    const fs::path path = folder_ / parent / base::Segment(project.empty() ? "_" : project);
+    base::MakeFolder(path, 0700);
+    return path;
+}
+
+// It serves all projects, so it gets the folders of none.
+Command Runner::SharedInterpreter(Role role) {
+    return {.arguments = CopyOfProgram(role), .folder = "/", .sandbox = &sandbox_};
+}
+
+// For code that can reach the system. It starts in the first of its own folders; its scratch files go into the last.
 Command Runner::CommandFor(const std::string& project, std::vector<std::string> arguments) {
     // Whoever asked for containers must not get less.
     if (flag_.enableDocker) Fail("scripts can't run in containers yet: switch EnableDocker off");
-    if (!flag_.enableScriptUser) return {.arguments = std::move(arguments)};
-    if (::geteuid() != 0) Fail("EnableScriptUser is on, but only a server of root may switch users");
-    const std::uint32_t user = identities_.GetLinuxUserId(project);
-    const fs::path home = identities_.FolderOf(user);
-    CheckWayTo(home.parent_path());
-    return {.arguments = std::move(arguments), .variables = {{"HOME", home}}, .folder = home, .user = user};
+    Command command{.arguments = std::move(arguments), .sandbox = &sandbox_};
+    if (flag_.enableScriptUser) {
+        if (::geteuid() != 0) Fail("EnableScriptUser is on, but only a server of root may switch users");
+        command.user = identities_.GetLinuxUserId(project);
+        const fs::path home = identities_.FolderOf(*command.user);
+        CheckWayTo(home.parent_path());
+        command.variables["HOME"] = home;
+        command.ownFolders = {home};
+    } else {
+        command.ownFolders = {ProjectFolder("space", project), ProjectFolder("scratch", project)};
+    }
+    command.folder = command.ownFolders.front();
+    if (!sandbox_.IsTmpOpen()) command.variables["TMPDIR"] = command.ownFolders.back();
+    return command;
 }
 
 Output Runner::Run(const Script& script, const std::stop_token& stop) {
@@ -126,19 +158,23 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop) {
         Fail(fmt::format("{} is not installed on the server: install the Debian package {}", tool.command[0],
                          tool.package));
     Command command = CommandFor(script.project, tool.command);
-    Scratch scratch(command.user ? fs::path(command.folder) : folder_, script.name, command.user);
+    Scratch scratch(command.ownFolders.back(), script.name, command.user);
     // A stored file belongs to the server, and Go takes none of another extension.
     const bool runs_in_place =
         !script.file.empty() && !command.user && (!tool.compiles || script.file.ends_with(tool.extension));
-    command.arguments.push_back(runs_in_place ? script.file : scratch.AddFile(tool.extension, script.code));
-    if (tool.takesParams)
-        for (const std::string& param : script.params)
-            command.arguments.push_back(script.paramsAsFiles ? scratch.AddFile(".txt", param) : param);
+    const std::string file = runs_in_place ? script.file : scratch.AddFile(tool.extension, script.code);
+    if (!tool.addWithParams || script.params.empty()) {
+        command.arguments.push_back(file);
+    } else if (script.paramsAsFiles) {
+        command.arguments.push_back(file);
+        for (const std::string& param : script.params) command.arguments.push_back(scratch.AddFile(".txt", param));
+    } else {
+        tool.addWithParams(command, file, script.params, scratch);
+    }
     if (tool.compiles) {
-        // When it is killed, the compiler leaves its work behind. Without a home, as in a service, it has no cache.
+        // When it is killed, the compiler leaves its work behind. Its cache holds the project's code.
         command.variables["GOTMPDIR"] = scratch.AddFolder();
-        if (!command.user && !std::getenv("HOME") && !std::getenv("GOCACHE"))
-            command.variables["GOCACHE"] = folder_ / "go-cache";
+        command.variables["GOCACHE"] = command.ownFolders.back() / "go-cache";
     }
 
     Ended ended = processes_.Run(command, deadline, stop);
@@ -157,16 +193,15 @@ Output Runner::RunEmbedded(const Script& script, const std::stop_token& stop) {
     for (std::size_t at = 0; at < script.params.size(); ++at)
         job.parameters[fmt::format("argv{}", at)] = script.params[at];
     const bool is_lua = script.language == Language::Lua;
-    Command interpreter{.arguments = CopyOfProgram(is_lua ? Role::Lua : Role::JavaScript)};
+    Command interpreter = SharedInterpreter(is_lua ? Role::Lua : Role::JavaScript);
     if (is_lua && ReachesOutside(job)) interpreter = CommandFor(script.project, interpreter.arguments);
     return OutputOf(interpreters_.Run(interpreter, std::move(job), deadline, stop),
                     is_lua ? "context deadline exceeded" : kTimeout);
 }
 
 bool Runner::Holds(const std::string& expression, const std::stop_token& stop) {
-    Evaluated evaluated =
-        interpreters_.Run({.arguments = CopyOfProgram(Role::Lua)}, {.code = expression, .isCondition = true},
-                          Clock::now() + kConditionLimit, stop);
+    Evaluated evaluated = interpreters_.Run(SharedInterpreter(Role::Lua), {.code = expression, .isCondition = true},
+                                            Clock::now() + kConditionLimit, stop);
     return OutputOf(std::move(evaluated), "the expression takes more than 60 seconds").value.as_bool();
 }
 

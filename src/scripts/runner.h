@@ -4,12 +4,15 @@
 #include <filesystem>
 #include <stop_token>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "config/settings.h"
 #include "scripts/identities.h"
+#include "scripts/interpreter.h"
 #include "scripts/interpreters.h"
 #include "scripts/processes.h"
+#include "scripts/sandbox.h"
 
 namespace scripts {
 
@@ -24,6 +27,10 @@ enum class Language {
     JavaScriptVm,
     Lua,
 };
+
+// The failures of a script that was stopped, and of one that ran out of time.
+inline constexpr std::string_view kCanceled = "execute command Canceled";
+inline constexpr std::string_view kTimeout = "execute command timeout";
 
 struct Script {
     Language language = Language::Python;
@@ -47,8 +54,9 @@ struct Output {
 // from its rights to its time, is settled here.
 class Runner {
 public:
-    // `folder` is where the scripts' files go.
-    Runner(storage::Databases& databases, const config::CmdFlag& flag, std::filesystem::path folder);
+    // `folder` is the server's. Scripts reach only their project's part of it, and neither the HTTPS key nor `secrets`.
+    Runner(storage::Databases& databases, const config::CmdFlag& flag, std::filesystem::path folder,
+           Paths secrets = {});
 
     // Both block until the code has ended, and throw Error with what there is to say about its failure.
     Output Run(const Script& script, const std::stop_token& stop);
@@ -65,9 +73,12 @@ private:
     Output RunProgram(const Script& script, const std::stop_token& stop);
     Output RunEmbedded(const Script& script, const std::stop_token& stop);
     Command CommandFor(const std::string& project, std::vector<std::string> arguments);
+    Command SharedInterpreter(Role role);
+    std::filesystem::path ProjectFolder(const char* parent, const std::string& project) const;
 
     const config::CmdFlag& flag_;
     const std::filesystem::path folder_;
+    Sandbox sandbox_;
     Identities identities_;
     Processes processes_;
     Interpreters interpreters_;

@@ -53,11 +53,12 @@ TEST_P(RunnerTest, RunsEachProjectUnderItsOwnUser) {
     if (::geteuid() != 0) GTEST_SKIP() << "only root may switch users";
     flag_.enableScriptUser = true;
     const auto run = [&](const char* project) {
-        return Printed({.language = Language::Shell,
-                        .code = "id -u; cat $1; touch ~/mine; ls ../*/mine 2>/dev/null | wc -l",
-                        .params = {"text\n"},
-                        .paramsAsFiles = true,
-                        .project = project});
+        return Printed(
+            {.language = Language::Shell,
+             .code = "id -u; cat $1; touch ~/mine; ls mine ../*/mine 2>/dev/null | xargs realpath | uniq | wc -l",
+             .params = {"text\n"},
+             .paramsAsFiles = true,
+             .project = project});
     };
     EXPECT_NE(FailureOf([&] { run("p"); }).find("chmod o+x"), std::string::npos);
     ::chmod(home_->Folder().c_str(), 0711);
@@ -79,14 +80,36 @@ TEST_P(RunnerTest, LeavesNoFiles) {
                         .project = "p",
                         .name = "../../run"};
     const std::string printed = Printed(script);
-    EXPECT_EQ(printed.find("secret " + (home_->Folder() / "______run#").string()), 0U) << printed;
-    for (const auto& left : std::filesystem::directory_iterator(home_->Folder()))
+    EXPECT_EQ(printed.find("secret " + (home_->Folder() / "scratch/p/______run#").string()), 0U) << printed;
+    for (const auto& left : std::filesystem::recursive_directory_iterator(home_->Folder()))
         EXPECT_EQ(left.path().string().find("run#"), std::string::npos) << left;
 
     flag_.enableDocker = true;
     EXPECT_NE(FailureOf([&] { runner_->Run(script, {}); }).find("switch EnableDocker off"), std::string::npos);
     // What reaches nothing needs no container.
     EXPECT_EQ(Printed({.language = Language::Lua, .code = "function main_handler() return 'ran' end"}), "ran");
+}
+
+TEST_P(RunnerTest, HandsOverParametersOutsideTheCommandLine) {
+    const std::pair<Language, const char*> scripts[] = {
+        {Language::Python,
+         "import sys\nif __name__ == '__main__': print(*sys.argv[1:], open('/proc/self/cmdline').read(), sep='|')"},
+        {Language::JavaScript,
+         "if (require.main === module) console.log([...process.argv.slice(2), "
+         "require('fs').readFileSync('/proc/self/cmdline')].join('|'))"},
+        {Language::Php,
+         "<?php echo implode('|', array_slice($argv, 1, $argc - 1)), '|', file_get_contents('/proc/self/cmdline');"},
+        {Language::Shell, "printf '%s|' \"$@\"; cat /proc/$$/cmdline"},
+    };
+    for (const auto& [language, code] : scripts) {
+        const std::string printed =
+            Printed({.language = language, .code = code, .params = {"-h", "", "a  '$b\n", "s3cret"}});
+        EXPECT_TRUE(printed.starts_with("-h||a  '$b\n|s3cret|")) << printed;
+        EXPECT_EQ(printed.find("s3cret"), printed.rfind("s3cret")) << printed;
+    }
+    const std::string failure = FailureOf([&] { Printed({.code = "1 / 0", .params = {"a"}}); });
+    EXPECT_NE(failure.find("ZeroDivisionError"), std::string::npos);
+    EXPECT_EQ(failure.find("<string>"), std::string::npos) << failure;
 }
 
 TEST_P(RunnerTest, TellsFailuresInFewWords) {

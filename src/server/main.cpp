@@ -11,6 +11,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "config/secrets.h"
+#include "nodes/services/html_search.h"
 #include "nodes/services/sql_server_driver.h"
 #include "scripts/interpreter.h"
 #include "server/browser.h"
@@ -112,9 +113,8 @@ int Run(std::span<const char* const> arguments) {
         return Fail(kNoHttpsFile, "https cert file is not exist: " + settings.httpsCertFile);
     LogSystem();
 
-    std::optional<server::FolderLock> lock;
-    if (settings.IsSqlite()) lock.emplace();
-    server::Server server(settings, program_folder);
+    const server::FolderLock lock;
+    server::Server server(settings, program_folder, launched_in);
     server.Start();
     base::log::Warning("visit address:{}", settings.publicHost);
     if (server.HasInitialPassword())
@@ -136,6 +136,7 @@ int main(int count, char** all) {
     const auto arguments = std::span<const char* const>(all, count).subspan(1);
     scripts::ServeAsInterpreter(arguments);
     nodes::sql::driver::Serve(arguments);
+    nodes::ServeAsPageSearch(arguments);
     int code = kFailedStart;
     try {
         code = Run(arguments);

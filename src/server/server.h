@@ -20,7 +20,7 @@ class Server {
 public:
     // Opens the database, completes the secrets, prepares the schema and the first accounts, and takes the port.
     // `settings` get what only the start can know: the missing secrets, the port and the public address.
-    Server(config::CmdFlag& settings, const std::string& program_folder);
+    Server(config::CmdFlag& settings, const std::string& program_folder, const std::string& launch_folder);
     ~Server();
 
     // Begins to answer requests and starts the repeating jobs.

@@ -65,7 +65,7 @@ const running = (word, fits = () => true) =>
     }
   });
 
-const scriptFiles = () => readdirSync(server.folder).filter((name) => name.includes("#"));
+const scriptFiles = () => readdirSync(server.folder, { recursive: true }).filter((name) => name.includes("#"));
 
 test("a stored snippet runs in a workflow, and stays as long as one needs it", async () => {
   const { id } = await owner.post("/v1/snippet/edit", {
@@ -107,7 +107,7 @@ test("a trial shows what the code prints, and why it fails", async () => {
   const moment = String.raw`^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d(\.\d{1,3})? [+-]\d{4} \w+\] `;
   const good = await run("python3", 'import json, sys\nprint(json.dumps({"b": [1, "x"], "a": sys.argv[1]}))', ["y"]);
   assert.match(good.output, new RegExp(`${moment}map\\[a:y b:\\[1 x\\]\\]$`));
-  assert.equal(good.error, "");
+  assert.deepEqual([good.value, good.error], [{ a: "y", b: [1, "x"] }, ""]);
   const bad = await run("shell", "echo broken >&2; exit 2");
   assert.match(bad.output, new RegExp(`${moment}<nil>$`));
   assert.match(bad.error, new RegExp(`${moment}broken\n$`));
@@ -164,10 +164,10 @@ test("scripts end with their run, with the server, and with its sudden death", a
   const word = `mark-${process.pid}`;
   const sleeper = `sh -c 'sleep 1000; : ${word}' &`;
   const code = `trap '' TERM\nsetsid ${sleeper}\nenv -i ${sleeper}\nwait`;
-  const endless = { code, timeout: 1000, params: [word] };
+  const endless = { code, timeout: 1000 };
   const start = async () => {
     const { uid } = await owner.post("/v1/workflow/test", workflow("shell-script", endless));
-    await until(() => running(word).length >= 3, "the script has begun");
+    await until(() => running(word).length >= 2, "the script has begun");
     return uid;
   };
   const gone = () => until(() => running(word).length === 0, "the script has ended");

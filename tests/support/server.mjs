@@ -1,5 +1,5 @@
 // Starts the real program in a temporary folder of its own, as a newcomer would, and stops it again.
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -7,21 +7,25 @@ import { fileURLToPath } from "node:url";
 
 const program = process.env.QUENRIFT_PROGRAM ?? fileURLToPath(new URL("../../build/quenrift", import.meta.url));
 
-// `settings` are lines for conf/app.conf, `args` further arguments, `env` further variables.
-export async function startServer({ settings = "", args = [], env = {} } = {}) {
-  const folder = await mkdtemp(join(tmpdir(), "quenrift-"));
+// `settings` are lines for conf/app.conf, `args` further arguments, `env` further variables. The folder is made in
+// `parent`; the server is launched in `cwd`, and runs as the system user with the number `uid`.
+export async function startServer({ settings = "", args = [], env = {}, parent = tmpdir(), cwd, uid } = {}) {
+  const folder = await mkdtemp(join(parent, "quenrift-"));
   await copyFile(program, join(folder, "quenrift"));
   if (settings) {
     await mkdir(join(folder, "conf"));
     await writeFile(join(folder, "conf/app.conf"), settings + "\n");
   }
+  if (uid) execFileSync("chown", ["-R", `${uid}:${uid}`, folder]);
   const server = { folder, url: "", password: "", output: "" };
   let child;
 
   // Also starts the server again in the same folder, after kill() or end().
   server.start = async () => {
     child = spawn(join(folder, "quenrift"), ["-p", "0", ...args], {
-      cwd: folder,
+      cwd: cwd ?? folder,
+      uid,
+      gid: uid,
       env: { ...process.env, ...env },
       stdio: ["ignore", "pipe", "pipe"],
     });

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "accounts/test_accounts.h"
+#include "scripts/test_interpreter.h"
 
 namespace nodes {
 namespace {

@@ -8,7 +8,6 @@ namespace {
 TEST(OneAtATime, AScriptWorksForOneRunOfItsWorkflow) {
     const storage::TestDatabase home;
     House house(home);
-    const std::string place = (home.Folder() / "busy").string();
     workflows::WorkflowData document{.name = "turns", .engine = std::string(runs::kStandard)};
     document.apps = {
         {.instId = "start", .name = "start", .template_ = "start-trigger", .positions = {0, 0}, .connections = {"one"}},
@@ -18,7 +17,7 @@ TEST(OneAtATime, AScriptWorksForOneRunOfItsWorkflow) {
          .positions = {0, 0},
          .parameters = {{"language", "shell"},
                         {"type", "cmd"},
-                        {"code", "mkdir '" + place + "' && sleep 0.05 && rmdir '" + place + "'"}},
+                        {"code", "mkdir busy && sleep 0.05 && rmdir busy"}},
          .enableDistributedLock = true}};
     std::vector<std::string> uids;
     for (int number = 0; number < 5; ++number)

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <filesystem>
+#include <vector>
+
+#include "base/file.h"
+
+namespace scripts {
+
+using Paths = std::vector<std::filesystem::path>;
+
+// Whether `path` is `folder` or lies below it. Neither may hold links or "..".
+bool IsWithin(const std::filesystem::path& path, const std::filesystem::path& folder);
+
+// The version of Landlock in this kernel; 0 when it has none.
+int LandlockVersion();
+
+// What a process may do with files, by Landlock. Under any ruleset it also can't look into or trace a process outside,
+// nor mount anything; from version 6 on it can't signal such a process or reach its abstract sockets.
+class Ruleset {
+public:
+    enum class Access { List, Read, Write };
+
+    // Allows nothing yet. Throws Error when the kernel refuses.
+    Ruleset();
+
+    // For the path and all below it. One that is missing is left out.
+    void Allow(Access access, const std::filesystem::path& path);
+    // Landlock can only allow, and what it allows for a folder holds for all below. So this allows each entry beside
+    // the way to these paths, and nothing for the folders on that way: they can't be renamed or get new entries either.
+    void AllowAllBut(Access access, const Paths& excepted);
+
+    // Binds this process and all that it starts, for good. Makes only system calls; on false, errno tells why.
+    bool Enforce() const;
+
+private:
+    void Add(Access access, const std::filesystem::path& path, int open_flags);
+
+    base::File file_;
+};
+
+}  // namespace scripts
