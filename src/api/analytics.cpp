@@ -150,11 +150,11 @@ std::string Color(std::int64_t cost, std::int64_t highest) {
 }  // namespace
 
 void AnalyticsApi::Register(Routes& routes) {
-    routes.Post("/workflow/run_overview", [this](const Caller& caller, const TrendRequest& request) {
+    routes.Post("/workflow/run_overview", Right::Read, [this](const Caller& caller, const TrendRequest& request) {
         return RunOverview(caller.project, request.trendRange);
     });
 
-    routes.Post("/workflow/total_list", [this](const Caller& caller, const PickerRequest& request) {
+    routes.Post("/workflow/total_list", Right::Read, [this](const Caller& caller, const PickerRequest& request) {
         std::vector<PickerItem> list;
         for (const auto& workflow : workflows_.WorkflowList(caller.project, request.triggerApps, request.engine))
             list.push_back({workflow.id, workflow.name});
@@ -188,17 +188,18 @@ Result AnalyticsApi::RunOverview(const std::string& project, const std::string& 
 }
 
 void AnalyticsApi::RegisterDays(Routes& routes) {
-    routes.Post("/workflow/daily_total_exec_count", [this](const Caller& caller, const DaysRequest& request) {
-        ProjectDays days{.dates = DatesOf(request)};
-        const auto counts = archive_.statistics.GetDailyTotalExecCountList(caller.project, days.dates);
-        days.doneCounts = InOrder(days.dates, counts.done);
-        days.errorCounts = InOrder(days.dates, counts.error);
-        days.totalDone = Sum(days.doneCounts);
-        days.totalError = Sum(days.errorCounts);
-        return Ok(days);
-    });
+    routes.Post("/workflow/daily_total_exec_count", Right::Read,
+                [this](const Caller& caller, const DaysRequest& request) {
+                    ProjectDays days{.dates = DatesOf(request)};
+                    const auto counts = archive_.statistics.GetDailyTotalExecCountList(caller.project, days.dates);
+                    days.doneCounts = InOrder(days.dates, counts.done);
+                    days.errorCounts = InOrder(days.dates, counts.error);
+                    days.totalDone = Sum(days.doneCounts);
+                    days.totalError = Sum(days.errorCounts);
+                    return Ok(days);
+                });
 
-    routes.Post("/workflow/daily_exec_count", [this](const Caller& caller, const DaysRequest& request) {
+    routes.Post("/workflow/daily_exec_count", Right::Read, [this](const Caller& caller, const DaysRequest& request) {
         const auto workflow = request.workflowId != 0
                                   ? workflows_.GetWorkflowByProject(request.workflowId, caller.project)
                                   : workflows_.GetLatestWorkflow(caller.project, {});
@@ -214,17 +215,17 @@ void AnalyticsApi::RegisterDays(Routes& routes) {
 }
 
 void AnalyticsApi::RegisterNodes(Routes& routes) {
-    routes.Post("/workflow/running_appinst_count", [this](const Caller& caller, const WorkflowId& request) {
-        return NodeHeat(caller, request.workflowId);
-    });
+    routes.Post(
+        "/workflow/running_appinst_count", Right::Read,
+        [this](const Caller& caller, const WorkflowId& request) { return NodeHeat(caller, request.workflowId); });
 
-    routes.Post("/workflow/appinst_cost_info", [this](const Caller& caller, const NodeRequest& request) {
+    routes.Post("/workflow/appinst_cost_info", Right::Read, [this](const Caller& caller, const NodeRequest& request) {
         return kept_.Get(fmt::format("cost/{}/{}/{}", caller.project, request.workflowId, request.nodeId), [&] {
             return Ok(archive_.figures.GetAppInstCostInfo(caller.project, request.workflowId, request.nodeId));
         });
     });
 
-    routes.Post("/workflow/appinst_status_info", [this](const Caller& caller, const NodeRequest& request) {
+    routes.Post("/workflow/appinst_status_info", Right::Read, [this](const Caller& caller, const NodeRequest& request) {
         return kept_.Get(fmt::format("status/{}/{}/{}", caller.project, request.workflowId, request.nodeId), [&] {
             const auto info = archive_.figures.GetAppInstStatusInfo(caller.project, request.workflowId, request.nodeId);
             return Ok(AppInstStatus{.finished = info.finished, .running = info.running, .error = info.error});

@@ -1,5 +1,6 @@
 #include "api/api.h"
 
+#include <fmt/ranges.h>
 #include <sys/stat.h>
 
 #include "accounts/accounts.h"
@@ -22,6 +23,7 @@
 #include "api/workflow.h"
 #include "api/workflow_lists.h"
 #include "api/workflow_versions.h"
+#include "base/log.h"
 
 std::span<const base::EmbeddedFile> EditorFiles();
 
@@ -85,7 +87,9 @@ struct Api::State {
                         services.workflows, services.accounts.usage, services.scripts};
 };
 
-Api::Api(const Services& services) : state_(std::make_unique<State>(services)) {}
+Api::Api(const Services& services) : state_(std::make_unique<State>(services)) {
+    base::log::Info("public routes: {}", fmt::join(state_->routes.PublicRoutes(), ", "));
+}
 
 Api::~Api() = default;
 
@@ -102,6 +106,11 @@ void Api::Handle(http::Request request, http::Answer answer) {
     else response.status = 404;
     for (const auto& [name, value] : headers.Fields()) response.headers.Add(name, value);
     answer.Send(std::move(response));
+}
+
+bool Api::AllowsLargeBody(const http::Request& head) const {
+    const auto match = state_->routes.Find(head.method, head.path);
+    return match && (match->route.right != Right::Public || match->route.options.largeBody);
 }
 
 http::Response Api::Lost() {

@@ -78,6 +78,9 @@ public:
     // Blocks; the server calls it on its worker threads.
     void Handle(http::Request request, http::Answer answer);
 
+    // Whether the request's route has a use for more than a small body. Does not block.
+    bool AllowsLargeBody(const http::Request& head) const;
+
     // What a client gets whose request nobody answered.
     static http::Response Lost();
 

@@ -19,8 +19,9 @@ struct Caller {
     std::string projectPermission;  // the word of the caller's membership; "rw" for signed requests
     std::string lang = "en";
     std::string clientAddress;
-    std::string session;  // id of the browser's session; "" without one
-    bool secure = false;  // the session cookie travels over TLS only
+    std::string session;    // id of the browser's session; "" without one
+    bool byApiKey = false;  // the request is signed with the key of `project`
+    bool secure = false;    // the session cookie travels over TLS only
     const config::Catalogues* catalogues = nullptr;
 
     bool OwnsProject() const { return !user.empty() && user == projectOwner; }

@@ -106,13 +106,13 @@ void CredentialApi::Register(Routes& routes) {
         return Ok(Whole(*credential));
     });
 
-    routes.Post("/credential/list", [this](const Caller& caller, const CredentialFilter& request) {
+    routes.Post("/credential/list", Right::Read, [this](const Caller& caller, const CredentialFilter& request) {
         const auto page = credentials_.GetCreditList(caller.project, request.limit, request.offset, request.keyword,
                                                      request.templates);
         return Entries(caller, page.total, page.list);
     });
 
-    routes.Post("/credential/embedding_list", [this](const Caller& caller) {
+    routes.Post("/credential/embedding_list", Right::Read, [this](const Caller& caller) {
         const auto list = credentials_.GetEmbeddingCreditList(caller.project);
         return Entries(caller, static_cast<std::int64_t>(list.size()), list);
     });

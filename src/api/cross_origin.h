@@ -1,16 +1,22 @@
 #pragma once
 
 #include <optional>
+#include <string_view>
 
 #include "http/message.h"
 
 namespace api {
 
-// Lets pages of other plain-HTTP origins call the API. The session cookie stays out of it by its SameSite mark.
+// Lets pages of other plain-HTTP origins call the API. Their requests never count as signed in.
 
 // The headers that a request's answer carries for its origin.
 http::Headers CrossOriginHeaders(const http::Request& request);
 // The answer to a browser that only asks whether it may call.
 std::optional<http::Response> AnswerPreflight(const http::Request& request);
+
+// Whether a page of another origin made the browser send the request. Its cookie must then be ignored: SameSite keeps
+// the cookie from other sites, but not from another port or a sibling subdomain. Following a link is not foreign, since
+// invitations arrive that way; so no other GET route may change anything.
+bool IsFromForeignPage(const http::Request& request, std::string_view public_address);
 
 }  // namespace api

@@ -32,13 +32,16 @@ runs::RunPtr FindRun(runs::Runs& runs, const Caller& caller, const Uid& request)
 
 void ExecutionApi::Register(Routes& routes) {
     for (const std::string family : {"/execution/", "/job/"}) {
-        routes.Post(family + "get", [this](const Caller& caller, const Uid& request) {
+        routes.Post(family + "get", Right::Read, [this](const Caller& caller, const Uid& request) {
             const runs::RunPtr run = FindRun(runs_, caller, request);
             const std::lock_guard lock(run->mutex);
-            return Ok(runs::Document(*run));
+            json::Object answer = json::ToValue(runs::Document(*run)).as_object();
+            answer["startAt"] = json::ToValue(run->startAt);
+            answer["endAt"] = json::ToValue(run->endAt);
+            return Result{std::move(answer)};
         });
 
-        routes.Post(family + "result", [this](const Caller& caller, const Uid& request) {
+        routes.Post(family + "result", Right::Read, [this](const Caller& caller, const Uid& request) {
             const runs::RunPtr run = FindRun(runs_, caller, request);
             const std::lock_guard lock(run->mutex);
             return Ok(Outcome{run->Uid(), std::string(runs::Text(run->status)), run->output});

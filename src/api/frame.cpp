@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "accounts/accounts.h"
+#include "api/cross_origin.h"
 #include "api/links.h"
 #include "api/signature.h"
 #include "base/addresses.h"
@@ -20,12 +21,23 @@ constexpr state::Limit kSignIns{"sign-in", std::chrono::minutes(1), 20};
 constexpr state::Limit kRequests{"request", std::chrono::seconds(1), 60};
 constexpr state::Limit kSharedRequests{"request", std::chrono::seconds(1), 10};  // on a database for many processes
 
+// Decodes no other field: the caller is not known yet, and a parsed form takes many times its size.
+std::string FormField(std::string_view form, std::string_view name) {
+    const std::string start = "&" + std::string(name) + "=";
+    if (!form.starts_with(std::string_view(start).substr(1))) {
+        const std::size_t found = form.find(start);
+        if (found == std::string_view::npos) return {};
+        form.remove_prefix(found + 1);
+    }
+    return std::string(http::Parameters::Parse(form.substr(0, form.find('&'))).Get(name));
+}
+
 // A header, else the parameter of a query or of a form.
 std::string HeaderOrParameter(const http::Request& request, std::string_view header, std::string_view parameter) {
     if (const std::string_view value = request.headers.Get(header); !value.empty()) return std::string(value);
     if (const std::string_view value = request.query.Get(parameter); !value.empty()) return std::string(value);
     if (!request.headers.Get("Content-Type").starts_with("application/x-www-form-urlencoded")) return {};
-    return std::string(http::Parameters::Parse(request.body).Get(parameter));
+    return FormField(request.body, parameter);
 }
 
 // Several headers of one name count as one list.
@@ -51,7 +63,7 @@ void Frame::Serve(Routes::Match match, http::Request request, http::Answer answe
 }
 
 void Frame::Prepare(Call& call) {
-    const Exemption& exemption = call.route.exemption;
+    const RouteOptions& options = call.route.options;
     Caller& caller = call.caller;
     caller.catalogues = &services_.catalogues;
     caller.secure = call.request.tls || services_.settings.enableHttps;
@@ -59,21 +71,21 @@ void Frame::Prepare(Call& call) {
         base::ClientAddress(call.request.peer, services_.settings.trustedProxies,
                             Joined(call.request.headers.All("X-Forwarded-For")), call.request.headers.Get("X-Real-Ip"));
     if (std::string lang = HeaderOrParameter(call.request, "Lang", "lang"); !lang.empty()) caller.lang = lang;
-    if (exemption.publishedApi) {
+    if (options.projectInPath) {
         caller.project = call.values.front();
         caller.projectOwner = services_.accounts.projects.GetProjectOwnerFromCache(caller.project);
     }
     LimitRate(call);
 
     if (!call.request.headers.Get("X-Secret-Id").empty()) return IdentifyBySignature(call);
-    if (exemption.noSession) return;
-    IdentifyBySession(call);
+    if (options.session != SessionUse::Ignore) IdentifyBySession(call);
     if (!caller.user.empty()) return EnterProject(call);
-    if (!exemption.anonymous) throw base::Error(kLoginVerification, PublicLink(services_.settings, "/v1/user/login"));
+    if (call.route.right != Right::Public)
+        throw base::Error(kLoginVerification, PublicLink(services_.settings, "/v1/user/login"));
 }
 
 void Frame::LimitRate(const Call& call) {
-    const bool sign_in = call.route.exemption.signIn;
+    const bool sign_in = call.route.options.signIn;
     if (!sign_in && services_.settings.runMode != "dev" && !services_.settings.isCloudQuenriftHost) return;
     const Caller& caller = call.caller;
     const state::Limits::Hit hit = CountHit(call);
@@ -90,7 +102,7 @@ void Frame::LimitRate(const Call& call) {
 
 state::Limits::Hit Frame::CountHit(const Call& call) {
     state::Limits& limits = services_.limits;
-    if (call.route.exemption.signIn) return limits.Count(kSignIns, call.caller.clientAddress);
+    if (call.route.options.signIn) return limits.Count(kSignIns, call.caller.clientAddress);
     // The callers of such a path share one count, wherever they are.
     const std::string& user = call.caller.projectOwner;
     if (const auto own = services_.accounts.rateLimits.Find(user, call.request.path))
@@ -101,6 +113,7 @@ state::Limits::Hit Frame::CountHit(const Call& call) {
 void Frame::IdentifyBySignature(Call& call) {
     const accounts::ApiKey key = VerifyApiKeySignature(call.request, services_.accounts.apiKeys);
     if (!sessions_.IsEnabled(key.user)) throw base::Error(kPermissionDenied, "invalid or disabled secret_id");
+    call.caller.byApiKey = true;
     call.caller.user = key.user;
     call.caller.project = key.project;
     call.caller.projectOwner = services_.accounts.projects.GetProjectOwnerFromCache(key.project);
@@ -109,16 +122,16 @@ void Frame::IdentifyBySignature(Call& call) {
 
 void Frame::IdentifyBySession(Call& call) {
     const std::string session = Sessions::ReadCookie(call.request);
-    if (session.empty()) return;
+    if (session.empty() || IsFromForeignPage(call.request, services_.settings.publicHost)) return;
     const auto user = sessions_.FindUser(session);
     if (!user) return;
     call.caller.session = session;
     call.caller.user = *user;
-    if (!call.route.exemption.keepsCookie) Sessions::SendCookie(session, call.caller.secure, call.reply);
+    if (call.route.options.session == SessionUse::Renew) Sessions::SendCookie(session, call.caller.secure, call.reply);
 }
 
 void Frame::EnterProject(Call& call) {
-    if (call.route.exemption.signIn) return;
+    if (call.route.options.signIn) return;
     const std::string named = HeaderOrParameter(call.request, "Project", "project");
     if (named.empty()) return;
 
@@ -133,9 +146,12 @@ void Frame::EnterProject(Call& call) {
 void Frame::CheckRight(const Call& call) {
     const auto allowed = [&] {
         switch (call.route.right) {
-            case Right::SignedIn: return true;
+            case Right::Public:
+            case Right::Read: return true;
+            case Right::SignedIn: return !call.caller.byApiKey;
             case Right::Write: return call.caller.MayWrite();
-            case Right::Administrator: return services_.accounts.users.IsAdministrator(call.caller.user);
+            case Right::Administrator:
+                return !call.caller.byApiKey && services_.accounts.users.IsAdministrator(call.caller.user);
         }
         return false;
     };

@@ -64,9 +64,11 @@ struct ListedRun {
     std::string executor;
     std::string engine;
     std::int64_t agentTraceCount = 0;
+    std::string mode;
 };
 BOOST_DESCRIBE_STRUCT(ListedRun, (),
-                      (workflowId, uid, name, status, enabled, startAt, endAt, cost, executor, engine, agentTraceCount))
+                      (workflowId, uid, name, status, enabled, startAt, endAt, cost, executor, engine, agentTraceCount,
+                       mode))
 
 struct ListedFastRun {
     std::int64_t workflowId = 0;
@@ -78,8 +80,10 @@ struct ListedFastRun {
     std::string cost;
     std::string engine;
     std::int64_t agentTraceCount = 0;
+    std::string mode;
 };
-BOOST_DESCRIBE_STRUCT(ListedFastRun, (), (workflowId, uid, name, status, startAt, endAt, cost, engine, agentTraceCount))
+BOOST_DESCRIBE_STRUCT(ListedFastRun, (),
+                      (workflowId, uid, name, status, startAt, endAt, cost, engine, agentTraceCount, mode))
 
 struct RunId {
     std::string uid;
@@ -113,7 +117,8 @@ ListedRun Show(const runs::ExecutionItem& item) {
                   .startAt = item.startAt.empty() ? item.createAt : base::TimeFromText(item.startAt),
                   .cost = "-",
                   .executor = item.executor,
-                  .engine = item.engine};
+                  .engine = item.engine,
+                  .mode = item.mode};
     if (item.status == Text(Status::Todo) || item.status == Text(Status::Doing)) return run;
     run.endAt = base::TimeFromText(item.endAt);
     run.cost = CostText(run.startAt, run.endAt);
@@ -128,7 +133,8 @@ ListedFastRun Show(const runs::FastExecution& run) {
             .startAt = run.startAt,
             .endAt = run.endAt,
             .cost = CostText(run.startAt, run.endAt),
-            .engine = std::string(runs::kFast)};
+            .engine = std::string(runs::kFast),
+            .mode = run.mode};
 }
 
 // `workflow_id` is what the caller asked for.
@@ -168,7 +174,7 @@ void HistoryApi::Register(Routes& routes) {
 }
 
 void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
-    routes.Post(family + "info", [this](const Caller& caller) {
+    routes.Post(family + "info", Right::Read, [this](const Caller& caller) {
         if (!caller.OwnsProject()) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
         const runs::ExecutionInfo info = archive_.figures.GetExecutionInfo(caller.project);
         return Ok(Counts{.todoCnt = info.todo,
@@ -181,11 +187,11 @@ void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
                          .resumeCnt = info.resume});
     });
 
-    routes.Post(family + "list", [this](const Caller& caller, const RunListRequest& request) {
+    routes.Post(family + "list", Right::Read, [this](const Caller& caller, const RunListRequest& request) {
         return RunList(request.workflowId, archive_.history.GetExecutionList(request.Filter(caller)));
     });
 
-    routes.Post(family + "fast_list", [this](const Caller& caller, const RunListRequest& request) {
+    routes.Post(family + "fast_list", Right::Read, [this](const Caller& caller, const RunListRequest& request) {
         return RunList(request.workflowId, archive_.fastLog.GetAllFastExecutionLogCache(request.Filter(caller)));
     });
 }
@@ -220,7 +226,7 @@ void HistoryApi::RegisterChanges(Routes& routes, const std::string& family) {
 }
 
 void HistoryApi::RegisterRetention(Routes& routes) {
-    routes.Post("/user/get_log_config", [this](const Caller& caller) {
+    routes.Post("/user/get_log_config", Right::Read, [this](const Caller& caller) {
         const auto config = configs_.GetLogConfig(caller.project);
         if (!config || config->value.empty() || config->value == "0") return Ok(Retention{.days = "30"});
         return Ok(Retention{.days = config->value, .enabled = config->enabled});

@@ -133,10 +133,11 @@ void McpApi::Register(Routes& routes) {
     const auto serve = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
         Serve(caller, request, reply);
     };
-    routes.Get("/workflow/mcp/:token", serve);
-    routes.Post("/workflow/mcp/:token", serve);
+    const Terms terms{Right::Public, {.session = SessionUse::Read, .largeBody = true}};
+    routes.Get("/workflow/mcp/:token", terms, serve);
+    routes.Post("/workflow/mcp/:token", terms, serve);
 
-    routes.Post("/workflow/mcps", [this](const Caller& caller) {
+    routes.Post("/workflow/mcps", Right::Read, [this](const Caller& caller) {
         std::vector<json::Object> list;
         for (const auto& [about, tools] : servers_.GetMCPListByCreator(caller.project)) {
             json::Array named;
@@ -155,24 +156,28 @@ void McpApi::Register(Routes& routes) {
 }
 
 void McpApi::Serve(const Caller& caller, const http::Request& http, const Reply& reply) {
+    const auto target = tokens_.GetWebHookByToken(http.path.substr(http.path.rfind('/') + 1));
+    const auto server = target && target->workflow.enabled ? servers_.GetServer(target->workflow.id) : std::nullopt;
+    const std::string wrong_token = server ? CheckBearerToken(http, server->about.token) : "";
+
     MCPResponse response(reply);
     MCPRequest request;
     std::string broken;
     try {
-        request = ParseJSONRPCRequest(http.body);
-        response.AnswerTo(request);
+        // A refusal names the request's id, but that is no reason to parse a stranger's large body.
+        if ((server && wrong_token.empty()) || http.body.size() <= http::kSmallBodyLimit) {
+            request = ParseJSONRPCRequest(http.body);
+            response.AnswerTo(request);
+        }
     } catch (const base::Error& error) {
         broken = error.what();
     }
-    const auto target = tokens_.GetWebHookByToken(http.path.substr(http.path.rfind('/') + 1));
-    const auto server = target && target->workflow.enabled ? servers_.GetServer(target->workflow.id) : std::nullopt;
     if (!server) return response.Fail(Refusal::NoServer, "resource not found");
     if (!broken.empty())
         return response.Fail(Refusal::Invalid, "request body：" + http.body + "，error log：" + broken);
     base::log::Info("mcp {} of workflow {}, {} bytes", request.method.substr(0, 100), target->workflow.id,
                     http.body.size());
-    if (const std::string wrong = CheckBearerToken(http, server->about.token); !wrong.empty())
-        return response.Fail(Refusal::Unauthorized, wrong);
+    if (!wrong_token.empty()) return response.Fail(Refusal::Unauthorized, wrong_token);
 
     if (request.method == "initialize") return response.Result(Identity());
     if (request.method == "ping") return response.Result(json::Object());

@@ -70,7 +70,7 @@ void OwnAccountApi::Register(Routes& routes) {
         return Empty();
     });
 
-    routes.Post("/user/info", [this](const Caller& caller) {
+    routes.Post("/user/info", Right::Read, [this](const Caller& caller) {
         const auto user = accounts_.users.GetUser(caller.user);
         if (!user) throw base::Error(kInvalidParams, "[" + caller.user + "] " + caller.Text("user_not_exist"));
         const auto project = caller.project.empty() ? accounts_.projects.GetDefaultProject(caller.user)
@@ -108,13 +108,14 @@ void OwnAccountApi::Register(Routes& routes) {
 }
 
 void OwnAccountApi::RegisterSignIn(Routes& routes) {
+    const Terms terms{Right::Public, {.signIn = true}};
     if (settings_.HasGithubSignIn()) {
-        routes.Post("/user/login", []() -> Result {
+        routes.Post("/user/login", terms, []() -> Result {
             throw base::Error(kPermissionDenied, std::string(kPermissionDenied), "people sign in with GitHub here");
         });
         return;
     }
-    routes.Post("/user/login", [this](const Caller& caller, const SignInRequest& request, const Reply& reply) {
+    routes.Post("/user/login", terms, [this](const Caller& caller, const SignInRequest& request, const Reply& reply) {
         const accounts::User user =
             accounts_.signIn.CheckPassword(base::Trim(request.name), request.password, caller.clientAddress);
         accounts_.languages.SetLanguage(user.name, request.lang.empty() ? "en" : request.lang);

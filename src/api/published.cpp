@@ -95,17 +95,26 @@ std::string LateAnswer(const runs::Run& run) {
                                     {"uid", run.Uid()}});
 }
 
+// Under the run's lock. The cause of a failure is for the workflow's author, who finds it by the uid.
+std::string AnswerOf(const runs::Run& run) {
+    if (run.late) return LateAnswer(run);
+    if (run.output.empty() && run.status == runs::Status::Error)
+        return ErrorBody(base::codes::kInternal, fmt::format("execution {} failed", run.Uid()));
+    return run.output;
+}
+
 }  // namespace
 
 void PublishedApi::Register(Routes& routes) {
     const auto call = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
         const auto target = tokens_.GetWebHookByToken(request.method + " " + request.path);
         if (!target || !target->api) throw base::Error(kNotExist, std::string(kNotExist));
-        runs::Execution execution = ExecutionOf(target->workflow, request);
         if (!target->workflow.enabled) throw base::Error(kNotEnabled, std::string(kNotEnabled));
         CheckAddress(*target->api, caller.clientAddress);
         CheckSecrets(*target->api, request, caller);
 
+        // Only now is the body parsed, which takes many times its size.
+        runs::Execution execution = ExecutionOf(target->workflow, request);
         if (execution.triggerApp == "async-api")
             return reply.Send(Ok(json::Object{{"uid", runs_.CreateExecution(std::move(execution))}}));
         Wait(std::move(execution), [reply](std::string body) {
@@ -115,15 +124,17 @@ void PublishedApi::Register(Routes& routes) {
             reply.SendRaw(std::move(response));
         });
     };
-    routes.Get("/api/:user/:module/:function", call);
-    routes.Post("/api/:user/:module/:function", call);
+    const Terms terms{Right::Public, {.session = SessionUse::Ignore, .projectInPath = true, .largeBody = true}};
+    routes.Get("/api/:user/:module/:function", terms, call);
+    routes.Post("/api/:user/:module/:function", terms, call);
 
     // Old addresses of the same workflows. Nobody is given such a token any more, so none is valid.
-    routes.Post("/webhook/async-api/:token", [this](const Caller& caller, const http::Request&) -> Result {
+    const Terms old_terms{Right::Public, {.session = SessionUse::Read}};
+    routes.Post("/webhook/async-api/:token", old_terms, [this](const Caller& caller, const http::Request&) -> Result {
         if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
         throw caller.Refusal(kInvalidParams, "invalid_request_param");
     });
-    routes.Post("/webhook/sync-api/:token", [](const Caller&) { return Empty(); });
+    routes.Post("/webhook/sync-api/:token", old_terms, [](const Caller&) { return Empty(); });
 }
 
 void PublishedApi::Call(const workflows::Workflow& workflow, const http::Request& request,
@@ -134,7 +145,7 @@ void PublishedApi::Call(const workflows::Workflow& workflow, const http::Request
 void PublishedApi::Wait(runs::Execution execution, std::function<void(std::string)> answer) {
     const auto hear = [answer = std::move(answer)](runs::Run& run) {
         std::unique_lock lock(run.mutex);
-        std::string body = run.late ? LateAnswer(run) : run.output;
+        std::string body = AnswerOf(run);
         lock.unlock();
         answer(std::move(body));
     };

@@ -6,39 +6,6 @@ namespace api {
 
 namespace {
 
-// Every exception to the frame's rules, by the beginning of the path. A route collects what its matches say.
-struct ExemptPath {
-    std::string_view prefix;
-    Exemption exemption;
-};
-constexpr ExemptPath kExemptions[] = {
-    {"/v1/user/login", {.anonymous = true, .signIn = true}},
-    {"/v1/auth/github/", {.keepsCookie = true}},
-    {"/v1/auth/github/login", {.anonymous = true}},
-    {"/v1/auth/github/callback", {.anonymous = true, .signIn = true}},
-    {"/v1/workflow_template/list", {.anonymous = true}},
-    {"/v1/workflow_template/detail", {.anonymous = true}},
-    {"/v1/workflow/mcp/", {.anonymous = true, .keepsCookie = true}},
-    {"/v1/weixin_work/callback/", {.anonymous = true, .keepsCookie = true}},
-    {"/v1/wx_official_account/callback/", {.anonymous = true, .keepsCookie = true}},
-    {"/v1/webhook/", {.anonymous = true, .keepsCookie = true}},
-    {"/v1/webhook/callback/", {.noSession = true}},
-    {"/v1/api/", {.anonymous = true, .keepsCookie = true, .noSession = true, .publishedApi = true}},
-};
-
-Exemption ExemptionOf(std::string_view path) {
-    Exemption sum;
-    for (const auto& [prefix, exemption] : kExemptions) {
-        if (!path.starts_with(prefix)) continue;
-        sum.anonymous |= exemption.anonymous;
-        sum.keepsCookie |= exemption.keepsCookie;
-        sum.noSession |= exemption.noSession;
-        sum.signIn |= exemption.signIn;
-        sum.publishedApi |= exemption.publishedApi;
-    }
-    return sum;
-}
-
 // Takes the first segment off a path that begins with "/".
 std::string_view TakeSegment(std::string_view& path) {
     path.remove_prefix(1);
@@ -78,7 +45,7 @@ void Routes::Add(std::string_view method, std::string_view path, Terms terms, st
     route->path = "/v1" + std::string(path);
     route->right = terms.right;
     route->body = terms.body;
-    route->exemption = ExemptionOf(route->path);
+    route->options = terms.options;
     route->handler = std::move(handler);
 
     auto& root = methods_[route->method];
@@ -92,6 +59,7 @@ void Routes::Add(std::string_view method, std::string_view path, Terms terms, st
         node = next.get();
     }
     if (node->route) throw std::logic_error("two handlers for " + route->method + " " + route->path);
+    if (route->right == Right::Public) public_routes_.push_back(route->method + " " + route->path);
     node->route = std::move(route);
 }
 

@@ -28,20 +28,26 @@
 // http::Request itself, and a Reply when it answers by itself. What it throws is answered by the frame.
 namespace api {
 
-// Tested before the request is read. Every route needs a signed-in caller, unless kExemptions says otherwise.
+// Who may call a route; tested before the request is read. A project's API key passes only Public, Read and Write.
 enum class Right {
-    SignedIn,
+    Public,         // anybody, also without signing in
+    SignedIn,       // a person with a session: accounts, roles, memberships, and whatever names no right
+    Read,           // may see what belongs to the project
     Write,          // may change what belongs to the project
     Administrator,  // of the whole server
 };
 
-// What the frame leaves out for a route. Follows from the path alone (kExemptions).
-struct Exemption {
-    bool anonymous = false;     // runs without a signed-in user
-    bool keepsCookie = false;   // does not prolong the session cookie
-    bool noSession = false;     // checks callers by itself; no session, no project
-    bool signIn = false;        // counts as an attempt to sign in; no project
-    bool publishedApi = false;  // the project is named by the path
+enum class SessionUse {
+    Renew,   // finds the user, and prolongs the cookie
+    Read,    // finds the user
+    Ignore,  // the handler checks callers by itself; no user, no project
+};
+
+struct RouteOptions {
+    SessionUse session = SessionUse::Renew;
+    bool signIn = false;         // counts as an attempt to sign in; no project
+    bool projectInPath = false;  // the first parameter of the path names the project
+    bool largeBody = false;      // without it, a public route takes only http::kSmallBodyLimit
 };
 
 struct Call;
@@ -51,7 +57,7 @@ struct Route {
     std::string path;  // "/v1/project/invite_url/:user/:project/:token"
     Right right = Right::SignedIn;
     Body body = Body::Json;
-    Exemption exemption;
+    RouteOptions options;
     std::function<void(Call&)> handler;
     std::vector<std::string> parameters;  // names, in their order
 };
@@ -65,13 +71,15 @@ struct Call {
     Caller caller;
 };
 
-// How a route differs from the usual: a right, a way to read the body, or both.
+// How a route differs from the usual: its right, the way to read its body, its options.
 struct Terms {
     Terms() = default;
     Terms(Right right, Body body = Body::Json) : right(right), body(body) {}
+    Terms(Right right, RouteOptions options) : right(right), options(options) {}
     Terms(Body body) : body(body) {}
     Right right = Right::SignedIn;
     Body body = Body::Json;
+    RouteOptions options;
 };
 
 class Routes {
@@ -120,6 +128,8 @@ public:
     };
     // Compares the decoded path as it stands: case counts, and so does a "/" at the end.
     std::optional<Match> Find(std::string_view method, std::string_view path) const;
+    // "POST /v1/user/login" and the like, in the order of registration.
+    const std::vector<std::string>& PublicRoutes() const { return public_routes_; }
 
 private:
     struct Node;
@@ -142,6 +152,7 @@ private:
     }
 
     std::map<std::string, std::unique_ptr<Node>, std::less<>> methods_;
+    std::vector<std::string> public_routes_;
 };
 
 }  // namespace api

@@ -47,32 +47,12 @@ TEST(Routes, PicksOneRouteForMethodAndPath) {
     for (const auto& [method, path, found] : cases) EXPECT_EQ(Find(routes, method, path), found) << method << path;
 }
 
-TEST(Routes, ExemptsByPath) {
+TEST(Routes, ArePublicOnlyWhenTheySaySo) {
     Routes routes;
-    const struct {
-        const char* path;
-        bool anonymous;
-        bool keeps_cookie;
-        bool no_session;
-    } cases[] = {
-        {"/user/login", true, false, false},
-        {"/user/info", false, false, false},
-        {"/auth/github/callback", true, true, false},
-        {"/workflow/mcp/:token", true, true, false},
-        {"/workflow/mcps", false, false, false},
-        {"/workflow_template/list", true, false, false},
-        {"/workflow_template/clone", false, false, false},
-        {"/webhook/sync-api/:token", true, true, false},
-        {"/webhook/callback/:callback_id", true, true, true},
-        {"/api/:user/:module/:function", true, true, true},
-    };
-    for (const auto& [path, anonymous, keeps_cookie, no_session] : cases) {
-        routes.Post(path, [] { return Ok(); });
-        const Exemption exemption = routes.Find("POST", "/v1" + std::string(path))->route.exemption;
-        EXPECT_EQ(exemption.anonymous, anonymous) << path;
-        EXPECT_EQ(exemption.keepsCookie, keeps_cookie) << path;
-        EXPECT_EQ(exemption.noSession, no_session) << path;
-    }
+    const auto handler = [] { return Ok(); };
+    for (const char* path : {"/user/login_history", "/webhook/list", "/api/keys"}) routes.Post(path, handler);
+    routes.Get("/status", Right::Public, handler);
+    EXPECT_EQ(routes.PublicRoutes(), std::vector<std::string>{"GET /v1/status"});
 }
 
 }  // namespace

@@ -92,8 +92,9 @@ struct TrialResult {
     std::string output;
     std::string error;
     std::string interpreter;
+    json::Value value;  // the output with its structure, which the text loses
 };
-BOOST_DESCRIBE_STRUCT(TrialResult, (), (output, error, interpreter))
+BOOST_DESCRIBE_STRUCT(TrialResult, (), (output, error, interpreter, value))
 
 constexpr std::chrono::seconds kTrialLimit{60};
 
@@ -150,11 +151,11 @@ json::Value TryOut(scripts::Runner& runner, const Caller& caller, const Trial& t
 }  // namespace
 
 void SnippetApi::Register(Routes& routes) {
-    routes.Get("/snippet/get/:id", [this](const Caller& caller, const Id& request) {
+    routes.Get("/snippet/get/:id", Right::Read, [this](const Caller& caller, const Id& request) {
         return Ok(Found(snippets_.GetSnippet(request.id, caller.project)));
     });
 
-    routes.Post("/snippet/code", [this](const Caller& caller, const Place& request) {
+    routes.Post("/snippet/code", Right::Read, [this](const Caller& caller, const Place& request) {
         for (const std::string_view up : {"..", "%2e%2e"})
             if (request.filepath.find(up) != std::string::npos)
                 throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
@@ -176,7 +177,7 @@ void SnippetApi::Register(Routes& routes) {
         return Ok(Id{id});
     });
 
-    routes.Post("/snippet/list", [this](const Caller& caller, const SnippetList& request) {
+    routes.Post("/snippet/list", Right::Read, [this](const Caller& caller, const SnippetList& request) {
         const std::string language = request.language == "Python3.9" ? "python3" : request.language;
         const auto page = snippets_.GetCodeSnippets(caller.project, std::string(base::Trim(request.filename)), language,
                                                     request.limit, request.offset);
@@ -193,7 +194,7 @@ void SnippetApi::Register(Routes& routes) {
         return Ok();
     });
 
-    routes.Post("/snippet/related_workflows", [this](const Caller& caller, const Id& request) {
+    routes.Post("/snippet/related_workflows", Right::Read, [this](const Caller& caller, const Id& request) {
         const CodeSnippet snippet = Found(snippets_.GetSnippet(request.id, caller.project));
         std::vector<WorkflowDesc> list;
         for (const auto& [id, name] : workflows_.GetWorkflowNameByIds(
@@ -219,13 +220,12 @@ void SnippetApi::Register(Routes& routes) {
             if (!scripts::Runner::IsInstalled(language)) language = Language::JavaScriptVm;
             result.interpreter = language == Language::JavaScript ? "javascript" : "javascript_vm";
         }
-        json::Value output;
         try {
-            output = TryOut(scripts_, caller, request, language);
+            result.value = TryOut(scripts_, caller, request, language);
         } catch (const base::Error& error) {
             result.error = fmt::format("[{}] {}", Moment(), error.what());
         }
-        result.output = fmt::format("[{}] {}", Moment(), Printed(output));
+        result.output = fmt::format("[{}] {}", Moment(), Printed(result.value));
         return Ok(result);
     });
 }

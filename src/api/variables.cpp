@@ -125,7 +125,7 @@ void VariableApi::RegisterEnvVariables(Routes& routes) {
         return Ok();
     });
 
-    routes.Post("/env_variable/list", [this](const Caller& caller, const VariableList& request) {
+    routes.Post("/env_variable/list", Right::Read, [this](const Caller& caller, const VariableList& request) {
         const auto page = env_vars_.GetAllEnvVariableList(caller.project, std::string(base::Trim(request.keyword)),
                                                           request.limit, request.offset);
         return List(page.total, page.list);
@@ -155,7 +155,7 @@ void VariableApi::RegisterLocalVariables(Routes& routes) {
         return Ok();
     });
 
-    routes.Post("/local_variable/list", [this](const Caller& caller, const DeclarationList& request) {
+    routes.Post("/local_variable/list", Right::Read, [this](const Caller& caller, const DeclarationList& request) {
         std::int64_t workflow_id = request.workflowId;
         std::vector<runs::LocalVariableInst> values;
         if (!request.executionUid.empty()) {
@@ -170,7 +170,7 @@ void VariableApi::RegisterLocalVariables(Routes& routes) {
         return List(static_cast<std::int64_t>(variables.size()), variables);
     });
 
-    routes.Post("/workflow/variable_list", [this](const Caller& caller, const WorkflowVariables& request) {
+    routes.Post("/workflow/variable_list", Right::Read, [this](const Caller& caller, const WorkflowVariables& request) {
         if (workflows_.GetWorkflowProjectById(request.workflowId) != caller.project)
             throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
         std::vector<NameAndType> list;

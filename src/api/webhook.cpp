@@ -42,8 +42,9 @@ void WebHookApi::Register(Routes& routes) {
             SendAnswered(reply, answered, node);
         });
     };
-    routes.Get("/webhook/callback/:callback_id", callback);
-    routes.Post("/webhook/callback/:callback_id", callback);
+    const Terms terms{Right::Public, {.session = SessionUse::Ignore, .largeBody = true}};
+    routes.Get("/webhook/callback/:callback_id", terms, callback);
+    routes.Post("/webhook/callback/:callback_id", terms, callback);
 }
 
 }  // namespace api

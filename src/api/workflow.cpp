@@ -139,7 +139,7 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
         return Ok();
     });
 
-    routes.Post("/workflow/get", [this](const Caller& caller, const WorkflowId& request) {
+    routes.Post("/workflow/get", Right::Read, [this](const Caller& caller, const WorkflowId& request) {
         std::optional<WorkflowData> document;
         try {
             document = workflows_.GetWorkflowData(request.id);
@@ -185,7 +185,7 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
         return Create(there, request);
     });
 
-    routes.Get("/workflow/engines", [](const Caller&) {
+    routes.Get("/workflow/engines", Right::Read, [](const Caller&) {
         static const std::vector<EngineChoice> kEngines = {
             {"Fast Workflow", "fast",
              "Fast workflow is suitable for fast, high-volume, short-term tasks without storage"},

@@ -156,7 +156,7 @@ void WorkflowListsApi::Register(Routes& routes) {
 }
 
 void WorkflowListsApi::RegisterLists(Routes& routes) {
-    routes.Post("/workflow/list", [this](const Caller& caller, const WorkflowListRequest& request) {
+    routes.Post("/workflow/list", Right::Read, [this](const Caller& caller, const WorkflowListRequest& request) {
         const auto page = workflows_.GetWorkflowList(
             {.project = caller.project,
              .keyword = request.keyword,
@@ -191,11 +191,11 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
         return Ok(answer);
     });
 
-    routes.Post("/workflow/api_module_list", [this](const Caller& caller) {
+    routes.Post("/workflow/api_module_list", Right::Read, [this](const Caller& caller) {
         return Ok(json::Object{{"list", json::ToValue(published_apis_.GetAPIModuleList(caller.project))}});
     });
 
-    routes.Post("/workflow/api_list", [this](const Caller& caller, const ApiListRequest& request) {
+    routes.Post("/workflow/api_list", Right::Read, [this](const Caller& caller, const ApiListRequest& request) {
         const auto page = published_apis_.GetAPIListV2({.project = caller.project,
                                                         .name = request.name,
                                                         .module = request.module == "all" ? "" : request.module,
@@ -224,7 +224,7 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
         return List(page.total, list);
     });
 
-    routes.Post("/workflow/cron_list", [this](const Caller& caller, const CronListRequest& request) {
+    routes.Post("/workflow/cron_list", Right::Read, [this](const Caller& caller, const CronListRequest& request) {
         const auto page = triggers::GetCrontabList(databases_, {.project = caller.project,
                                                                 .name = request.name,
                                                                 .enabled = IsEnabled(request.status),
@@ -245,7 +245,7 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
 }
 
 void WorkflowListsApi::RegisterRelations(Routes& routes) {
-    routes.Get("/workflow/statistic/:id", [this](const Caller& caller, const Id& request) {
+    routes.Get("/workflow/statistic/:id", Right::Read, [this](const Caller& caller, const Id& request) {
         if (request.id <= 0) throw caller.Refusal(kInvalidParams, "invalid_request_param");
         const auto document = Unexplained([&] { return workflows_.GetWorkflowData(request.id); });
         if (!document) throw base::Error(kInternal, std::string(kInternal));
@@ -261,13 +261,13 @@ void WorkflowListsApi::RegisterRelations(Routes& routes) {
         return Ok(counts);
     });
 
-    routes.Get("/workflow/relation_graph", [this](const Caller& caller) {
+    routes.Get("/workflow/relation_graph", Right::Read, [this](const Caller& caller) {
         if (caller.project.empty())
             throw caller.Refusal(kInvalidParams, "invalid_request_param", "project is required");
         return Ok(workflows::GetWorkflowRelationGraph(databases_, caller.project));
     });
 
-    routes.Get("/workflow/execution_relation", [this](const Caller& caller, const ExecutionUid& request) {
+    routes.Get("/workflow/execution_relation", Right::Read, [this](const Caller& caller, const ExecutionUid& request) {
         if (request.executionUid.empty())
             throw caller.Refusal(kInvalidParams, "invalid_request_param", "execution_uid is required");
         return Ok(Unexplained(

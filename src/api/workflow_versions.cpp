@@ -73,13 +73,13 @@ BOOST_DESCRIBE_STRUCT(Version, (),
 
 void WorkflowVersionsApi::Register(Routes& routes) {
     // Rows and answers have the same members; keys are read regardless of case.
-    routes.Post("/workflow/version/list", [this](const Caller& caller, const VersionListRequest& request) {
+    routes.Post("/workflow/version/list", Right::Read, [this](const Caller& caller, const VersionListRequest& request) {
         CheckVersionWorkflow(caller, request.workflowId);
         const auto page = workflows_.GetWorkflowVersionList(request.workflowId, request.limit, request.offset);
         return List(page.total, json::To<std::vector<ListedVersion>>(json::ToValue(page.list)));
     });
 
-    routes.Post("/workflow/version/get", [this](const Caller& caller, const VersionRequest& request) {
+    routes.Post("/workflow/version/get", Right::Read, [this](const Caller& caller, const VersionRequest& request) {
         CheckVersionWorkflow(caller, request.workflowId);
         const auto version = workflows_.GetWorkflowVersion(request.workflowId, request.version);
         if (!version) throw base::Error(kNotExist, std::string(kNotExist));

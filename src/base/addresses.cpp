@@ -68,6 +68,17 @@ bool IsTrusted(const Address& address, const std::vector<std::string>& proxies) 
     return std::any_of(proxies.begin(), proxies.end(), [&](const std::string& range) { return IsIn(address, range); });
 }
 
+// The last address of a list that is no proxy's, else the first. Nothing when an entry on the way is no address.
+std::optional<Address> LastUntrusted(std::string_view list, const std::vector<std::string>& proxies) {
+    for (;;) {
+        const std::size_t comma = list.rfind(',');
+        const bool is_first = comma == std::string_view::npos;
+        const auto named = Parse(is_first ? list : list.substr(comma + 1));
+        if (!named || is_first || !IsTrusted(*named, proxies)) return named;
+        list = list.substr(0, comma);
+    }
+}
+
 }  // namespace
 
 std::string GetLocalIpV4() {
@@ -105,16 +116,12 @@ std::string ClientAddress(std::string_view peer, const std::vector<std::string>&
     if (!own) return std::string(peer);
     if (!IsTrusted(*own, trusted_proxies)) return Text(*own);
 
-    std::string_view rest = Trim(x_forwarded_for);
-    if (rest.empty()) return Text(Parse(x_real_ip).value_or(*own));
-    for (;;) {
-        const std::size_t comma = rest.rfind(',');
-        const bool is_first = comma == std::string_view::npos;
-        const auto named = Parse(is_first ? rest : rest.substr(comma + 1));
-        if (!named) return Text(*own);
-        if (is_first || !IsTrusted(*named, trusted_proxies)) return Text(*named);
-        rest = rest.substr(0, comma);
-    }
+    const auto real = Parse(x_real_ip);
+    if (Trim(x_forwarded_for).empty()) return Text(real.value_or(*own));
+    const auto forwarded = LastUntrusted(x_forwarded_for, trusted_proxies);
+    // In a chain of proxies, X-Real-Ip may name the proxy before the last.
+    if (real && real != forwarded && !IsTrusted(*real, trusted_proxies)) return "unknown";
+    return Text(forwarded.value_or(*own));
 }
 
 }  // namespace base

@@ -22,7 +22,8 @@ std::optional<std::string> NormalAddress(std::string_view text);
 // a peer on the trusted list (addresses or ranges such as "10.0.0.0/8") may name another address: the last one in
 // X-Forwarded-For that isn't trusted itself or, without that header, X-Real-Ip. A name that is no address leaves the
 // peer's own. `x_forwarded_for` is all such headers, joined by commas: some proxies add one of their own below the
-// caller's.
+// caller's. When the two headers name different clients, the proxy wrote one and the caller the other, and nothing
+// tells which: the answer is then "unknown", which is on no whitelist.
 std::string ClientAddress(std::string_view peer, const std::vector<std::string>& trusted_proxies,
                           std::string_view x_forwarded_for, std::string_view x_real_ip);
 

@@ -97,15 +97,23 @@ void Outbox::RunLater(std::function<void()> job) {
     job();
 }
 
-Answer::Channel::Channel(std::shared_ptr<Outbox> outbox, Connection& connection, Request incoming)
+Answer::Channel::Channel(std::shared_ptr<Outbox> outbox, Connection& connection, Request incoming,
+                         BodyBudget::Share share)
     : request(std::move(incoming)),
       title(TitleOf(request)),
       outbox(std::move(outbox)),
       connection(&connection),
+      share_(std::move(share)),
       encoding_(ChooseEncoding(request.headers.Get("Accept-Encoding"))) {}
 
+bool Answer::Channel::ClaimAnswer() {
+    if (answered_.exchange(true)) return false;
+    share_.Release();
+    return true;
+}
+
 void Answer::Channel::Send(Response answer) {
-    if (answered_.exchange(true)) return;
+    if (!ClaimAnswer()) return;
     Compress(answer, encoding_);
     response = std::move(answer);
     outbox->Push(shared_from_this());
@@ -113,7 +121,7 @@ void Answer::Channel::Send(Response answer) {
 
 std::unique_ptr<Stream> Answer::Channel::Begin(Response head) {
     auto body = std::make_shared<Pipe>();
-    if (answered_.exchange(true)) {
+    if (!ClaimAnswer()) {
         body->Break();
     } else {
         response = std::move(head);
@@ -124,7 +132,7 @@ std::unique_ptr<Stream> Answer::Channel::Begin(Response head) {
 }
 
 void Answer::Channel::Release() noexcept try {
-    if (answered_.exchange(true)) return;
+    if (!ClaimAnswer()) return;
     // An exception on its way is logged where it is caught.
     if (std::uncaught_exceptions() == 0) base::log::Error("{}: the request was left without an answer", title);
     const auto& lost = outbox->core->settings.lost;

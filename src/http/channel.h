@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "http/body_budget.h"
 #include "http/compress.h"
 #include "http/pipe.h"
 #include "http/server.h"
@@ -27,6 +28,7 @@ public:
     void EndHandlers();
 
     const Settings settings;
+    BodyBudget bodyBudget{settings.bodyBudget};
     base::Workers& workers;  // only while the server lives
 
 private:
@@ -59,7 +61,7 @@ private:
 // One request and its answer, shared by the handler's side and the connection.
 class Answer::Channel : public std::enable_shared_from_this<Channel> {
 public:
-    Channel(std::shared_ptr<Outbox> outbox, Connection& connection, Request incoming);
+    Channel(std::shared_ptr<Outbox> outbox, Connection& connection, Request incoming, BodyBudget::Share share);
 
     void Send(Response answer);
     std::unique_ptr<Stream> Begin(Response head);
@@ -76,6 +78,10 @@ public:
     std::shared_ptr<Pipe> pipe;
 
 private:
+    // True for the first answer only, which gives the body's share back to the budget.
+    bool ClaimAnswer();
+
+    BodyBudget::Share share_;
     const Encoding encoding_;
     std::atomic<bool> answered_{false};
 };

@@ -112,7 +112,7 @@ void Connection::ChooseProtocol() {
 void Connection::Read() {
     auto room = input_.prepare(parser_ && parser_->BodySize() > 0 ? kLargeRead : kSmallRead);
     auto then = Bound([this](Code error, std::size_t size) {
-        if (phase_ == Phase::Leaving) return;
+        if (phase_ == Phase::Replying || phase_ == Phase::Leaving) return;  // refused meanwhile
         if (error) return phase_ == Phase::Reading && error != asio::error::connection_reset ? Refuse(400) : Close();
         input_.commit(size);
         progress_ = Clock::now();
@@ -130,7 +130,7 @@ void Connection::Parse() {
                 input_.consume(1);
                 continue;
             }
-            parser_.emplace(settings_.headerLimit, settings_.bodyLimit);
+            parser_.emplace(settings_, network_.outbox->core->bodyBudget);
             continued_ = false;
             Enter(Phase::Reading);
         }
@@ -154,6 +154,7 @@ void Connection::Parse() {
 void Connection::Dispatch() {
     Enter(Phase::Handling);
     Request request = parser_->Take();
+    BodyBudget::Share share = parser_->TakeShare();
     keep_alive_ = parser_->keep_alive();
     http11_ = parser_->IsHttp11();
     parser_.reset();
@@ -163,7 +164,7 @@ void Connection::Dispatch() {
     head_only_ = request.method == "HEAD";
     sent_ahead_ = false;
     hung_up_.reset();
-    channel_ = std::make_shared<Answer::Channel>(network_.outbox, *this, std::move(request));
+    channel_ = std::make_shared<Answer::Channel>(network_.outbox, *this, std::move(request), std::move(share));
     const auto& core = network_.outbox->core;
     core->workers.Post([channel = channel_] { channel->outbox->core->Run(channel); });
 }
@@ -171,6 +172,7 @@ void Connection::Dispatch() {
 void Connection::Refuse(int status, std::string_view text) {
     if (sending_) return Close();
     Enter(Phase::Replying);
+    parser_.reset();  // its body must not stay in memory while the client takes its leave
     keep_alive_ = false;
     head_only_ = false;
     Response response;
@@ -358,7 +360,7 @@ void Connection::Check(Clock::time_point now) {
             break;
         case Phase::Reading: {
             const std::chrono::seconds earned(parser_->BodySize() / kSlowestUpload);
-            if (now - since_ > settings_.readLimit + earned) Refuse(408);
+            if (now - since_ > settings_.readLimit + earned || now - progress_ > settings_.readLimit) Refuse(408);
             break;
         }
         case Phase::Handling:

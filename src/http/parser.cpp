@@ -11,14 +11,12 @@ namespace {
 
 using Error = boost::beast::http::error;
 
-// Memory follows what has arrived, not what a client announces.
-constexpr std::uint64_t kTrustedLength = 1 << 20;
-
 }  // namespace
 
-Parser::Parser(std::size_t header_limit, std::size_t body_limit) : header_room_(header_limit) {
-    this->header_limit(static_cast<std::uint32_t>(header_limit));
-    this->body_limit(body_limit);
+Parser::Parser(const Settings& settings, BodyBudget& budget)
+    : settings_(settings), share_(budget), header_room_(settings.headerLimit) {
+    header_limit(static_cast<std::uint32_t>(settings.headerLimit));
+    body_limit(settings.bodyLimit);
 }
 
 int Parser::StatusOf(const Code& error) const {
@@ -85,22 +83,30 @@ void Parser::on_field_impl(Field field, View name, View value, Code& error) {
 void Parser::on_header_impl(Code& error) {
     in_header_ = false;
     if (http11_ && !has_host_) Refuse(400, error);
+    else if (!AllowsBodyOf(content_length().value_or(0))) Refuse(413, error);
 }
 
 void Parser::on_body_init_impl(const boost::optional<std::uint64_t>& length, Code&) {
-    if (length) request_.body.reserve(std::min(*length, kTrustedLength));
+    // Memory follows what has arrived, not what a client announces.
+    if (length) request_.body.reserve(std::min<std::uint64_t>(*length, settings_.smallBodyLimit));
 }
 
-std::size_t Parser::on_body_impl(View piece, Code&) {
+bool Parser::AllowsBodyOf(std::uint64_t size) {
+    if (size <= settings_.smallBodyLimit || large_body_allowed_) return true;
+    large_body_allowed_ = !settings_.allowsLargeBody || settings_.allowsLargeBody(request_);
+    return large_body_allowed_;
+}
+
+std::size_t Parser::Append(View piece, Code& error) {
+    using Outcome = BodyBudget::Share::Outcome;
     request_.body.append(piece.data(), piece.size());
+    const Outcome outcome = AllowsBodyOf(BodySize()) ? share_.Cover(request_.body) : Outcome::ExceedsBudget;
+    if (outcome != Outcome::Granted) Refuse(outcome == Outcome::BudgetInUse ? 503 : 413, error);
     return piece.size();
 }
 
-std::size_t Parser::on_chunk_body_impl(std::uint64_t, View piece, Code&) {
-    request_.body.append(piece.data(), piece.size());
-    return piece.size();
-}
-
+std::size_t Parser::on_body_impl(View piece, Code& error) { return Append(piece, error); }
+std::size_t Parser::on_chunk_body_impl(std::uint64_t, View piece, Code& error) { return Append(piece, error); }
 void Parser::on_chunk_header_impl(std::uint64_t, View, Code&) {}
 void Parser::on_finish_impl(Code&) {}
 void Parser::on_response_impl(int, View, int, Code&) {}

@@ -4,16 +4,18 @@
 
 #include <string>
 
-#include "http/message.h"
+#include "http/body_budget.h"
+#include "http/server.h"
 
 namespace http {
 
 // Reads one request from the bytes of a connection straight into our own record.
 class Parser final : public boost::beast::http::basic_parser<true> {
 public:
-    Parser(std::size_t header_limit, std::size_t body_limit);
+    Parser(const Settings& settings, BodyBudget& budget);
 
     Request Take() { return std::move(request_); }
+    BodyBudget::Share TakeShare() { return std::move(share_); }
     std::size_t BodySize() const { return request_.body.size(); }
     bool ExpectsContinue() const { return expects_continue_; }
     bool IsHttp11() const { return http11_; }
@@ -38,14 +40,19 @@ private:
     void on_response_impl(int status, View reason, int version, Code& error) override;
 
     bool SetTarget(std::string_view target);
+    bool AllowsBodyOf(std::uint64_t size);
+    std::size_t Append(View piece, Code& error);
     void Refuse(int status, Code& error);
 
+    const Settings& settings_;
+    BodyBudget::Share share_;
     Request request_;
     std::size_t header_room_;
     bool has_host_ = false;
     bool http11_ = false;
     bool expects_continue_ = false;
     bool in_header_ = true;
+    bool large_body_allowed_ = false;
     int refusal_ = 0;
 };
 

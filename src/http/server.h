@@ -47,10 +47,16 @@ private:
 // Runs on a worker thread.
 using Handler = std::function<void(Request request, Answer answer)>;
 
+inline constexpr std::size_t kSmallBodyLimit = 64 << 10;
+
 struct Settings {
     int networkThreads = 3;
     std::size_t headerLimit = 64 << 10;
     std::size_t bodyLimit = 32 << 20;
+    std::size_t smallBodyLimit = kSmallBodyLimit;
+    std::size_t bodyBudget = 512 << 20;  // for all bodies together, as BodyBudget counts them
+    // Whether a request may pass smallBodyLimit; all may when it is not set. Runs on a network thread: must not block.
+    std::function<bool(const Request& head)> allowsLargeBody;
     std::chrono::milliseconds readLimit{30'000};   // from the first byte of a request to its last
     std::chrono::milliseconds idleLimit{120'000};  // between two requests of a connection
     std::chrono::milliseconds writeLimit{60'000};  // without progress

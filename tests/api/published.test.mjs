@@ -69,6 +69,26 @@ for (const engine of ["fast", "standard"])
     assert.equal(answer.body, '{"a":"<1>","b":9007199254740995}');
   });
 
+for (const engine of ["fast", "standard"])
+  test(`a run on "${engine}" that fails without an output tells its caller so, but not why`, async () => {
+    const parameters = { name: "SoldOut", content: "no tea left" };
+    const between = [
+      { instId: "fail", name: "Fail", template: "throw-exception", positions: [0, 0], connections: [], parameters },
+    ];
+    const early = api({ function: `early-${engine}` }, "", {
+      name: "Sold out",
+      engine,
+      between,
+      start: { connections: ["fail"] },
+    });
+    const answer = await stranger().send("POST", (await publish(early)).path, "1");
+    assert.match(refusal(answer), /^internalError: execution \w+ failed$/);
+
+    const late = api({ function: `late-${engine}` }, "tea", { engine, between });
+    late.apps.at(-1).connections = ["fail"];
+    assert.equal((await stranger().send("POST", (await publish(late)).path, "1")).body, "tea");
+  });
+
 test("the workflow learns how it was called", async () => {
   const { path } = await publish(api({ function: "läden", method: "get" }, "{{api.output.0}}"));
   const { body } = await stranger().send("GET", `${path}?city=K%C3%B6ln`);
@@ -103,7 +123,8 @@ test("only those get through whom the workflow admits", async () => {
     if (refused) assert.equal(refusal(answer), refused);
     else assert.equal(answer.body, "1");
   }
-  assert.match(refusal(await somebody.send("POST", byToken, "")), /^internalError: /);
+  assert.match(refusal(await somebody.send("POST", byToken, "", { Token: "t-1" })), /^internalError: /);
+  assert.match(refusal(await somebody.send("POST", byToken, "")), /Token is required/);
   assert.equal(refusal(await somebody.send("GET", byToken)), "requestError.notExist: requestError.notExist");
 
   const guest = stranger();

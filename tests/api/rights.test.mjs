@@ -13,29 +13,29 @@ const table = `
                                                      admin    owner    reader   key      stranger nobody
 /v1/user/login                                       invalid  invalid  invalid  invalid  invalid  invalid  {"name":"x","password":"y"}
 /v1/user/info                                        ok       ok       ok       ok       denied   sign-in
-/v1/user/modify_language                             ok       ok       ok       ok       denied   sign-in  {"lang":"de"}
-/v1/user/modify_password                             invalid  invalid  denied   invalid  denied   sign-in  {"newPassword":"differs"}
+/v1/user/modify_language                             ok       ok       ok       denied   denied   sign-in  {"lang":"de"}
+/v1/user/modify_password                             invalid  invalid  denied   denied   denied   sign-in  {"newPassword":"differs"}
 /v1/user/create_account                              ok       denied   denied   denied   denied   sign-in  {"username":"new","newPassword":"Friendly#1","passwordAgain":"Friendly#1"}
-/v1/user/list                                        ok       ok       ok       ok       denied   sign-in
-/v1/user/search                                      ok       ok       ok       ok       denied   sign-in
+/v1/user/list                                        ok       ok       ok       denied   denied   sign-in
+/v1/user/search                                      ok       ok       ok       denied   denied   sign-in
 /v1/user/delete                                      ok       denied   denied   denied   denied   sign-in  {"ids":[]}
 /v1/user/enabled                                     missing  denied   denied   denied   denied   sign-in  {"id":4711}
 /v1/user/assign_role                                 invalid  denied   denied   denied   denied   sign-in  {"userId":0}
 /v1/user/modify_user_password                        ok       denied   denied   denied   denied   sign-in  {"username":"new","newPassword":"Friendly#2"}
-/v1/role/list                                        ok       ok       ok       ok       denied   sign-in
+/v1/role/list                                        ok       ok       ok       denied   denied   sign-in
 /v1/role/create                                      ok       denied   denied   denied   denied   sign-in  {"name":"clerk"}
 /v1/role/update                                      invalid  denied   denied   denied   denied   sign-in
 /v1/role/delete                                      invalid  denied   denied   denied   denied   sign-in
-/v1/role/menus                                       ok       ok       ok       ok       denied   sign-in  {"roleId":1}
+/v1/role/menus                                       ok       ok       ok       denied   denied   sign-in  {"roleId":1}
 /v1/role/assign_menus                                invalid  denied   denied   denied   denied   sign-in
-/v1/menu/list                                        ok       ok       ok       ok       denied   sign-in
-/v1/menu/user_menus                                  ok       ok       ok       ok       denied   sign-in
-/v1/project/list                                     ok       ok       ok       ok       denied   sign-in
-/v1/project/create                                   ok       ok       invalid  ok       denied   sign-in  {"name":"Next"}
-/v1/project/createInviteUrl                          missing  ok       invalid  ok       denied   sign-in  {"uuid":"$P"}
-/v1/project/modify_name                              missing  ok       missing  ok       denied   sign-in  {"uuid":"$P","name":"Home"}
-/v1/project/delete_member                            missing  ok       missing  ok       denied   sign-in  {"uuid":"$P","member":"x"}
-GET:/v1/project/invite_url/a/b/c                     invalid  invalid  invalid  invalid  denied   sign-in
+/v1/menu/list                                        ok       ok       ok       denied   denied   sign-in
+/v1/menu/user_menus                                  ok       ok       ok       denied   denied   sign-in
+/v1/project/list                                     ok       ok       ok       denied   denied   sign-in
+/v1/project/create                                   ok       ok       invalid  denied   denied   sign-in  {"name":"Next"}
+/v1/project/createInviteUrl                          missing  ok       invalid  denied   denied   sign-in  {"uuid":"$P"}
+/v1/project/modify_name                              missing  ok       missing  denied   denied   sign-in  {"uuid":"$P","name":"Home"}
+/v1/project/delete_member                            missing  ok       missing  denied   denied   sign-in  {"uuid":"$P","member":"x"}
+GET:/v1/project/invite_url/a/b/c                     invalid  invalid  invalid  denied   denied   sign-in
 /v1/workflow/create                                  ok       ok       denied   ok       denied   sign-in  $D
 /v1/workflow/modify                                  failed   ok       denied   ok       denied   sign-in  $D
 /v1/workflow/test                                    ok       ok       denied   ok       denied   sign-in  $D
@@ -84,7 +84,7 @@ GET:/v1/workflow/execution_relation?execution_uid=1  failed   failed   failed   
 /v1/local_variable/list                              ok       ok       ok       ok       denied   sign-in  {"workflowId":$W}
 /v1/local_variable/delete                            ok       ok       denied   ok       denied   sign-in  {"workflowId":$W,"keys":["key"]}
 /v1/workflow/delete                                  ok       ok       denied   ok       denied   sign-in  {"ids":[$W]}
-/v1/user/logout                                      ok       ok       ok       ok       denied   sign-in
+/v1/user/logout                                      ok       ok       ok       denied   denied   sign-in
 `;
 
 const document =
@@ -132,4 +132,22 @@ test("every route gives everybody what they may have, and no more", async () => 
     got.push([route, ...answers].join(" "));
   }
   assert.deepEqual(got, wanted, titles);
+});
+
+test("the key of an administrator's project has none of an administrator's rights", async () => {
+  const admin = await administrator(server);
+  const { defaultProjectUuid: home } = await admin.post("/v1/user/info");
+  const { uuid: side } = await admin.post("/v1/project/create", { name: "Side" });
+  const key = keyOf(server, side);
+  const cases = [
+    ["/v1/user/modify_user_password", { username: "quenrift", newPassword: "Friendly#2" }],
+    ["/v1/user/create_account", { username: "mole", newPassword: "Friendly#1", passwordAgain: "Friendly#1" }],
+    ["/v1/project/createInviteUrl", { uuid: home }],
+    ["/v1/role/create", { name: "mole" }],
+    ["/v1/execution/delete_all", {}],
+  ];
+  for (const [path, body] of cases) {
+    const { error } = await person(server).post(path, body, signature(key, "POST", path));
+    assert.equal(error?.code, "permissionDenied", path);
+  }
 });
