@@ -61,6 +61,9 @@ std::string BaseApp::Tagged(std::string_view message) const {
                        Instance().index, App().instId, App().name, message);
 }
 
+void BaseApp::Debug(std::string_view message) const {
+    if (base::log::Enabled(base::log::Level::Debug)) base::log::Write(base::log::Level::Debug, Tagged(message));
+}
 void BaseApp::Info(std::string_view message) const {
     if (base::log::Enabled(base::log::Level::Info)) base::log::Write(base::log::Level::Info, Tagged(message));
 }

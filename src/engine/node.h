@@ -95,6 +95,7 @@ protected:
     // For constructors: a setting that can't be.
     [[noreturn]] void Refuse(std::string_view reason) const;
 
+    void Debug(std::string_view message) const;
     void Info(std::string_view message) const;
     void Warn(std::string_view message) const;
     void Error(std::string_view message) const;

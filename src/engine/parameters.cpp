@@ -1,11 +1,9 @@
 #include "engine/parameters.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
-#include "base/json_structure.h"
 #include "base/log.h"
+#include "engine/escaping.h"
 #include "engine/path.h"
 
 namespace engine {
@@ -55,43 +53,29 @@ std::string Evaluate(std::string_view expression, const Scope& scope) {
     return Select(scope.run, expression);
 }
 
-// Keeps a value inside the quotes that its author has put around the expression, and JSON valid: there an apostrophe
-// has no escape, and an object or a list needs no quotes.
-void AppendEscaped(std::string& text, std::string_view value, Template::Place place) {
-    if (place == Template::Place::JsonValue && json::ParseStructure(value)) {
-        text += value;
-        return;
-    }
-    const bool is_json = place == Template::Place::JsonString;
-    for (const char c : value) {
-        switch (c) {
-            case '\\': text += "\\\\"; break;
-            case '"': text += "\\\""; break;
-            case '\'': text += is_json ? "'" : "\\'"; break;
-            case '\n': text += "\\n"; break;
-            case '\r': text += "\\r"; break;
-            case '\t': text += "\\t"; break;
-            case '\b': text += "\\b"; break;
-            case '\f': text += "\\f"; break;
-            case '\0': break;
-            default:
-                if (is_json && static_cast<unsigned char>(c) < ' ') text += fmt::format("\\u{:04x}", int{c});
-                else text += c;
-        }
-    }
+void CheckSize(std::size_t size) {
+    // One that holds itself twice would soon fill the memory.
+    if (size > kMostText) throw base::Error(base::codes::kInvalidParams, "a parameter becomes longer than 32 MB");
 }
 
-json::Value Resolve(const Definition::Parameter& parameter, const Scope& scope) {
+std::string_view EscapingOf(const Definition::Node& node, std::string_view key) {
+    if (!node.type) return {};
+    const auto setting = std::ranges::find(node.type->settings, key, &workflows::NodeSetting::key);
+    return setting == node.type->settings.end() ? std::string_view() : setting->escaping;
+}
+
+json::Value Resolve(const Definition::Parameter& parameter, const Scope& scope, std::string_view escaping) {
     if (const auto* text = std::get_if<Template>(&parameter.value))
-        return json::Value(GetParsedParameters(*text, scope));
+        return json::Value(GetParsedParameters(*text, scope, escaping));
     json::Array list;
     for (const auto& element : std::get<std::vector<Definition::Parameter::Element>>(parameter.value)) {
         if (!element.text.pieces.empty()) {
-            list.emplace_back(GetParsedParameters(element.text, scope));
+            list.emplace_back(GetParsedParameters(element.text, scope, escaping));
             continue;
         }
         json::Value& value = list.emplace_back(element.value);
-        for (const auto& [key, text] : element.members) value.get_object()[key] = GetParsedParameters(text, scope);
+        for (const auto& [key, text] : element.members)
+            value.get_object()[key] = GetParsedParameters(text, scope, escaping);
     }
     return list;
 }
@@ -121,7 +105,7 @@ json::Object ParseAppParameters(const Scope& scope) {
             resolved.emplace(key, value);
             continue;
         }
-        const auto added = resolved.emplace(key, Resolve(*next, scope)).first;
+        const auto added = resolved.emplace(key, Resolve(*next, scope, EscapingOf(node, next->key))).first;
         if (base::log::Enabled(base::log::Level::Debug))
             base::log::Debug("[{}] Template:{}, Key:{}, After:{:.1000}", scope.run.Uid(), node.app->template_,
                              next->key, IsSecret(*next) ? "***" : TextOf(added->value()));
@@ -130,17 +114,32 @@ json::Object ParseAppParameters(const Scope& scope) {
     return resolved;
 }
 
-std::string GetParsedParameters(const Template& text, const Scope& scope) {
+std::string GetParsedParameters(const Template& text, const Scope& scope, std::string_view escaping) {
     if (text.IsWhole()) return Evaluate(text.pieces[0].text, scope);
-    std::string parsed;
-    for (const Template::Piece& piece : text.pieces) {
-        if (piece.isExpression) AppendEscaped(parsed, Evaluate(piece.text, scope), piece.place);
-        else parsed += piece.text;
-        // One that holds itself twice would soon fill the memory.
-        if (parsed.size() > kMostText)
-            throw base::Error(base::codes::kInvalidParams, "a parameter becomes longer than 32 MB");
-    }
+    std::string parsed = FillText(text, ValuesOf(text, scope), escaping);
+    CheckSize(parsed.size());
     return parsed;
+}
+
+const Template* TemplateOf(const Definition::Node& node, std::string_view key) {
+    const auto found = std::ranges::find(node.expressions, key, &Definition::Parameter::key);
+    return found == node.expressions.end() ? nullptr : std::get_if<Template>(&found->value);
+}
+
+std::vector<std::string> ValuesOf(const Template& text, const Scope& scope) {
+    std::vector<std::string> values;
+    std::size_t size = 0;
+    for (const Template::Piece& piece : text.pieces) {
+        if (!piece.isExpression) continue;
+        size += values.emplace_back(Evaluate(piece.text, scope)).size();
+        CheckSize(size);
+    }
+    return values;
+}
+
+std::string_view ForLog(const Definition::Node& node, std::string_view text) {
+    return std::ranges::any_of(node.expressions, IsSecret) ? "*** (not logged: the node's settings hold a secret)"
+                                                           : text;
 }
 
 bool ReadsEnvironment(const Template& text) {

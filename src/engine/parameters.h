@@ -1,6 +1,8 @@
 #pragma once
 
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "accounts/env_vars.h"
 #include "base/json.h"
@@ -18,8 +20,17 @@ struct Scope {
 // The instance's parameters with every expression resolved, into fresh values: results are never scanned again.
 json::Object ParseAppParameters(const Scope& scope);
 
-// One text with every expression resolved.
-std::string GetParsedParameters(const workflows::Template& text, const Scope& scope);
+// One text with every expression resolved. `escaping`: as in workflows::NodeSetting.
+std::string GetParsedParameters(const workflows::Template& text, const Scope& scope, std::string_view escaping = {});
+
+// For nodes that keep values apart from code: a setting as its author wrote it, null unless it is a text with
+// expressions; and the values of a text's expressions, in their order and unescaped.
+const workflows::Template* TemplateOf(const workflows::Definition::Node& node, std::string_view key);
+std::vector<std::string> ValuesOf(const workflows::Template& text, const Scope& scope);
+
+// What may be logged of a text that can quote the node's settings, as a traceback does. A secret may stand there in
+// any spelling, so the whole text is withheld if a setting reads one.
+std::string_view ForLog(const workflows::Definition::Node& node, std::string_view text);
 
 // Whether it shows the value of an environment variable, which may be a secret: such a text never goes into the log.
 bool ReadsEnvironment(const workflows::Template& text);

@@ -25,6 +25,10 @@ NodeType ReadType(std::string_view text) {
     if (type.key.empty()) throw std::invalid_argument("no key");
     if (!type.effect.empty() && type.effect != "kept" && type.effect != "outside")
         throw std::invalid_argument("unknown effect \"" + type.effect + "\"");
+    for (const NodeSetting& setting : type.settings)
+        if (const std::string& word = setting.escaping;
+            !word.empty() && word != "none" && word != "json" && word != "url")
+            throw std::invalid_argument("unknown escaping \"" + word + "\"");
     return type;
 }
 

@@ -58,6 +58,28 @@ void AppendSimple(std::string& script, std::string_view value) {
     }
 }
 
+// How a value is written that stands outside quotes.
+using WriteBare = std::string (*)(Language language, std::string_view expression, std::string_view value);
+
+std::string BareInScript(Language language, std::string_view expression, std::string_view value) {
+    value = base::Trim(value);
+    if (!IsPlain(value)) Refuse(expression, "is no number and stands outside quotes");
+    if (language == Language::Python && value == "true") return "True";
+    if (language == Language::Python && value == "false") return "False";
+    return std::string(value);
+}
+
+std::string BareInCondition(Language language, std::string_view /*expression*/, std::string_view value) {
+    static const RE2 literal(R"(-?\d+(\.\d+)?([eE][-+]?\d+)?|true|false)");
+    if (value.empty()) return "nil";
+    // What a script has printed ends with a line break.
+    if (RE2::FullMatch(base::Trim(value), literal)) return std::string(base::Trim(value));
+    // The parentheses let a method follow, as in {{name}}:lower().
+    std::string string = "(\"";
+    AppendText(string, value, language);
+    return string + "\")";
+}
+
 // A value that had to go in as it is.
 struct Pasted {
     std::string_view expression;
@@ -78,10 +100,8 @@ struct Pasted {
     }
 };
 
-}  // namespace
-
-std::string FilledCode(Language language, const workflows::Template& code, const std::vector<std::string>& values) {
-    if (language == Language::Shell) return ShellCode(code, values);
+std::string Fill(Language language, const workflows::Template& code, const std::vector<std::string>& values,
+                 WriteBare write_bare) {
     std::string script;
     Places places(language);
     std::vector<Pasted> pasted;
@@ -109,15 +129,24 @@ std::string FilledCode(Language language, const workflows::Template& code, const
                 pasted.push_back({piece.text, place, begin, script.size()});
                 break;
             case Kind::Code:
-                if (!IsPlain(base::Trim(value))) Refuse(piece.text, "is no number and stands outside quotes");
                 // Two minus signs mean something else.
                 if (script.ends_with('-')) script += ' ';
-                script += base::Trim(value);
+                script += write_bare(language, piece.text, value);
         }
     }
     for (const Pasted& one : pasted)
         if (one.Escapes(script)) Refuse(one.expression, kEndsQuotes);
     return script;
+}
+
+}  // namespace
+
+std::string FilledCode(Language language, const workflows::Template& code, const std::vector<std::string>& values) {
+    return language == Language::Shell ? ShellCode(code, values) : Fill(language, code, values, BareInScript);
+}
+
+std::string FilledCondition(const workflows::Template& expression, const std::vector<std::string>& values) {
+    return Fill(Language::Lua, expression, values, BareInCondition);
 }
 
 }  // namespace nodes

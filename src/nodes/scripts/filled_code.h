@@ -14,4 +14,8 @@ namespace nodes {
 std::string FilledCode(scripts::Language language, const workflows::Template& code,
                        const std::vector<std::string>& values);
 
+// The same for the Lua expression of a condition, where any value may stand outside quotes: a number, true and false as
+// themselves, an empty one as nil, and every other as a string.
+std::string FilledCondition(const workflows::Template& expression, const std::vector<std::string>& values);
+
 }  // namespace nodes

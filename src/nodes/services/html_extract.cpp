@@ -2,19 +2,19 @@
 #include <re2/re2.h>
 
 #include "base/utf8.h"
+#include "engine/parameters.h"
 #include "engine/path.h"
 #include "http/client.h"
 #include "nodes/nodes.h"
 #include "nodes/services/css_selector.h"
-#include "nodes/services/html_page.h"
+#include "nodes/services/html_encoding.h"
+#include "nodes/services/html_search.h"
 
 namespace nodes {
 namespace {
 
 constexpr auto kTimeLimit = std::chrono::seconds(60);
 constexpr std::size_t kMostShown = 1000;
-
-[[noreturn]] void Stumble(std::string message) { throw base::Error(base::codes::kInternal, std::move(message)); }
 
 // Makes a table of what it finds in a web page.
 class HtmlExtract final : public engine::BaseApp {
@@ -35,15 +35,28 @@ public:
     }
 
     engine::Outcome Run() override {
+        const auto log = [this](std::string_view error) {
+            Error(engine::ForLog(Execution().NodeOf(Instance()), error));
+        };
+        try {
+            engine::Outcome outcome = Extract();
+            if (outcome.kind == engine::Outcome::Kind::Failed) log(outcome.error);
+            return outcome;
+        } catch (const base::Error& error) {
+            log(error.what());
+            throw;
+        }
+    }
+
+private:
+    engine::Outcome Extract() {
         const std::string url = Settings().Text("url");
         const auto end = std::chrono::steady_clock::now() + kTimeLimit;
         const http::Response response = client_.Send({.url = url, .timeLimit = kTimeLimit, .stop = StopToken()});
         if (response.status != 200)
             return Fail(fmt::format("{} status code=={}, not 200, response:{}", http::WithoutSecrets(url),
                                     response.status, base::ToUtf8(response.body.substr(0, kMostShown))));
-        const HtmlPage page(response, end, StopToken());
-        for (Field& field : fields_)
-            if (!field.isConstant) LookUp(page, field);
+        LookUp(PageText(response), end);
 
         std::optional<std::size_t> count;
         json::Object counts;
@@ -59,14 +72,14 @@ public:
         for (std::size_t row = 0; row < *count; ++row) {
             json::Object& object = rows.emplace_back(json::Object()).get_object();
             for (const Field& field : fields_) {
-                Count(field.name.size() + (field.isConstant ? field.value.size() : 0));
-                object[field.name] = field.isConstant ? field.value : field.values[row];
+                const std::string& value = field.isConstant ? field.value : field.values[row];
+                Count(field.name.size() + value.size());
+                object[field.name] = value;
             }
         }
         return Done(std::move(rows));
     }
 
-private:
     struct Field {
         std::string name;
         bool isCss = false;
@@ -105,27 +118,26 @@ private:
         return name;
     }
 
-    void LookUp(const HtmlPage& page, Field& field) {
-        const auto found = page.Find(field.isCss ? XPathOfCss(field.expression) : field.expression);
-        if (!found) Stumble(fmt::format("field:{} xpathnot a valid XPath expression", field.name));
-        const std::string attribute = AttributeOf(field.value);
-        for (xmlNode* node : *found) {
-            std::optional<std::string> value;
-            if (!attribute.empty()) value = HtmlPage::Attribute(node, attribute);
-            else if (field.value == "string(.)") value = HtmlPage::Text(node);
-            else value = field.value == "." ? page.Outer(node) : page.Inner(node);
-            if (!value && field.isCss) continue;
-            field.values.push_back(std::move(value).value_or(""));
-            Count(field.values.back().size());
+    void LookUp(std::string_view page, std::chrono::steady_clock::time_point deadline) {
+        std::vector<HtmlQuery> queries;
+        for (const Field& field : fields_) {
+            if (field.isConstant) continue;
+            queries.push_back({.field = field.name,
+                               .xpath = field.isCss ? XPathOfCss(field.expression) : field.expression,
+                               .value = field.value,
+                               .attribute = AttributeOf(field.value),
+                               .skipsMissing = field.isCss});
         }
-        if (field.values.empty()) Stumble(fmt::format("field:{} can not find matched elements", field.name));
+        auto found = SearchPage(page, queries, deadline, StopToken());
+        auto next = found.begin();
+        for (Field& field : fields_)
+            if (!field.isConstant) field.values = std::move(*next++);
     }
 
     // The same text may come many times: that of nested elements, a name, a constant.
     void Count(std::size_t bytes) {
         bytes_ += bytes;
-        if (bytes_ > http::kMostAnswerBytes)
-            Stumble(fmt::format("the values take more than {} MiB", http::kMostAnswerBytes >> 20));
+        CheckSizeOfValues(bytes_);
     }
 
     static constexpr std::string_view kCssExample =
