@@ -16,6 +16,14 @@ std::string Failure(std::span<const base::EmbeddedFile> files) {
 
 TEST(NodeTypes, ReadsAllDescriptionsOfThisServer) { EXPECT_EQ(Failure(NodeTypeFiles()), ""); }
 
+TEST(NodeTypes, HostedServiceRefusesCodeLoopsAndPages) {
+    const NodeTypes types(NodeTypeFiles());
+    for (const char* key : {"condition", "for-loop", "end-for-loop", "break", "php-script", "script-task",
+                            "html-extract", "lua-function", "shell-script", "python-script", "javascript-script"})
+        EXPECT_FALSE(types.Find(key)->hosted) << key;
+    for (const char* key : {"IF", "api-request"}) EXPECT_TRUE(types.Find(key)->hosted) << key;
+}
+
 TEST(NodeTypes, RefusesWhatWouldSilentlyDoNothing) {
     const std::pair<const char*, const char*> cases[] = {
         {R"({"key":"b"})", ""},

@@ -194,8 +194,20 @@ test("a workflow reads a web page", async () => {
   assert.match((await read({}, "/broken")).error, /\/broken status code==500, not 200, response:\{"method":"GET"/);
 });
 
+test("a stop ends a search that would take hours", async () => {
+  let sentAt = Infinity;
+  paths["/list"] = (response) => response.end("<li>".repeat(100_000), () => (sentAt = Date.now()));
+  const extract = JSON.stringify({ a: { xpath: "(//li/following-sibling::li)[last()]", value: "." } });
+  const isSearching = () => Date.now() > sentAt + 1000;
+  await stopNode(owner, isSearching, "html-extract", { url: `${site}/list`, type: "html", extract });
+});
+
 test("pages are read as browsers read them, or not at all", async (t) => {
   const bytes = (text) => Buffer.from(text, "latin1");
+  const src = { value: "@src" };
+  const outer = { value: "." };
+  const written = `<div><source src="ü b?a&amp;&quot;">&lt;&nbsp;<!--a--><script>a<b</script>
+    <svg><linearGradient viewBox="0 1" xlink:href="#a"></linearGradient><style>a&lt;b</style></svg></div>`;
   const attributes = Array.from({ length: 300_000 }, (_, at) => `a${at}`).join(" ");
   for (const [name, body, css, wanted, { value = "string(.)", type = "text/html" } = {}] of [
     ["an attribute with a hyphen", page, ".last a", ["7"], { value: "@data-id" }],
@@ -221,11 +233,27 @@ test("pages are read as browsers read them, or not at all", async (t) => {
     ["tags that are never closed", "<div><p>a</p>".repeat(300), "p", Array(300).fill("a")],
     ["a long text", `<div>${"a".repeat(11 << 20)}</div><p>b`, "p", ["b"]],
     ["a long list", `<ul><li>a${"<li>b".repeat(100_000)}<li>c</ul>`, "li:first-child, li:last-child", ["a", "c"]],
+    ["elements without an end", "<video><source src=a><source src=b></video>", "video > source", ["a", "b"], src],
+    ["the names of HTML5", "<p>&check; &notin; &#x80; &amp", "p", ["✓ ∉ € &"]],
+    ["markup in a textarea", "<textarea><b>a</b></textarea>", "textarea", ["<b>a</b>"]],
+    ["a section ends a paragraph", "<article><p>a<section>b</section></article>", "article > section", ["b"]],
+    ["a paragraph in a heading", "<h3><p>a</p></h3>", "h3 p", ["a"]],
+    ["a paragraph in bold", "<b><p>a</p></b>", "b p", ["a"]],
+    ["a table in a link", "<a href=x><table><tr><td>a</table></a>", "a td", ["a"]],
+    ["what an element has", "<li>a<li><img>b<li><p><img>c", "li:has(> img)", ["b"]],
+    ["tags that overlap", "<b>a<p>b</b>c", "body", ["<b>a</b><p><b>b</b>c</p>"], { value: "node()" }],
+    ["an attribute twice", "<img src=a SRC=b>", "img", ['<img src="a">'], outer],
+    ["a template is no part of the page", "<p>a</p><template><p>b</template>", "p", ["a"]],
+    ["a template's content", "<template><td>a</template>", "template", ["<td>a</td>"], { value: "node()" }],
+    ["HTML5 written back", written, "div", [written], outer],
+    ["the capitals of SVG", written, "linearGradient[viewBox]", ["0 1"], { value: "@viewBox" }],
     ["an empty page", "", "p", /^field:a can not find matched elements$/],
     ["endless depth", "<div>".repeat(100_000), "p", /nested too deeply$/],
     ["endless elements", "<br a b c>".repeat(300_000), "p", /more than a million elements/],
     ["endless comments", "a<!---->".repeat(300_000), "p", /too many comments in a row$/],
     ["endless attributes", `<p ${attributes}>`, "p", /too many attributes$/],
+    ["attributes that add up", attributes.slice(0, 20_000).replace(/\w+/g, "<body $&>"), "p", /too many attributes$/],
+    ["endless copies", `<p><b title="${"a".repeat(1 << 20)}">${"<p>a".repeat(5000)}`, "p", /MiB of memory$/],
     ["the same text again and again", "<div>".repeat(200) + "a".repeat(1 << 20), "div", /more than 64 MiB$/],
   ])
     await t.test(name, async () => {

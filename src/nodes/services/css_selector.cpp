@@ -17,7 +17,7 @@ bool IsName(char c) {
     return IsDigit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '-' || (c & 0x80);
 }
 
-// Reading one takes room on the stack for each ":not(".
+// Reading one takes room on the stack for each ":not(" and ":has(".
 constexpr std::size_t kMostLetters = 2000;
 
 // Elements are numbered from 1 on both sides.
@@ -77,6 +77,32 @@ private:
             SkipBlanks();
             conditions = Compound() + fmt::format(fmt::runtime(relation), conditions);
         }
+    }
+
+    // What stands in ":has()": "> img", "a b", "+ p". It leads away from the element, so here each compound is a
+    // condition of the one before.
+    std::string RelativeSelector() {
+        std::string_view step = "descendant::*";
+        if (TakeIf('>')) step = "child::*";
+        else if (TakeIf('+')) step = "following-sibling::*[1]";
+        else if (TakeIf('~')) step = "following-sibling::*";
+        SkipBlanks();
+        std::string path = std::string(step) + Compound();
+        const bool has_blank = SkipBlanks();
+        if (Next() == ',' || Next() == ')') return path + "[1]";
+        if (!has_blank && Next() != '>' && Next() != '+' && Next() != '~') Refuse();
+        return fmt::format("{}[{}][1]", path, RelativeSelector());
+    }
+
+    std::string Has() {
+        Expect('(');
+        std::string any;
+        do {
+            SkipBlanks();
+            any += (any.empty() ? "" : " or ") + RelativeSelector();
+        } while (TakeIf(','));
+        Expect(')');
+        return any;
     }
 
     // "a.link[href]:first-child" as conditions.
@@ -155,6 +181,7 @@ private:
             Expect(')');
             return conditions.empty() ? "false()" : fmt::format("not(self::*{})", conditions);
         }
+        if (word == "has") return Has();
         if (word == "nth-child") return Nth(Before("*"));
         if (word == "nth-last-child") return Nth(After("*"));
         // Which type it is, only the name before it can say.

@@ -1,6 +1,5 @@
 #include "nodes/services/html_page.h"
 
-#include <libxml/HTMLtree.h>
 #include <libxml/xpath.h>
 #include <libxml/xpathInternals.h>
 #include <re2/re2.h>
@@ -9,7 +8,7 @@
 
 #include "base/error.h"
 #include "base/values.h"
-#include "nodes/services/html_encoding.h"
+#include "nodes/services/html_writer.h"
 
 namespace nodes {
 namespace {
@@ -22,7 +21,6 @@ struct Free {
     void operator()(xmlXPathCompExpr* expression) const { xmlXPathFreeCompExpr(expression); }
     void operator()(xmlXPathObject* found) const { xmlXPathFreeObject(found); }
     void operator()(xmlNodeSet* set) const { xmlXPathFreeNodeSet(set); }
-    void operator()(xmlOutputBuffer* buffer) const { xmlOutputBufferClose(buffer); }
     void operator()(xmlChar* text) const { xmlFree(text); }
 };
 
@@ -74,17 +72,15 @@ std::vector<std::string> StepsOf(std::string_view path) {
 
 }  // namespace
 
-HtmlPage::HtmlPage(const http::Response& response, std::chrono::steady_clock::time_point end, std::stop_token stop)
-    : page_(nullptr, xmlFreeDoc), end_(end), stop_(std::move(stop)) {
+HtmlPage::HtmlPage(std::string_view text) : tree_(text) {
     xmlSetStructuredErrorFunc(nullptr, [](void*, xmlError*) {});  // of this thread; it would write into the terminal
-    page_ = ReadHtml(PageText(response), end_, stop_);
-    xmlXPathOrderDocElems(page_.get());
+    xmlXPathOrderDocElems(tree_.Document());
 }
 
 // The library joins what it finds from many nodes by comparing each with each. So it is asked for one step from one
 // node at a time, and the results are joined here.
 std::optional<std::vector<xmlNode*>> HtmlPage::Find(const std::string& expression) const {
-    const std::unique_ptr<xmlXPathContext, Free> context(xmlXPathNewContext(page_.get()));
+    const std::unique_ptr<xmlXPathContext, Free> context(xmlXPathNewContext(tree_.Document()));
     context->opLimit = kMostSteps;
     if (!std::unique_ptr<xmlXPathCompExpr, Free>(xmlXPathCtxtCompile(context.get(), Bytes(expression))))
         return std::nullopt;
@@ -93,14 +89,12 @@ std::optional<std::vector<xmlNode*>> HtmlPage::Find(const std::string& expressio
     for (const std::string& path : Cut(expression, '|')) {
         std::vector<std::string> steps = StepsOf(path);
         if (steps.empty()) steps = {path};
-        std::unordered_set<xmlNode*> from = {reinterpret_cast<xmlNode*>(page_.get())};
+        std::unordered_set<xmlNode*> from = {reinterpret_cast<xmlNode*>(tree_.Document())};
         for (const std::string& step : steps) {
             const std::unique_ptr<xmlXPathCompExpr, Free> compiled(xmlXPathCtxtCompile(context.get(), Bytes(step)));
             if (!compiled) return std::nullopt;
             std::unordered_set<xmlNode*> to;
             for (xmlNode* node : from) {
-                if (stop_.stop_requested()) Refuse("the search in the page was canceled");
-                if (std::chrono::steady_clock::now() > end_) Refuse("the search in the page takes too long");
                 context->node = node;
                 context->opCount = 0;
                 const std::unique_ptr<xmlXPathObject, Free> some(xmlXPathCompiledEval(compiled.get(), context.get()));
@@ -131,25 +125,12 @@ std::string HtmlPage::Text(xmlNode* node) {
 
 std::optional<std::string> HtmlPage::Attribute(xmlNode* node, const std::string& name) {
     if (node->type != XML_ELEMENT_NODE) return std::nullopt;
-    const std::unique_ptr<xmlChar, Free> text(xmlGetProp(node, Bytes(name)));
+    const std::unique_ptr<xmlChar, Free> text(xmlGetProp(node, Bytes(base::Lower(name))));
     if (!text) return std::nullopt;
     return reinterpret_cast<char*>(text.get());
 }
 
-std::string HtmlPage::Outer(xmlNode* node) const { return node->type == XML_ELEMENT_NODE ? Html(node) : Text(node); }
-
-std::string HtmlPage::Inner(xmlNode* node) const {
-    if (node->type != XML_ELEMENT_NODE) return Text(node);
-    std::string inner;
-    for (xmlNode* child = node->children; child; child = child->next) inner += Html(child);
-    return inner;
-}
-
-std::string HtmlPage::Html(xmlNode* node) const {
-    const std::unique_ptr<xmlOutputBuffer, Free> buffer(xmlAllocOutputBuffer(nullptr));
-    htmlNodeDumpFormatOutput(buffer.get(), page_.get(), node, "UTF-8", 0);  // 0: no line ends of its own
-    return {reinterpret_cast<const char*>(xmlOutputBufferGetContent(buffer.get())),
-            xmlOutputBufferGetSize(buffer.get())};
-}
+std::string HtmlPage::Outer(xmlNode* node) { return node->type == XML_ELEMENT_NODE ? OuterHtml(node) : Text(node); }
+std::string HtmlPage::Inner(xmlNode* node) { return node->type == XML_ELEMENT_NODE ? InnerHtml(node) : Text(node); }
 
 }  // namespace nodes

@@ -1,36 +1,31 @@
 #pragma once
 
-#include <chrono>
 #include <optional>
-#include <stop_token>
 #include <string>
+#include <string_view>
 #include <vector>
 
-#include "http/message.h"
 #include "nodes/services/html_reader.h"
 
 namespace nodes {
 
-// A web page, taken apart. Pages come from anywhere, so looking something up in one has an end.
+// A web page, taken apart, in which XPath finds things. Neither can be interrupted: see html_search.h.
 class HtmlPage {
 public:
-    HtmlPage(const http::Response& response, std::chrono::steady_clock::time_point end, std::stop_token stop);
+    // `text` is UTF-8.
+    explicit HtmlPage(std::string_view text);
 
     // What an XPath expression finds, in the page's order; nothing when it is no expression. Throws Error when it takes
-    // too long.
+    // too many steps.
     std::optional<std::vector<xmlNode*>> Find(const std::string& expression) const;
 
     static std::string Text(xmlNode* node);
     static std::optional<std::string> Attribute(xmlNode* node, const std::string& name);
-    std::string Outer(xmlNode* node) const;
-    std::string Inner(xmlNode* node) const;
+    static std::string Outer(xmlNode* node);
+    static std::string Inner(xmlNode* node);
 
 private:
-    std::string Html(xmlNode* node) const;
-
-    HtmlTree page_;
-    const std::chrono::steady_clock::time_point end_;
-    const std::stop_token stop_;
+    const HtmlTree tree_;
 };
 
 }  // namespace nodes

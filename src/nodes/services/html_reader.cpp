@@ -1,111 +1,166 @@
 #include "nodes/services/html_reader.h"
 
-#include <libxml/HTMLparser.h>
 #include <libxml/HTMLtree.h>
-#include <libxml/SAX2.h>
+#include <myhtml/myhtml.h>
+
+#include <string>
 
 #include "base/error.h"
+#include "base/values.h"
 
 namespace nodes {
 namespace {
 
 // Each element, attribute and comment takes some hundred bytes, though three may be enough to write it.
 constexpr std::size_t kMostParts = 1'000'000;
-constexpr int kMostDepth = 5000;
-// The library compares each attribute of an element with each, and so the texts that only comments keep apart.
-constexpr int kMostAttributes = 2000;
-constexpr int kMostCommentsInARow = 1000;
+// The parser looks through all open elements for each tag.
+constexpr std::size_t kMostDepth = 5000;
+// libxml2 compares each attribute of an element with each, and so the texts that only comments keep apart.
+constexpr std::size_t kMostAttributes = 2000;
+constexpr std::size_t kMostCommentsInARow = 1000;
 
-const xmlChar* Bytes(const char* text) { return reinterpret_cast<const xmlChar*>(text); }
-bool Is(const xmlNode* node, const char* name) { return node && xmlStrEqual(node->name, Bytes(name)); }
+[[noreturn]] void Refuse(const char* reason) { throw base::Error(base::codes::kInternal, reason); }
 
-// Hands the text to the library piece by piece, and looks at what it makes of it.
-class Reader {
+const xmlChar* Bytes(const char* text) { return reinterpret_cast<const xmlChar*>(text ? text : ""); }
+
+template <class T>
+T* Allocated(T* pointer) {
+    if (!pointer) throw std::bad_alloc();
+    return pointer;
+}
+
+void CheckDepth(std::size_t depth) {
+    if (depth > kMostDepth) Refuse("the elements of the page are nested too deeply");
+}
+
+std::size_t CountAttributes(myhtml_tree_node_t* node) {
+    std::size_t count = 0;
+    for (auto* one = myhtml_node_attribute_first(node); one; one = one->next) ++count;
+    if (count > kMostAttributes) Refuse("an element of the page has too many attributes");
+    return count;
+}
+
+// The page in the parser's own tree. The limits are checked while it grows; their errors pass through the parser.
+class ParsedPage {
 public:
-    Reader(std::string_view text, std::chrono::steady_clock::time_point end, std::stop_token stop)
-        : rest_(text), end_(end), stop_(std::move(stop)) {}
-
-    HtmlTree Read() {
-        if (!parser_) throw std::bad_alloc();
-        parser_->_private = this;
-        parser_->sax->startElement = [](void* parser, const xmlChar* name, const xmlChar** attributes) {
-            if (Of(parser).AdmitsElement(attributes)) xmlSAX2StartElement(parser, name, attributes);
+    explicit ParsedPage(std::string_view text) {
+        if (myhtml_init(parser_.get(), MyHTML_OPTIONS_PARSE_MODE_SINGLE, 1, 0) != MyHTML_STATUS_OK ||
+            myhtml_tree_init(tree_.get(), parser_.get()) != MyHTML_STATUS_OK)
+            throw std::bad_alloc();
+        const auto inserted = [](myhtml_tree_t*, myhtml_tree_node_t* node, void* self) {
+            static_cast<ParsedPage*>(self)->Check(node);
         };
-        parser_->sax->comment = [](void* parser, const xmlChar* text) {
-            if (Of(parser).AdmitsComment()) xmlSAX2Comment(parser, text);
-        };
-        parser_->sax->processingInstruction = nullptr;
-        const auto give = [](void* self, char* into, int room) { return static_cast<Reader*>(self)->Give(into, room); };
-        // At its own limits of depth and length the library would silently leave the rest out.
-        constexpr int kOptions = HTML_PARSE_RECOVER | HTML_PARSE_NOERROR | HTML_PARSE_NOWARNING | HTML_PARSE_NONET |
-                                 HTML_PARSE_IGNORE_ENC | int{XML_PARSE_HUGE};
-        HtmlTree tree(htmlCtxtReadIO(parser_.get(), give, nullptr, this, nullptr, "UTF-8", kOptions), xmlFreeDoc);
-        if (refusal_ || !tree) throw base::Error(base::codes::kInternal, refusal_ ? refusal_ : "the page is no HTML");
-        return tree;
+        myhtml_callback_tree_node_insert_set(tree_.get(), inserted, this);
+        if (myhtml_parse(tree_.get(), MyENCODING_UTF_8, text.data(), text.size()) != MyHTML_STATUS_OK)
+            Refuse("the page is no HTML");
     }
+
+    myhtml_tree_node_t* Document() const { return myhtml_tree_get_document(tree_.get()); }
 
 private:
-    static Reader& Of(void* parser) { return *static_cast<Reader*>(static_cast<htmlParserCtxt*>(parser)->_private); }
-
-    int Give(char* into, int room) {
-        if (stop_.stop_requested()) refusal_ = "the reading of the page was canceled";
-        else if (std::chrono::steady_clock::now() > end_) refusal_ = "the reading of the page takes too long";
-        // That is its room for names and values, which it doubles as needed.
-        else if (parser_->maxatts > 4 * kMostAttributes) refusal_ = "an element of the page has too many attributes";
-        if (refusal_) return 0;
-        const std::size_t count = rest_.copy(into, static_cast<std::size_t>(room));
-        rest_.remove_prefix(count);
-        return static_cast<int>(count);
+    void Check(myhtml_tree_node_t* node) {
+        if (node->tag_id == MyHTML_TAG__TEXT) return;
+        CheckDepth(tree_->open_elements->length);
+        comments_ = node->tag_id == MyHTML_TAG__COMMENT ? comments_ + 1 : 0;
+        if (comments_ > kMostCommentsInARow) Refuse("the page has too many comments in a row");
+        parts_ += 1 + CountAttributes(node);
+        if (parts_ > kMostParts) Refuse("the page has more than a million elements and attributes");
     }
 
-    bool AdmitsElement(const xmlChar** attributes) {
-        comments_ = 0;
-        for (; attributes && *attributes; attributes += 2) ++parts_;
-        if (parser_->nameNr > kMostDepth) refusal_ = "the elements of the page are nested too deeply";
-        return Admits();
-    }
-
-    bool AdmitsComment() {
-        if (++comments_ > kMostCommentsInARow) refusal_ = "the page has too many comments in a row";
-        return Admits();
-    }
-
-    bool Admits() {
-        if (++parts_ > kMostParts) refusal_ = "the page has more than a million elements and attributes";
-        return !refusal_;
-    }
-
-    const std::unique_ptr<htmlParserCtxt, void (*)(htmlParserCtxt*)> parser_{htmlNewParserCtxt(), htmlFreeParserCtxt};
-    std::string_view rest_;
-    const std::chrono::steady_clock::time_point end_;
-    const std::stop_token stop_;
+    const std::unique_ptr<myhtml_t, decltype(&myhtml_destroy)> parser_{Allocated(myhtml_create()), myhtml_destroy};
+    const std::unique_ptr<myhtml_tree_t, decltype(&myhtml_tree_destroy)> tree_{Allocated(myhtml_tree_create()),
+                                                                               myhtml_tree_destroy};
     std::size_t parts_ = 0;
-    int comments_ = 0;  // since the last element
-    const char* refusal_ = nullptr;
+    std::size_t comments_ = 0;  // since the last element
 };
 
-// Browsers put the rows of a table into a <tbody> that few pages write, and people copy their selectors from there.
-void AddTableBodies(xmlNode* node) {
-    while (node) {
-        if (Is(node, "tr") && Is(node->parent, "table")) {
-            xmlNode* const body = xmlAddPrevSibling(node, xmlNewDocNode(node->doc, nullptr, Bytes("tbody"), nullptr));
-            for (xmlNode* row; (row = body->next) && (row->type != XML_ELEMENT_NODE || Is(row, "tr"));) {
-                xmlUnlinkNode(row);
-                xmlAddChild(body, row);
-            }
-        }
-        xmlNode* next = xmlFirstElementChild(node);
-        for (; !next && node; node = node->parent) next = xmlNextElementSibling(node);
-        node = next;
-    }
+// The parser cuts the prefix off some attributes of SVG and MathML.
+std::string NameOf(myhtml_tree_attr_t* attribute) {
+    const std::string name(attribute->key.data, attribute->key.length);
+    if (attribute->ns == MyHTML_NAMESPACE_XLINK) return "xlink:" + name;
+    if (attribute->ns == MyHTML_NAMESPACE_XML) return "xml:" + name;
+    if (attribute->ns == MyHTML_NAMESPACE_XMLNS && name != "xmlns") return "xmlns:" + name;
+    return name;
 }
 
 }  // namespace
 
-HtmlTree ReadHtml(std::string_view text, std::chrono::steady_clock::time_point end, std::stop_token stop) {
-    HtmlTree tree = Reader(text, end, std::move(stop)).Read();
-    AddTableBodies(xmlDocGetRootElement(tree.get()));
-    return tree;
+// Copies the parser's tree. What libxml2 has no place for goes into the fields that it leaves to its users: `psvi` is a
+// name's spelling, `extra` marks a foreign element, and `_private` is a template's content.
+class HtmlTree::Builder {
+public:
+    explicit Builder(HtmlTree& tree) : tree_(tree), document_(tree.Document()) {
+        document_->dict = Allocated(xmlDictCreate());
+    }
+
+    void Copy(const ParsedPage& page) {
+        struct Level {
+            myhtml_tree_node_t* next;
+            xmlNode* parent;
+        };
+        std::vector<Level> levels = {{page.Document()->child, reinterpret_cast<xmlNode*>(document_)}};
+        while (!levels.empty()) {
+            const auto [node, parent] = levels.back();
+            if (!node) {
+                levels.pop_back();
+                continue;
+            }
+            levels.back().next = node->next;
+            // Misplaced tags can add levels and attributes after the parser's check of an element.
+            CheckDepth(levels.size() - 1);
+            CountAttributes(node);
+            if (node->tag_id == MyHTML_TAG__TEXT)
+                xmlAddChild(parent, Allocated(xmlNewDocText(document_, Bytes(myhtml_node_text(node, nullptr)))));
+            else if (node->tag_id == MyHTML_TAG__COMMENT)
+                xmlAddChild(parent, Allocated(xmlNewDocComment(document_, Bytes(myhtml_node_text(node, nullptr)))));
+            else if (node->tag_id != MyHTML_TAG__DOCTYPE) levels.push_back({node->child, AddElement(parent, node)});
+        }
+    }
+
+private:
+    // Returns the parent for the element's content.
+    xmlNode* AddElement(xmlNode* parent, myhtml_tree_node_t* source) {
+        const std::string spelling = Allocated(myhtml_tag_name_by_id(source->tree, source->tag_id, nullptr));
+        xmlNode* const element =
+            Allocated(xmlNewDocNode(document_, nullptr, Bytes(base::Lower(spelling).c_str()), nullptr));
+        xmlAddChild(parent, element);
+        element->psvi = Store(spelling);
+        element->extra = source->ns != MyHTML_NAMESPACE_HTML;
+        for (auto* one = myhtml_node_attribute_first(source); one; one = one->next) AddAttribute(element, one);
+        if (source->tag_id != MyHTML_TAG_TEMPLATE || IsForeign(element)) return element;
+        xmlNode* const content =
+            tree_.templateContents_.emplace_back(Allocated(xmlNewDocFragment(document_)), xmlFreeNode).get();
+        element->_private = content;
+        return content;
+    }
+
+    void AddAttribute(xmlNode* element, myhtml_tree_attr_t* source) {
+        if (source->key.length == 0) return;
+        const std::string spelling = NameOf(source);
+        const std::string name = base::Lower(spelling);
+        // Of two with the same name the first counts, but the parser keeps both.
+        if (xmlHasProp(element, Bytes(name.c_str()))) return;
+        Allocated(xmlNewProp(element, Bytes(name.c_str()), Bytes(source->value.data)))->psvi = Store(spelling);
+    }
+
+    xmlChar* Store(const std::string& name) {
+        return const_cast<xmlChar*>(Allocated(xmlDictLookup(document_->dict, Bytes(name.c_str()), -1)));
+    }
+
+    HtmlTree& tree_;
+    xmlDoc* const document_;
+};
+
+HtmlTree::HtmlTree(std::string_view text) : document_(Allocated(htmlNewDocNoDtD(nullptr, nullptr)), xmlFreeDoc) {
+    Builder(*this).Copy(ParsedPage(text));
+}
+
+std::string_view HtmlTree::Spelling(const xmlNode* element) { return static_cast<const char*>(element->psvi); }
+std::string_view HtmlTree::Spelling(const xmlAttr* attribute) { return static_cast<const char*>(attribute->psvi); }
+bool HtmlTree::IsForeign(const xmlNode* element) { return element->extra != 0; }
+
+const xmlNode* HtmlTree::ContentOf(const xmlNode* element) {
+    return element->_private ? static_cast<const xmlNode*>(element->_private) : element;
 }
 
 }  // namespace nodes

@@ -2,16 +2,36 @@
 
 #include <libxml/tree.h>
 
-#include <chrono>
 #include <memory>
-#include <stop_token>
 #include <string_view>
+#include <vector>
 
 namespace nodes {
 
-using HtmlTree = std::unique_ptr<xmlDoc, void (*)(xmlDoc*)>;
+// A page as browsers build it with scripts turned off, in the form that libxml2's XPath searches. Names of elements and
+// attributes are in lower case and have no namespace.
+class HtmlTree {
+public:
+    // Parses UTF-8 by the rules of HTML5, always as a whole. Throws Error for a page that passes a limit. The parser
+    // can't be trusted with a hostile page, so the server comes here only through html_search.h.
+    explicit HtmlTree(std::string_view text);
 
-// Takes a page in UTF-8 apart, always as a whole. Throws Error for one that would take too much memory or time.
-HtmlTree ReadHtml(std::string_view text, std::chrono::steady_clock::time_point end, std::stop_token stop);
+    xmlDoc* Document() const { return document_.get(); }
+
+    // The name as SVG and MathML write it, "viewBox" for example.
+    static std::string_view Spelling(const xmlNode* element);
+    static std::string_view Spelling(const xmlAttr* attribute);
+    // Whether the element belongs to SVG or MathML.
+    static bool IsForeign(const xmlNode* element);
+    // The parent of an element's content. That is the element itself, but a <template> keeps its content outside of
+    // the page, where no search finds it.
+    static const xmlNode* ContentOf(const xmlNode* element);
+
+private:
+    class Builder;
+
+    std::unique_ptr<xmlDoc, void (*)(xmlDoc*)> document_;
+    std::vector<std::unique_ptr<xmlNode, void (*)(xmlNode*)>> templateContents_;
+};
 
 }  // namespace nodes

@@ -1,8 +1,7 @@
 #include <poll.h>
 
 #include "nodes/services/sql_server_driver.h"
-#include "scripts/frames.h"
-#include "scripts/guard.h"
+#include "scripts/worker_process.h"
 
 namespace nodes::sql {
 namespace {
@@ -13,10 +12,7 @@ constexpr std::int64_t kMostMemory = std::int64_t(512) << 20;
 // The server's side of the driver's process.
 class SqlServer final : public Connection {
 public:
-    SqlServer(const accounts::Database& account, const Limits& limits) {
-        line_.theirs.Close();
-        Ask(json::ToValue(account), limits);
-    }
+    SqlServer(const accounts::Database& account, const Limits& limits) { Ask(json::ToValue(account), limits); }
 
     Changes Run(const Statement& statement, const Limits& limits, Rows* rows) override {
         driver::Answer answer =
@@ -30,28 +26,21 @@ public:
 
 private:
     driver::Answer Ask(const json::Value& question, const Limits& limits) {
-        const int line = line_.ours.Number();
+        const int line = driver_.Socket();
         limits.Check(line);
-        scripts::SendFrame(line, json::Text(question));  // to a driver that has ended: then no answer comes
+        driver_.Send(json::Text(question));
         if (limits.Wait(line, POLLIN) == 0) limits.Check(line);
-        scripts::Frame frame;
-        if (!frame.Await(line)) {
-            if (!hold_.Excess().empty()) throw Limits::TooMuch();
+        const auto text = driver_.Receive();
+        if (!text) {
+            if (driver_.ExceededMemory()) throw Limits::TooMuch();
             Fail("the driver for SQL Server has broken down over the database's answer");
         }
-        auto answer = json::To<driver::Answer>(json::Parse(frame.Text()));
+        auto answer = json::To<driver::Answer>(json::Parse(*text));
         if (!answer.error.empty()) Fail(std::move(answer.error));
         return answer;
     }
 
-    scripts::Sockets line_ = scripts::MakeSockets();
-    scripts::Census census_{scripts::kMarkVariable};
-    scripts::Child driver_{{.arguments = {"/proc/self/exe", std::string(driver::kArgument)}},
-                           {},
-                           {-1, -1, -1, line_.theirs.Number()},
-                           census_};
-    scripts::Guard guard_{census_, kMostMemory};
-    const scripts::Guard::Hold hold_{guard_, driver_};
+    scripts::WorkerProcess driver_{driver::kArgument, kMostMemory};
 };
 
 }  // namespace

@@ -4,14 +4,11 @@
 #include <re2/re2.h>
 #include <sql.h>
 #include <sqlext.h>
-#include <sys/prctl.h>
 #include <unistd.h>
 
 #include <boost/locale/encoding_utf.hpp>
 
-#include <csignal>
-
-#include "scripts/frames.h"
+#include "scripts/worker_process.h"
 
 namespace nodes::sql::driver {
 namespace {
@@ -177,20 +174,16 @@ void LogIn(const Handle& connection, const accounts::Database& account) {
 
 template <class T>
 T Next() {
-    scripts::Frame frame;
-    if (!frame.Await(kLine)) ::_exit(1);
-    return json::To<T>(json::Parse(frame.Text()));
+    return json::To<T>(json::Parse(scripts::worker::Receive()));
 }
 
-void Tell(const Answer& answer) { scripts::SendFrame(kLine, json::Text(json::ToValue(answer))); }
+void Tell(const Answer& answer) { scripts::worker::Send(json::Text(json::ToValue(answer))); }
 
 }  // namespace
 
 // Nothing is cleared away: the driver would first read what is left of an answer, which may never end.
 void Serve(std::span<const char* const> arguments) {
-    if (arguments.empty() || arguments.front() != kArgument) return;
-    // While it waits for the database it would never notice that the server was killed.
-    ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (!scripts::worker::Begin(arguments, kArgument)) return;
     const Environment environment;
     const Handle connection(SQL_HANDLE_DBC, environment.handle);
     std::optional<Exchange> exchange;

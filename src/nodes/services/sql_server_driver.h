@@ -13,8 +13,6 @@ namespace nodes::sql::driver {
 
 // The argument that turns this program into the driver.
 inline constexpr std::string_view kArgument = "--sql-server-driver";
-// Where it talks to the server.
-inline constexpr int kLine = 3;
 
 struct Question {
     std::string text;
