@@ -373,6 +373,27 @@ test("values come from a test that ends before the node, and from the last run a
   await expectVisible(setting(page, "body").getByText("Now: 9007199254740993"));
 });
 
+test("a picked number or truth value arrives in a script as such", async (context) => {
+  const page = await open(context, [
+    byHand,
+    script("shell", `echo '{"amount": 250, "paid": true}'`),
+    { ...script("python3", "pass"), name: "Tax" },
+  ]);
+  await runTest(page);
+  await page.keyboard.press("Escape");
+  await page.locator(".node-card").last().click();
+  await setting(page, "code").getByRole("textbox").click();
+  await page.keyboard.press("Control+a");
+  await page.keyboard.insertText("amount = ");
+  await insertValue(page, setting(page, "code"), "amount 250");
+  await page.keyboard.insertText("; paid = ");
+  await insertValue(page, setting(page, "code"), "paid true");
+  await page.keyboard.insertText("; print(amount * 2, paid is True)");
+  await runTest(page);
+  await openStep(page, "Tax");
+  await expectVisible(output(page).getByText("500 True"));
+});
+
 test("a schedule is chosen in words, and what all nodes have reaches the server", async (context) => {
   const page = await begin(context, /^Schedule/);
   await choice(page, "Schedule", "Other times (cron)");

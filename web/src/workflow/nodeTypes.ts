@@ -11,6 +11,8 @@ export interface Setting {
   initial: unknown;
   choices?: string[];
   required?: boolean;
+  // How the server writes values into it: "", "none", "json" or "url".
+  escaping?: string;
   // Other settings and the values with which this one counts.
   when?: Record<string, string>;
   title: Texts;
@@ -29,6 +31,8 @@ export interface NodeType {
   settings?: Setting[];
   title: Texts;
   help?: Texts;
+  // Further words that find it, parted by commas.
+  keywords?: Texts;
 }
 
 const byKey = new Map(types.map((type) => [type.key, type]));
@@ -45,6 +49,10 @@ export const typeTitle = (key: string): string => inWords(byKey.get(key)?.title)
 export const isApi = (key: string): boolean => key === "sync-api" || key === "async-api";
 
 export const hasAddress = (key: string): boolean => isApi(key) || key === "mcp-trigger";
+
+// The callers of these kinds wait for the run's answer, for `callTimeout` seconds.
+export const keepsCallerWaiting = (key: string): boolean => key === "sync-api" || key === "mcp-trigger";
+export const callTimeout = 10;
 
 // Nothing has run before a trigger: it reads its settings as they stand.
 export const takesValues = (key: string): boolean => byKey.get(key)?.group !== "triggers";
