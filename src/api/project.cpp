@@ -41,6 +41,11 @@ struct Invitation {
 };
 BOOST_DESCRIBE_STRUCT(Invitation, (), (user, project, token))
 
+struct ListedProject : accounts::DisplayProject {
+    bool mayWrite = false;  // for the caller
+};
+BOOST_DESCRIBE_STRUCT(ListedProject, (accounts::DisplayProject), (mayWrite))
+
 std::string InvitationKey(const std::string& token) { return "invite_url#" + token; }
 
 std::string NameOf(const ProjectName& request, const Caller& caller) {
@@ -53,8 +58,14 @@ std::string NameOf(const ProjectName& request, const Caller& caller) {
 
 void ProjectApi::Register(Routes& routes) {
     routes.Post("/project/list", [this](const Caller& caller, const ListRequest&) {
-        std::vector<accounts::DisplayProject> list;
-        for (const auto& project : projects_.GetProjectList(caller.user)) list.push_back(projects_.Display(project));
+        std::vector<ListedProject> list;
+        for (const auto& project : projects_.GetProjectList(caller.user)) {
+            Caller member = caller;
+            member.projectOwner = project.user;
+            const auto membership = projects_.GetProjectMemberRow(project.uuid, caller.user);
+            member.projectPermission = membership ? membership->permission : "";
+            list.push_back({projects_.Display(project), member.MayWrite()});
+        }
         return List(static_cast<std::int64_t>(list.size()), list);
     });
 

@@ -21,6 +21,7 @@ void FastLog::Closed(Run& run) {
     entry.status = run.status;
     entry.startAt = run.startAt;
     entry.endAt = run.endAt;
+    entry.mode = about.mode;
 }
 
 accounts::Page<FastExecution> FastLog::GetAllFastExecutionLogCache(const ExecutionFilter& filter) {

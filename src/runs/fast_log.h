@@ -20,6 +20,7 @@ struct FastExecution {
     Status status = Status::Done;
     base::Time startAt;
     base::Time endAt;
+    std::string mode;
 };
 
 // Remembers the latest 100 "fast" runs of each workflow, since most of them leave no row.

@@ -17,6 +17,7 @@ struct ExecutionItem {
     std::int64_t workflowId = 0;
     std::string uid;
     std::string name;
+    std::string mode;
     std::string executor;
     std::string status;
     std::string engine;
@@ -27,7 +28,7 @@ struct ExecutionItem {
     static storage::Layout Table() { return {.table = "execution"}; }
 };
 BOOST_DESCRIBE_STRUCT(ExecutionItem, (),
-                      (id, workflowId, uid, name, executor, status, engine, startAt, endAt, createAt))
+                      (id, workflowId, uid, name, mode, executor, status, engine, startAt, endAt, createAt))
 
 // In seconds.
 struct Durations {

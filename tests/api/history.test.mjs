@@ -79,9 +79,11 @@ test("a person finds runs by status, workflow and word, and starts one again", a
   const page = await list({ workflowId: bakery, limit: 1 });
   assert.deepEqual([page.workflowId, page.total, page.list.length], [bakery, 2, 1]);
   const { startAt, endAt, cost, ...shown } = page.list[0];
-  const labels = { workflowId: bakery, uid, name: "Bakery", status: "done", enabled: false };
+  const labels = { workflowId: bakery, uid, name: "Bakery", status: "done", enabled: false, mode: "trigger" };
   assert.deepEqual(shown, { ...labels, executor: "quenrift", engine: "standard", agentTraceCount: 0 });
   assert.equal(cost, `${new Date(endAt) - new Date(startAt)}(ms)`);
+  const opened = await owner.post("/v1/execution/get", { uid });
+  assert.deepEqual([opened.startAt, opened.endAt], [startAt, endAt]);
 
   const { error } = await owner.get("/v1/workflow/execution_relation?execution_uid=1");
   assert.deepEqual(error, { code: "internalError", message: "internalError" });

@@ -148,6 +148,24 @@ test("runs are found by word, state and day, and the way back shows the same one
   assert.equal(await row("Bakery").count(), 0);
 });
 
+test("a test is told from a real run, and a run's page says when it ran and why it failed without a node", async () => {
+  const real = await save("Scales", chain(byHand, tells("grams")));
+  await run(real, "done");
+  const { uid } = await post("workflow/test", { ...(await stored("Scales")), startAppInstId: "nowhere" });
+  await page.goto(`/#/execution_list?workflow=${real.id}`);
+  await expectVisible(row(/^Scales Done/));
+  await row(/^Scales Test Failed/)
+    .getByRole("link")
+    .click();
+
+  await expectVisible(page.getByRole("alert").filter({ hasText: /The run failed.*nowhere/ }));
+  await expectVisible(page.getByText("Test", { exact: true }));
+  const [began, took] = await page.getByRole("definition").allInnerTexts();
+  assert.ok(Math.abs(Date.parse(began.replace(/\s/g, " ")) - Date.now()) < 600_000, began);
+  assert.match(took, /^[\d.]+ m?s$/);
+  assert.equal(await copied(() => button("Copy the id").click()), uid);
+});
+
 test("a run is stopped and started again; the list follows by itself without moving its rows", async () => {
   const waiting = await save("Patience", chain(byHand, ["callback"]));
   await page.goto(`/#/execution_list?workflow=${waiting.id}`);

@@ -34,6 +34,17 @@ test("a colleague follows an invitation, works in the project, and is removed ag
   await ida.reload();
   await expectVisible(ida.getByRole("button", { name: "Moon landing", pressed: true }));
 
+  // She was invited to look; her own project is hers to change.
+  await ida.goto("/#/workflow_list");
+  await expectVisible(ida.getByText("you can look at everything, but not change it"));
+  assert.equal(await ida.getByRole("button", { name: "New workflow" }).count(), 0);
+  await ida.goto("/");
+  await ida.getByRole("button", { name: "Personal project" }).last().click();
+  await ida.goto("/#/workflow_list");
+  await expectVisible(ida.getByRole("button", { name: "New workflow" }));
+  await ida.goto("/");
+  await ida.getByRole("button", { name: "Moon landing" }).last().click();
+
   await owner.reload();
   await rowAction(owner, "Moon landing", "Members");
   await owner.getByRole("button", { name: "Remove: ida" }).click();

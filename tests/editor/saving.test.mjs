@@ -78,6 +78,7 @@ test("work from before the session ended comes back, and doesn't overwrite what 
   await page.context().clearCookies();
   await button("Save").click();
   await expectVisible(button("Sign in"));
+  assert.equal(await page.getByText("You have been signed out").count(), 1);
   await workflows.change(id, (stored) => ({ ...stored, apps: waiting(7) }));
 
   await signIn(page, "quenrift", server.password, page.url());
@@ -141,4 +142,44 @@ test("an older version is compared in words and on the canvas, and comes back", 
   await expectVisible(card(page, "Old"));
   await nameField().fill("Goes on from there");
   assert.deepEqual((await workflows.saved(page)).ways, ["Begin > Old"]);
+});
+
+test("a difference shows the old and the new value, of long code the changed lines, and no secret", async () => {
+  const document = (header_token, host, rate) => [
+    step("Door", [0, 0], ["Ask"], "sync-api", {
+      method: "POST",
+      module: "shop",
+      function: "tax",
+      login_verification: "Token",
+      header_token,
+    }),
+    step("Ask", [1, 0], ["Tax"], "api-request", { url: `https://${host}/rates/{{Door.output.-1.Body.land}}` }),
+    step("Tax", [2, 0], [], "python-script", { code: `${"pass\n".repeat(50)}rate = ${rate}\nprint(rate)` }),
+  ];
+  const id = await workflows.open(page, document("first-secret", "old.example.com", 16));
+  await workflows.change(id, (stored) => ({ ...stored, apps: document("second-secret", "new.example.com", 19) }));
+  await nameField().fill("Mine");
+  await button("Save").click();
+  await expectVisible(conflict().getByText("“Door” was changed: Token", { exact: true }));
+  assert.deepEqual(await conflict().getByRole("definition").allTextContents(), [
+    "https://old.example.com/rates/{{Door › Body › land}}",
+    "https://new.example.com/rates/{{Door › Body › land}}",
+    "rate = 16",
+    "rate = 19",
+  ]);
+  assert.deepEqual(await conflict().locator("del, ins").allTextContents(), ["old", "new", "16", "19"]);
+  await button("Take their version").click();
+});
+
+test("a cron expression that the server refuses is explained in the editor's words", async () => {
+  const clock = (expr) => [step("Clock", [0, 0], [], "crontab", { expr })];
+  await workflows.open(page, clock("1 2 3 4 5"));
+  await card(page, "Clock").press("Enter");
+  for (const expr of ["every day", "61 * * * *", "30-10 * * * *"]) {
+    await page.getByLabel("Cron expression").fill(expr);
+    await button("Save").click();
+    const refusal = page.getByRole("alert").filter({ hasText: "The cron expression can't be read." });
+    await refusal.locator(".el-message__closeBtn").click();
+    await expectGone(refusal);
+  }
 });

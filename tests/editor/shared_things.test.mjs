@@ -25,7 +25,12 @@ test("a node that needs a credential gets a new one without leaving the canvas",
   await beginWith("database");
   await expectVisible(page.getByText("This is needed."));
   await page.getByRole("button", { name: "New", exact: true }).click();
-  await dialog().getByLabel("Name", { exact: true }).fill("Shop");
+  await dialog().getByRole("button", { name: "Create" }).click();
+  const name = dialog().getByLabel("Name", { exact: true });
+  await expectVisible(name.and(page.locator("[aria-invalid=true]:focus")));
+  await expectVisible(dialog().locator("form").getByText("Enter a name"));
+  await name.fill("Shop");
+  await expectGone(dialog().getByRole("alert"));
   await dialog().getByLabel("Server").fill("db.example.com");
   await dialog().getByLabel("User name").fill("reader");
   await dialog().getByRole("button", { name: "Create" }).click();
@@ -55,7 +60,7 @@ test("a snippet is tried out, runs in a workflow, and stays as long as it is use
   await dialog().getByLabel("File name").fill("greeting");
   await dialog().getByLabel("Parameters to try it with").fill("Ada");
   await dialog().getByRole("button", { name: "Try it" }).click();
-  await expectVisible(dialog().getByRole("status").getByText("Hello Ada"));
+  await expectVisible(dialog().getByRole("status").getByText('"greeting": "Hello Ada"'));
   await dialog().getByRole("button", { name: "Create" }).click();
   await expectGone(dialog());
   await expectVisible(page.getByText("greeting.py"));

@@ -12,6 +12,15 @@ export interface ExecutionRow {
   cost: string;
   executor?: string;
   engine: string;
+  mode: string;
+}
+
+// The workflow as it ran, with what each node got and gave.
+export interface Execution extends Workflow {
+  startAt: string;
+  endAt: string;
+  // Why it failed, where no node is to blame.
+  error?: string;
 }
 
 export interface ExecutionQuery extends Query {
@@ -31,9 +40,8 @@ export const listExecutions = (query: ExecutionQuery) => call<Page<ExecutionRow>
 // The latest runs of the engine "fast", which keeps them in memory.
 export const listFastExecutions = (query: ExecutionQuery) =>
   call<Page<ExecutionRow>>("execution/fast_list", { body: query });
-// The workflow as it ran, with what each node got and gave.
 export const fetchExecution = (uid: string, project?: string) =>
-  call<Workflow>("execution/get", { body: { uid }, project });
+  call<Execution>("execution/get", { body: { uid }, project });
 export const fetchResult = (uid: string) => call<Result>("execution/result", { body: { uid } });
 export const stopExecution = (uid: string) => call("execution/stop", { body: { uid } });
 export const retryExecution = async (uid: string) =>
@@ -51,3 +59,12 @@ export const storeRetention = (retention: Retention) => call("user/set_log_confi
 export const deleteAllExecutions = () => call("execution/delete_all");
 
 export const isOpen = (status: string): boolean => !["done", "error", "stop"].includes(status);
+
+export const isTest = ({ mode }: { mode: string }): boolean => mode === "test";
+
+// The server writes a time that was never set as the year 1.
+export const isSet = (time: string): boolean => Date.parse(time) > 0;
+
+// In milliseconds. A run that was stopped before it began took none.
+export const timeTaken = ({ startAt, endAt }: { startAt: string; endAt: string }): number =>
+  isSet(startAt) ? Math.max(0, Date.parse(endAt) - Date.parse(startAt)) : 0;

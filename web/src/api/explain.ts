@@ -1,8 +1,15 @@
 import { t } from "../state/language";
 import { ApiError } from "./call";
 
-// A form refuses its input in words that are already the user's.
-export class InputError extends Error {}
+// A form refuses its input in words that are already the user's. They stand at the field with this name, if any.
+export class InputError extends Error {
+  constructor(
+    message: string,
+    readonly field = "",
+  ) {
+    super(message);
+  }
+}
 
 // Answers whose message is a code or an English sentence, whatever language was asked for.
 const messages: [RegExp, string][] = [
@@ -15,6 +22,7 @@ const messages: [RegExp, string][] = [
   [/ is using snippet:/, "snippets.in_use"],
   [/ is existed, use another$/, "error.address_taken"],
   [/ duplicated mcp tool$/, "error.tool_twice"],
+  [/^Expected 5\/6 fields|^\w+ field\(.*\) invalid$|^Beginning of range /, "error.schedule"],
   [/^no permission/, "error.not_allowed"],
 ];
 

@@ -7,6 +7,7 @@ export interface Project {
   name: string;
   members: string[] | null;
   createAt: string;
+  mayWrite: boolean;
 }
 
 export interface Invitation {

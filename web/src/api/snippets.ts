@@ -19,7 +19,7 @@ export interface Snippet {
 }
 
 export interface Trial {
-  output: string;
+  value: unknown;
   error: string;
 }
 
@@ -36,10 +36,10 @@ export const fetchUses = async (id: number) =>
   (await call<{ list: { id: number; name: string }[] | null }>("snippet/related_workflows", { body: { id } })).list ??
   [];
 
-// Each line of a trial begins with the time in brackets, which nobody needs right after pressing the button.
+// The error of a trial begins with the time in brackets, which nobody needs right after pressing the button.
 const withoutTime = (line: string) => line.replace(/^\[[^\]]*\] /, "");
 
 export async function tryCode(language: string, code: string, params: string[]): Promise<Trial> {
-  const { output, error } = await call<Trial>("snippet/debug", { body: { language, code, params } });
-  return error ? { output: "", error: withoutTime(error) } : { output: withoutTime(output), error: "" };
+  const { value, error } = await call<Trial>("snippet/debug", { body: { language, code, params } });
+  return { value, error: withoutTime(error) };
 }

@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from "vue";
 import { ApiError } from "../api/call";
-import { fetchExecution, fetchResult, isOpen, stopExecution } from "../api/executions";
+import { fetchExecution, fetchResult, isOpen, stopExecution, type Execution } from "../api/executions";
 import { explain } from "../api/explain";
 import { testWorkflow } from "../api/workflows";
 import type { Runtime, Workflow } from "../workflow/document";
@@ -14,7 +14,7 @@ const markOf = ({ status, endAt, error, output }: Runtime) =>
 // One run, followed until it ends.
 export function useRun() {
   const uid = ref("");
-  const document = shallowRef<Workflow | null>(null);
+  const document = shallowRef<Execution | null>(null);
   const states = shallowReactive(new Map<string, Runtime>());
   const status = ref("");
   const output = ref("");
@@ -24,7 +24,7 @@ export function useRun() {
   let timer = 0;
   let left = false;
 
-  function show(run: Workflow) {
+  function show(run: Execution) {
     document.value = run;
     for (const { instId, runtime } of run.apps) {
       const shown = states.get(instId);

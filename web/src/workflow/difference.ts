@@ -1,15 +1,28 @@
 import { t } from "../state/language";
 import { connectionsOf, failureOutlet, idOf, outletsOf } from "./connections";
 import { findNode, type Node, type Workflow } from "./document";
-import { asText } from "./expression";
 import { boxesOf } from "./geometry";
 import { findType, inWords } from "./nodeTypes";
+import { excerpts, mayShow, valueInWords, type Excerpt } from "./valueChange";
+
+export interface Change {
+  title: string;
+  // The old and the new one.
+  values?: Excerpt[];
+}
 
 export interface Difference {
   // The node that it is about; "" for the workflow itself.
   node: string;
   kind: "added" | "removed" | "changed";
   text: string;
+  changes?: Change[];
+}
+
+// A node with the document in which its references have their meaning.
+interface Placed {
+  node: Node;
+  workflow: Workflow;
 }
 
 // Equal for equal values, whatever the order of their members.
@@ -23,15 +36,20 @@ function textOf(value: unknown): string {
 
 const differ = (one: unknown, other: unknown) => textOf(one ?? "") !== textOf(other ?? "");
 
-const plainKinds = ["text", "number", "path", "schedule", "variable"];
+// Short values are told within the sentence, longer ones below it.
+function valueChange(title: string, before: string, after: string): Change {
+  if (before === after) return { title };
+  if ([before, after].every((value) => /^.{0,20}$/.test(value)))
+    return { title: `${title} (${before || t("value.empty")} → ${after || t("value.empty")})` };
+  return { title, values: excerpts(before, after) };
+}
 
-// A setting by its title; one that is short and no secret also says from what to what.
-function settingChange(before: Node, after: Node, key: string): string {
-  const setting = findType(after.template)?.settings?.find((setting) => setting.key === key);
+function settingChange(key: string, before: Placed, after: Placed): Change {
+  const setting = findType(after.node.template)?.settings?.find((setting) => setting.key === key);
   const title = inWords(setting?.title) || key;
-  const values = [before, after].map(({ parameters }) => asText(parameters[key]));
-  const isPlain = plainKinds.includes(setting?.kind ?? "") && values.every((value) => /^[^{]{1,40}$/.test(value));
-  return isPlain ? `${title} (${values.join(" → ")})` : title;
+  if (!mayShow(setting)) return { title };
+  const valueOf = ({ node, workflow }: Placed) => valueInWords(node.parameters[key], setting, workflow);
+  return valueChange(title, valueOf(before), valueOf(after));
 }
 
 function leadsTo(node: Node, workflow: Workflow): string {
@@ -39,24 +57,37 @@ function leadsTo(node: Node, workflow: Workflow): string {
   return names.length > 0 ? t("difference.leads_to", { names: names.join(" / ") }) : t("difference.leads_nowhere");
 }
 
-function changesOf(before: Node, after: Node, workflow: Workflow): string[] {
-  const changes: string[] = [];
-  const note = (member: (node: Node) => unknown, text: string) =>
-    differ(member(before) || "", member(after) || "") && changes.push(text);
-  if (before.name !== after.name) changes.push(t("difference.name", { name: after.name }));
-  note((node) => node.desc, t("field.on_card"));
+function changesOf(old: Placed, now: Placed): Change[] {
+  const [before, after] = [old.node, now.node];
+  const changes: Change[] = [];
+  const note = (member: (node: Node) => unknown, title: string) =>
+    differ(member(before) || "", member(after) || "") && changes.push({ title });
+  if (before.name !== after.name) changes.push({ title: t("difference.name", { name: after.name }) });
+  if (differ(before.desc, after.desc)) changes.push(valueChange(t("field.on_card"), before.desc, after.desc));
   const outlets = new Set([...outletsOf(after), failureOutlet]);
   for (const key of new Set([...Object.keys(before.parameters), ...Object.keys(after.parameters)]))
     if (!outlets.has(key) && differ(before.parameters[key], after.parameters[key]))
-      changes.push(settingChange(before, after, key));
+      changes.push(settingChange(key, old, now));
   const ways = (node: Node) => connectionsOf(node).map(idOf);
-  if (differ(ways(before), ways(after))) changes.push(leadsTo(after, workflow));
+  if (differ(ways(before), ways(after))) changes.push({ title: leadsTo(after, now.workflow) });
   note((node) => node.errorHandler, t("failure.title"));
   note((node) => node.loopHandler, t("repeat.title"));
   note((node) => node.enableDistributedLock, t("field.one_at_a_time"));
   note((node) => node.isIgnore, t("canvas.skip"));
   return changes;
 }
+
+function changesOfWorkflow(before: Workflow, after: Workflow): Change[] {
+  const engineOf = ({ engine }: Workflow) => t(`workflows.${engine || "fast"}`);
+  const changes: Change[] = [];
+  if (before.name !== after.name) changes.push({ title: t("difference.name", { name: after.name }) });
+  if (before.desc !== after.desc) changes.push(valueChange(t("workflows.description"), before.desc, after.desc));
+  if (before.engine !== after.engine)
+    changes.push(valueChange(t("workflows.engine"), engineOf(before), engineOf(after)));
+  return changes;
+}
+
+const titlesOf = (changes: Change[]) => changes.map(({ title }) => title).join(", ");
 
 const wordsOfNotes = ({ stickyNotes = [] }: Workflow) => stickyNotes.map(({ id, content }) => [id, content]);
 
@@ -72,15 +103,11 @@ function hasMoved(before: Workflow, after: Workflow): boolean {
 // What somebody would tell a colleague about the way from one document to the other.
 export function compare(before: Workflow, after: Workflow): Difference[] {
   const found: Difference[] = [];
-  const tell = (text: string) => found.push({ node: "", kind: "changed", text });
+  const tell = (text: string, changes?: Change[]) => found.push({ node: "", kind: "changed", text, changes });
   const old = new Map(before.apps.map((node) => [node.instId, node]));
   const now = new Set(after.apps.map((node) => node.instId));
-  const ofWorkflow = [
-    before.name !== after.name && t("difference.name", { name: after.name }),
-    before.desc !== after.desc && t("workflows.description"),
-    before.engine !== after.engine && t("workflows.engine"),
-  ].filter(Boolean);
-  if (ofWorkflow.length > 0) tell(t("difference.workflow", { what: ofWorkflow.join(", ") }));
+  const own = changesOfWorkflow(before, after);
+  if (own.length > 0) tell(t("difference.workflow", { what: titlesOf(own) }), own);
   for (const node of after.apps) {
     const previous = old.get(node.instId);
     const { instId, name } = node;
@@ -88,12 +115,13 @@ export function compare(before: Workflow, after: Workflow): Difference[] {
       found.push({ node: instId, kind: "added", text: t("difference.added", { name }) });
       continue;
     }
-    const changes = changesOf(previous, node, after);
+    const changes = changesOf({ node: previous, workflow: before }, { node, workflow: after });
     if (changes.length > 0)
       found.push({
         node: instId,
         kind: "changed",
-        text: t("difference.changed", { name: previous.name, what: changes.join(", ") }),
+        text: t("difference.changed", { name: previous.name, what: titlesOf(changes) }),
+        changes,
       });
   }
   for (const { instId, name } of before.apps)
