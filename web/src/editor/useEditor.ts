@@ -1,33 +1,24 @@
 import { computed, inject, provide, ref, shallowRef, type InjectionKey } from "vue";
-import { fetchAll } from "../api/page";
-import {
-  listProjectVariables,
-  listWorkflowVariables,
-  type ProjectVariable,
-  type WorkflowVariable,
-} from "../api/variables";
 import { session } from "../state/session";
 import { connectionsOf, disconnect, nodesBefore } from "../workflow/connections";
 import { changeNode, type Node, type Workflow } from "../workflow/document";
+import { explainFailure, type Failure } from "../workflow/failures";
 import { around, boxesOf } from "../workflow/geometry";
 import { onlyMoved } from "../workflow/placing";
-import { findProblems } from "../workflow/problems";
+import { findProblems, scopeOf, sourceProblem } from "../workflow/problems";
 import { readyForTest } from "../workflow/samples";
+import { settingsOf } from "../workflow/settings";
 import { useView } from "./canvas/useView";
 import { useComparison } from "./useComparison";
 import { useDrawing } from "./useDrawing";
 import { useHistory } from "./useHistory";
+import { useResources } from "./useResources";
 import { useRun } from "./useRun";
 import { useSelection } from "./useSelection";
 import { useValues } from "./useValues";
 
 // What stands at the side of the canvas besides the settings of a selected node.
 export type Side = "" | "test" | "versions" | "properties";
-
-interface Variables {
-  workflow: WorkflowVariable[];
-  project: ProjectVariable[];
-}
 
 const key: InjectionKey<Editor> = Symbol("editor");
 
@@ -46,7 +37,6 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   const comparison = useComparison(workflow);
   const side = ref<Side>("");
   const workflowId = ref(first.workflowId);
-  const variables = shallowRef<Variables>({ workflow: [], project: [] });
   // Whether its trigger is live on the server.
   const enabled = ref(first.enabled);
   // Where somebody is being led from a failure or a list: the panel of that node takes it from here.
@@ -57,17 +47,25 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   // How long the nodes take on average, while that is shown: milliseconds, and the share of the slowest one's, by id.
   const heat = shallowRef(new Map<string, { cost: number; share: number }>());
 
-  const problems = computed(() => (readOnly ? new Map<string, string[]>() : findProblems(unmoved.value)));
+  const resources = useResources(unmoved, workflowId, readOnly);
+  const scope = computed(() => {
+    // A workflow that starts itself is on whenever that matters.
+    const workflows = resources.known.value.workflows?.map((each) =>
+      each.id === workflowId.value ? { ...each, enabled: true } : each,
+    );
+    return scopeOf(unmoved.value, { ...resources.known.value, workflows });
+  });
+  const problems = computed(() => (readOnly ? new Map<string, string[]>() : findProblems(unmoved.value, scope.value)));
 
-  const values = useValues(workflow, run, () => variables.value.project);
-
-  async function loadVariables() {
-    const [own, project] = await Promise.all([
-      workflowId.value ? listWorkflowVariables(workflowId.value) : [],
-      fetchAll(listProjectVariables),
-    ]);
-    variables.value = { workflow: own, project };
+  // A value whose source is gone arrives empty, and the node then fails for what is only the consequence.
+  function failureOf(node: Node, error: string): Failure {
+    const failure = explainFailure(node, error);
+    const setting = settingsOf(node).find(({ key }) => key === failure.setting);
+    const ranWith = scopeOf(run.document.value ?? workflow.value, resources.known.value);
+    return { ...failure, text: (setting && sourceProblem(node, setting, ranWith)) || failure.text };
   }
+
+  const values = useValues(workflow, run, () => resources.known.value.projectVariables);
 
   const setNode = (id: string, change: (node: Node) => Partial<Node>, same?: string) =>
     history.change(changeNode(workflow.value, id, change), same && `${id} ${same}`);
@@ -94,6 +92,7 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
 
   // With `before`, the run ends where that node would begin.
   async function test(before?: string) {
+    void resources.refresh();
     const whole = readyForTest(workflow.value);
     const ways = whole.apps.flatMap(connectionsOf).filter(({ to }) => to === before);
     await run.test({ ...ways.reduce(disconnect, whole), workflowId: workflowId.value, project: session.project });
@@ -121,13 +120,14 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
     comparison,
     side,
     workflowId,
-    variables,
-    loadVariables,
+    resources,
+    scope,
     enabled,
     led,
     tab,
     heat,
     problems,
+    failureOf,
     values,
     setNode,
     select,

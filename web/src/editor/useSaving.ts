@@ -38,6 +38,8 @@ export function useSaving(editor: Editor, openedVersion: number) {
   const changed = computed(() => workflow.value !== saved.value);
   const busy = ref(false);
   const conflict = shallowRef<Conflict | null>(null);
+  // What waits for an answer, since it would put known faults to work.
+  const held = ref<"save" | "switch">();
   // The version that the document here comes from. A newer one is somebody else's.
   const version = ref(openedVersion);
   // What was sent and not confirmed. It may have arrived all the same.
@@ -95,14 +97,22 @@ export function useSaving(editor: Editor, openedVersion: number) {
     }
   }
 
-  // False when somebody else has saved in the meantime: then `conflict` says what.
-  async function save(): Promise<boolean> {
+  // True when the workflow has faults: then `held` asks about them.
+  async function hold(action: "save" | "switch"): Promise<boolean> {
+    await editor.resources.refresh();
+    held.value = editor.problems.value.size > 0 ? action : undefined;
+    return held.value !== undefined;
+  }
+
+  // False when there is a question first: `conflict` or `held` says which.
+  async function save({ despiteFaults = false } = {}): Promise<boolean> {
     if (busy.value) return false;
     busy.value = true;
     try {
       workflowId.value ||= await findUnconfirmed();
       conflict.value = workflowId.value ? await findConflict() : null;
       if (conflict.value) return false;
+      if (enabled.value && !despiteFaults && (await hold("save"))) return false;
       await store(workflow.value);
       return true;
     } finally {
@@ -129,7 +139,7 @@ export function useSaving(editor: Editor, openedVersion: number) {
     enabled.value = on;
   }
 
-  return { changed, busy, version, conflict, draft, save, overrule, take, reload, turn };
+  return { changed, busy, version, conflict, held, draft, hold, save, overrule, take, reload, turn };
 }
 
 export type Saving = ReturnType<typeof useSaving>;

@@ -1,8 +1,8 @@
 import { computed, shallowRef, watch, type Ref } from "vue";
 import { fetchExecution, listExecutions, listFastExecutions } from "../api/executions";
-import type { ProjectVariable } from "../api/variables";
 import type { Workflow } from "../workflow/document";
 import { evaluate, type Outputs } from "../workflow/expression";
+import type { Resources } from "../workflow/resources";
 import { sampleOutputs } from "../workflow/samples";
 import type { Run } from "./useRun";
 
@@ -17,7 +17,7 @@ function outputsOf({ apps }: Workflow): Outputs {
 }
 
 // What expressions stand for, as far as samples and runs tell.
-export function useValues(workflow: Ref<Workflow>, run: Run, variables: () => ProjectVariable[]) {
+export function useValues(workflow: Ref<Workflow>, run: Run, variables: () => Resources["projectVariables"]) {
   // What each node gave when it last ran: a test that takes another branch forgets nothing.
   const given = shallowRef<Outputs>(new Map());
   watch(run.document, (ran) => {
@@ -44,7 +44,7 @@ export function useValues(workflow: Ref<Workflow>, run: Run, variables: () => Pr
   // Undefined when nobody knows yet.
   function valueOf(expression: string): unknown {
     if (!expression.startsWith("var.env.")) return evaluate(expression, outputs.value);
-    return variables().find(({ key }) => `var.env.${key}` === expression)?.value;
+    return variables()?.find(({ key }) => `var.env.${key}` === expression)?.value;
   }
 
   return { outputs, recall, valueOf };

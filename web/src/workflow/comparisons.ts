@@ -1,5 +1,6 @@
 import { t } from "../state/language";
-import type { Condition } from "./document";
+import { blankCondition, type Condition } from "./document";
+import { asText, expressionPattern } from "./expression";
 
 // The comparisons that the server knows, by the type of the values.
 export const comparisons: Record<string, string[]> = {
@@ -23,6 +24,16 @@ export const comparisons: Record<string, string[]> = {
     "unix_timestamp_before",
   ],
 };
+
+// The comparison that suits a value which has just been picked, where the one for texts still stands from the beginning.
+export function comparisonFor(value: unknown, condition: Condition): Partial<Condition> {
+  const { type, operation, value1, value2 } = condition;
+  const isWhole = asText(value1).replace(expressionPattern(), "x") === "x";
+  if (type !== blankCondition.type || operation !== blankCondition.operation || !isWhole) return {};
+  if (typeof value === "boolean" && !value2) return { type: "Boolean", operation: "true" };
+  const fitsNumber = !Number.isNaN(Number(value2 ?? ""));
+  return typeof value === "number" && fitsNumber ? { type: "Number", operation: "number_equal" } : {};
+}
 
 // Their names in the catalogues.
 export const comparisonKey = (operation: string): string =>

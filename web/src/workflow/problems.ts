@@ -4,6 +4,7 @@ import { begins, startNode, type Condition, type Node, type Workflow } from "./d
 import { asText, expressionsIn, sourceOf } from "./expression";
 import { isJson } from "./json";
 import { findType, inWords, takesValues, typeTitle, type Setting } from "./nodeTypes";
+import { choiceProblem, variableProblem, type Resources } from "./resources";
 import { scheduleProblem } from "./schedule";
 import { settingsOf } from "./settings";
 import { readTable, tables } from "./tables";
@@ -42,21 +43,52 @@ function misfit(kind: string, value: unknown): string {
   return kind in tables && !isJson(text) ? t("test.no_json") : "";
 }
 
+// In words: a comparison of numbers isn't filled in yet.
+function unfinished(kind: string, value: unknown): string {
+  const conditions: Condition[] = kind === "conditions" && Array.isArray(value) ? value : [];
+  const at = conditions.findIndex(({ type, value2 }) => type === "Number" && !asText(value2).trim());
+  return at < 0 ? "" : t("field.needs_number", { number: at + 1 });
+}
+
 export interface Fault {
+  // Something has yet to be filled in; without a text, the whole setting.
   missing: boolean;
   text: string;
 }
 
-// What keeps a setting from working, in words that stand beside its field. `ids`: those of all nodes.
-export function settingFault(node: Node, setting: Setting, ids: Set<string>): Fault | undefined {
-  const value = node.parameters[setting.key];
-  if (setting.required && isEmpty(setting, value)) return { missing: true, text: t("canvas.required") };
-  const sources = takesValues(node.template) ? expressionsIn(asText(value)).map(sourceOf) : [];
-  const text = sources.some((id) => id && !ids.has(id)) ? t("field.source_gone") : misfit(setting.kind, value);
-  return text ? { missing: false, text } : undefined;
+// What a setting may refer to.
+export interface Scope extends Resources {
+  nodeIds: Set<string>;
 }
 
-export const idsOf = (workflow: Workflow): Set<string> => new Set(workflow.apps.map((node) => node.instId));
+export const scopeOf = ({ apps }: Workflow, resources: Resources): Scope => ({
+  ...resources,
+  nodeIds: new Set(apps.map((node) => node.instId)),
+});
+
+const valueOf = ({ parameters }: Node, { key, kind, initial }: Setting) =>
+  kind === "credential" ? (parameters[key] ?? initial) : parameters[key];
+
+// In words: a node or a variable whose value the setting uses is gone.
+export function sourceProblem(node: Node, setting: Setting, scope: Scope): string {
+  if (!takesValues(node.template)) return "";
+  const value = valueOf(node, setting);
+  const sources = expressionsIn(asText(value)).map(sourceOf);
+  return sources.some((id) => id && !scope.nodeIds.has(id)) ? t("field.source_gone") : variableProblem(value, scope);
+}
+
+// What keeps a setting from working, in words that stand beside its field.
+export function settingFault(node: Node, setting: Setting, scope: Scope): Fault | undefined {
+  const value = valueOf(node, setting);
+  const choice = choiceProblem(setting, value, scope);
+  // Without a default in the project, a node that keeps to the default has no credential.
+  const lacksCredential = choice && setting.kind === "credential" && Number(value) <= 0;
+  if (lacksCredential || (setting.required && isEmpty(setting, value))) return { missing: true, text: "" };
+  const rest = unfinished(setting.kind, value);
+  if (rest) return { missing: true, text: rest };
+  const text = sourceProblem(node, setting, scope) || choice || misfit(setting.kind, value);
+  return text ? { missing: false, text } : undefined;
+}
 
 // What is wrong with the kind of a node or with its place in the workflow.
 export function placeProblems(workflow: Workflow): (node: Node) => string[] {
@@ -77,15 +109,14 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
 }
 
 // What the server would refuse or what can't work, by node, in words.
-export function findProblems(workflow: Workflow): Problems {
+export function findProblems(workflow: Workflow, scope: Scope): Problems {
   const problems: Problems = new Map();
-  const ids = idsOf(workflow);
   const ofPlace = placeProblems(workflow);
   for (const node of workflow.apps) {
     const texts = (node.isIgnore ? [] : settingsOf(node)).flatMap((setting) => {
-      const fault = settingFault(node, setting, ids);
+      const fault = settingFault(node, setting, scope);
       const words = { setting: inWords(setting.title), problem: fault?.text ?? "" };
-      return fault ? t(fault.missing ? "canvas.missing" : "field.wrong", words) : [];
+      return fault ? t(fault.text ? "field.wrong" : "canvas.missing", words) : [];
     });
     texts.push(...ofPlace(node));
     if (texts.length > 0) problems.set(node.instId, texts);

@@ -70,6 +70,8 @@ export function useView() {
   const fit = (box: Box) => glide(fitting(box));
   const isReadable = (box: Box) => fitting(box).zoom >= readable;
 
+  const hasRoomFor = (box: Box) => fitting(box).zoom >= look.value.zoom;
+
   // Shows everything, or where that would be too small to read, how it begins.
   function open(all: Box, first: Box) {
     const beginning = (zoom: number) =>
@@ -93,7 +95,7 @@ export function useView() {
 
   onScopeDispose(() => cancelAnimationFrame(gliding));
   const middle = () => middleOf(seen.value);
-  return { look, size, seen, middle, toGraph, toFrame, pan, zoomBy, centre, fit, isReadable, open, reveal };
+  return { look, size, seen, middle, toGraph, toFrame, pan, zoomBy, centre, fit, isReadable, hasRoomFor, open, reveal };
 }
 
 export type View = ReturnType<typeof useView>;

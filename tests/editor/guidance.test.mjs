@@ -1,0 +1,240 @@
+// The editor says what is wrong before it goes live, and leads a newcomer on.
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { administrator } from "../api/people.mjs";
+import { expectGone, expectVisible, withEditor } from "./browser.mjs";
+import { card, decision, isSaved, pointOf, start, step, workflowsOf } from "./drawing.mjs";
+import { field, insertValue, panel, press, runTest, setting } from "./panels.mjs";
+
+let api;
+let browser;
+let page;
+let workflows;
+
+withEditor(async (given) => {
+  browser = given.browser;
+  api = await administrator(given.server);
+  workflows = workflowsOf(api);
+  page = await browser.administrator();
+  page.on("dialog", (question) => question.accept());
+});
+
+const question = () => page.getByRole("dialog", { name: "Something is still missing" });
+const focused = () => page.locator(":focus");
+
+let addresses = 0;
+function receive(next) {
+  const debug_data = '{"Body": {"name": "Ada", "amount": 250, "paid": true}}';
+  const parameters = { method: "POST", module: "shop", function: `order${++addresses}`, debug_data };
+  return step("Receive", [0, 0], [next], "sync-api", parameters);
+}
+const python = (name, place, next, code) =>
+  step(name, place, next, "script-task", { language: "python3", type: "cmd", timeout: 60, code });
+const answer = (place, text) => step("Answer", place, [], "workflow-output", { workflow_output: text });
+
+async function beginAnew() {
+  // In a browser that keeps no draft of the test before.
+  await page.context().close();
+  page = await browser.administrator();
+  await page.goto("/#/workflow/new");
+  await expectVisible(page.getByRole("button", { name: /^API with answer/ }));
+}
+
+test("saving a workflow that is on asks about its faults, and one that is off doesn't", async () => {
+  const apps = [receive("Tax"), python("Tax", [1, 0], ["Answer"], "print(1)"), answer([2, 0], "{{Tax.output.0}}")];
+  const id = await workflows.open(page, apps);
+  await workflows.post("enabled", { id });
+  await card(page, "Tax").press("Delete");
+  await page.keyboard.press("Control+S");
+  await expectVisible(question().getByRole("button", { name: /^Answer .*a node that isn't in this workflow/ }));
+  await press(question(), "Keep editing");
+  await expectGone(question());
+  assert.equal((await workflows.stored(id)).apps.length, 3);
+
+  await press(page, "Save");
+  await press(question(), "Save all the same");
+  await isSaved(page);
+  const stored = await workflows.stored(id);
+  assert.deepEqual([stored.apps.length, stored.enabled], [2, true]);
+
+  await workflows.post("enabled", { id });
+  await card(page, "Answer").press("ArrowDown");
+  await workflows.saved(page);
+});
+
+test("a credential, a variable or a child that went away while the editor was open is listed and marked", async () => {
+  const parameters = { host: "127.0.0.1", port: 3306, user: "reader", password: "x", database: "shop" };
+  const cred = await api.post("/v1/credential/create", { name: "Shop", template: "database-config", parameters });
+  await api.post("/v1/env_variable/create", { key: "SHOP", type: "string", value: "http://127.0.0.1:9" });
+  const child = async (name) => {
+    const { id } = await workflows.post("create", {
+      name,
+      desc: "",
+      engine: "standard",
+      apps: [receive("End"), step("End", [1, 0])],
+    });
+    await workflows.post("enabled", { id });
+    return id;
+  };
+  const [gone, off] = [await child("Gone"), await child("Off")];
+  const id = await workflows.open(page, [
+    start("Fetch"),
+    step("Fetch", [1, 0], ["Query"], "api-request", { url: "{{var.env.SHOP}}/orders", method: "GET", timeout: 5 }),
+    step("Query", [2, 0], ["First"], "database", { cred, sql: "select 1 limit 1" }),
+    step("First", [1, 1], ["Second"], "workflow-execute", { child_workflow_id: gone }),
+    step("Second", [2, 1], [], "workflow-execute", { child_workflow_id: off }),
+  ]);
+  const turn = () => page.locator("header .el-switch").click();
+  // As long as all is there, nothing is asked.
+  await turn();
+  await expectVisible(page.locator("header").getByText("On", { exact: true }));
+  await turn();
+  await expectVisible(page.locator("header").getByText("Off", { exact: true }));
+
+  await api.post("/v1/credential/delete", { ids: [cred] });
+  await api.post("/v1/env_variable/delete", { keys: ["SHOP"] });
+  await workflows.post("enabled", { id: gone });
+  await workflows.post("delete", { ids: [gone] });
+  await workflows.post("enabled", { id: off });
+  await turn();
+  const faults = {
+    Fetch: /The variable “SHOP” doesn't exist/,
+    Query: /“Credential”: What was chosen here doesn't exist/,
+    First: /“Workflow”: What was chosen here doesn't exist/,
+    Second: /That workflow is off/,
+  };
+  for (const [name, words] of Object.entries(faults))
+    assert.match(
+      await question()
+        .getByRole("button", { name: new RegExp(`^${name}`) })
+        .innerText(),
+      words,
+    );
+  await question()
+    .getByRole("button", { name: /^Fetch/ })
+    .click();
+  await expectVisible(setting(page, "url").getByText("SHOP (deleted)"));
+  for (const [name, words] of Object.entries(faults)) await expectVisible(card(page, name).getByTitle(words));
+  assert.equal((await workflows.stored(id)).enabled, false);
+
+  await runTest(page, "Failed");
+  await expectVisible(panel(page).getByRole("alert").getByText(faults.Fetch));
+});
+
+test("a later node's panel names the failure; made wide, it shows the code beside its result", async () => {
+  const code = 'amount = "250"\nprint({"the tax in the currency of the customer": amount * 0.19})';
+  await workflows.open(page, [receive("Tax"), python("Tax", [1, 0], ["Answer"], code), answer([2, 0], "ok")]);
+  await card(page, "Answer").click();
+  await press(panel(page), "Run the test");
+  const failure = panel(page).getByRole("alert").filter({ hasText: "“Tax” failed" });
+  assert.equal(await failure.locator("mark").innerText(), "amount * 0.19");
+  assert.match(await failure.innerText(), /TypeError/);
+  await press(failure, "Go to the setting");
+  await expectVisible(field(page, "Code").and(focused()));
+  const scroller = setting(page, "code").locator(".cm-scroller");
+  assert.ok(await scroller.evaluate((box) => box.scrollWidth <= box.clientWidth), "the code scrolls sideways");
+
+  await press(page, "Make the panel wide");
+  // The choice outlasts the page.
+  await page.reload();
+  await card(page, "Tax").click();
+  await press(panel(page), "Run the test");
+  const result = panel(page).getByRole("region", { name: "Latest result" });
+  await expectVisible(result.getByText("TypeError"));
+  const [left, right] = [await scroller.boundingBox(), await result.boundingBox()];
+  assert.ok(left.width > 500 && left.x + left.width < right.x, JSON.stringify({ left, right }));
+  await press(page, "Make the panel narrow");
+  await expectVisible(page.getByRole("tab", { name: "Settings" }));
+});
+
+test("after a test all five nodes are in view with legible names, and a slow one warns of the caller's limit", async () => {
+  await workflows.open(page, [
+    receive("One"),
+    step("One", [1, 0], ["Two"]),
+    step("Two", [2, 0], ["Wait"]),
+    step("Wait", [3, 0], ["Answer"], "interval", { interval: 0 }),
+    answer([4, 0], "ok"),
+  ]);
+  const warning = () => panel(page).getByText("a caller waits only 10 seconds");
+  await runTest(page);
+  assert.equal(await warning().count(), 0);
+  const [[first], [last]] = [await pointOf(card(page, "Receive"), 0), await pointOf(card(page, "Answer"), 1)];
+  assert.ok(first > 0 && last < (await panel(page).boundingBox()).x);
+  const size = await card(page, "Two")
+    .locator("b")
+    .evaluate(
+      (name) => (parseFloat(getComputedStyle(name).fontSize) * name.getBoundingClientRect().width) / name.offsetWidth,
+    );
+  assert.ok(size > 11.5, `${size} px`);
+
+  await card(page, "Wait").click();
+  await page.getByRole("tab", { name: "Settings" }).click();
+  await field(page, "Seconds").fill("11");
+  await runTest(page);
+  await expectVisible(warning());
+});
+
+test("a picked value brings its kind of comparison, and typing searches the others", async () => {
+  const comparison = () => setting(page, "condition_list").locator(".el-select");
+  const cases = [
+    ["name Ada", /^is · Text/],
+    ["paid true", /true · /],
+    ["amount 250", /^equals · Number/],
+  ];
+  for (const [value, expected] of cases) {
+    const check = decision("Check", [1, 0], "", "", "");
+    check.parameters.condition_list[0].value2 = "";
+    await workflows.open(page, [receive("Check"), check]);
+    await card(page, "Check").click();
+    await insertValue(page, setting(page, "condition_list"), value);
+    await expectVisible(setting(page, "condition_list").getByText("Now:"));
+    assert.match((await comparison().innerText()).trim(), expected);
+  }
+  await comparison().click();
+  await page.keyboard.type("greater");
+  await expectGone(page.getByRole("option", { name: "is less than" }));
+  await page.keyboard.press("Enter");
+  await field(page, "Compared with").fill("100");
+  const [{ type, operation }] = (await workflows.saved(page)).named.Check.parameters.condition_list;
+  assert.deepEqual([type, operation], ["Number", "gt"]);
+
+  await press(setting(page, "condition_list").locator(".value-field").first(), "Insert a value");
+  await press(page.getByRole("dialog", { name: "Insert a value" }), "Change it under “Test”");
+  await expectVisible(field(page, "Sample"));
+});
+
+test("the palette leaves its node in view, and finds nodes by the words that people know", async () => {
+  await beginAnew();
+  await page.getByRole("button", { name: /^Tools for agents/ }).click();
+  await page.getByTitle("Add the next node").click();
+  const palette = page.getByRole("region", { name: "Add a node" });
+  const entries = palette.getByRole("listitem");
+  assert.equal(await entries.first().innerText(), "MCP tool");
+  const [nodeLeft] = await pointOf(card(page, "Tools for agents (MCP)"), 0);
+  assert.ok(nodeLeft > (await pointOf(palette, 1))[0]);
+
+  const cases = {
+    branch: ["If"],
+    switch: ["If"],
+    merge: ["Join branches"],
+    response: ["Output"],
+    delay: ["Wait"],
+    code: ["Script", "JavaScript", "Lua", "PHP", "Python", "Shell"],
+  };
+  for (const [word, expected] of Object.entries(cases)) {
+    await palette.getByRole("searchbox").fill(word);
+    const found = (await entries.allInnerTexts()).map((text) => text.split("\n")[0]);
+    assert.deepEqual(found.slice(0, expected.length), expected, word);
+  }
+});
+
+test("the keyboard begins at the first start, and comes back from the test to where it was", async () => {
+  await beginAnew();
+  await page.keyboard.press("Enter");
+  await expectVisible(card(page, "API with answer"));
+  const opener = page.getByRole("button", { name: "Test", exact: true });
+  await opener.press("Enter");
+  await expectVisible(field(page, "Sample"));
+  await page.keyboard.press("Escape");
+  await expectVisible(opener.and(focused()));
+});

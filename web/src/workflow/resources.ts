@@ -1,0 +1,57 @@
+import { t } from "../state/language";
+import { asText, expressionsIn } from "./expression";
+import type { Setting } from "./nodeTypes";
+
+// What settings refer to outside of the document. A list that isn't known is left out, and nothing is held against it.
+export interface Resources {
+  credentials?: Credential[];
+  workflows?: { id: number; name: string; enabled: boolean }[];
+  workflowVariables?: { variableKey: string; variableValue: string }[];
+  projectVariables?: { key: string; value: string }[];
+}
+
+interface Credential {
+  id: number;
+  name: string;
+  template: string;
+  default: boolean;
+}
+
+// Stands for the credential that the project has marked as its default.
+export const projectDefault = -1;
+
+export const findCredential = (all: Credential[], kinds: string[], id: number): Credential | undefined =>
+  all.find((each) => kinds.includes(each.template) && (id > 0 ? each.id === id : each.default));
+
+// The name of the variable that an expression reads, if there is no such variable.
+export function missingVariable(expression: string, resources: Resources): string | undefined {
+  const [first, scope, ...path] = expression.split(".");
+  if (first !== "var") return undefined;
+  const name = scope === "env" ? path.join(".") : path[0];
+  const known = { env: resources.projectVariables?.map(({ key }) => key), local: declared(resources) }[scope];
+  return known?.includes(name) === false ? name : undefined;
+}
+
+const declared = ({ workflowVariables }: Resources) => workflowVariables?.map(({ variableKey }) => variableKey);
+
+// In words: a variable that a value reads is gone.
+export function variableProblem(value: unknown, resources: Resources): string {
+  const name = expressionsIn(asText(value))
+    .map((expression) => missingVariable(expression, resources))
+    .find(Boolean);
+  return name ? t("field.variable_gone", { name }) : "";
+}
+
+// In words: what was chosen in a setting is gone, or can't be used.
+export function choiceProblem({ kind, choices = [] }: Setting, value: unknown, resources: Resources): string {
+  const { credentials, workflows } = resources;
+  const text = asText(value);
+  if (!text || expressionsIn(text).length > 0) return "";
+  if (kind === "variable" && declared(resources)?.includes(text) === false)
+    return t("field.variable_gone", { name: text });
+  if (kind === "credential" && credentials && !findCredential(credentials, choices, Number(text)))
+    return t("mend.gone");
+  if (kind !== "workflow" || !workflows) return "";
+  const child = workflows.find(({ id }) => id === Number(text));
+  return !child ? t("mend.gone") : child.enabled ? "" : t("mend.child_off");
+}
