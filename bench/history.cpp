@@ -14,7 +14,7 @@
 #include <thread>
 
 #include "base/log.h"
-#include "nodes/test_house.h"
+#include "nodes/test_services.h"
 #include "runs/date_range.h"
 
 namespace {
@@ -40,7 +40,7 @@ void Show(std::string_view name, const std::function<std::string()>& work) {
     fmt::print("{:38} {:8.1f} ms, at first {:8.1f} ms   {}\n", name, times[times.size() / 2], first, result);
 }
 
-runs::Execution StoreWorkflow(nodes::House& house) {
+runs::Execution StoreWorkflow(nodes::TestServices& services) {
     workflows::WorkflowData document{.name = "Order intake", .engine = "standard"};
     document.apps = {{.instId = "start",
                       .name = "start",
@@ -53,15 +53,16 @@ runs::Execution StoreWorkflow(nodes::House& house) {
                       .template_ = "workflow-output",
                       .positions = {0, 0},
                       .parameters = {{"workflow_output", R"({"hello": "{{start.output.0.name}}"})"}}}};
-    const auto stored = house.workflows.Store(workflows::MakeWorkflow(kProject, "u", document, house.types), "", "u");
+    const auto stored =
+        services.workflows.Store(workflows::MakeWorkflow(kProject, "u", document, services.types), "", "u");
     runs::Execution run = runs::ExecutionOf(stored);
     run.triggerData = R"({"name": "Ada", "amount": 12})";
     return run;
 }
 
-void CallOnce(nodes::House& house, const runs::Execution& run) {
+void CallOnce(nodes::TestServices& services, const runs::Execution& run) {
     std::binary_semaphore ended(0);
-    house.runs.Call(run, [&](runs::Run&) { ended.release(); });
+    services.runs.Call(run, [&](runs::Run&) { ended.release(); });
     ended.acquire();
 }
 
@@ -121,8 +122,8 @@ void Fill(storage::Database& database, std::int64_t count) {
     });
 }
 
-void Look(nodes::House& house) {
-    runs::History& history = house.archive.history;
+void Look(nodes::TestServices& services) {
+    runs::History& history = services.archive.history;
     const auto list = [&](std::string_view name, runs::ExecutionFilter filter) {
         filter.project = kProject;
         Show(name, [&, filter] {
@@ -158,36 +159,38 @@ void Look(nodes::House& house) {
     });
     const std::string uid = history.GetExecutionList({.project = kProject, .status = "error"}).list.at(0).uid;
     Show("one run", [&] {
-        const runs::RunPtr run = house.runs.GetExecutionById(kProject, uid);
+        const runs::RunPtr run = services.runs.GetExecutionById(kProject, uid);
         return fmt::format("{} nodes", runs::Document(*run).apps.size());
     });
     Show("daily figures, half a year", [&] {
         const auto dates = runs::GetDateRange(runs::DateDaysAgo(180), runs::DateDaysAgo(0));
-        return fmt::format("{} days", house.archive.statistics.GetDailyTotalExecCountList(kProject, dates).done.size());
+        return fmt::format("{} days",
+                           services.archive.statistics.GetDailyTotalExecCountList(kProject, dates).done.size());
     });
     Show("counts by status",
-         [&] { return fmt::format("{} done", house.archive.figures.GetExecutionInfo(kProject).done); });
+         [&] { return fmt::format("{} done", services.archive.figures.GetExecutionInfo(kProject).done); });
     Show("runs of today", [&] { return std::to_string(history.GetTodayExecutionCount(kProject)); });
     Show("durations", [&] { return fmt::format("{:.3f} s", history.GetAvgAndMaxDuration(kProject).longest); });
     Show("latest failures", [&] { return std::to_string(history.GetRecentErrorExecutions(kProject, 10).size()); });
 }
 
-std::int64_t CountOld(nodes::House& house) {
-    return house.archive.history.GetExecutionList({.project = kProject, .period = {.to = runs::DateDaysAgo(1)}}).total;
+std::int64_t CountOld(nodes::TestServices& services) {
+    return services.archive.history.GetExecutionList({.project = kProject, .period = {.to = runs::DateDaysAgo(1)}})
+        .total;
 }
 
 // 64 callers for five seconds, each waiting for the end of a run before the next: as fast as they can, or so many in a
 // second together. Then a run's time counts from the moment at which it was due.
-void Run(nodes::House& house, const runs::Execution& run, std::int64_t pace, bool cleaning) {
+void Run(nodes::TestServices& services, const runs::Execution& run, std::int64_t pace, bool cleaning) {
     constexpr int kSeconds = 5;
-    const std::int64_t before = CountOld(house);
+    const std::int64_t before = CountOld(services);
     std::mutex mutex;
     std::vector<double> times;
     std::atomic<std::int64_t> begun = 0;
     const auto start = Clock::now();
     {
         const std::jthread cleaner([&](const std::stop_token& stop) {
-            if (cleaning) house.archive.purge.DeleteExecutionByDays(kProject, "2", stop);
+            if (cleaning) services.archive.purge.DeleteExecutionByDays(kProject, "2", stop);
         });
         std::vector<std::jthread> callers;
         for (int caller = 0; caller < 64; ++caller)
@@ -196,7 +199,7 @@ void Run(nodes::House& house, const runs::Execution& run, std::int64_t pace, boo
                     const auto due =
                         pace == 0 ? Clock::now() : start + std::chrono::microseconds(begun++ * 1'000'000 / pace);
                     std::this_thread::sleep_until(due);
-                    CallOnce(house, run);
+                    CallOnce(services, run);
                     const std::lock_guard lock(mutex);
                     times.push_back(std::chrono::duration<double, std::milli>(Clock::now() - due).count());
                 }
@@ -204,15 +207,15 @@ void Run(nodes::House& house, const runs::Execution& run, std::int64_t pace, boo
     }
     std::ranges::sort(times);
     fmt::print("{:6} new runs/s, {:6} old ones go/s; a new one takes {:.1f} ms, p99 {:.1f}, the slowest {:.1f}\n",
-               times.size() / kSeconds, (before - CountOld(house)) / kSeconds, times[times.size() / 2],
+               times.size() / kSeconds, (before - CountOld(services)) / kSeconds, times[times.size() / 2],
                times[times.size() * 99 / 100], times.back());
 }
 
 void Prepare(const storage::TestDatabase& home, std::int64_t count) {
     {
-        nodes::House house(home);
-        CallOnce(house, StoreWorkflow(house));
-        while (house.archive.history.GetExecutionList({.project = kProject, .keyword = "Ada"}).total == 0)
+        nodes::TestServices services(home);
+        CallOnce(services, StoreWorkflow(services));
+        while (services.archive.history.GetExecutionList({.project = kProject, .keyword = "Ada"}).total == 0)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     const auto database = home.Open();
@@ -236,9 +239,9 @@ int main(int count, char** arguments) {
     if (!is_filled) Prepare(home, wanted);
     if (keeps && !is_filled) return 0;
 
-    nodes::House house(home);
-    Look(house);
-    const runs::Execution run = StoreWorkflow(house);
+    nodes::TestServices services(home);
+    Look(services);
+    const runs::Execution run = StoreWorkflow(services);
     for (const std::int64_t pace : {4000, 0})
-        for (const bool cleaning : {false, true}) Run(house, run, pace, cleaning);
+        for (const bool cleaning : {false, true}) Run(services, run, pace, cleaning);
 }

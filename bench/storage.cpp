@@ -30,11 +30,11 @@ struct Step {
 };
 BOOST_DESCRIBE_STRUCT(Step, (), (id, run, output, state, createAt, updateAt))
 
-constexpr int kMostRuns = 10'000;
+constexpr int kMaxRuns = 10'000;
 
 // A node step as the engine stores it: one new row of half a kilobyte, and the run's one before marked as done.
 void StoreStep(storage::Connection& connection, int run) {
-    static std::vector<std::int64_t> last(kMostRuns);
+    static std::vector<std::int64_t> last(kMaxRuns);
     Step step;
     step.run = fmt::format("run-{}", run);
     step.output.assign(500, 'x');
@@ -93,7 +93,7 @@ void Measure(const char* name, storage::Database& database, std::chrono::millise
         fmt::print("{:8} {:>8} {:>14.0f} {:>14.0f}\n", "", callers, writes, PerSecond(callers, time, read));
     }
     fmt::print("{:8} {:>8} {:>14}\n", "", "jobs", "writes/s");
-    for (const int under_way : {64, 1000, kMostRuns})
+    for (const int under_way : {64, 1000, kMaxRuns})
         fmt::print("{:8} {:>8} {:>14.0f}\n", "", under_way, LaterPerSecond(database, under_way, time));
 }
 

@@ -8,7 +8,7 @@
 
 #include "accounts/api_keys.h"
 #include "accounts/project.h"
-#include "accounts/recent.h"
+#include "accounts/ttl_cache.h"
 #include "storage/database.h"
 
 namespace accounts {
@@ -60,9 +60,9 @@ public:
 private:
     storage::Databases& databases_;
     ApiKeys& keys_;
-    Recent owners_{10'000, std::chrono::hours(24)};
+    TtlCache owners_{10'000, std::chrono::hours(24)};
     // Strangers choose these texts, so they get a small room of their own.
-    Recent unknown_{1'000, std::chrono::seconds(10)};
+    TtlCache unknown_{1'000, std::chrono::seconds(10)};
 };
 
 }  // namespace accounts

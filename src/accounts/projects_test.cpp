@@ -85,11 +85,11 @@ TEST_P(ProjectsTest, OwnerIsRememberedAndOtherTextsOwnThemselves) {
 }
 
 TEST(RecentTest, StaysWithinItsBounds) {
-    Recent brief(3, std::chrono::seconds(0));
+    TtlCache brief(3, std::chrono::seconds(0));
     brief.Keep("a", "1");
     EXPECT_FALSE(brief.Find("a"));
 
-    Recent recent(3, std::chrono::hours(1));
+    TtlCache recent(3, std::chrono::hours(1));
     const auto kept = [&] {
         int count = 0;
         for (int key = 0; key < 100; ++key) count += recent.Find(std::to_string(key)).has_value();

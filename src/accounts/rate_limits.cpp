@@ -8,7 +8,7 @@
 namespace accounts {
 namespace {
 
-constexpr std::int64_t kLongestPeriod = 366 * 86'400;
+constexpr std::int64_t kMaxPeriod = 366 * 86'400;
 
 }  // namespace
 
@@ -17,7 +17,7 @@ void RateLimits::RefreshRateLimiter() try {
         [](storage::Connection& connection) { return connection.Select<IpRateLimit>("order by id"); });
     const std::lock_guard lock(mutex_);
     for (IpRateLimit& row : rows) {
-        row.period = std::clamp(row.period, IpRateLimit::kPeriod, kLongestPeriod);
+        row.period = std::clamp(row.period, IpRateLimit::kPeriod, kMaxPeriod);
         if (row.limit == 0) row.limit = IpRateLimit::kLimit;
         row.api = http::DecodePercent(row.api).value_or(row.api);
         limits_[{row.user, row.api}] = row;

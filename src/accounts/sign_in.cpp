@@ -5,11 +5,11 @@
 namespace accounts {
 namespace {
 
-// Refuses once more than `most` failures were counted. Trying again while refused begins the penalty anew.
+// Refuses once more than `max` failures were counted. Trying again while refused begins the penalty anew.
 struct Lockout {
     std::string_view key;
     std::int64_t window;  // seconds, as is the penalty
-    double most;
+    double max;
     std::int64_t penalty;
     std::string_view text;
 };
@@ -20,7 +20,7 @@ constexpr Lockout kLong = {"login_check_lv2#", 86'400, 99, 2'592'000,
 std::string KeyOf(const Lockout& lockout, const std::string& client) { return std::string(lockout.key) + client; }
 
 void RefuseAbove(const Lockout& lockout, double failures, state::Cache& cache, const std::string& client) {
-    if (failures <= lockout.most) return;
+    if (failures <= lockout.max) return;
     cache.SetExpiry(KeyOf(lockout, client), lockout.penalty);
     throw base::Error(base::codes::kInvalidParams, std::string(lockout.text));
 }

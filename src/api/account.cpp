@@ -14,7 +14,7 @@ using base::codes::kInvalidParams;
 using base::codes::kNotExist;
 using base::codes::kPermissionDenied;
 
-constexpr std::int64_t kMostFound = 9999;
+constexpr std::int64_t kMaxFound = 9999;
 
 struct NewAccount {
     static constexpr json::KeyName kJsonNames[] = {{"telegramId", "telegramID"}};
@@ -153,8 +153,8 @@ void AccountApi::Register(Routes& routes) {
     routes.Post("/user/search", [this, &users](const Caller& caller, const Keyword& request) {
         const std::string_view keyword = base::Trim(request.keyword);
         const auto page = settings_.isCloudQuenriftHost
-                              ? users.SearchProjectMembers(caller.project, keyword, kMostFound, 0)
-                              : users.GetUserList(keyword, kMostFound, 0);
+                              ? users.SearchProjectMembers(caller.project, keyword, kMaxFound, 0)
+                              : users.GetUserList(keyword, kMaxFound, 0);
         return List(page.total, std::vector<FoundAccount>(page.list.begin(), page.list.end()));
     });
 

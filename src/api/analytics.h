@@ -1,7 +1,7 @@
 #pragma once
 
 #include "api/reply.h"
-#include "base/kept.h"
+#include "base/adaptive_cache.h"
 
 namespace runs {
 struct Archive;
@@ -30,7 +30,7 @@ private:
 
     workflows::Workflows& workflows_;
     runs::Archive& archive_;
-    base::Kept<Result> kept_;
+    base::AdaptiveCache<Result> kept_;
 };
 
 }  // namespace api

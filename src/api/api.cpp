@@ -72,10 +72,10 @@ struct Api::State {
     ProjectApi projects{services.settings, services.accounts.projects, services.cache};
     PublishedApi published{services.settings, services.triggerTokens, services.runs};
     WorkflowApi workflows{services.settings,  services.catalogues, services.accounts, services.nodeTypes,
-                          services.workflows, services.saving,     services.runs,     published};
+                          services.workflows, services.saver,      services.runs,     published};
     WorkflowListsApi workflowLists{services.settings,  services.databases,     services.accounts,
                                    services.workflows, services.publishedApis, services.archive};
-    WorkflowVersionsApi workflowVersions{services.workflows, services.saving};
+    WorkflowVersionsApi workflowVersions{services.workflows, services.saver};
     VariableApi variables{services.accounts.envVars, services.localVariables, services.workflows};
     CredentialApi credentials{services.accounts.credentials};
     ExecutionApi executions{services.runs};

@@ -32,7 +32,7 @@ namespace workflows {
 class McpServers;
 class NodeTypes;
 class PublishedApis;
-class Saving;
+class WorkflowSaver;
 class TriggerTokens;
 class Workflows;
 }  // namespace workflows
@@ -56,7 +56,7 @@ struct Services {
     SessionStore& sessions;
     const workflows::NodeTypes& nodeTypes;
     workflows::Workflows& workflows;
-    workflows::Saving& saving;
+    workflows::WorkflowSaver& saver;
     workflows::PublishedApis& publishedApis;
     workflows::TriggerTokens& triggerTokens;
     workflows::McpServers& mcpServers;

@@ -151,7 +151,7 @@ void Mark(runs::Runs& runs, const runs::RunPtr& run, Status status) {
         const std::lock_guard lock(run->mutex);
         if (run->status == Status::Todo || run->status == Status::Stopping || IsFinal(run->status)) return;
         run->status = status;
-        run->ChangeSelf();
+        run->MarkDirty();
     }
     runs.SaveNow(run);
 }
@@ -201,7 +201,7 @@ void HistoryApi::RegisterChanges(Routes& routes, const std::string& family) {
         const runs::RunPtr run = runs_.GetExecutionById(caller.project, request.uid);
         if (!run) throw base::Error(kNotExist, std::string(kNotExist));
         return Ok(Explained(
-            [&] { return RunId{runs_.CreateExecutionTask(run->About().workflowId, run->About().triggerData)}; }));
+            [&] { return RunId{runs_.CreateExecutionTask(run->Record().workflowId, run->Record().triggerData)}; }));
     });
 
     const auto mark = [this](const Caller& caller, const RunMark& request, Status status, std::string_view unknown) {

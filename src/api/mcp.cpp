@@ -133,9 +133,9 @@ void McpApi::Register(Routes& routes) {
     const auto serve = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
         Serve(caller, request, reply);
     };
-    const Terms terms{Right::Public, {.session = SessionUse::Read, .largeBody = true}};
-    routes.Get("/workflow/mcp/:token", terms, serve);
-    routes.Post("/workflow/mcp/:token", terms, serve);
+    const RouteOptions options{Right::Public, {.session = SessionUse::Read, .largeBody = true}};
+    routes.Get("/workflow/mcp/:token", options, serve);
+    routes.Post("/workflow/mcp/:token", options, serve);
 
     routes.Post("/workflow/mcps", Right::Read, [this](const Caller& caller) {
         std::vector<json::Object> list;
@@ -209,7 +209,7 @@ void McpApi::HandleToolRequest(const workflows::Workflow& workflow, const MCPReq
                                      {"_meta", {{"executionUid", run.Uid()}}}});
     };
     try {
-        runs_.Call(std::move(execution), answer, kCallPatience);
+        runs_.Call(std::move(execution), answer, kCallTimeout);
     } catch (const base::Error& error) {
         base::log::Error("add execution with workflow id:{}, name:{}, error:{}", workflow.id, workflow.name,
                          error.what());

@@ -108,14 +108,14 @@ void OwnAccountApi::Register(Routes& routes) {
 }
 
 void OwnAccountApi::RegisterSignIn(Routes& routes) {
-    const Terms terms{Right::Public, {.signIn = true}};
+    const RouteOptions options{Right::Public, {.signIn = true}};
     if (settings_.HasGithubSignIn()) {
-        routes.Post("/user/login", terms, []() -> Result {
+        routes.Post("/user/login", options, []() -> Result {
             throw base::Error(kPermissionDenied, std::string(kPermissionDenied), "people sign in with GitHub here");
         });
         return;
     }
-    routes.Post("/user/login", terms, [this](const Caller& caller, const SignInRequest& request, const Reply& reply) {
+    routes.Post("/user/login", options, [this](const Caller& caller, const SignInRequest& request, const Reply& reply) {
         const accounts::User user =
             accounts_.signIn.CheckPassword(base::Trim(request.name), request.password, caller.clientAddress);
         accounts_.languages.SetLanguage(user.name, request.lang.empty() ? "en" : request.lang);

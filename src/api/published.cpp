@@ -18,7 +18,7 @@ using base::codes::kNotExist;
 using base::codes::kPermissionDenied;
 
 constexpr std::string_view kNotEnabled = "requestError.workflowNotEnabled";
-constexpr std::size_t kLongestUid = 32;
+constexpr std::size_t kMaxUidLength = 32;
 
 // The path as it came, unless it is written in the usual way.
 std::string RawPathOf(const http::Request& request) {
@@ -82,7 +82,8 @@ runs::Execution ExecutionOf(const workflows::Workflow& workflow, const http::Req
     runs::Execution execution = runs::ExecutionOf(workflow);
     execution.triggerData = TriggerDataOf(request);
     // A workflow that calls another one by its address says so.
-    if (const auto uid = request.headers.Get("X-Source-Execution-Uid"); uid.size() <= kLongestUid) execution.pUid = uid;
+    if (const auto uid = request.headers.Get("X-Source-Execution-Uid"); uid.size() <= kMaxUidLength)
+        execution.pUid = uid;
     execution.pNodeId = request.headers.Get("X-Source-Node-Id");
     execution.pNodeName = request.headers.Get("X-Source-Node-Name");
     return execution;
@@ -91,7 +92,7 @@ runs::Execution ExecutionOf(const workflows::Workflow& workflow, const http::Req
 std::string LateAnswer(const runs::Run& run) {
     return SuccessBody(json::Object{{"data", json::Object()},
                                     {"code", -1},
-                                    {"msg", fmt::format("execute timeout(more than {}s)", kCallPatience.count())},
+                                    {"msg", fmt::format("execute timeout(more than {}s)", kCallTimeout.count())},
                                     {"uid", run.Uid()}});
 }
 
@@ -124,12 +125,13 @@ void PublishedApi::Register(Routes& routes) {
             reply.SendRaw(std::move(response));
         });
     };
-    const Terms terms{Right::Public, {.session = SessionUse::Ignore, .projectInPath = true, .largeBody = true}};
-    routes.Get("/api/:user/:module/:function", terms, call);
-    routes.Post("/api/:user/:module/:function", terms, call);
+    const RouteOptions options{Right::Public,
+                               {.session = SessionUse::Ignore, .projectInPath = true, .largeBody = true}};
+    routes.Get("/api/:user/:module/:function", options, call);
+    routes.Post("/api/:user/:module/:function", options, call);
 
     // Old addresses of the same workflows. Nobody is given such a token any more, so none is valid.
-    const Terms old_terms{Right::Public, {.session = SessionUse::Read}};
+    const RouteOptions old_terms{Right::Public, {.session = SessionUse::Read}};
     routes.Post("/webhook/async-api/:token", old_terms, [this](const Caller& caller, const http::Request&) -> Result {
         if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
         throw caller.Refusal(kInvalidParams, "invalid_request_param");
@@ -149,7 +151,7 @@ void PublishedApi::Wait(runs::Execution execution, std::function<void(std::strin
         lock.unlock();
         answer(std::move(body));
     };
-    runs_.Call(std::move(execution), hear, kCallPatience);
+    runs_.Call(std::move(execution), hear, kCallTimeout);
 }
 
 }  // namespace api

@@ -72,11 +72,11 @@ struct Call {
 };
 
 // How a route differs from the usual: its right, the way to read its body, its options.
-struct Terms {
-    Terms() = default;
-    Terms(Right right, Body body = Body::Json) : right(right), body(body) {}
-    Terms(Right right, RouteOptions options) : right(right), options(options) {}
-    Terms(Body body) : body(body) {}
+struct RouteOptions {
+    RouteOptions() = default;
+    RouteOptions(Right right, Body body = Body::Json) : right(right), body(body) {}
+    RouteOptions(Right right, RouteOptions options) : right(right), options(options) {}
+    RouteOptions(Body body) : body(body) {}
     Right right = Right::SignedIn;
     Body body = Body::Json;
     RouteOptions options;
@@ -90,36 +90,36 @@ public:
     // Paths stand below "/v1"; a segment ":name" takes any one segment. Throws std::logic_error for a second handler of
     // the same method and path.
     template <class Function>
-    void Get(std::string_view path, Terms terms, Function handler) {
-        Add("GET", path, terms, Bind(std::move(handler), &Function::operator()));
+    void Get(std::string_view path, RouteOptions options, Function handler) {
+        Add("GET", path, options, Bind(std::move(handler), &Function::operator()));
     }
     template <class Function>
-    void Post(std::string_view path, Terms terms, Function handler) {
-        Add("POST", path, terms, Bind(std::move(handler), &Function::operator()));
+    void Post(std::string_view path, RouteOptions options, Function handler) {
+        Add("POST", path, options, Bind(std::move(handler), &Function::operator()));
     }
     template <class Function>
-    void Put(std::string_view path, Terms terms, Function handler) {
-        Add("PUT", path, terms, Bind(std::move(handler), &Function::operator()));
+    void Put(std::string_view path, RouteOptions options, Function handler) {
+        Add("PUT", path, options, Bind(std::move(handler), &Function::operator()));
     }
     template <class Function>
-    void Delete(std::string_view path, Terms terms, Function handler) {
-        Add("DELETE", path, terms, Bind(std::move(handler), &Function::operator()));
+    void Delete(std::string_view path, RouteOptions options, Function handler) {
+        Add("DELETE", path, options, Bind(std::move(handler), &Function::operator()));
     }
     template <class Function>
     void Get(std::string_view path, Function handler) {
-        Get(path, Terms(), std::move(handler));
+        Get(path, RouteOptions(), std::move(handler));
     }
     template <class Function>
     void Post(std::string_view path, Function handler) {
-        Post(path, Terms(), std::move(handler));
+        Post(path, RouteOptions(), std::move(handler));
     }
     template <class Function>
     void Put(std::string_view path, Function handler) {
-        Put(path, Terms(), std::move(handler));
+        Put(path, RouteOptions(), std::move(handler));
     }
     template <class Function>
     void Delete(std::string_view path, Function handler) {
-        Delete(path, Terms(), std::move(handler));
+        Delete(path, RouteOptions(), std::move(handler));
     }
 
     struct Match {
@@ -134,7 +134,7 @@ public:
 private:
     struct Node;
 
-    void Add(std::string_view method, std::string_view path, Terms terms, std::function<void(Call&)> handler);
+    void Add(std::string_view method, std::string_view path, RouteOptions options, std::function<void(Call&)> handler);
 
     template <class Function, class Returned, class... Arguments>
     static std::function<void(Call&)> Bind(Function function, Returned (Function::*)(Arguments...) const) {

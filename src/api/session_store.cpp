@@ -134,7 +134,7 @@ private:
     std::mutex files_;   // taken before memory_, and held while files change
     std::mutex memory_;  // never held while a file is read or written
     std::unordered_map<std::string, Session> sessions_;
-    base::Every sweeper_{std::chrono::hours(1), [this](const std::stop_token&) { Sweep(); }};
+    base::PeriodicTask sweeper_{std::chrono::hours(1), [this](const std::stop_token&) { Sweep(); }};
 };
 
 }  // namespace

@@ -11,7 +11,7 @@ namespace {
 
 constexpr char kCookie[] = "quenrift_uid";
 constexpr std::chrono::seconds kAccountLife{3};
-constexpr std::size_t kMostAccounts = 10'000;
+constexpr std::size_t kMaxAccounts = 10'000;
 
 // Tells an old password from a new one without giving the digest away.
 std::string PasswordMark(const accounts::User& user) { return user.password.substr(0, 8); }
@@ -105,7 +105,7 @@ Sessions::Account Sessions::Look(const std::string& name, bool again) {
         account.passwordMark = PasswordMark(*user);
     }
     std::lock_guard lock(mutex_);
-    if (accounts_.size() >= kMostAccounts) accounts_.clear();
+    if (accounts_.size() >= kMaxAccounts) accounts_.clear();
     accounts_[name] = account;
     return account;
 }

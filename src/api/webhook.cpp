@@ -42,9 +42,9 @@ void WebHookApi::Register(Routes& routes) {
             SendAnswered(reply, answered, node);
         });
     };
-    const Terms terms{Right::Public, {.session = SessionUse::Ignore, .largeBody = true}};
-    routes.Get("/webhook/callback/:callback_id", terms, callback);
-    routes.Post("/webhook/callback/:callback_id", terms, callback);
+    const RouteOptions options{Right::Public, {.session = SessionUse::Ignore, .largeBody = true}};
+    routes.Get("/webhook/callback/:callback_id", options, callback);
+    routes.Post("/webhook/callback/:callback_id", options, callback);
 }
 
 }  // namespace api

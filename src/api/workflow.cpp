@@ -10,8 +10,8 @@
 #include "config/settings.h"
 #include "runs/runs.h"
 #include "workflows/graph.h"
-#include "workflows/saving.h"
 #include "workflows/verify.h"
+#include "workflows/workflow_saver.h"
 
 namespace api {
 
@@ -123,8 +123,8 @@ WorkflowData WorkflowApi::ReadDocument(const Caller& caller, const http::Request
 
 Result WorkflowApi::Create(const Caller& caller, const http::Request& request) {
     WorkflowData document = ReadDocument(caller, request);
-    const Workflow workflow = Explained(
-        [&] { return saving_.CreateWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
+    const Workflow workflow =
+        Explained([&] { return saver_.CreateWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
     return Ok(
         Created{workflow.id, workflow.enabled, TriggerUrl(settings_, workflow.triggerApp, workflow.triggerToken)});
 }
@@ -135,7 +135,7 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
 
     routes.Post("/workflow/modify", Right::Write, [this](const Caller& caller, const http::Request& request) {
         WorkflowData document = ReadDocument(caller, request);
-        Explained([&] { saving_.ModifyWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
+        Explained([&] { saver_.ModifyWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
         return Ok();
     });
 
@@ -155,12 +155,12 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
     routes.Post("/workflow/enabled", Right::Write, [this](const Caller& caller, const WorkflowId& request) {
         if (workflows_.GetWorkflowProjectById(request.id) != caller.project)
             throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
-        saving_.EnabledWorkflow(caller.project, caller.user, request.id);
+        saver_.EnabledWorkflow(caller.project, caller.user, request.id);
         return Ok();
     });
 
     routes.Post("/workflow/delete", Right::Write, [this](const Caller& caller, const WorkflowIds& request) {
-        saving_.DeleteWorkflow(caller.project, caller.user, request.ids);
+        saver_.DeleteWorkflow(caller.project, caller.user, request.ids);
         return Ok();
     });
 

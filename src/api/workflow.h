@@ -15,7 +15,7 @@ class Runs;
 }
 namespace workflows {
 class NodeTypes;
-class Saving;
+class WorkflowSaver;
 class Workflows;
 struct WorkflowData;
 }  // namespace workflows
@@ -32,14 +32,14 @@ struct Result;
 class WorkflowApi {
 public:
     WorkflowApi(const config::CmdFlag& settings, const config::Catalogues& catalogues, accounts::Accounts& accounts,
-                const workflows::NodeTypes& types, workflows::Workflows& workflows, workflows::Saving& saving,
+                const workflows::NodeTypes& types, workflows::Workflows& workflows, workflows::WorkflowSaver& saver,
                 runs::Runs& runs, PublishedApi& published)
         : settings_(settings),
           catalogues_(catalogues),
           accounts_(accounts),
           types_(types),
           workflows_(workflows),
-          saving_(saving),
+          saver_(saver),
           runs_(runs),
           published_(published) {}
 
@@ -57,7 +57,7 @@ private:
     accounts::Accounts& accounts_;
     const workflows::NodeTypes& types_;
     workflows::Workflows& workflows_;
-    workflows::Saving& saving_;
+    workflows::WorkflowSaver& saver_;
     runs::Runs& runs_;
     PublishedApi& published_;
 };

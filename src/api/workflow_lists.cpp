@@ -22,7 +22,7 @@ using base::codes::kInternal;
 using base::codes::kInvalidParams;
 using base::codes::kPermissionDenied;
 
-constexpr std::int64_t kMostCounted = 10'000;
+constexpr std::int64_t kMaxCounted = 10'000;
 
 struct WorkflowListRequest : Paging {
     std::int64_t enabled = -1;  // 0: only those that are off, 1: on, -1: all
@@ -166,7 +166,7 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
              .engine = request.engine,
              .limit = request.limit,
              .offset = request.offset});
-        WorkflowListAnswer answer{.total = std::min(page.total, kMostCounted)};
+        WorkflowListAnswer answer{.total = std::min(page.total, kMaxCounted)};
         for (const workflows::WorkflowItem& item : page.list) {
             const std::string url = TriggerUrl(settings_, item.triggerApp, item.triggerToken);
             answer.list.push_back({.id = item.id,

@@ -1,7 +1,7 @@
 #include "api/workflow_versions.h"
 
 #include "api/routes.h"
-#include "workflows/saving.h"
+#include "workflows/workflow_saver.h"
 
 namespace api {
 
@@ -86,15 +86,14 @@ void WorkflowVersionsApi::Register(Routes& routes) {
         return Ok(json::To<Version>(json::ToValue(*version)));
     });
 
-    routes.Post("/workflow/version/rollback", Right::Write,
-                [this](const Caller& caller, const VersionRequest& request) {
-                    CheckVersionWorkflow(caller, request.workflowId);
-                    const std::int64_t version = Explained([&] {
-                        return saving_.RollbackWorkflowVersion(caller.project, caller.user, request.workflowId,
-                                                               request.version);
-                    });
-                    return Ok(json::Object{{"newVersion", version}});
-                });
+    routes.Post(
+        "/workflow/version/rollback", Right::Write, [this](const Caller& caller, const VersionRequest& request) {
+            CheckVersionWorkflow(caller, request.workflowId);
+            const std::int64_t version = Explained([&] {
+                return saver_.RollbackWorkflowVersion(caller.project, caller.user, request.workflowId, request.version);
+            });
+            return Ok(json::Object{{"newVersion", version}});
+        });
 }
 
 void WorkflowVersionsApi::CheckVersionWorkflow(const Caller& caller, std::int64_t workflow_id) {

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 namespace workflows {
-class Saving;
+class WorkflowSaver;
 class Workflows;
 }  // namespace workflows
 
@@ -15,8 +15,8 @@ struct Caller;
 // The versions of a workflow, and the way back to one of them.
 class WorkflowVersionsApi {
 public:
-    WorkflowVersionsApi(workflows::Workflows& workflows, workflows::Saving& saving)
-        : workflows_(workflows), saving_(saving) {}
+    WorkflowVersionsApi(workflows::Workflows& workflows, workflows::WorkflowSaver& saver)
+        : workflows_(workflows), saver_(saver) {}
 
     void Register(Routes& routes);
 
@@ -24,7 +24,7 @@ private:
     void CheckVersionWorkflow(const Caller& caller, std::int64_t workflow_id);
 
     workflows::Workflows& workflows_;
-    workflows::Saving& saving_;
+    workflows::WorkflowSaver& saver_;
 };
 
 }  // namespace api

@@ -8,7 +8,7 @@
 namespace json {
 namespace {
 
-constexpr int kDeepest = 450;  // the parser takes 500
+constexpr int kMaxDepth = 450;  // the parser takes 500
 
 int Depth(const Value& value) {
     int inner = 0;
@@ -26,7 +26,7 @@ std::optional<Value> ParseStructure(std::string_view text) {
     if (!trimmed.starts_with('{') && !trimmed.starts_with('[')) return std::nullopt;
     try {
         Value value = Parse(text);
-        if (Depth(value) > kDeepest) return std::nullopt;
+        if (Depth(value) > kMaxDepth) return std::nullopt;
         return value;
     } catch (const base::Error&) {
         return std::nullopt;

@@ -23,7 +23,7 @@ namespace base::log {
 namespace {
 
 // Lines that wait for the disk take no more memory than this.
-constexpr std::size_t kMostWaiting = 4 << 20;
+constexpr std::size_t kMaxWaiting = 4 << 20;
 
 void AppendEscaped(std::string& line, std::string_view message) {
     for (std::size_t i = 0; i < message.size(); ++i) {
@@ -68,7 +68,7 @@ public:
             return;
         }
         const bool was_idle = Idle();
-        if (waiting_.size() + message.size() > kMostWaiting) ++dropped_;
+        if (waiting_.size() + message.size() > kMaxWaiting) ++dropped_;
         else AppendLine(waiting_, level, message);
         if (was_idle) changed_.notify_one();
     }

@@ -21,7 +21,7 @@ using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 // An entry that has waited this long shows that the threads at work don't keep up.
-constexpr auto kPatience = 1ms;
+constexpr auto kMaxQueueWait = 1ms;
 // When nobody has taken an entry for this long, the threads at work are in longer jobs and an idle one is called at
 // once. Quick jobs stay below it, so that one warm thread does them all: waking a second one costs more than it brings.
 constexpr auto kLongJob = 50us;
@@ -55,7 +55,7 @@ struct Workers::State {
     };
 
     std::string name;
-    std::size_t most;
+    std::size_t max;
     std::mutex mutex;
     std::deque<Entry> queue;
     std::vector<std::unique_ptr<Worker>> workers;
@@ -119,11 +119,11 @@ struct Workers::State {
         while (!stopping) {
             watcher_sleeps = queue.empty();
             if (watcher_sleeps) alarm.wait(lock, [&] { return stopping || !watcher_sleeps; });
-            alarm.wait_for(lock, kPatience, [&] { return stopping; });
+            alarm.wait_for(lock, kMaxQueueWait, [&] { return stopping; });
             JoinEnded(lock);
-            if (stopping || queue.empty() || Clock::now() - queue.front().since < kPatience) continue;
+            if (stopping || queue.empty() || Clock::now() - queue.front().since < kMaxQueueWait) continue;
             if (!idle.empty()) CallIdle();
-            else if (workers.size() < most) RunSafely(name, [this] { Grow(); });
+            else if (workers.size() < max) RunSafely(name, [this] { Grow(); });
         }
     }
 
@@ -137,9 +137,9 @@ struct Workers::State {
     }
 };
 
-Workers::Workers(std::string name, int most) : state_(std::make_unique<State>()) {
+Workers::Workers(std::string name, int max) : state_(std::make_unique<State>()) {
     state_->name = std::move(name);
-    state_->most = static_cast<std::size_t>(std::max(most, 1));
+    state_->max = static_cast<std::size_t>(std::max(max, 1));
     std::lock_guard lock(state_->mutex);
     state_->Grow();
     state_->watcher = std::thread([this] { state_->Watch(); });
@@ -177,11 +177,11 @@ void Workers::Post(std::function<void()> job) {
     }
 }
 
-struct Every::State {
+struct PeriodicTask::State {
     std::jthread thread;
 };
 
-Every::Every(std::chrono::milliseconds interval, std::function<void(std::stop_token)> job)
+PeriodicTask::PeriodicTask(std::chrono::milliseconds interval, std::function<void(std::stop_token)> job)
     : state_(std::make_unique<State>()) {
     state_->thread = std::jthread([interval, job = std::move(job)](std::stop_token stop) {
         std::mutex mutex;
@@ -195,7 +195,7 @@ Every::Every(std::chrono::milliseconds interval, std::function<void(std::stop_to
     });
 }
 
-Every::~Every() = default;
-Every::Every(Every&&) noexcept = default;
+PeriodicTask::~PeriodicTask() = default;
+PeriodicTask::PeriodicTask(PeriodicTask&&) noexcept = default;
 
 }  // namespace base

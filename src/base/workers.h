@@ -8,11 +8,11 @@
 
 namespace base {
 
-// Runs plain blocking functions. Starts with one thread and grows up to `most`, but only when all threads are busy and
+// Runs plain blocking functions. Starts with one thread and grows up to `max`, but only when all threads are busy and
 // the oldest entry has waited a millisecond; threads that stay idle end again. A job that throws is logged.
 class Workers {
 public:
-    Workers(std::string name, int most);
+    Workers(std::string name, int max);
     ~Workers();
     Workers(const Workers&) = delete;
 
@@ -27,11 +27,11 @@ private:
 
 // Runs `job` every `interval` until the returned object dies, which waits for a running job. The first run comes after
 // one interval. A job that throws is logged and the next one comes all the same.
-class Every {
+class PeriodicTask {
 public:
-    Every(std::chrono::milliseconds interval, std::function<void(std::stop_token)> job);
-    ~Every();
-    Every(Every&&) noexcept;
+    PeriodicTask(std::chrono::milliseconds interval, std::function<void(std::stop_token)> job);
+    ~PeriodicTask();
+    PeriodicTask(PeriodicTask&&) noexcept;
 
 private:
     struct State;

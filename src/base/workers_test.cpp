@@ -12,13 +12,13 @@ namespace {
 using namespace std::chrono_literals;
 
 TEST(Workers, GrowsWhileJobsBlockAndNoFurther) {
-    constexpr int kMost = 5;
-    std::latch all_blocked(kMost);
+    constexpr int kMax = 5;
+    std::latch all_blocked(kMax);
     std::latch release(1);
     std::atomic<int> at_work = 0;
     std::atomic<int> done = 0;
-    Workers workers("test", kMost);
-    for (int i = 0; i < kMost; i++)
+    Workers workers("test", kMax);
+    for (int i = 0; i < kMax; i++)
         workers.Post([&] {
             at_work++;
             all_blocked.count_down();
@@ -27,7 +27,7 @@ TEST(Workers, GrowsWhileJobsBlockAndNoFurther) {
     all_blocked.wait();  // ends only when five threads run, although nobody posts any more
     for (int i = 0; i < 100; i++) workers.Post([&] { done++; });
     std::this_thread::sleep_for(20ms);
-    EXPECT_EQ(at_work, kMost);
+    EXPECT_EQ(at_work, kMax);
     EXPECT_EQ(done, 0);
     release.count_down();
     while (done < 100) std::this_thread::yield();
@@ -51,10 +51,10 @@ TEST(Workers, FinishesWhatRunsAndDropsTheRest) {
     EXPECT_EQ(done, 1);
 }
 
-TEST(Every, RepeatsUntilItDiesAlsoAfterFailures) {
+TEST(PeriodicTask, RepeatsUntilItDiesAlsoAfterFailures) {
     std::atomic<int> runs = 0;
     {
-        const Every every(1ms, [&](std::stop_token) {
+        const PeriodicTask every(1ms, [&](std::stop_token) {
             runs++;
             throw std::runtime_error("a job that fails");
         });
@@ -66,7 +66,7 @@ TEST(Every, RepeatsUntilItDiesAlsoAfterFailures) {
 
     const auto start = std::chrono::steady_clock::now();
     {
-        const Every rare(1h, [&](std::stop_token) { runs++; });
+        const PeriodicTask rare(1h, [&](std::stop_token) { runs++; });
     }
     EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
     EXPECT_EQ(runs, at_end);

@@ -14,7 +14,7 @@ namespace {
 using As = Unreadable::As;
 
 // Patterns may come from outside. The engine's time grows with the text alone, and these bound the rest.
-constexpr std::size_t kLongestPattern = 10'000;
+constexpr std::size_t kMaxPatternBytes = 10'000;
 constexpr std::int64_t kPatternMemory = 4 << 20;
 
 template <class Value>
@@ -48,7 +48,7 @@ std::optional<bool> CompareNumbers(std::string_view text1, std::string_view oper
 }
 
 bool Matches(std::string_view text, std::string_view pattern) {
-    if (pattern.size() > kLongestPattern) throw Unreadable{2, As::Pattern, "the pattern is too long"};
+    if (pattern.size() > kMaxPatternBytes) throw Unreadable{2, As::Pattern, "the pattern is too long"};
     re2::RE2::Options options;
     options.set_log_errors(false);
     options.set_max_mem(kPatternMemory);

@@ -18,11 +18,11 @@ public:
     }
     void Expect(char wanted) { failed_ = !Takes(wanted) || failed_; }
 
-    int Digits(int least, int most) {
+    int Digits(int min, int max) {
         int number = 0;
         int count = 0;
-        for (; count < most && NextIsDigit(); ++count) number = 10 * number + TakeDigit();
-        failed_ = failed_ || count < least;
+        for (; count < max && NextIsDigit(); ++count) number = 10 * number + TakeDigit();
+        failed_ = failed_ || count < min;
         return number;
     }
 

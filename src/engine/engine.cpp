@@ -13,9 +13,9 @@ using runs::Ledger;
 using runs::Status;
 
 // "fast" runs do short work; longer ones belong to "standard", which survives a restart.
-constexpr std::int64_t kMostFastCost = 60'000;
+constexpr std::int64_t kMaxFastCost = 60'000;
 // A run keeps what each step got and gave, so one that goes round without end would take all memory.
-constexpr std::size_t kMostSteps = 1'000'000;
+constexpr std::size_t kMaxSteps = 1'000'000;
 // After so many steps a run lets its thread go until what it has done is stored: an endless one must neither fill the
 // memory nor hold up the end of the server.
 constexpr int kStepsInOneGo = 1000;
@@ -41,7 +41,7 @@ StandardEngine::StandardEngine(runs::Runs& runs, const Factory& factory, account
       factory_(factory),
       environment_(environment),
       locks_(locks),
-      longest_fast_run_(flag.fastWorkflowMaxExecTime),
+      max_fast_run_time_(flag.fastWorkflowMaxExecTime),
       standard_("standard", static_cast<int>(flag.maxAppInstParallel)),
       fast_("fast", static_cast<int>(flag.maxAppInstParallel) * 10) {}
 
@@ -79,19 +79,19 @@ void StandardEngine::Drive(const runs::RunPtr& run, Ready ready) {
 }
 
 void StandardEngine::PostToPool(const runs::RunPtr& run, std::size_t number, const workflows::Definition::Node& node) {
-    const auto begin = [this, run, number, &type = *node.type](const state::Held& turn) {
+    const auto begin = [this, run, number, &type = *node.type](const state::LockHandle& turn) {
         PoolsOf(*run).Of(type).Post([this, run, number, &type, turn]() mutable {
             DriveInPool(run, number, !type.effect.empty(), std::move(turn));
         });
     };
     if (!node.app->enableDistributedLock) return begin(nullptr);
     // Such a node works for one run of its workflow at a time.
-    locks_.Lock(fmt::format("rdl#{}#{}", run->About().workflowId, node.app->instId), ending_.get_token(), begin);
+    locks_.Lock(fmt::format("rdl#{}#{}", run->Record().workflowId, node.app->instId), ending_.get_token(), begin);
 }
 
 // Before a node with an effect begins, it is written down that it does: after a crash nobody could tell otherwise
 // whether it ran.
-void StandardEngine::DriveInPool(const runs::RunPtr& run, std::size_t number, bool has_effect, state::Held turn) {
+void StandardEngine::DriveInPool(const runs::RunPtr& run, std::size_t number, bool has_effect, state::LockHandle turn) {
     if (!Claim(*run, number) || (has_effect && !runs_.SaveNow(run))) return;
     Ready follows;
     Step(run, number, follows);
@@ -108,7 +108,7 @@ bool StandardEngine::Claim(runs::Run& run, std::size_t number) {
     if (run.status == Status::Todo) {
         run.status = Status::Doing;
         run.startAt = now;
-        run.ChangeSelf();
+        run.MarkDirty();
     }
     runs::Instance& instance = run.At(number);
     instance.status = Status::Doing;
@@ -167,9 +167,9 @@ std::unique_ptr<BaseApp> StandardEngine::Build(runs::Run& run, std::size_t numbe
     const json::Object* parameters = nullptr;
     {
         const std::lock_guard lock(run.mutex);
-        if (run.IsFast() && (run.cost > kMostFastCost || base::Now() - run.startAt > longest_fast_run_))
+        if (run.IsFast() && (run.cost > kMaxFastCost || base::Now() - run.startAt > max_fast_run_time_))
             Refuse("the run takes too long for the engine \"fast\": use \"standard\"");
-        if (run.Instances().size() > kMostSteps) Refuse("the run has taken a million steps: does it ever end?");
+        if (run.Instances().size() > kMaxSteps) Refuse("the run has taken a million steps: does it ever end?");
         instance = &run.At(number);
         const auto& node = run.NodeOf(*instance);
         if (node.app->isIgnore) return nullptr;

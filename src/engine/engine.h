@@ -29,7 +29,7 @@ private:
 
     void Drive(const runs::RunPtr& run, Ready ready);
     void PostToPool(const runs::RunPtr& run, std::size_t number, const workflows::Definition::Node& node);
-    void DriveInPool(const runs::RunPtr& run, std::size_t number, bool has_effect, state::Held turn);
+    void DriveInPool(const runs::RunPtr& run, std::size_t number, bool has_effect, state::LockHandle turn);
     bool Claim(runs::Run& run, std::size_t number);
     void Step(const runs::RunPtr& run, std::size_t number, Ready& ready);
     std::optional<Outcome> Execute(runs::Run& run, std::size_t number, bool& refused);
@@ -42,7 +42,7 @@ private:
     const Factory& factory_;
     accounts::EnvVars& environment_;
     state::Locks& locks_;
-    const std::chrono::seconds longest_fast_run_;
+    const std::chrono::seconds max_fast_run_time_;
     std::stop_source ending_;
     Pools standard_;
     Pools fast_;

@@ -8,7 +8,7 @@ using workflows::Definition;
 
 void RouteFailure(runs::Run& run, runs::Instance& instance, const std::string& error, std::vector<std::size_t>& ready) {
     const workflows::AppData& app = *run.NodeOf(instance).app;
-    instance.error = json::Text(json::ToValue(ErrorData{.workflowId = run.About().workflowId,
+    instance.error = json::Text(json::ToValue(ErrorData{.workflowId = run.Record().workflowId,
                                                         .workflowName = run.Definition().Document().name,
                                                         .executionUid = run.Uid(),
                                                         .errorAppName = app.name,

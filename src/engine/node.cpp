@@ -43,7 +43,7 @@ bool Settings::Flag(std::string_view key) const {
 }
 
 json::Value BaseApp::TriggerData() const {
-    return StrToJsonObj(Execution().IsTest() ? Settings().Text("debug_data") : Execution().About().triggerData);
+    return StrToJsonObj(Execution().IsTest() ? Settings().Text("debug_data") : Execution().Record().triggerData);
 }
 
 std::stop_token BaseApp::StopToken() const {

@@ -14,7 +14,7 @@ using workflows::Template;
 
 constexpr std::string_view kEnvironment = "var.env.";
 constexpr std::string_view kVariable = "var.local.";
-constexpr std::size_t kMostText = std::size_t(32) << 20;
+constexpr std::size_t kMaxText = std::size_t(32) << 20;
 
 bool IsNameCharacter(char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '-';
@@ -46,7 +46,7 @@ std::string Evaluate(std::string_view expression, const Scope& scope) {
     if (expression == "node_name()") return app.name;
     if (expression.starts_with(kVariable)) return Variable(expression, scope.run);
     if (expression.starts_with(kEnvironment))
-        return scope.environment.GetEnvVarFromCache(scope.run.About().project,
+        return scope.environment.GetEnvVarFromCache(scope.run.Record().project,
                                                     std::string(expression.substr(kEnvironment.size())));
     if (expression.find(".Output") != std::string_view::npos)
         return Select(scope.run, ReplaceIterator(expression, scope.instance.index));
@@ -55,7 +55,7 @@ std::string Evaluate(std::string_view expression, const Scope& scope) {
 
 void CheckSize(std::size_t size) {
     // One that holds itself twice would soon fill the memory.
-    if (size > kMostText) throw base::Error(base::codes::kInvalidParams, "a parameter becomes longer than 32 MB");
+    if (size > kMaxText) throw base::Error(base::codes::kInvalidParams, "a parameter becomes longer than 32 MB");
 }
 
 std::string_view EscapingOf(const Definition::Node& node, std::string_view key) {

@@ -47,7 +47,7 @@ int IndexFor(const runs::Run& run, const Definition::Node& from, int index, int 
 void FailRun(runs::Run& run, std::string reason) {
     if (!run.error.empty()) return;
     run.error = std::move(reason);
-    run.ChangeSelf();
+    run.MarkDirty();
 }
 
 std::size_t QueueWithData(runs::Run& run, int node, std::string data) {
@@ -72,7 +72,7 @@ void QueueSuccessors(runs::Run& run, std::size_t number, const Outcome& outcome,
     const runs::Instance& instance = run.At(number);
     const Definition::Node& node = run.NodeOf(instance);
     const auto& document = run.Definition().Document();
-    const std::string& end = run.About().endAppInstId.empty() ? document.endAppInstId : run.About().endAppInstId;
+    const std::string& end = run.Record().endAppInstId.empty() ? document.endAppInstId : run.Record().endAppInstId;
     if (!end.empty() && node.app->instId == end) return;
 
     if (RunsAgain(run, instance, environment)) {

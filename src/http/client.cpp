@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 constexpr auto kConnectLimit = 5s;
 constexpr std::size_t kHeaderLimit = 1 << 20;
 constexpr auto kIdleLimit = 60s;
-constexpr std::size_t kMostIdle = 64;
+constexpr std::size_t kMaxIdle = 64;
 
 struct Free {
     void operator()(CURLU* url) const { curl_url_cleanup(url); }
@@ -209,7 +209,7 @@ struct Client::State {
         std::unique_ptr<Line> line;
         {
             const std::lock_guard lock(mutex);
-            while (!idle.empty() && (idle.size() > kMostIdle || Clock::now() - idle.front()->idleSince > kIdleLimit)) {
+            while (!idle.empty() && (idle.size() > kMaxIdle || Clock::now() - idle.front()->idleSince > kIdleLimit)) {
                 old.push_back(std::move(idle.front()));
                 idle.erase(idle.begin());
             }

@@ -11,7 +11,7 @@
 namespace http {
 
 // The most that anything read from outside may take in memory.
-inline constexpr std::size_t kMostAnswerBytes = 64 << 20;
+inline constexpr std::size_t kMaxAnswerBytes = 64 << 20;
 
 // One request to another server, with limits that a hostile one can't pass.
 struct Outgoing {
@@ -20,7 +20,7 @@ struct Outgoing {
     Headers headers;
     std::string body;                             // empty: none
     std::chrono::milliseconds timeLimit{30'000};  // for everything together: connecting, redirects, the answer's body
-    std::size_t sizeLimit = kMostAnswerBytes;     // of the answer's body, unpacked
+    std::size_t sizeLimit = kMaxAnswerBytes;      // of the answer's body, unpacked
     int redirects = 10;                           // that are followed; one more is a failure
     std::stop_token stop;                         // ends it at once
 };

@@ -6,7 +6,7 @@ namespace http {
 
 namespace {
 
-constexpr std::size_t kMostWaiting = 64 << 10;
+constexpr std::size_t kMaxWaiting = 64 << 10;
 
 }  // namespace
 
@@ -14,7 +14,7 @@ bool Pipe::Tell() { return !broken_ && !std::exchange(told_, true); }
 
 bool Pipe::Write(std::string_view piece) {
     std::unique_lock lock(mutex_);
-    room_.wait(lock, [this] { return broken_ || waiting_.size() < kMostWaiting; });
+    room_.wait(lock, [this] { return broken_ || waiting_.size() < kMaxWaiting; });
     if (broken_ || piece.empty()) return false;
     waiting_ += piece;
     return Tell();

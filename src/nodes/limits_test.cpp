@@ -12,7 +12,7 @@
 #include <thread>
 
 #include "base/test_torture.h"
-#include "nodes/test_house.h"
+#include "nodes/test_services.h"
 
 // What a server must bear: many runs that wait, large workflows, long loops, large outputs. `./test deep` takes the
 // full numbers.
@@ -83,14 +83,14 @@ protected:
         for (std::size_t thread = 0; thread < kThreads; ++thread)
             threads.emplace_back([&, thread] {
                 for (std::size_t number = thread; number < count; number += kThreads)
-                    uids_[before + number] = house_->runs.CreateExecution(wanted);
+                    uids_[before + number] = services_->runs.CreateExecution(wanted);
             });
     }
 
     // The run's status, output and error.
     std::string Call(runs::Execution wanted) {
         std::promise<std::string> told;
-        house_->runs.Call(std::move(wanted), [&](runs::Run& run) {
+        services_->runs.Call(std::move(wanted), [&](runs::Run& run) {
             const std::lock_guard lock(run.mutex);
             told.set_value(std::string(Text(run.status)) + " " + run.output + run.error);
         });
@@ -112,22 +112,22 @@ protected:
     }
 
     void Restart() {
-        house_.reset();
-        house_ = std::make_unique<House>(home_);
+        services_.reset();
+        services_ = std::make_unique<TestServices>(home_);
     }
 
     // Waits until this many runs are open and all that they do is wait.
     std::vector<runs::RunPtr> WaitUntilAllWait(std::size_t count) {
         std::vector<runs::RunPtr> waiting;
-        const auto patience = Clock::now() + 60s;
+        const auto deadline = Clock::now() + 60s;
         for (const std::string& uid : uids_) {
-            const runs::RunPtr run = house_->runs.Find(uid);
+            const runs::RunPtr run = services_->runs.Find(uid);
             if (!run) continue;
             const auto waits = [&] {
                 const std::lock_guard lock(run->mutex);
                 return run->ledger.At(run->ledger.Size() - 1) == runs::Ledger::State::Waiting;
             };
-            while (!waits() && Clock::now() < patience) std::this_thread::sleep_for(1ms);
+            while (!waits() && Clock::now() < deadline) std::this_thread::sleep_for(1ms);
             waiting.push_back(run);
         }
         EXPECT_EQ(waiting.size(), count);
@@ -142,7 +142,7 @@ protected:
                 const std::lock_guard lock(run->mutex);
                 token = run->Instances().back().triggerToken;
             }
-            house_->runs.Answer(token, "x", [&](runs::Runs::Answered result, const std::string&) {
+            services_->runs.Answer(token, "x", [&](runs::Runs::Answered result, const std::string&) {
                 EXPECT_EQ(result, runs::Runs::Answered::Yes);
                 answered.count_down();
             });
@@ -151,12 +151,12 @@ protected:
     }
 
     void ExpectNoneOpen() {
-        for (int tries = 0; tries < 6000 && house_->runs.CountOpen() > 0; ++tries) std::this_thread::sleep_for(10ms);
-        EXPECT_EQ(house_->runs.CountOpen(), 0U);
+        for (int tries = 0; tries < 6000 && services_->runs.CountOpen() > 0; ++tries) std::this_thread::sleep_for(10ms);
+        EXPECT_EQ(services_->runs.CountOpen(), 0U);
     }
 
     const storage::TestDatabase home_;
-    std::unique_ptr<House> house_ = std::make_unique<House>(home_);
+    std::unique_ptr<TestServices> services_ = std::make_unique<TestServices>(home_);
     workflows::WorkflowData document_;
     std::vector<std::string> uids_;
 };
@@ -175,7 +175,7 @@ TEST_F(RunLimits, WaitingRunsHoldNothingAndSurviveARestart) {
     Restart();
     const auto opened = Clock::now();
     ExpectAQuickRun();
-    house_->runs.Find("waits until all are read");
+    services_->runs.Find("waits until all are read");
     const auto read = Clock::now();
     Tell("{} open runs: closed and opened in {} ms, all read after {} ms", count, (opened - begin) / 1ms,
          (read - opened) / 1ms);
@@ -195,7 +195,7 @@ TEST_F(RunLimits, WaitingCallersHoldNoThread) {
         std::atomic<std::size_t> answered = 0;
         uids_.clear();
         for (std::size_t number = 0; number < count; ++number)
-            uids_.push_back(house_->runs
+            uids_.push_back(services_->runs
                                 .Call(Wanted(runs::kStandard),
                                       [&](runs::Run& run) {
                                           EXPECT_EQ(run.output, "x");
@@ -209,7 +209,7 @@ TEST_F(RunLimits, WaitingCallersHoldNoThread) {
         // They can be answered from outside only once they are stored.
         for (const runs::RunPtr& run : waiting) {
             std::promise<void> stored;
-            house_->runs.Save(run, [&] { stored.set_value(); });
+            services_->runs.Save(run, [&] { stored.set_value(); });
             stored.get_future().wait();
         }
         AnswerAll(waiting);
@@ -240,13 +240,13 @@ TEST_F(RunLimits, TimersAreOnTime) {
         base::Time begin;
         if (restarts) {
             Restart();
-            house_->runs.Find("waits until all are read");
+            services_->runs.Find("waits until all are read");
             begin = base::Now();
         }
         std::vector<std::chrono::milliseconds> late;
         for (const auto& [uid, until] : due) {
-            ASSERT_TRUE(house_->closings.WaitFor(uid));
-            const base::Time woken = house_->runs.GetExecutionById("p", uid)->Instances().back().endAt;
+            ASSERT_TRUE(services_->closings.WaitFor(uid));
+            const base::Time woken = services_->runs.GetExecutionById("p", uid)->Instances().back().endAt;
             EXPECT_GE(woken, until);
             late.push_back(woken - std::max(until, begin));
         }

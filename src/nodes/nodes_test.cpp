@@ -53,14 +53,14 @@ protected:
     void Post(const runs::RunPtr&, std::size_t) override {}
     void CutOff(const runs::RunPtr&, std::size_t) override {}
 
-    static runs::RunPtr Begin(workflows::AppData node, runs::Execution about = {}) {
-        if (about.uid.empty()) about.uid = "159269466932342791";  // of the eleventh week of 2024
-        about.project = "p";
-        about.engine = runs::kStandard;
+    static runs::RunPtr Begin(workflows::AppData node, runs::Execution record = {}) {
+        if (record.uid.empty()) record.uid = "159269466932342791";  // of the eleventh week of 2024
+        record.project = "p";
+        record.engine = runs::kStandard;
         workflows::WorkflowData document;
         document.apps.push_back(std::move(node));
         auto run = std::make_shared<runs::Run>(
-            std::move(about), std::make_shared<const workflows::Definition>(std::move(document), Types()));
+            std::move(record), std::make_shared<const workflows::Definition>(std::move(document), Types()));
         run->Queue({.node = 0});
         return run;
     }

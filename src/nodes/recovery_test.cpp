@@ -3,7 +3,7 @@
 #include <atomic>
 #include <thread>
 
-#include "nodes/test_house.h"
+#include "nodes/test_services.h"
 
 // A process may end between any two commits. Here it ends when a node has been woken and that is stored, but before the
 // node has run.
@@ -31,8 +31,7 @@ public:
 
 private:
     void RunRead(const Job& job) override {
-        if (away_ && std::this_thread::get_id() != test_)
-            throw storage::Unavailable("away");
+        if (away_ && std::this_thread::get_id() != test_) throw storage::Unavailable("away");
         real_->Read(job);
     }
     void RunWrite(const Job& job) override { real_->Write(job); }
@@ -57,25 +56,25 @@ protected:
     }
 
     std::string Start(const workflows::WorkflowData& document) {
-        return house_->runs.CreateExecution({.name = document.name,
-                                             .mode = "trigger",
-                                             .project = "p",
-                                             .engine = document.engine,
-                                             .apps = json::Text(json::ToValue(document))});
+        return services_->runs.CreateExecution({.name = document.name,
+                                                .mode = "trigger",
+                                                .project = "p",
+                                                .engine = document.engine,
+                                                .apps = json::Text(json::ToValue(document))});
     }
 
     // A run that the process has accepted and not begun.
     std::string LeaveOpen() {
         Ending ending;
-        house_->runs.SetDriver(ending);
+        services_->runs.SetDriver(ending);
         std::string uid = Start(Document(runs::kStandard, "do-nothing", {}));
-        house_.reset();
+        services_.reset();
         return uid;
     }
 
     void ExpectToEnd(const workflows::WorkflowData& document) {
         const std::string uid = Start(document);
-        const runs::RunPtr run = house_->runs.Find(uid);
+        const runs::RunPtr run = services_->runs.Find(uid);
         ASSERT_TRUE(run);
         const auto waits = [&] {
             const std::lock_guard lock(run->mutex);
@@ -83,19 +82,19 @@ protected:
         };
         for (int tries = 0; tries < 2000 && !waits(); ++tries) std::this_thread::sleep_for(5ms);
         ASSERT_TRUE(waits());
-        ASSERT_TRUE(house_->runs.SaveNow(run));
+        ASSERT_TRUE(services_->runs.SaveNow(run));
 
         Ending ending;
-        house_->runs.SetDriver(ending);
-        house_->runs.Wake(run, 1);
-        ASSERT_TRUE(house_->runs.SaveNow(run));
-        house_.reset();
-        house_ = std::make_unique<House>(home_);
-        EXPECT_TRUE(house_->closings.WaitFor(uid, 5s));
+        services_->runs.SetDriver(ending);
+        services_->runs.Wake(run, 1);
+        ASSERT_TRUE(services_->runs.SaveNow(run));
+        services_.reset();
+        services_ = std::make_unique<TestServices>(home_);
+        EXPECT_TRUE(services_->closings.WaitFor(uid, 5s));
     }
 
     const storage::TestDatabase home_;
-    std::unique_ptr<House> house_ = std::make_unique<House>(home_);
+    std::unique_ptr<TestServices> services_ = std::make_unique<TestServices>(home_);
 };
 
 TEST_F(Recovery, AnIntervalThatIsOverDoesNotBeginAgain) {
@@ -103,20 +102,20 @@ TEST_F(Recovery, AnIntervalThatIsOverDoesNotBeginAgain) {
 }
 
 TEST_F(Recovery, NobodyWaitsForAChildThatIsGone) {
-    auto child = workflows::MakeWorkflow("p", "u", Document(runs::kFast, "callback", {}), house_->types);
+    auto child = workflows::MakeWorkflow("p", "u", Document(runs::kFast, "callback", {}), services_->types);
     child.enabled = true;
-    const std::int64_t id = house_->workflows.Store(std::move(child), "", "u").id;
+    const std::int64_t id = services_->workflows.Store(std::move(child), "", "u").id;
     ExpectToEnd(Document(runs::kStandard, "workflow-execute", {{"child_workflow_id", id}, {"operation", "sync"}}));
 }
 
 TEST_F(Recovery, ARunOutlastsADatabaseThatIsAwayAtTheStart) {
     const std::string uid = LeaveOpen();
     std::atomic<bool> away = true;
-    House house(home_.Folder(), std::make_unique<Flaky>(home_.Open(), away));
-    EXPECT_THROW(house.runs.Find(uid), base::Error) << "whoever asks meanwhile is neither kept nor told a lie";
+    TestServices services(home_.Folder(), std::make_unique<Flaky>(home_.Open(), away));
+    EXPECT_THROW(services.runs.Find(uid), base::Error) << "whoever asks meanwhile is neither kept nor told a lie";
     away = false;
-    ASSERT_TRUE(house.closings.WaitFor(uid));
-    EXPECT_EQ(house.runs.GetExecutionById("p", uid)->status, runs::Status::Done);
+    ASSERT_TRUE(services.closings.WaitFor(uid));
+    EXPECT_EQ(services.runs.GetExecutionById("p", uid)->status, runs::Status::Done);
 }
 
 TEST_F(Recovery, ARunThatCantBeReadEndsAndKeepsNoOtherBack) {
@@ -129,8 +128,8 @@ TEST_F(Recovery, ARunThatCantBeReadEndsAndKeepsNoOtherBack) {
         connection.Insert(sound);
         connection.Update<runs::Execution>("apps='{' where uid=?", broken);
     });
-    House house(home_);
-    EXPECT_TRUE(house.closings.WaitFor(broken + "0"));
+    TestServices services(home_);
+    EXPECT_TRUE(services.closings.WaitFor(broken + "0"));
     EXPECT_EQ(database->Read([&](storage::Connection& connection) {
         return connection.Value<std::string>("select status from execution where uid=?", broken);
     }),
@@ -138,12 +137,12 @@ TEST_F(Recovery, ARunThatCantBeReadEndsAndKeepsNoOtherBack) {
 }
 
 TEST_F(Recovery, AChildThatIsGoneCountsAsEndedThoughItsParentHasEnded) {
-    house_.reset();
+    services_.reset();
     home_.Open()->Write([](storage::Connection& connection) {
         runs::SubExecution link{.pUid = "1", .pNodeId = "b", .cUid = "2"};
         connection.Insert(link);
     });
-    house_ = std::make_unique<House>(home_);
+    services_ = std::make_unique<TestServices>(home_);
     const auto ended = [&] {
         return home_.Open()->Read([](storage::Connection& connection) {
             return connection.Count<runs::SubExecution>("where c_status='done'");

@@ -3,7 +3,7 @@
 #include <future>
 #include <thread>
 
-#include "nodes/test_house.h"
+#include "nodes/test_services.h"
 
 // What MySQL refuses, SQLite takes: a run must end all the same.
 namespace nodes {
@@ -16,7 +16,7 @@ protected:
     void SetUp() override {
         if (!storage::TestDatabase::HasMysql()) GTEST_SKIP() << storage::TestDatabase::kHowTo;
         home_.emplace(storage::TestDatabase::Kind::Mysql);
-        house_.emplace(*home_);
+        services_.emplace(*home_);
     }
 
     static workflows::AppData Node(std::string inst_id, std::string kind, json::Object parameters = {}) {
@@ -41,18 +41,18 @@ protected:
     }
 
     std::string Start(workflows::AppData first, workflows::AppData second, std::string data = "") {
-        return house_->runs.CreateExecution(
+        return services_->runs.CreateExecution(
             Wanted(std::move(first), std::move(second), std::move(data), runs::kStandard));
     }
 
     runs::RunPtr End(const std::string& uid) {
-        EXPECT_TRUE(house_->closings.WaitFor(uid));
-        EXPECT_EQ(house_->runs.CountOpen(), 0U);
-        return house_->runs.GetExecutionById("p", uid);
+        EXPECT_TRUE(services_->closings.WaitFor(uid));
+        EXPECT_EQ(services_->runs.CountOpen(), 0U);
+        return services_->runs.GetExecutionById("p", uid);
     }
 
     std::optional<storage::TestDatabase> home_;
-    std::optional<House> house_;
+    std::optional<TestServices> services_;
 };
 
 constexpr std::string_view kCantBeStored = "what the run brought can't be stored";
@@ -72,7 +72,7 @@ TEST_F(Storing, ACallThatBringsTooMuchIsAnswered) {
     for (const std::string_view engine : {runs::kStandard, runs::kFast}) {
         std::promise<void> answered;
         const std::string uid =
-            house_->runs
+            services_->runs
                 .Call(Wanted(Node("a", "async-api"), Node("b", "do-nothing"), std::string(20'000'000, 'x'), engine),
                       [&](runs::Run&) { answered.set_value(); })
                 ->Uid();
@@ -105,13 +105,13 @@ TEST_F(Storing, AnswersMayBeAnyBytes) {
         std::this_thread::sleep_for(5ms);
         std::string token;
         {
-            const auto run = house_->runs.Find(uid);
+            const auto run = services_->runs.Find(uid);
             const std::lock_guard lock(run->mutex);
             token = run->Instances().back().triggerToken;
         }
         std::promise<runs::Runs::Answered> told;
-        house_->runs.Answer(token, "\xff\xfe",
-                            [&](runs::Runs::Answered result, const std::string&) { told.set_value(result); });
+        services_->runs.Answer(token, "\xff\xfe",
+                               [&](runs::Runs::Answered result, const std::string&) { told.set_value(result); });
         answered = told.get_future().get();
     }
     EXPECT_EQ(answered, runs::Runs::Answered::Yes);

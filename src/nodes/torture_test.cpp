@@ -6,7 +6,7 @@
 #include <random>
 #include <thread>
 
-#include "nodes/test_house.h"
+#include "nodes/test_services.h"
 
 // Random workflows under random treatment: stops, doubled and stale queue entries, early, doubled and late answers, and
 // restarts. Each run must close exactly once, with the right status, and each node must start exactly as often as a
@@ -220,32 +220,32 @@ protected:
     };
 
     void Open() {
-        house_.reset();
-        house_ = std::make_unique<House>(home_);
+        services_.reset();
+        services_ = std::make_unique<TestServices>(home_);
     }
 
     std::int64_t StoreChild(std::string engine) {
         workflows::WorkflowData child{.name = "child", .engine = std::move(engine)};
         child.apps.push_back({.instId = "a", .name = "a", .template_ = "start-trigger", .positions = {0, 0}});
-        auto row = workflows::MakeWorkflow("p", "u", std::move(child), house_->types);
+        auto row = workflows::MakeWorkflow("p", "u", std::move(child), services_->types);
         row.enabled = true;
-        return house_->workflows.Store(std::move(row), "", "u").id;
+        return services_->workflows.Store(std::move(row), "", "u").id;
     }
 
     Started Start(Random& random, bool is_fast, std::int64_t child) {
         Plan plan(random, is_fast, child);
         std::string apps = json::Text(json::ToValue(plan.document));
-        std::string uid = house_->runs.CreateExecution({.name = "torture",
-                                                        .mode = "trigger",
-                                                        .project = "p",
-                                                        .engine = plan.document.engine,
-                                                        .apps = std::move(apps)});
+        std::string uid = services_->runs.CreateExecution({.name = "torture",
+                                                           .mode = "trigger",
+                                                           .project = "p",
+                                                           .engine = plan.document.engine,
+                                                           .apps = std::move(apps)});
         return {std::move(uid), std::move(plan)};
     }
 
     // Does to an open run what the world may do; false once it has ended.
     bool Bother(Started& started, Random& random, bool stops) {
-        const runs::RunPtr run = house_->runs.Find(started.uid);
+        const runs::RunPtr run = services_->runs.Find(started.uid);
         if (!run) return false;
         std::vector<std::string> tokens;
         std::size_t any = 0;
@@ -257,11 +257,11 @@ protected:
                     tokens.push_back(instance.triggerToken);
             any = Draw(random, run->Instances().size());
         }
-        house_->engine.Post(run, any);
-        house_->runs.Wake(run, any);
+        services_->engine.Post(run, any);
+        services_->runs.Wake(run, any);
         for (const std::string& token : tokens) {
             for (std::size_t times = 1 + Draw(random, 2); times > 0; --times)
-                house_->runs.Answer(token, "x", [this, token](runs::Runs::Answered answered, const std::string&) {
+                services_->runs.Answer(token, "x", [this, token](runs::Runs::Answered answered, const std::string&) {
                     if (answered != runs::Runs::Answered::Yes) return;
                     const std::lock_guard lock(mutex_);
                     EXPECT_EQ(++answers_[token], 1) << "two callers were told that their answer counts";
@@ -269,13 +269,13 @@ protected:
         }
         if (stops && Draw(random, 40) == 0) {
             started.stopped = true;
-            EXPECT_TRUE(house_->runs.StopExecution("p", started.uid));
+            EXPECT_TRUE(services_->runs.StopExecution("p", started.uid));
         }
         return true;
     }
 
     void Check(const Started& started) {
-        const runs::RunPtr run = house_->runs.GetExecutionById("p", started.uid);
+        const runs::RunPtr run = services_->runs.GetExecutionById("p", started.uid);
         ASSERT_TRUE(run) << started.uid;
         const std::lock_guard lock(run->mutex);
         std::vector<std::size_t> starts(started.plan.starts.size());
@@ -317,27 +317,28 @@ protected:
             });
             if (restarts) Open();
             on_threads([&](auto& mine, Random& random) {
-                const auto patience = std::chrono::steady_clock::now() + 60s;
+                const auto deadline = std::chrono::steady_clock::now() + 60s;
                 for (Started& one : mine)
                     while (Bother(one, random, stops)) {
                         std::this_thread::sleep_for(200us);
-                        if (std::chrono::steady_clock::now() < patience) continue;
+                        if (std::chrono::steady_clock::now() < deadline) continue;
                         ADD_FAILURE() << one.uid << " never ended";
                         break;
                     }
             });
-            for (int tries = 0; tries < 1000 && house_->runs.CountOpen() > 0; ++tries) std::this_thread::sleep_for(5ms);
-            EXPECT_EQ(house_->runs.CountOpen(), 0U);
+            for (int tries = 0; tries < 1000 && services_->runs.CountOpen() > 0; ++tries)
+                std::this_thread::sleep_for(5ms);
+            EXPECT_EQ(services_->runs.CountOpen(), 0U);
             if (!is_fast)
                 for (const auto& mine : started)
                     for (const Started& one : mine) Check(one);
-            const std::lock_guard lock(house_->closings.mutex);
-            for (const auto& [uid, times] : house_->closings.times) EXPECT_EQ(times, 1) << uid;
+            const std::lock_guard lock(services_->closings.mutex);
+            for (const auto& [uid, times] : services_->closings.times) EXPECT_EQ(times, 1) << uid;
         }
     }
 
     const storage::TestDatabase home_;
-    std::unique_ptr<House> house_ = std::make_unique<House>(home_);
+    std::unique_ptr<TestServices> services_ = std::make_unique<TestServices>(home_);
     std::mutex mutex_;
     std::map<std::string, int> answers_;
     bool shown_ = false;

@@ -7,7 +7,7 @@
 #include <sstream>
 #include <thread>
 
-#include "nodes/test_house.h"
+#include "nodes/test_services.h"
 
 // Runs every file of tests/workflows on each engine that takes its nodes: tests/workflows/README.md tells what they
 // say.
@@ -91,26 +91,26 @@ public:
                 auto declared = json::To<runs::LocalVariable>(variable);
                 declared.workflowId = kWorkflow;
                 declared.project = kProject;
-                house_->variables.AddLocalVariable(declared);
+                services_->variables.AddLocalVariable(declared);
             }
-        workflows::WorkflowData document = ReadDocument(told, house_->types);
+        workflows::WorkflowData document = ReadDocument(told, services_->types);
         for (workflows::AppData& app : document.apps)
             if (const json::Value* child = app.parameters.if_contains("child_workflow_id"))
                 if (child->is_string())
                     app.parameters["child_workflow_id"] = stored_.at(std::string(child->as_string()));
         document.engine = engine_;
-        uid_ = house_->runs.CreateExecution({.workflowId = kWorkflow,
-                                             .name = document.name,
-                                             .mode = "trigger",
-                                             .project = kProject,
-                                             .user = "somebody",
-                                             .executor = "somebody",
-                                             .triggerData = TextOf(told, "data", ""),
-                                             .engine = engine_,
-                                             .apps = json::Text(json::ToValue(document))});
+        uid_ = services_->runs.CreateExecution({.workflowId = kWorkflow,
+                                                .name = document.name,
+                                                .mode = "trigger",
+                                                .project = kProject,
+                                                .user = "somebody",
+                                                .executor = "somebody",
+                                                .triggerData = TextOf(told, "data", ""),
+                                                .engine = engine_,
+                                                .apps = json::Text(json::ToValue(document))});
         if (const json::Value* events = told.if_contains("events"))
             for (const json::Value& event : events->as_array()) Happen(event.as_object());
-        ASSERT_TRUE(house_->closings.WaitFor(uid_)) << "the run never ended";
+        ASSERT_TRUE(services_->closings.WaitFor(uid_)) << "the run never ended";
         Compare(told.at("expect").as_object());
     }
 
@@ -120,18 +120,18 @@ private:
     inline static const std::string kProject = "project";
 
     void StoreWorkflow(const std::string& name, const json::Object& short_form) {
-        workflows::WorkflowData document = ReadDocument(short_form, house_->types);
+        workflows::WorkflowData document = ReadDocument(short_form, services_->types);
         document.name = name;
         document.engine = TextOf(short_form, "engine", "standard");
-        auto row = workflows::MakeWorkflow(kProject, "somebody", std::move(document), house_->types);
+        auto row = workflows::MakeWorkflow(kProject, "somebody", std::move(document), services_->types);
         row.enabled = true;
-        stored_[name] = house_->workflows.Store(std::move(row), "", "somebody").id;
+        stored_[name] = services_->workflows.Store(std::move(row), "", "somebody").id;
     }
 
     // Waits until the node waits, since that is what the outside world would see.
     std::string TokenOf(const std::string& node) {
         for (int tries = 0; tries < 2000; ++tries, std::this_thread::sleep_for(5ms)) {
-            const runs::RunPtr run = house_->runs.Find(uid_);
+            const runs::RunPtr run = services_->runs.Find(uid_);
             if (!run) continue;
             const std::lock_guard lock(run->mutex);
             const int place = run->Definition().Find(node);
@@ -146,7 +146,7 @@ private:
 
     void WaitUntilRunning(const std::string& node) {
         for (int tries = 0; tries < 2000; ++tries, std::this_thread::sleep_for(5ms)) {
-            const runs::RunPtr run = house_->runs.Find(uid_);
+            const runs::RunPtr run = services_->runs.Find(uid_);
             if (!run) return;
             const std::lock_guard lock(run->mutex);
             if (run->HasRun(run->Definition().Find(node))) return;
@@ -162,25 +162,25 @@ private:
             for (int tries = 0; tries < 200 && answered == Answered::NotExist;
                  ++tries, std::this_thread::sleep_for(5ms)) {
                 std::promise<Answered> told;
-                house_->runs.Answer(token, TextOf(event, "with", ""),
-                                    [&](Answered result, const std::string&) { told.set_value(result); });
+                services_->runs.Answer(token, TextOf(event, "with", ""),
+                                       [&](Answered result, const std::string&) { told.set_value(result); });
                 answered = told.get_future().get();
             }
             EXPECT_EQ(answered, Answered::Yes);
         } else if (const json::Value* node = event.if_contains("reach")) {
             WaitUntilRunning(std::string(node->as_string()));
         } else if (event.contains("stop")) {
-            EXPECT_TRUE(house_->runs.StopExecution(kProject, uid_));
+            EXPECT_TRUE(services_->runs.StopExecution(kProject, uid_));
         } else if (event.contains("restart")) {
-            house_.reset();
-            house_ = std::make_unique<House>(home_);
+            services_.reset();
+            services_ = std::make_unique<TestServices>(home_);
         } else {
             ADD_FAILURE() << "unknown event " << json::Value(event);
         }
     }
 
     void Compare(const json::Object& expected) {
-        const runs::RunPtr run = house_->runs.GetExecutionById(kProject, uid_);
+        const runs::RunPtr run = services_->runs.GetExecutionById(kProject, uid_);
         ASSERT_TRUE(run);
         const std::lock_guard lock(run->mutex);
         const workflows::WorkflowData document = runs::Document(*run);
@@ -193,14 +193,14 @@ private:
                                 {"error", run->error},
                                 {"nodes", std::move(nodes)}},
                    "the run");
-        EXPECT_EQ(house_->closings.times[uid_], 1);
-        EXPECT_EQ(house_->runs.CountOpen(), 0U);
+        EXPECT_EQ(services_->closings.times[uid_], 1);
+        EXPECT_EQ(services_->runs.CountOpen(), 0U);
     }
 
     const std::string engine_;
     const json::Value told_;
     const storage::TestDatabase home_;
-    std::unique_ptr<House> house_ = std::make_unique<House>(home_);
+    std::unique_ptr<TestServices> services_ = std::make_unique<TestServices>(home_);
     std::map<std::string, std::int64_t> stored_;
     std::string uid_;
 };

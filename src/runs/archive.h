@@ -44,8 +44,8 @@ struct Archive {
     Statistics statistics;
     SearchIndex searchIndex;
     Purge purge;
-    std::optional<base::Every> flushes;
-    std::optional<base::Every> sums;
+    std::optional<base::PeriodicTask> flushes;
+    std::optional<base::PeriodicTask> sums;
 };
 
 }  // namespace runs

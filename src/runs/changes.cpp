@@ -55,15 +55,15 @@ void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uid
     AppInst row{.index = instance.index,
                 .loopIndex = instance.loopIndex,
                 .executionUid = run.Uid(),
-                .workflowId = run.About().workflowId,
+                .workflowId = run.Record().workflowId,
                 .nodeId = app.instId,
                 .template_ = app.template_,
-                .project = run.About().project,
+                .project = run.Record().project,
                 .apps = json::Text(json::ToValue(WithRuntime(run, instance))),
                 .status = std::string(Text(instance.status)),
                 .state = static_cast<std::int64_t>(state),
                 .tries = instance.tries,
-                .executeIp = run.About().executeIp,
+                .executeIp = run.Record().executeIp,
                 .triggerData = instance.triggerData,
                 .answered = instance.answered,
                 .triggerToken = instance.triggerToken,
@@ -75,11 +75,11 @@ void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uid
         delays_.push_back({.instance = number,
                            .row = {.index = instance.index,
                                    .loopIndex = instance.loopIndex,
-                                   .engine = run.About().engine,
+                                   .engine = run.Record().engine,
                                    .executionUid = run.Uid(),
-                                   .workflowId = run.About().workflowId,
-                                   .workflowUser = run.About().user,
-                                   .project = run.About().project,
+                                   .workflowId = run.Record().workflowId,
+                                   .workflowUser = run.Record().user,
+                                   .project = run.Record().project,
                                    .appInstId = app.instId,
                                    .name = app.name,
                                    .ts = CeilSeconds(until),
@@ -95,7 +95,7 @@ void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uid
     row.uid = uids.GenerateUid();
     row.name = app.name;
     row.desc = app.desc;
-    row.user = run.About().user;
+    row.user = run.Record().user;
     if (instance.gateway >= 0) {
         const Instance& gateway = run.At(static_cast<std::size_t>(instance.gateway));
         row.eventGatewayInstid = run.NodeOf(gateway).app->instId;
@@ -209,7 +209,7 @@ RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::
         if (IsFinal(instance.status)) state = Ledger::State::Gone;
         run->Restore(std::move(instance), state);
     }
-    if (!run->About().pUid.empty()) run->link = connection.Find<SubExecution>("where c_uid=?", uid);
+    if (!run->Record().pUid.empty()) run->link = connection.Find<SubExecution>("where c_uid=?", uid);
     for (LocalVariableInst& variable : connection.Select<LocalVariableInst>("where execution_uid=?", uid))
         run->RestoreVariable(std::move(variable));
     return run;

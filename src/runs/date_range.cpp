@@ -11,7 +11,7 @@
 namespace runs {
 namespace {
 
-constexpr std::chrono::days kLongest{3653};
+constexpr std::chrono::days kMaxRange{3653};
 
 std::optional<std::chrono::sys_days> ToDate(std::string_view text) {
     if (text.size() != 10 || text[4] != '-' || text[7] != '-') return std::nullopt;
@@ -42,7 +42,7 @@ std::vector<std::string> GetDateRange(std::string_view start, std::string_view e
     if (start.empty() || end.empty()) return GetDateRange(DateDaysAgo(8), DateDaysAgo(1));
     const auto first = ToDate(start);
     const auto last = ToDate(end);
-    if (!first || !last || *last - *first > kLongest) return {};
+    if (!first || !last || *last - *first > kMaxRange) return {};
     std::vector<std::string> dates;
     for (auto date = *first; date <= *last; date += std::chrono::days(1)) dates.push_back(Text(date));
     return dates;

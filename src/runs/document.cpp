@@ -40,15 +40,15 @@ void TakeRuntime(workflows::AppData app, Instance& instance) {
 
 workflows::WorkflowData Document(const Run& run) {
     workflows::WorkflowData document = run.Definition().Document();
-    const Execution& about = run.About();
-    document.uid = about.uid;
-    document.workflowId = about.workflowId;
+    const Execution& record = run.Record();
+    document.uid = record.uid;
+    document.workflowId = record.workflowId;
     document.status = Text(run.status);
-    document.mode = about.mode;
-    document.executor = about.executor;
-    document.startAppInstId = about.startAppInstId;
-    document.endAppInstId = about.endAppInstId;
-    document.triggerData = about.triggerData;
+    document.mode = record.mode;
+    document.executor = record.executor;
+    document.startAppInstId = record.startAppInstId;
+    document.endAppInstId = record.endAppInstId;
+    document.triggerData = record.triggerData;
 
     // A node shows its latest pass, with one output for each index; a node that repeats itself, one for each pass.
     std::vector<std::vector<const Instance*>> shown(document.apps.size());

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "runs/terms.h"
+#include "runs/where_clause.h"
 
 namespace runs {
 
@@ -35,8 +35,8 @@ std::vector<std::string> ProjectsWithRuns(storage::Connection& connection) {
 std::vector<std::string> UidsOfOpenRuns(storage::Connection& connection) {
     std::vector<std::string> uids;
     for (const std::string& project : ProjectsWithRuns(connection)) {
-        const Terms terms = RunsOf(project, 0, kOpenStatuses);
-        const auto rows = connection.Run("select uid from execution " + terms.sql, terms.values);
+        const WhereClause where = RunsOf(project, 0, kOpenStatuses);
+        const auto rows = connection.Run("select uid from execution " + where.sql, where.values);
         while (rows->Next()) uids.push_back(rows->Text(0));
     }
     std::ranges::sort(uids, {}, [](const std::string& uid) { return std::pair(uid.size(), uid); });

@@ -8,20 +8,20 @@ constexpr std::size_t kKept = 100;
 
 void FastLog::Closed(Run& run) {
     if (!run.IsFast()) return;
-    const Execution& about = run.About();
+    const Execution& record = run.Record();
     const std::lock_guard lock(mutex_);
-    Ring& ring = projects_[about.project][about.workflowId];
+    Ring& ring = projects_[record.project][record.workflowId];
     if (ring.runs.size() < kKept) ring.runs.emplace_back();
     // The old entry's texts lend their memory.
     FastExecution& entry = ring.runs[ring.next];
     ring.next = (ring.next + 1) % kKept;
-    entry.workflowId = about.workflowId;
-    entry.uid = about.uid;
-    entry.name = about.name;
+    entry.workflowId = record.workflowId;
+    entry.uid = record.uid;
+    entry.name = record.name;
     entry.status = run.status;
     entry.startAt = run.startAt;
     entry.endAt = run.endAt;
-    entry.mode = about.mode;
+    entry.mode = record.mode;
 }
 
 accounts::Page<FastExecution> FastLog::GetAllFastExecutionLogCache(const ExecutionFilter& filter) {

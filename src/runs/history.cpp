@@ -11,7 +11,7 @@ namespace {
 
 using storage::Connection;
 
-constexpr std::int64_t kMostCounted = 5000;
+constexpr std::int64_t kMaxCounted = 5000;
 
 // The numbers of the page's rows.
 using RowPage = accounts::Page<std::int64_t>;
@@ -33,9 +33,9 @@ RowPage Browse(Connection& connection, const ExecutionFilter& filter) {
 RowPage Find(Connection& connection, const ExecutionFilter& filter) {
     const auto page_end = static_cast<std::size_t>(accounts::PageOffset(filter.offset)) +
                           static_cast<std::size_t>(accounts::PageLimit(filter.limit));
-    RowPage page = accounts::PageOf(Search(connection, filter, std::max<std::size_t>(page_end, kMostCounted)),
+    RowPage page = accounts::PageOf(Search(connection, filter, std::max<std::size_t>(page_end, kMaxCounted)),
                                     filter.limit, filter.offset);
-    page.total = std::min(page.total, kMostCounted);
+    page.total = std::min(page.total, kMaxCounted);
     return page;
 }
 
@@ -67,9 +67,9 @@ std::int64_t History::GetTodayExecutionCount(const std::string& project) {
                 count += Sum(block.counts, kRunStatuses);
                 continue;
             }
-            Terms terms = RunsOf(project, 0, kRunStatuses);
-            terms.Add("id between ? and ?", {first, block.last});
-            count += Numbers(connection, "select count(*) from execution", terms).front();
+            WhereClause where = RunsOf(project, 0, kRunStatuses);
+            where.Add("id between ? and ?", {first, block.last});
+            count += Numbers(connection, "select count(*) from execution", where).front();
         }
         return count;
     });
@@ -88,9 +88,9 @@ Durations History::GetAvgAndMaxDuration(const std::string& project) {
                 longest = std::max(longest, block.summary->longest);
                 continue;
             }
-            Terms terms = RunsOf(project, 0, kDone);
-            terms.Add("id between ? and ?", {block.first, block.last});
-            const auto rows = connection.Run("select start_at, end_at from execution " + terms.sql, terms.values);
+            WhereClause where = RunsOf(project, 0, kDone);
+            where.Add("id between ? and ?", {block.first, block.last});
+            const auto rows = connection.Run("select start_at, end_at from execution " + where.sql, where.values);
             while (rows->Next()) {
                 const std::int64_t took = Duration(rows->Text(0), rows->Text(1)).count();
                 sum += took;

@@ -10,7 +10,7 @@
 #include "runs/status.h"
 #include "runs/sub_execution.h"
 #include "runs/summaries.h"
-#include "runs/terms.h"
+#include "runs/where_clause.h"
 #include "workflows/workflow.h"
 
 namespace runs {
@@ -19,7 +19,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::size_t kAtOnce = 100;  // runs in one transaction
-constexpr std::chrono::seconds kPatience{5};
+constexpr std::chrono::seconds kTimeout{5};
 
 // Up to this row all runs that have ended are to go.
 const std::string kMark = "delete_executions";
@@ -118,7 +118,7 @@ void Purge::DeleteAllExecution() {
     wanted_ = true;
     changed_.notify_all();
     // A round that is under way may have looked for the mark before.
-    changed_.wait_for(lock, kPatience, [this, next = begun_ + 1] { return finished_ >= next; });
+    changed_.wait_for(lock, kTimeout, [this, next = begun_ + 1] { return finished_ >= next; });
 }
 
 void Purge::DeleteMarked(const std::stop_token& stop) {

@@ -9,7 +9,7 @@ namespace runs {
 namespace {
 
 constexpr std::chrono::milliseconds kPause{500};
-constexpr int kMostTries = 3;
+constexpr int kMaxTries = 3;
 
 }  // namespace
 
@@ -21,28 +21,28 @@ void Runs::Recover() {
     const auto forget_lost_children = [this, last_link] { ForgetLostChildren(last_link); };
     if (uids.empty()) {
         recovered_.set_value();
-        return Insist(forget_lost_children);
+        return RetryUntilDone(forget_lost_children);
     }
-    Insist([this, uids, forget_lost_children] {
+    RetryUntilDone([this, uids, forget_lost_children] {
         // What to do with each run is decided before anybody else can move it on.
         const std::vector<LeftOpen> left = ReadLeftOpen(uids);
         for (const LeftOpen& one : left) open_.Add(one.run);
         recovered_.set_value();
         base::log::Info("{} runs go on that the last process left open", left.size());
         for (const LeftOpen& one : left) Resume(one);
-        Insist(forget_lost_children);
+        RetryUntilDone(forget_lost_children);
     });
 }
 
 // Does the job in the background, from its beginning again as often as the database fails it.
-void Runs::Insist(std::function<void()> job) {
+void Runs::RetryUntilDone(std::function<void()> job) {
     background_.Later([this, job = std::move(job)] {
         try {
             job();
         } catch (const base::Error& error) {
             base::log::Error("Open runs can't be read, trying again: {} {}", error.what(), error.Cause());
             database_away_ = true;
-            background_.At(base::Now() + kPause, [this, job] { Insist(job); });
+            background_.At(base::Now() + kPause, [this, job] { RetryUntilDone(job); });
         }
     });
 }
@@ -80,7 +80,7 @@ Runs::LeftOpen Runs::LookAt(const RunPtr& run) {
 // A run that can't be read although the database works ends as failed, and is null.
 RunPtr Runs::ReadOpenRun(const std::string& uid) {
     std::string reason;
-    for (int tries = 0; tries < kMostTries; ++tries) {
+    for (int tries = 0; tries < kMaxTries; ++tries) {
         try {
             return databases_.Main().Read([&](storage::Connection& connection) {
                 Execution execution = connection.Find<Execution>("where uid=?", uid).value();

@@ -9,7 +9,7 @@
 namespace runs {
 namespace {
 
-constexpr int kMostSteps = 50;  // upward and downward
+constexpr int kMaxSteps = 50;  // upward and downward
 
 // What the graph needs of a run: never its document or its data, which may be long.
 struct Relative {
@@ -74,7 +74,7 @@ private:
     }
 
     void TraceUp(Relative run) {
-        for (int step = 0; step < kMostSteps && !run.pUid.empty(); ++step) {
+        for (int step = 0; step < kMaxSteps && !run.pUid.empty(); ++step) {
             std::optional<Relative> parent = Read(run.pUid);
             if (!parent) return;
             Connect(parent->uid, run);
@@ -84,7 +84,7 @@ private:
     }
 
     void TraceDown(const std::string& parent, int step) {
-        if (step > kMostSteps) return;
+        if (step > kMaxSteps) return;
         for (const Relative& child :
              runs_.Select<Relative>("where p_uid=? and p_uid<>'' and project=? order by id", parent, project_)) {
             if (!Append(child)) continue;

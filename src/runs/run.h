@@ -56,7 +56,7 @@ public:
     Run(const Run&) = delete;
 
     // These never change.
-    const Execution& About() const { return execution_; }
+    const Execution& Record() const { return execution_; }
     const std::string& Uid() const { return execution_.uid; }
     const workflows::Definition& Definition() const { return *definition_; }
     bool IsFast() const { return is_fast_; }
@@ -94,9 +94,9 @@ public:
 
     // The rows follow with the next save. A "fast" run has none while it is open.
     void Change(std::size_t number);
-    void ChangeSelf() { changed_ = changed_ || !is_fast_; }
+    void MarkDirty() { changed_ = changed_ || !is_fast_; }
     // A "fast" run that is over leaves one row with its whole document.
-    void LeaveRow() { changed_ = true; }
+    void PersistAtEnd() { changed_ = true; }
 
     const std::map<std::string, LocalVariableInst>& Variables() const { return variables_; }
     void SetVariable(LocalVariableInst variable);
@@ -114,13 +114,13 @@ public:
     std::optional<SubExecution> link;
     void ChangeLink() { link_changed_ = true; }
     // Who waits for the run: called once, when it has ended or was told to stop, and that is durable; or when his
-    // patience is over.
+    // timeout has passed.
     std::function<void(Run&)> answer;
-    bool late = false;  // his patience was over first
+    bool late = false;  // the timeout came first
 
 private:
     friend class Changes;
-    friend class Saver;
+    friend class RunWriter;
 
     void Note(const Instance& instance, int number);
 

@@ -15,8 +15,8 @@ namespace {
 using namespace std::chrono_literals;
 
 // A workflow that calls itself would grow without end.
-constexpr std::int64_t kDeepest = 50;
-constexpr std::size_t kMostUnsaved = 10'000;
+constexpr std::int64_t kMaxDepth = 50;
+constexpr std::size_t kMaxUnsaved = 10'000;
 
 bool IsOpen(const Run& run) { return !IsFinal(run.status); }
 
@@ -65,12 +65,12 @@ Runs::~Runs() { End(); }
 
 void Runs::End() {
     background_.End();
-    saver_.WaitForSaves();
+    writer_.WaitForSaves();
 }
 
-void Runs::Save(const RunPtr& run, std::function<void()> then) { saver_.Save(run, std::move(then)); }
+void Runs::Save(const RunPtr& run, std::function<void()> then) { writer_.Save(run, std::move(then)); }
 
-bool Runs::SaveNow(const RunPtr& run) { return saver_.SaveNow(run); }
+bool Runs::SaveNow(const RunPtr& run) { return writer_.SaveNow(run); }
 
 RunPtr Runs::Accept(Execution execution) {
     if (execution.engine != kFast && execution.engine != kStandard)
@@ -80,13 +80,13 @@ RunPtr Runs::Accept(Execution execution) {
     execution.executeIp = local_ip_;
     auto run = std::make_shared<Run>(std::move(execution), std::move(definition));
     try {
-        const int start = run->Definition().StartNode(run->About().startAppInstId, run->About().triggerApp);
+        const int start = run->Definition().StartNode(run->Record().startAppInstId, run->Record().triggerApp);
         run->Queue({.node = start});
     } catch (const base::Error& error) {
         // It is accepted all the same, and ends at once: its author finds the reason where he looks for the run.
         run->error = error.what();
     }
-    if (!run->IsFast()) base::log::Info("[{}] started: {}", run->Uid(), run->About().name);
+    if (!run->IsFast()) base::log::Info("[{}] started: {}", run->Uid(), run->Record().name);
     return run;
 }
 
@@ -97,9 +97,9 @@ std::string Runs::CreateExecution(Execution execution) {
 }
 
 std::string Runs::CreateChild(Execution execution, SubExecution link) {
-    if (link.depth > kDeepest)
+    if (link.depth > kMaxDepth)
         throw base::Error(base::codes::kInvalidParams,
-                          fmt::format("more than {} workflows have started each other in a row", kDeepest));
+                          fmt::format("more than {} workflows have started each other in a row", kMaxDepth));
     const RunPtr run = Accept(std::move(execution));
     link.cUid = run->Uid();
     run->link = std::move(link);
@@ -108,17 +108,17 @@ std::string Runs::CreateChild(Execution execution, SubExecution link) {
     return run->Uid();
 }
 
-void Runs::Begin(const RunPtr& run, const Beside& beside) {
-    if (beside || Changes::Any(*run)) {
+void Runs::Begin(const RunPtr& run, const ExtraWrite& extra_write) {
+    if (extra_write || Changes::Any(*run)) {
         Changes changes(*run, uids_);
         try {
-            databases_.OfProject(run->About().project).Write([&](storage::Connection& connection) {
+            databases_.OfProject(run->Record().project).Write([&](storage::Connection& connection) {
                 changes.Write(connection, false);
-                if (beside) beside(connection, run->Uid());
+                if (extra_write) extra_write(connection, run->Uid());
             });
         } catch (const storage::UnclearCommit&) {
             // A schedule or a parent tries again and then finds its own row: for them the run must go on.
-            ResolveUnclearStart(run, std::move(changes), beside || run->link);
+            ResolveUnclearStart(run, std::move(changes), extra_write || run->link);
             throw;
         }
     }
@@ -127,8 +127,8 @@ void Runs::Begin(const RunPtr& run, const Beside& beside) {
 
 // The caller has got an error. If the run was stored all the same, it goes on (`adopt`) or ends without having begun.
 void Runs::ResolveUnclearStart(const RunPtr& run, Changes changes, bool adopt) {
-    Insist([this, run, changes = std::move(changes), adopt] {
-        if (!databases_.OfProject(run->About().project).Write([&](storage::Connection& connection) {
+    RetryUntilDone([this, run, changes = std::move(changes), adopt] {
+        if (!databases_.OfProject(run->Record().project).Write([&](storage::Connection& connection) {
                 return changes.WereWritten(connection);
             }))
             return;
@@ -149,52 +149,52 @@ bool Runs::Open(const RunPtr& run) {
     return has_work;
 }
 
-RunPtr Runs::Call(Execution execution, std::function<void(Run&)> answer, std::chrono::milliseconds patience) {
-    const base::Time deadline = base::Now() + patience;
+RunPtr Runs::Call(Execution execution, std::function<void(Run&)> answer, std::chrono::milliseconds timeout) {
+    const base::Time deadline = base::Now() + timeout;
     const RunPtr run = Accept(std::move(execution));
     run->answer = std::move(answer);
     // Only quick steps run in this thread, and most calls end with them: those need no timer.
     if (Open(run)) driver_->Drive(run, 0);
-    if (patience != kEndlessPatience) LimitPatience(run, patience, deadline);
+    if (timeout != kNoTimeout) SetTimeout(run, timeout, deadline);
     return run;
 }
 
-void Runs::LimitPatience(const RunPtr& run, std::chrono::milliseconds patience, base::Time deadline) {
+void Runs::SetTimeout(const RunPtr& run, std::chrono::milliseconds timeout, base::Time deadline) {
     {
         const std::lock_guard lock(run->mutex);
         if (!run->answer) return;
     }
-    background_.At(deadline, [this, uid = run->Uid(), patience] {
-        if (const RunPtr late = open_.Find(uid))
-            background_.Later([this, late, patience] { LosePatience(late, patience); });
+    background_.At(deadline, [this, uid = run->Uid(), timeout] {
+        if (const RunPtr late = open_.Find(uid)) background_.Later([this, late, timeout] { OnTimeout(late, timeout); });
     });
 }
 
-void Runs::LosePatience(const RunPtr& run, std::chrono::milliseconds patience) {
+void Runs::OnTimeout(const RunPtr& run, std::chrono::milliseconds timeout) {
     std::function<void(Run&)> answer;
     {
         const std::lock_guard lock(run->mutex);
         if (!run->answer) return;
         // One that has just ended is being stored, and then its caller gets the output.
-        if (IsOpen(*run) || base::Now() - run->endAt >= patience) {
+        if (IsOpen(*run) || base::Now() - run->endAt >= timeout) {
             answer.swap(run->answer);
             run->late = true;
         }
     }
-    if (!answer) return LimitPatience(run, patience, base::Now() + patience);
+    if (!answer) return SetTimeout(run, timeout, base::Now() + timeout);
     base::log::Warning("[{}] takes too long for its caller, stop it", run->Uid());
     answer(*run);
     Stop(run);
 }
 
-std::string Runs::CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data, const Beside& beside) {
+std::string Runs::CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data,
+                                      const ExtraWrite& extra_write) {
     const std::optional<workflows::Workflow> workflow = workflows_.GetWorkflow(workflow_id);
     if (!workflow) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
     Execution execution = ExecutionOf(*workflow);
     if (!AllowsRepeatedRuns(definitions_.Get(execution.apps)->Document())) {
         AwaitRecovery();
         const auto open = std::ranges::count_if(
-            open_.All(), [&](const RunPtr& run) { return run->About().workflowId == workflow_id; });
+            open_.All(), [&](const RunPtr& run) { return run->Record().workflowId == workflow_id; });
         if (open > 0) {
             base::log::Warning("[CreateExecutionTask] =>{}-{} has running execution count:{}, ignore", workflow_id,
                                workflow->name, open);
@@ -203,7 +203,7 @@ std::string Runs::CreateExecutionTask(std::int64_t workflow_id, std::string trig
     }
     execution.triggerData = std::move(trigger_data);
     const RunPtr run = Accept(std::move(execution));
-    Begin(run, beside);
+    Begin(run, extra_write);
     return run->Uid();
 }
 
@@ -222,7 +222,7 @@ RunPtr Runs::Find(const std::string& uid) {
 }
 
 RunPtr Runs::GetExecutionById(const std::string& project, const std::string& uid) {
-    if (RunPtr run = Find(uid)) return run->About().project == project ? run : nullptr;
+    if (RunPtr run = Find(uid)) return run->Record().project == project ? run : nullptr;
     return databases_.OfProject(project).Read([&](storage::Connection& connection) -> RunPtr {
         auto execution = connection.Find<Execution>("where uid=? and project=?", uid, project);
         if (!execution) return nullptr;
@@ -236,7 +236,7 @@ void Runs::MarkStopped(Run& run) {
         const std::lock_guard lock(run.mutex);
         if (!IsOpen(run)) return;
         run.status = Status::Stopping;
-        run.ChangeSelf();
+        run.MarkDirty();
     }
     const RunPtr self = run.shared_from_this();
     Save(self, [this, self] { background_.Later([self] { AnswerCaller(*self); }); });
@@ -244,7 +244,7 @@ void Runs::MarkStopped(Run& run) {
 
 bool Runs::StopExecution(const std::string& project, const std::string& uid) {
     const RunPtr run = Find(uid);
-    if (!run || run->About().project != project) return GetExecutionById(project, uid) != nullptr;
+    if (!run || run->Record().project != project) return GetExecutionById(project, uid) != nullptr;
     if (!Stop(run)) return true;
     SaveNow(run);
     AnswerCaller(*run);
@@ -258,7 +258,7 @@ bool Runs::Stop(const RunPtr& run) {
         const std::lock_guard lock(run->mutex);
         if (!IsOpen(*run)) return false;
         run->status = Status::Stopping;
-        run->ChangeSelf();
+        run->MarkDirty();
         run->RequestStop();
         closes = run->CancelAll();
     }
@@ -333,8 +333,8 @@ void Runs::Close(const RunPtr& run) {
         if (run->startAt == base::Time{}) run->startAt = run->endAt;
         if (run->status == Status::Stopping) run->status = Status::Stop;
         else run->status = run->error.empty() ? Status::Done : Status::Error;
-        run->ChangeSelf();
-        if (run->IsFast() && (run->IsTest() || run->Definition().Document().storeInDb)) run->LeaveRow();
+        run->MarkDirty();
+        if (run->IsFast() && (run->IsTest() || run->Definition().Document().storeInDb)) run->PersistAtEnd();
         if (run->link) {
             run->link->cStatus = Text(Status::Done);
             run->link->cOutput = run->output;
@@ -344,7 +344,7 @@ void Runs::Close(const RunPtr& run) {
     }
     if (leaves_nothing) return Closed(run);
     // The caller of a "fast" run doesn't wait for its row, unless the database has fallen far behind.
-    if (run->IsFast() && saver_.CountSaves() < kMostUnsaved) AnswerCaller(*run);
+    if (run->IsFast() && writer_.CountSaves() < kMaxUnsaved) AnswerCaller(*run);
     Save(run, [this, run] { background_.Later([this, run] { Closed(run); }); });
 }
 

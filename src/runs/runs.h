@@ -14,14 +14,14 @@
 #include "runs/app_inst.h"
 #include "runs/open_runs.h"
 #include "runs/run.h"
-#include "runs/saver.h"
+#include "runs/run_writer.h"
 #include "storage/database.h"
 #include "workflows/definitions.h"
 #include "workflows/workflows.h"
 
 namespace runs {
 
-inline constexpr std::chrono::milliseconds kEndlessPatience{0};
+inline constexpr std::chrono::milliseconds kNoTimeout{0};
 // So long people can ask for a run that left no row.
 inline constexpr std::chrono::seconds kRemembered{30};
 
@@ -66,14 +66,14 @@ public:
     // to run, for whom and with which data.
     std::string CreateExecution(Execution execution);
     // Accepts a run whose caller waits for its end. It runs in this thread as far as it is quick. `answer` is called
-    // once, on any thread, when the run has ended or was stopped and that is durable. When `patience` is over first,
+    // once, on any thread, when the run has ended or was stopped and that is durable. When `timeout` is over first,
     // the run is marked `late`, the caller is answered and the run is stopped.
-    RunPtr Call(Execution execution, std::function<void(Run&)> answer,
-                std::chrono::milliseconds patience = kEndlessPatience);
-    // Starts a stored workflow. "" when its schedule forbids a second run beside an open one. What `beside` writes is
-    // stored together with the run, whose uid it gets, or neither is: it may refuse the run by a failure.
-    using Beside = std::function<void(storage::Connection&, const std::string& uid)>;
-    std::string CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data, const Beside& beside = {});
+    RunPtr Call(Execution execution, std::function<void(Run&)> answer, std::chrono::milliseconds timeout = kNoTimeout);
+    // Starts a stored workflow. "" when its schedule forbids a second run beside an open one. What `extra_write` writes
+    // is stored together with the run, whose uid it gets, or neither is: it may refuse the run by a failure.
+    using ExtraWrite = std::function<void(storage::Connection&, const std::string& uid)>;
+    std::string CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data,
+                                    const ExtraWrite& extra_write = {});
 
     // The run that a waiting node instance started: both are accepted in one transaction. Its end wakes that instance.
     std::string CreateChild(Execution execution, SubExecution link);
@@ -119,12 +119,12 @@ public:
 
 private:
     RunPtr Accept(Execution execution);
-    void Begin(const RunPtr& run, const Beside& beside = {});
+    void Begin(const RunPtr& run, const ExtraWrite& extra_write = {});
     void ResolveUnclearStart(const RunPtr& run, Changes changes, bool adopt);
     bool Open(const RunPtr& run);
     void Closed(const RunPtr& run);
-    void LimitPatience(const RunPtr& run, std::chrono::milliseconds patience, base::Time deadline);
-    void LosePatience(const RunPtr& run, std::chrono::milliseconds patience);
+    void SetTimeout(const RunPtr& run, std::chrono::milliseconds timeout, base::Time deadline);
+    void OnTimeout(const RunPtr& run, std::chrono::milliseconds timeout);
     bool Stop(const RunPtr& run);
     void WakeParent(const SubExecution& link);
     // A run that the last process left open, and what its instances were doing.
@@ -136,7 +136,7 @@ private:
         std::vector<std::pair<std::size_t, base::Time>> waiting = {};
         std::vector<SubExecution> endedChildren = {};
     };
-    void Insist(std::function<void()> job);
+    void RetryUntilDone(std::function<void()> job);
     void AwaitRecovery() const;
     std::vector<LeftOpen> ReadLeftOpen(const std::vector<std::string>& uids);
     RunPtr ReadOpenRun(const std::string& uid);
@@ -160,8 +160,9 @@ private:
     std::atomic<bool> database_away_ = false;
 
     Background background_;
-    Saver saver_{databases_, uids_, background_, [this](const RunPtr& run) { Close(run); }};
-    const base::Every forgetting_{kRemembered, [this](std::stop_token) { open_.Forget(base::Now() - kRemembered); }};
+    RunWriter writer_{databases_, uids_, background_, [this](const RunPtr& run) { Close(run); }};
+    const base::PeriodicTask forgetting_{kRemembered,
+                                         [this](std::stop_token) { open_.Forget(base::Now() - kRemembered); }};
 };
 
 }  // namespace runs

@@ -34,13 +34,13 @@ void ForEachHit(const Selection& selection, std::int64_t last, const std::string
     if (filter.workflowId > 0) match += fmt::format(R"( AND workflow_id:"{}")", filter.workflowId);
     if (!filter.status.empty()) match += fmt::format(R"( AND status:"{}")", filter.status);
     const std::int64_t first = selection.Stretches().back().first;
-    Terms terms = selection.Between(first, last);
-    terms.values.insert(terms.values.begin(), {match, first, last});
+    WhereClause where = selection.Between(first, last);
+    where.values.insert(where.values.begin(), {match, first, last});
     const auto rows = selection.Connection().Run(fmt::format("select id from (select rowid hit from execution_fts "
                                                              "where execution_fts match ? and rowid between ? and ?) "
                                                              "cross join execution on id=hit {} order by hit desc",
-                                                             terms.sql),
-                                                 terms.values);
+                                                             where.sql),
+                                                 where.values);
     while (rows->Next() && take(rows->Integer(0))) {
     }
 }

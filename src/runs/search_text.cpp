@@ -5,7 +5,7 @@
 namespace runs {
 namespace {
 
-constexpr std::size_t kMostBytes = 4000;
+constexpr std::size_t kMaxBytes = 4000;
 
 // Stored times would only fill the index. A long text with both characters goes with them.
 bool IsTimeFormat(std::string_view text) {
@@ -19,7 +19,7 @@ public:
         if (!first_) text_ += ' ';
         first_ = false;
         // A little more than fits, so that the last character can be seen whole.
-        text_ += part.substr(0, kMostBytes + 1);
+        text_ += part.substr(0, kMaxBytes + 1);
     }
 
     // The values of a JSON value as one part.
@@ -29,11 +29,11 @@ public:
         Add(inner.text_);
     }
 
-    bool IsFull() const { return text_.size() > kMostBytes; }
+    bool IsFull() const { return text_.size() > kMaxBytes; }
 
     std::string Take() && {
         if (IsFull()) {
-            std::size_t end = kMostBytes;
+            std::size_t end = kMaxBytes;
             while (end > 0 && (static_cast<unsigned char>(text_[end]) & 0xc0) == 0x80) --end;
             text_.resize(end);
         }

@@ -36,19 +36,19 @@ std::int64_t Selection::CountRows(const Block& block, std::span<const Status> st
 }
 
 std::vector<std::int64_t> Selection::Rows(const Stretch& stretch, const std::string& pattern) const {
-    Terms terms = Between(stretch.first, stretch.last);
-    if (!pattern.empty()) terms.Add("lower(search_text) like lower(?)", {pattern});
-    std::vector<std::int64_t> ids = Numbers(connection_, "select id from execution", terms);
+    WhereClause where = Between(stretch.first, stretch.last);
+    if (!pattern.empty()) where.Add("lower(search_text) like lower(?)", {pattern});
+    std::vector<std::int64_t> ids = Numbers(connection_, "select id from execution", where);
     std::ranges::sort(ids, std::greater());
     return ids;
 }
 
-Terms Selection::Between(std::int64_t first, std::int64_t last, std::span<const Status> statuses) const {
-    Terms terms = RunsOf(filter_.project, filter_.workflowId, statuses);
-    terms.Add("id between ? and ?", {first, last});
-    if (!filter_.period.from.empty()) terms.Add("start_at>=?", {filter_.period.from});
-    if (!filter_.period.to.empty()) terms.Add("start_at<=?", {filter_.period.to});
-    return terms;
+WhereClause Selection::Between(std::int64_t first, std::int64_t last, std::span<const Status> statuses) const {
+    WhereClause where = RunsOf(filter_.project, filter_.workflowId, statuses);
+    where.Add("id between ? and ?", {first, last});
+    if (!filter_.period.from.empty()) where.Add("start_at>=?", {filter_.period.from});
+    if (!filter_.period.to.empty()) where.Add("start_at<=?", {filter_.period.to});
+    return where;
 }
 
 }  // namespace runs

@@ -7,7 +7,7 @@
 
 #include "accounts/page.h"
 #include "runs/summaries.h"
-#include "runs/terms.h"
+#include "runs/where_clause.h"
 
 namespace runs {
 
@@ -43,10 +43,10 @@ public:
     std::vector<std::int64_t> Rows(const Stretch& stretch, const std::string& pattern = {}) const;
 
     // The conditions for the rows from `first` to `last`.
-    Terms Between(std::int64_t first, std::int64_t last) const { return Between(first, last, statuses_); }
+    WhereClause Between(std::int64_t first, std::int64_t last) const { return Between(first, last, statuses_); }
 
 private:
-    Terms Between(std::int64_t first, std::int64_t last, std::span<const Status> statuses) const;
+    WhereClause Between(std::int64_t first, std::int64_t last, std::span<const Status> statuses) const;
     std::int64_t Count(const Block& block) const;
     std::int64_t CountRows(const Block& block, std::span<const Status> statuses) const;
 

@@ -17,7 +17,7 @@ Statistics::Shard& Statistics::Mine() {
 }
 
 void Statistics::NodeRan(Run& run, const Instance& instance) {
-    const std::int64_t workflow_id = run.About().workflowId;
+    const std::int64_t workflow_id = run.Record().workflowId;
     if (workflow_id <= 0) return;
     Shard& shard = Mine();
     const std::lock_guard lock(shard.mutex);
@@ -25,7 +25,7 @@ void Statistics::NodeRan(Run& run, const Instance& instance) {
 }
 
 void Statistics::Closed(Run& run) {
-    const std::int64_t workflow_id = run.About().workflowId;
+    const std::int64_t workflow_id = run.Record().workflowId;
     if (workflow_id <= 0) return;
     const auto minute = std::chrono::floor<std::chrono::minutes>(run.endAt);
     Shard& shard = Mine();
@@ -35,7 +35,7 @@ void Statistics::Closed(Run& run) {
         shard.date = base::TimeText(minute).substr(0, 10);
     }
     Count& count = shard.runs[{workflow_id, run.status, shard.date}];
-    if (count.count++ == 0) count.project = run.About().project;
+    if (count.count++ == 0) count.project = run.Record().project;
 }
 
 void Statistics::CacheDailyStatisticToDB() {

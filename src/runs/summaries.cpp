@@ -6,7 +6,7 @@
 
 #include "runs/execution.h"
 #include "runs/execution_rows.h"
-#include "runs/terms.h"
+#include "runs/where_clause.h"
 
 namespace runs {
 namespace {
@@ -31,9 +31,9 @@ std::optional<std::int64_t> NextBlock(Connection& connection, std::int64_t block
 // By block.
 std::map<std::int64_t, StatusCounts> CountOpenRuns(Connection& connection, const std::string& project,
                                                    std::int64_t workflow_id) {
-    const Terms terms = RunsOf(project, workflow_id, kOpenStatuses);
+    const WhereClause where = RunsOf(project, workflow_id, kOpenStatuses);
     std::map<std::int64_t, StatusCounts> counts;
-    const auto rows = connection.Run("select id, status from execution " + terms.sql, terms.values);
+    const auto rows = connection.Run("select id, status from execution " + where.sql, where.values);
     while (rows->Next()) ++counts[BlockOf(rows->Integer(0))][ToStatus(rows->Text(1))];
     return counts;
 }
@@ -44,10 +44,10 @@ bool Holds(const ExecutionSummary& summary, const StatusCounts& open) {
 
 Block CountBlock(Connection& connection, const std::string& project, std::int64_t workflow_id, std::int64_t number) {
     Block block{.first = FirstOf(number), .last = LastOf(number)};
-    Terms terms = RunsOf(project, workflow_id, kRunStatuses);
-    terms.Add("id between ? and ?", {block.first, block.last});
+    WhereClause where = RunsOf(project, workflow_id, kRunStatuses);
+    where.Add("id between ? and ?", {block.first, block.last});
     const auto rows =
-        connection.Run("select status, count(*) from execution " + terms.sql + " group by status", terms.values);
+        connection.Run("select status, count(*) from execution " + where.sql + " group by status", where.values);
     while (rows->Next()) block.counts[ToStatus(rows->Text(0))] = rows->Integer(1);
     return block;
 }

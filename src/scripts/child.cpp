@@ -108,8 +108,8 @@ std::optional<std::string> FindProgram(const std::string& name) {
     return std::nullopt;
 }
 
-Child::Child(const Command& command, Environment environment, std::initializer_list<int> files, Census& census)
-    : census_(census), mark_(base::RandomHex(16)) {
+Child::Child(const Command& command, Environment environment, std::initializer_list<int> files, ProcessTracker& tracker)
+    : tracker_(tracker), mark_(base::RandomHex(16)) {
     const auto program = FindProgram(command.arguments.at(0));
     if (!program) throw base::Error(base::codes::kInternal, command.arguments[0] + " is not installed");
 
@@ -140,7 +140,7 @@ Child::Child(const Command& command, Environment environment, std::initializer_l
                     .openFiles = UsualOpenFiles(),
                     .rules = rules.get()};
 
-    census_.Expect(mark_);
+    tracker_.Expect(mark_);
     sigset_t all;
     sigset_t before;
     ::sigfillset(&all);
@@ -150,12 +150,12 @@ Child::Child(const Command& command, Environment environment, std::initializer_l
     int reason = id_ < 0 ? errno : failure;
     ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
     if (reason == 0) {
-        census_.Enter(id_, mark_);
+        tracker_.Enter(id_, mark_);
         ending_ = base::File(static_cast<int>(::syscall(SYS_pidfd_open, id_, 0)));
         if (ending_.IsOpen()) return;
         reason = errno;
     }
-    if (id_ < 0) census_.End(mark_);
+    if (id_ < 0) tracker_.End(mark_);
     End();
     FailToStart(*program, reason);
 }
@@ -169,7 +169,7 @@ int Child::End() {
     if (id_ < 0) return status_;
     // They stand still while they are counted, and stay the parents by which others are found.
     ::kill(-id_, SIGSTOP);
-    census_.End(mark_);
+    tracker_.End(mark_);
     ::kill(-id_, SIGKILL);
     while (::waitpid(id_, &status_, 0) < 0 && errno == EINTR) {
     }

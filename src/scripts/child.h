@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "base/file.h"
-#include "scripts/census.h"
+#include "scripts/process_tracker.h"
 
 namespace scripts {
 
@@ -43,7 +43,7 @@ class Child {
 public:
     // `files` become its descriptors 0, 1, 2 and so on; -1 stands for the null device. Throws Error when the program
     // can't be started.
-    Child(const Command& command, Environment environment, std::initializer_list<int> files, Census& census);
+    Child(const Command& command, Environment environment, std::initializer_list<int> files, ProcessTracker& tracker);
     ~Child() { End(); }
     Child(const Child&) = delete;
 
@@ -56,7 +56,7 @@ public:
     int End();
 
 private:
-    Census& census_;
+    ProcessTracker& tracker_;
     const std::string mark_;
     pid_t id_ = -1;
     base::File ending_;

@@ -28,8 +28,8 @@ Sockets MakeSockets() {
     int ends[2];
     if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
         throw base::Error(base::codes::kInternal, "can't start the script", std::strerror(errno));
-    constexpr timeval kPatience{.tv_sec = 10};
-    ::setsockopt(ends[0], SOL_SOCKET, SO_SNDTIMEO, &kPatience, sizeof kPatience);
+    constexpr timeval kTimeout{.tv_sec = 10};
+    ::setsockopt(ends[0], SOL_SOCKET, SO_SNDTIMEO, &kTimeout, sizeof kTimeout);
     return {base::File(ends[0]), base::File(ends[1])};
 }
 
@@ -53,7 +53,7 @@ Frame::State Frame::Receive(int socket, bool waits) {
         if (size_ || head_.size() < sizeof(std::uint64_t)) continue;
         std::uint64_t size = 0;
         std::memcpy(&size, head_.data(), sizeof size);
-        if (size > kMostInFrame) return State::Broken;
+        if (size > kMaxInFrame) return State::Broken;
         size_ = size;
     }
 }

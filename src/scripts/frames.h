@@ -10,7 +10,7 @@
 namespace scripts {
 
 // Texts on a stream socket, each behind its size.
-inline constexpr std::size_t kMostInFrame = std::size_t(256) << 20;
+inline constexpr std::size_t kMaxInFrame = std::size_t(256) << 20;
 
 // The two ends of one. Sending gives up on a reader that takes nothing for ten seconds.
 struct Sockets {

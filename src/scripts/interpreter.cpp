@@ -24,7 +24,7 @@ namespace {
 
 constexpr int kServer = 3;
 // An interpreter that has grown beyond this makes room for a fresh one.
-constexpr std::int64_t kMostKept = std::int64_t(200) << 20;
+constexpr std::int64_t kMaxKept = std::int64_t(200) << 20;
 
 std::string_view ArgumentOf(Role role) {
     switch (role) {
@@ -37,8 +37,8 @@ std::string_view ArgumentOf(Role role) {
 
 bool Answer(const Returned& returned) {
     const std::string text = json::Text(json::ToValue(returned));
-    if (text.size() <= Processes::kMostOutput) return SendFrame(kServer, text);
-    return Answer({.error = fmt::format("the script has returned more than {} MiB", Processes::kMostOutput >> 20),
+    if (text.size() <= Processes::kMaxOutput) return SendFrame(kServer, text);
+    return Answer({.error = fmt::format("the script has returned more than {} MiB", Processes::kMaxOutput >> 20),
                    .isSpent = true});
 }
 
@@ -52,7 +52,7 @@ bool ServeOne(const std::function<Returned(const Job&)>& run) {
     } catch (const base::Error& error) {
         returned.error = error.what();
     }
-    returned.isSpent |= ResidentMemory(::getpid()) > kMostKept;
+    returned.isSpent |= ResidentMemory(::getpid()) > kMaxKept;
     return Answer(returned);
 }
 

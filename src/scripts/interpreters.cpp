@@ -6,8 +6,8 @@
 #include <optional>
 #include <utility>
 
-#include "scripts/bell.h"
 #include "scripts/frames.h"
+#include "scripts/stop_event.h"
 
 namespace scripts {
 namespace {
@@ -17,7 +17,7 @@ using Clock = std::chrono::steady_clock;
 
 // Starting one takes as long as hundreds of scripts, so all that a rush has needed stay for a while, and a few for
 // good.
-constexpr auto kLongestIdle = 20s;
+constexpr auto kMaxIdleTime = 20s;
 constexpr std::size_t kAlwaysKept = 4;
 
 }  // namespace
@@ -29,10 +29,10 @@ struct Interpreters::Worker {
     Clock::time_point idleSince;
 };
 
-Interpreters::Interpreters(Processes& processes, std::int64_t most_memory)
+Interpreters::Interpreters(Processes& processes, std::int64_t max_memory)
     : processes_(processes),
-      most_memory_(most_memory),
-      tidying_(kLongestIdle, [this](const std::stop_token&) { EndNeedless(); }) {}
+      max_memory_(max_memory),
+      tidying_(kMaxIdleTime, [this](const std::stop_token&) { EndNeedless(); }) {}
 Interpreters::~Interpreters() = default;
 
 std::unique_ptr<Interpreters::Worker> Interpreters::Take(const Command& interpreter) {
@@ -63,7 +63,7 @@ void Interpreters::EndNeedless() {
     // They end when the lock is open again.
     std::deque<std::unique_ptr<Worker>> needless;
     const std::lock_guard lock(mutex_);
-    for (; idle_.size() > kAlwaysKept && idle_.back()->idleSince + kLongestIdle < Clock::now(); idle_.pop_back())
+    for (; idle_.size() > kAlwaysKept && idle_.back()->idleSince + kMaxIdleTime < Clock::now(); idle_.pop_back())
         needless.push_back(std::move(idle_.back()));
 }
 
@@ -71,10 +71,10 @@ Evaluated Interpreters::Run(const Command& interpreter, Job job, Clock::time_poi
                             const std::stop_token& stop) {
     if (const auto why = processes_.WhyNotBegin(deadline, stop)) return {.why = *why};
     // So that Lua can say by itself that there is no more, before the whole process is ended.
-    job.memory = most_memory_ / 2;
-    const Bell bell(stop, processes_.End());
+    job.memory = max_memory_ / 2;
+    const StopEvent stop_event(stop, processes_.End());
     auto worker = Take(interpreter);
-    std::optional<Guard::Hold> hold(std::in_place, processes_.Guard(), *worker->child);
+    std::optional<ResourceWatchdog::Hold> hold(std::in_place, processes_.ResourceWatchdog(), *worker->child);
     Evaluated evaluated;
     Frame answer;
     Frame::State state = SendFrame(worker->jobs.Number(), json::Text(json::ToValue(job))) ? Frame::State::Incomplete
@@ -85,7 +85,7 @@ Evaluated Interpreters::Run(const Command& interpreter, Job job, Clock::time_poi
             evaluated.why = Ended::Why::TimedOut;
             return evaluated;
         }
-        pollfd files[] = {{worker->jobs.Number(), POLLIN, 0}, {bell.Number(), POLLIN, 0}};
+        pollfd files[] = {{worker->jobs.Number(), POLLIN, 0}, {stop_event.Number(), POLLIN, 0}};
         ::poll(files, std::size(files), static_cast<int>(std::min<std::int64_t>(left.count(), 3'600'000)));
         if (files[1].revents) {
             evaluated.why = Ended::Why::Stopped;

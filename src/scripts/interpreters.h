@@ -21,7 +21,7 @@ struct Evaluated {
 // interpreter for every script. One that overruns is killed, and another takes its place when it is needed.
 class Interpreters {
 public:
-    Interpreters(Processes& processes, std::int64_t most_memory);
+    Interpreters(Processes& processes, std::int64_t max_memory);
     ~Interpreters();
 
     // `interpreter` starts one in its role; it serves only those who would have started it the same way, under the same
@@ -37,10 +37,10 @@ private:
     void EndNeedless();
 
     Processes& processes_;
-    const std::int64_t most_memory_;
+    const std::int64_t max_memory_;
     std::mutex mutex_;
     std::deque<std::unique_ptr<Worker>> idle_;  // the last to have worked first
-    base::Every tidying_;
+    base::PeriodicTask tidying_;
 };
 
 }  // namespace scripts

@@ -95,9 +95,9 @@ TEST_F(InterpretersTest, ReplaceOneThatWasChangedOrKilled) {
     const pid_t waiting = process_after("");
     EXPECT_NE(waiting, first);
 
-    ASSERT_EQ(FactsOf(waiting).value().parent, ::getpid());
+    ASSERT_EQ(InfoOf(waiting).value().parent, ::getpid());
     ::kill(waiting, SIGKILL);
-    while (!FactsOf(waiting).value().hasEnded) std::this_thread::sleep_for(1ms);
+    while (!InfoOf(waiting).value().hasEnded) std::this_thread::sleep_for(1ms);
     EXPECT_EQ(Text(Role::Lua, "function main_handler() return 1 end"), "1");
 }
 

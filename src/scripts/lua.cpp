@@ -15,11 +15,11 @@
 namespace scripts {
 namespace {
 
-constexpr int kDeepest = 100;
+constexpr int kMaxDepth = 100;
 
 struct Room {
     std::size_t used = 0;
-    std::size_t most = 0;
+    std::size_t max = 0;
 };
 
 void* Allocate(void* data, void* block, std::size_t old_size, std::size_t new_size) {
@@ -29,7 +29,7 @@ void* Allocate(void* data, void* block, std::size_t old_size, std::size_t new_si
         std::free(block);
         return nullptr;
     }
-    if (new_size > old_size && room.used + new_size - old_size > room.most) return nullptr;
+    if (new_size > old_size && room.used + new_size - old_size > room.max) return nullptr;
     void* moved = std::realloc(block, new_size);
     if (moved) room.used += new_size - old_size;
     return moved;
@@ -91,7 +91,7 @@ json::Value ToJson(lua_State* lua, int index, int depth);
 
 // A table whose keys are 1 to n is a list; everything else, an empty one too, is an object.
 json::Value TableToJson(lua_State* lua, int index, int depth) {
-    if (depth > kDeepest) luaL_error(lua, "main_handler returned a table that is nested too deeply, or holds itself");
+    if (depth > kMaxDepth) luaL_error(lua, "main_handler returned a table that is nested too deeply, or holds itself");
     luaL_checkstack(lua, 4, "nested too deeply");
     std::size_t count = 0;
     bool is_list = true;
@@ -210,7 +210,7 @@ Returned RunLua(const Job& job) {
     // math.random would otherwise give the same numbers in each run, or those that the script before has chosen.
     unsigned seed = 0;
     if (::getrandom(&seed, sizeof seed, 0) > 0) std::srand(seed);
-    Room room{.most = static_cast<std::size_t>(job.memory)};
+    Room room{.max = static_cast<std::size_t>(job.memory)};
     Returned returned;
     const std::unique_ptr<lua_State, void (*)(lua_State*)> lua(lua_newstate(Allocate, &room), lua_close);
     if (!lua) {

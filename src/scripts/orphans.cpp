@@ -9,15 +9,15 @@
 #include <cstdlib>
 #include <set>
 
-#include "scripts/census.h"
+#include "scripts/process_tracker.h"
 
 namespace scripts {
 namespace {
 
 // "" when it doesn't run.
 std::string NameOf(pid_t process) {
-    const auto facts = FactsOf(process);
-    return facts && !facts->hasEnded ? fmt::format("{}-{}", process, facts->start) : "";
+    const auto info = InfoOf(process);
+    return info && !info->hasEnded ? fmt::format("{}-{}", process, info->start) : "";
 }
 
 // Containers and other servers have folders of the same name.
@@ -28,9 +28,9 @@ std::string HomeOf(const std::filesystem::path& folder) {
 }
 
 void EndAllOf(const std::string& server_mark) {
-    Census census(kServerVariable);
-    census.Expect(server_mark);
-    census.End(server_mark);
+    ProcessTracker tracker(kServerVariable);
+    tracker.Expect(server_mark);
+    tracker.End(server_mark);
 }
 
 }  // namespace

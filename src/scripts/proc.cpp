@@ -30,8 +30,8 @@ std::uint64_t NumberAt(std::string_view text, int place) {
 std::string EnvironmentOf(pid_t process) {
     std::optional<std::string> environment = Read(process, "environ");
     for (int looks = 0; looks < 500 && environment && environment->empty(); ++looks) {
-        const auto facts = FactsOf(process);
-        if (!facts || !facts->isLoading) return Read(process, "environ").value_or("");
+        const auto info = InfoOf(process);
+        if (!info || !info->isLoading) return Read(process, "environ").value_or("");
         ::usleep(200);
         environment = Read(process, "environ");
     }
@@ -50,7 +50,7 @@ std::vector<Listed> ListProcesses() {
     return list;
 }
 
-std::optional<Facts> FactsOf(pid_t process) {
+std::optional<ProcessInfo> InfoOf(pid_t process) {
     const std::string text = Read(process, "stat").value_or("");
     // The name before them may hold anything.
     const std::size_t name_end = text.rfind(") ");
@@ -60,12 +60,12 @@ std::optional<Facts> FactsOf(pid_t process) {
     const auto field = [&](int number) { return NumberAt(fields, number - 3); };
     const bool has_memory = field(23) > 0;
     const bool has_code = field(26) > 0;
-    return Facts{.parent = static_cast<pid_t>(field(4)),
-                 .group = static_cast<pid_t>(field(5)),
-                 .session = static_cast<pid_t>(field(6)),
-                 .start = field(22),
-                 .hasEnded = fields.starts_with('Z') || fields.starts_with('X'),
-                 .isLoading = has_memory && !has_code};
+    return ProcessInfo{.parent = static_cast<pid_t>(field(4)),
+                       .group = static_cast<pid_t>(field(5)),
+                       .session = static_cast<pid_t>(field(6)),
+                       .start = field(22),
+                       .hasEnded = fields.starts_with('Z') || fields.starts_with('X'),
+                       .isLoading = has_memory && !has_code};
 }
 
 std::string VariableOf(pid_t process, std::string_view name) {

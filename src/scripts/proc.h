@@ -17,7 +17,7 @@ struct Listed {
 };
 std::vector<Listed> ListProcesses();
 
-struct Facts {
+struct ProcessInfo {
     pid_t parent = 0;
     pid_t group = 0;
     pid_t session = 0;
@@ -25,7 +25,7 @@ struct Facts {
     bool hasEnded = false;    // but nobody has collected it yet
     bool isLoading = false;   // its program, so that it has no environment yet
 };
-std::optional<Facts> FactsOf(pid_t process);
+std::optional<ProcessInfo> InfoOf(pid_t process);
 
 // A variable of the environment with which it was started; "" when it has none.
 std::string VariableOf(pid_t process, std::string_view name);

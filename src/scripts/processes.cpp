@@ -13,10 +13,10 @@
 #include "base/error.h"
 #include "base/values.h"
 #include "config/settings.h"
-#include "scripts/bell.h"
 #include "scripts/frames.h"
 #include "scripts/interpreter.h"
 #include "scripts/orphans.h"
+#include "scripts/stop_event.h"
 
 extern char** environ;
 
@@ -29,7 +29,7 @@ using Clock = std::chrono::steady_clock;
 // For what a script has sent through another program, which ends a moment later: python3 x.py | tee, or > >(sed ...).
 constexpr auto kLastWords = 100ms;
 
-const std::string kTooMuchOutput = fmt::format("the script has printed more than {} MiB", Processes::kMostOutput >> 20);
+const std::string kTooMuchOutput = fmt::format("the script has printed more than {} MiB", Processes::kMaxOutput >> 20);
 
 Environment MakeEnvironment(const std::filesystem::path& folder) {
     Environment variables;
@@ -73,7 +73,7 @@ public:
             if (count < 0 && errno == EINTR) continue;
             if (count < 0 && errno == EAGAIN) break;
             if (count <= 0) reading_.Close();
-            else if (text.size() + static_cast<std::size_t>(count) > Processes::kMostOutput) return false;
+            else if (text.size() + static_cast<std::size_t>(count) > Processes::kMaxOutput) return false;
             else text.append(piece, static_cast<std::size_t>(count));
         }
         return true;
@@ -93,8 +93,8 @@ std::string Ended::Failure() const {
     return fmt::format("exit status {}", WEXITSTATUS(status));
 }
 
-Processes::Processes(std::int64_t most_memory, const std::filesystem::path& folder)
-    : environment_(MakeEnvironment(folder)), guard_(census_, most_memory) {
+Processes::Processes(std::int64_t max_memory, const std::filesystem::path& folder)
+    : environment_(MakeEnvironment(folder)), watchdog_(tracker_, max_memory) {
     EndOrphans(folder);
 }
 
@@ -107,13 +107,13 @@ void Processes::NeedKeeper() {
     if (keeper_ && !keeper_->HasEnded()) return;
     auto [ours, theirs] = MakeSockets();
     keeper_ = std::make_unique<Child>(Command{.arguments = CopyOfProgram(Role::Keeper)}, environment_,
-                                      std::initializer_list<int>{-1, -1, -1, theirs.Number()}, census_);
+                                      std::initializer_list<int>{-1, -1, -1, theirs.Number()}, tracker_);
     keeper_socket_ = std::move(ours);
 }
 
 std::unique_ptr<Child> Processes::Start(const Command& command, std::initializer_list<int> files) {
     NeedKeeper();
-    return std::make_unique<Child>(command, environment_, files, census_);
+    return std::make_unique<Child>(command, environment_, files, tracker_);
 }
 
 std::optional<Ended::Why> Processes::WhyNotBegin(Clock::time_point deadline, const std::stop_token& stop) const {
@@ -126,11 +126,11 @@ Ended Processes::Run(const Command& command, Clock::time_point deadline, const s
     if (const auto why = WhyNotBegin(deadline, stop)) return {.why = *why};
     Collector output;
     Collector errors;
-    const Bell bell(stop, end_.get_token());
+    const StopEvent stop_event(stop, end_.get_token());
     const auto child = Start(command, {-1, output.Writing(), errors.Writing()});
     output.CloseWriting();
     errors.CloseWriting();
-    const Guard::Hold hold(guard_, *child);
+    const ResourceWatchdog::Hold hold(watchdog_, *child);
 
     Ended ended;
     bool has_exited = false;
@@ -144,7 +144,7 @@ Ended Processes::Run(const Command& command, Clock::time_point deadline, const s
         pollfd files[] = {{output.Number(), POLLIN, 0},
                           {errors.Number(), POLLIN, 0},
                           {has_exited ? -1 : child->Ending(), POLLIN, 0},
-                          {bell.Number(), POLLIN, 0}};
+                          {stop_event.Number(), POLLIN, 0}};
         ::poll(files, std::size(files), static_cast<int>(std::min<std::int64_t>(left.count(), 3'600'000)));
         if (files[3].revents) {
             ended.why = Ended::Why::Stopped;

@@ -12,7 +12,7 @@
 #include "base/workers.h"
 #include "http/client.h"
 #include "scripts/child.h"
-#include "scripts/guard.h"
+#include "scripts/resource_watchdog.h"
 
 namespace scripts {
 
@@ -38,10 +38,10 @@ struct Ended {
 class Processes {
 public:
     // As for everything else that a node takes in.
-    static constexpr std::size_t kMostOutput = http::kMostAnswerBytes;
+    static constexpr std::size_t kMaxOutput = http::kMaxAnswerBytes;
 
     // Takes the environment as it is now, without the server's settings. `folder` is where the server works.
-    explicit Processes(std::int64_t most_memory, const std::filesystem::path& folder = ".");
+    explicit Processes(std::int64_t max_memory, const std::filesystem::path& folder = ".");
 
     // Blocks until the program has ended. What it leaves behind ends with it.
     Ended Run(const Command& command, std::chrono::steady_clock::time_point deadline, const std::stop_token& stop);
@@ -56,19 +56,19 @@ public:
     void StopAll(std::chrono::milliseconds grace);
 
     std::stop_token End() const { return end_.get_token(); }
-    scripts::Guard& Guard() { return guard_; }
+    scripts::ResourceWatchdog& ResourceWatchdog() { return watchdog_; }
 
 private:
     void NeedKeeper();
 
     const Environment environment_;
-    Census census_{kMarkVariable};
-    scripts::Guard guard_;
+    ProcessTracker tracker_{kMarkVariable};
+    scripts::ResourceWatchdog watchdog_;
     std::mutex keeper_mutex_;
     base::File keeper_socket_;  // when it closes, the keeper takes the server for dead
     std::unique_ptr<Child> keeper_;
     std::stop_source end_;
-    std::optional<base::Every> ender_;
+    std::optional<base::PeriodicTask> ender_;
 };
 
 }  // namespace scripts

@@ -22,7 +22,7 @@ using Clock = std::chrono::steady_clock;
 constexpr auto kConditionLimit = 60s;
 constexpr auto kGraceAtTheEnd = 2s;
 // A failure's text is stored several times, logged, and shown in lists.
-constexpr std::size_t kMostErrorText = std::size_t(16) << 10;
+constexpr std::size_t kMaxErrorText = std::size_t(16) << 10;
 
 struct Tool {
     std::vector<std::string> command;
@@ -65,11 +65,11 @@ const Tool* ToolOf(Language language) {
 
 // Of a long text both ends stay: a compiler tells most at first, a script at last.
 [[noreturn]] void Fail(std::string_view text) {
-    if (text.size() <= kMostErrorText) throw base::Error(base::codes::kInternal, base::ToUtf8(text));
-    constexpr std::size_t kHalf = kMostErrorText / 2;
+    if (text.size() <= kMaxErrorText) throw base::Error(base::codes::kInternal, base::ToUtf8(text));
+    constexpr std::size_t kHalf = kMaxErrorText / 2;
     throw base::Error(base::codes::kInternal,
                       base::ToUtf8(fmt::format("{}\n[{} bytes left out]\n{}", text.substr(0, kHalf),
-                                               text.size() - kMostErrorText, text.substr(text.size() - kHalf))));
+                                               text.size() - kMaxErrorText, text.substr(text.size() - kHalf))));
 }
 
 Output OutputOf(Evaluated evaluated, std::string_view timeout) {

@@ -21,8 +21,8 @@ std::optional<std::string> ReceiveFrom(int socket) {
 
 WorkerProcess::WorkerProcess(std::string_view argument, std::int64_t max_memory)
     : child_({.arguments = {"/proc/self/exe", std::string(argument)}}, {}, {-1, -1, -1, sockets_.theirs.Number()},
-             census_),
-      guard_(census_, max_memory) {
+             tracker_),
+      watchdog_(tracker_, max_memory) {
     sockets_.theirs.Close();
 }
 

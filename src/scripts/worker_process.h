@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "scripts/frames.h"
-#include "scripts/guard.h"
+#include "scripts/resource_watchdog.h"
 
 namespace scripts {
 
@@ -29,10 +29,10 @@ public:
 
 private:
     Sockets sockets_ = MakeSockets();
-    Census census_{kMarkVariable};
+    ProcessTracker tracker_{kMarkVariable};
     Child child_;
-    Guard guard_;
-    const Guard::Hold hold_{guard_, child_};
+    ResourceWatchdog watchdog_;
+    const ResourceWatchdog::Hold hold_{watchdog_, child_};
 };
 
 // The copy's side.

@@ -30,9 +30,9 @@
 #include "triggers/schema.h"
 #include "workflows/mcp_servers.h"
 #include "workflows/published_apis.h"
-#include "workflows/saving.h"
 #include "workflows/schema.h"
 #include "workflows/trigger_tokens.h"
+#include "workflows/workflow_saver.h"
 #include "workflows/workflows.h"
 #include "workspace/schema.h"
 #include "workspace/snippets.h"
@@ -42,7 +42,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int kMostWorkers = 256;
+constexpr int kMaxWorkers = 256;
 constexpr std::uint16_t kFirstPort = 9981;
 constexpr std::uint16_t kLastPort = 10080;
 
@@ -102,11 +102,11 @@ struct Server::Parts {
                                   .snippets = snippets});
         runs.SetDriver(engine);
         archive.Watch(runs);
-        saving.Bind(publishedApis);
-        saving.Bind(mcpServers);
-        saving.Bind(triggerTokens);
-        saving.Bind(schedules);
-        saving.Bind(snippetUses);
+        saver.Bind(publishedApis);
+        saver.Bind(mcpServers);
+        saver.Bind(triggerTokens);
+        saver.Bind(schedules);
+        saver.Bind(snippetUses);
     }
 
     void Listen() {
@@ -120,9 +120,9 @@ struct Server::Parts {
     }
 
     // A job that is left out while it is at work elsewhere.
-    auto Alone(std::string name, std::function<void(std::stop_token)> job) {
+    auto WithTryLock(std::string name, std::function<void(std::stop_token)> job) {
         return [this, name = std::move(name), job = std::move(job)](std::stop_token stop = {}) {
-            if (const state::Held held = locks->TryLock(name)) job(std::move(stop));
+            if (const state::LockHandle held = locks->TryLock(name)) job(std::move(stop));
         };
     }
 
@@ -144,7 +144,7 @@ struct Server::Parts {
     workflows::PublishedApis publishedApis{databases, catalogues};
     workflows::McpServers mcpServers{databases, catalogues};
     workflows::TriggerTokens triggerTokens{databases};
-    workflows::Saving saving{databases, workflows, nodeTypes};
+    workflows::WorkflowSaver saver{databases, workflows, nodeTypes};
     runs::Archive archive{databases, definitions};
     runs::Runs runs{databases, workflows, definitions, settings};
     triggers::Schedules schedules{databases, runs};
@@ -163,7 +163,7 @@ struct Server::Parts {
                   .sessions = *sessions,
                   .nodeTypes = nodeTypes,
                   .workflows = workflows,
-                  .saving = saving,
+                  .saver = saver,
                   .publishedApis = publishedApis,
                   .triggerTokens = triggerTokens,
                   .mcpServers = mcpServers,
@@ -174,11 +174,11 @@ struct Server::Parts {
                   .snippets = snippets,
                   .snippetUses = snippetUses,
                   .version = QUENRIFT_VERSION}};
-    base::Workers workers{"http", kMostWorkers};
+    base::Workers workers{"http", kMaxWorkers};
     http::Server http{HttpSettings(settings, api), workers, [this](http::Request request, http::Answer answer) {
                           api.Handle(std::move(request), std::move(answer));
                       }};
-    std::vector<base::Every> jobs;
+    std::vector<base::PeriodicTask> jobs;
 };
 
 Server::Server(config::CmdFlag& settings, const std::string& program_folder, const std::string& launch_folder)
@@ -197,10 +197,10 @@ void Server::Start() {
         parts_->schedules.Start(parts_->scheduler);
         parts_->jobs.emplace_back(10s, [this](std::stop_token) { parts_->schedules.Sync(); });
         const auto sync_snippets =
-            parts_->Alone("SyncCodeSnippet", [this](std::stop_token) { parts_->snippets.SyncCodeSnippet(); });
+            parts_->WithTryLock("SyncCodeSnippet", [this](std::stop_token) { parts_->snippets.SyncCodeSnippet(); });
         parts_->workers.Post(sync_snippets);
         parts_->jobs.emplace_back(60s, sync_snippets);
-        parts_->jobs.emplace_back(30s, parts_->Alone("UpdateFileAndSnippetInfoMng", [this](std::stop_token stop) {
+        parts_->jobs.emplace_back(30s, parts_->WithTryLock("UpdateFileAndSnippetInfoMng", [this](std::stop_token stop) {
             parts_->accounts.usage.UpdateFileAndSnippetInfoMng(stop);
         }));
     }

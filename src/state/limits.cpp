@@ -10,7 +10,7 @@ Limits::Hit Limits::Count(const Limit& limit, std::string_view key) {
     const auto now = std::chrono::steady_clock::now();
     Window* window = windows_.Find(name, now);
     if (!window) {
-        if (windows_.Size() >= most_windows_) windows_.RemoveNextToEnd();
+        if (windows_.Size() >= max_windows_) windows_.RemoveNextToEnd();
         const auto end = std::chrono::system_clock::now() + limit.period;
         window = &windows_.Set(name, {0, std::chrono::system_clock::to_time_t(end)}, now, now + limit.period);
     }

@@ -23,7 +23,7 @@ class Limits {
 public:
     // When more than `most_windows` are open, those that end next give way: strangers who come from countless
     // addresses can't fill the memory.
-    explicit Limits(std::size_t most_windows = 100'000) : most_windows_(most_windows) {}
+    explicit Limits(std::size_t max_windows = 100'000) : max_windows_(max_windows) {}
 
     struct Hit {
         std::int64_t limit;
@@ -40,7 +40,7 @@ private:
         std::int64_t reset;
     };
 
-    const std::size_t most_windows_;
+    const std::size_t max_windows_;
     std::mutex mutex_;
     ExpiringMap<Window> windows_;
 };

@@ -10,12 +10,12 @@ namespace {
 
 class InMemory final : public Locks {
 public:
-    Held TryLock(const std::string& name) override {
+    LockHandle TryLock(const std::string& name) override {
         const std::lock_guard lock(mutex_);
         return held_.try_emplace(name).second ? Hold(name) : nullptr;
     }
 
-    void Lock(const std::string& name, std::stop_token stop, std::function<void(Held)> begin) override {
+    void Lock(const std::string& name, std::stop_token stop, std::function<void(LockHandle)> begin) override {
         if (stop.stop_requested()) return;
         {
             const std::lock_guard lock(mutex_);
@@ -28,7 +28,7 @@ public:
 private:
     struct Waiter {
         std::stop_token stop;
-        std::function<void(Held)> begin;
+        std::function<void(LockHandle)> begin;
     };
     struct Holder final : IDistributedLock {
         Holder(InMemory& locks, std::string name) : locks(locks), name(std::move(name)) {}
@@ -38,7 +38,7 @@ private:
         const std::string name;
     };
 
-    Held Hold(const std::string& name) { return std::make_shared<const Holder>(*this, name); }
+    LockHandle Hold(const std::string& name) { return std::make_shared<const Holder>(*this, name); }
 
     // Hands the name to the first who still wants it.
     void UnLock(const std::string& name) {

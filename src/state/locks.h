@@ -13,7 +13,7 @@ class IDistributedLock {
 public:
     virtual ~IDistributedLock() = default;
 };
-using Held = std::shared_ptr<const IDistributedLock>;
+using LockHandle = std::shared_ptr<const IDistributedLock>;
 
 // Named locks that exclude everybody else in the installation, their holder too. They outlive what is held.
 class Locks {
@@ -21,10 +21,10 @@ public:
     virtual ~Locks() = default;
 
     // For work that can be left out this time. Null when somebody holds the name.
-    virtual Held TryLock(const std::string& name) = 0;
+    virtual LockHandle TryLock(const std::string& name) = 0;
     // For work that must wait its turn, which holds no thread: `begin` is called at once when the name is free, else
     // after all who came before, and never once `stop` is requested. It only hands work on.
-    virtual void Lock(const std::string& name, std::stop_token stop, std::function<void(Held)> begin) = 0;
+    virtual void Lock(const std::string& name, std::stop_token stop, std::function<void(LockHandle)> begin) = 0;
 };
 
 std::unique_ptr<Locks> MemoryLocks();

@@ -14,12 +14,12 @@ namespace {
 
 TEST(Locks, ANameHasOneHolderUntilItsLastCopyDies) {
     const auto locks = MemoryLocks();
-    Held first = locks->TryLock("x");
+    LockHandle first = locks->TryLock("x");
     ASSERT_TRUE(first);
     EXPECT_FALSE(locks->TryLock("x"));
     EXPECT_FALSE(locks->TryLock("x")) << "a try that failed has given nothing back";
     EXPECT_TRUE(locks->TryLock("y"));
-    Held copy = first;
+    LockHandle copy = first;
     first.reset();
     EXPECT_FALSE(locks->TryLock("x"));
     copy.reset();
@@ -28,11 +28,11 @@ TEST(Locks, ANameHasOneHolderUntilItsLastCopyDies) {
 
 TEST(Locks, WaitersComeInTheirOrderAndThoseWhoGaveUpAreLeftOut) {
     const auto locks = MemoryLocks();
-    Held held = locks->TryLock("x");
+    LockHandle held = locks->TryLock("x");
     std::stop_source given_up;
     std::string order;
     const auto wait = [&](char who, std::stop_token stop) {
-        locks->Lock("x", std::move(stop), [&, who](Held mine) {
+        locks->Lock("x", std::move(stop), [&, who](LockHandle mine) {
             order += who;
             held = std::move(mine);
         });
@@ -56,7 +56,7 @@ TEST(Locks, NobodyWorksBesideAnother) {
     std::atomic<int> inside = 0, met = 0;
     std::latch done(kThreads * kEach);
     base::Workers workers("locks", 4);
-    const auto work = [&](Held held) {
+    const auto work = [&](LockHandle held) {
         workers.Post([&, held] {
             met += inside++;
             std::this_thread::yield();
@@ -68,7 +68,7 @@ TEST(Locks, NobodyWorksBesideAnother) {
     for (int thread = 0; thread < kThreads; ++thread)
         threads.emplace_back([&] {
             for (int round = 0; round < kEach; ++round) {
-                if (Held held = locks->TryLock("x")) work(std::move(held));
+                if (LockHandle held = locks->TryLock("x")) work(std::move(held));
                 else locks->Lock("x", {}, work);
             }
         });

@@ -11,7 +11,7 @@ namespace storage {
 // Runs the parts of `WriteLater` that need a thread, and lets a database wait for all of them before it ends.
 class Callbacks {
 public:
-    explicit Callbacks(int most) : workers_("storage", most) {}
+    explicit Callbacks(int max) : workers_("storage", max) {}
 
     // Announces one job, which Post will bring now or later.
     void Expect() {

@@ -16,7 +16,7 @@ namespace storage {
 namespace {
 
 // All connections of one server share its limit of prepared statements.
-constexpr std::size_t kMostStatements = 100;
+constexpr std::size_t kMaxStatements = 100;
 constexpr unsigned kConnectSeconds = 10;
 // Longer than any statement takes, but not for ever: the server may vanish without a word.
 constexpr unsigned kAnswerSeconds = 120;
@@ -90,7 +90,7 @@ public:
         auto& cache = connection.statements_;
         auto place = cache.find(sql);
         if (place == cache.end()) {
-            if (cache.size() >= kMostStatements) connection.DropIdleStatements();
+            if (cache.size() >= kMaxStatements) connection.DropIdleStatements();
             place = cache.emplace(sql, nullptr).first;
         }
         slot_ = &place->second;

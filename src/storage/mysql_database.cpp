@@ -13,23 +13,23 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::size_t kMostConnections = 250;  // for each of the two pools
-constexpr int kMostLater = 32;
-constexpr std::chrono::seconds kPatience(30);
+constexpr std::size_t kMaxConnections = 250;  // for each of the two pools
+constexpr int kMaxLater = 32;
+constexpr std::chrono::seconds kTimeout(30);
 
 // Jobs that were in each other's way must not meet again at once.
 void Pause(int attempt) {
     thread_local std::minstd_rand random(std::random_device{}());
-    const int most = 1 << std::min(attempt, 6);
-    std::this_thread::sleep_for(std::chrono::microseconds(random() % (1000 * most)));
+    const int max = 1 << std::min(attempt, 6);
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % (1000 * max)));
 }
 
 class MysqlDatabase final : public Database {
 public:
     explicit MysqlDatabase(const MysqlAddress& address)
         : address_(address),
-          readers_(address, MysqlConnection::Use::Read, kMostConnections),
-          writers_(address, MysqlConnection::Use::Write, kMostConnections) {
+          readers_(address, MysqlConnection::Use::Read, kMaxConnections),
+          writers_(address, MysqlConnection::Use::Write, kMaxConnections) {
         const MysqlPool::Loan reachable(readers_);
     }
     ~MysqlDatabase() override { callbacks_.Finish(); }
@@ -67,7 +67,7 @@ protected:
 private:
     // Until the job's transaction is through, or fails for a reason of its own.
     void Repeat(MysqlPool& pool, const Job& job, bool writing) {
-        const auto deadline = Clock::now() + kPatience;
+        const auto deadline = Clock::now() + kTimeout;
         for (int attempt = 1, broken = 0;; ++attempt) {
             MysqlPool::Loan connection(pool);
             try {
@@ -89,7 +89,7 @@ private:
     }
 
     const MysqlAddress address_;
-    Callbacks callbacks_{kMostLater};
+    Callbacks callbacks_{kMaxLater};
     MysqlPool readers_;
     MysqlPool writers_;
 };

@@ -7,17 +7,17 @@ using Clock = std::chrono::steady_clock;
 
 // Shorter than the time after which the server ends an idle connection.
 constexpr std::chrono::seconds kLifetime(3595);
-constexpr std::chrono::seconds kPatience(30);
+constexpr std::chrono::seconds kTimeout(30);
 constexpr std::chrono::milliseconds kNextTry(100);
 
 }  // namespace
 
 std::unique_ptr<MysqlConnection> MysqlPool::Take() {
-    const auto deadline = Clock::now() + kPatience;
+    const auto deadline = Clock::now() + kTimeout;
     std::unique_lock lock(mutex_);
     while (true) {
         if (auto connection = TakeIdle()) return connection;
-        if (lent_ < most_) {
+        if (lent_ < max_) {
             ++lent_;
             lock.unlock();
             try {

@@ -12,8 +12,8 @@ namespace storage {
 // Connections to one server, opened when they are first needed and lent to one thread at a time.
 class MysqlPool {
 public:
-    MysqlPool(MysqlAddress address, MysqlConnection::Use use, std::size_t most)
-        : address_(std::move(address)), use_(use), most_(most) {}
+    MysqlPool(MysqlAddress address, MysqlConnection::Use use, std::size_t max)
+        : address_(std::move(address)), use_(use), max_(max) {}
 
     class Loan {
     public:
@@ -35,7 +35,7 @@ private:
 
     const MysqlAddress address_;
     const MysqlConnection::Use use_;
-    const std::size_t most_;
+    const std::size_t max_;
     std::mutex mutex_;
     std::condition_variable returned_;
     std::vector<std::unique_ptr<MysqlConnection>> idle_;

@@ -12,11 +12,11 @@ namespace storage {
 namespace {
 
 // A row's short texts share 64 KB, so longer ones are stored outside of it.
-constexpr int kLongestShortText = 1000;
+constexpr int kMaxShortText = 1000;
 // Plain indexes over longer texts hold their beginnings: the whole entry has room for 768 characters.
 constexpr int kIndexedCharacters = 191;
 
-bool IsShort(const Column& column) { return column.length > 0 && column.length <= kLongestShortText; }
+bool IsShort(const Column& column) { return column.length > 0 && column.length <= kMaxShortText; }
 
 // Every column has a default, so that rows written before it was there stay readable.
 std::string Definition(const Column& column) {

@@ -10,7 +10,7 @@ namespace storage {
 namespace {
 
 // InnoDB's longest index entry is 3072 bytes, and a character takes up to four.
-constexpr int kLongestUnique = 768;
+constexpr int kMaxUniqueLength = 768;
 
 Column& ColumnOf(Table& table, std::string_view name) {
     const auto found = std::ranges::find(table.columns, name, &Column::name);
@@ -25,7 +25,7 @@ void CheckIndex(Table& table, const Index& index) {
         const Column& column = ColumnOf(table, name);
         if (column.type != Type::Text || !index.unique) continue;
         characters += column.length;
-        if (column.length == 0 || characters > kLongestUnique)
+        if (column.length == 0 || characters > kMaxUniqueLength)
             throw std::logic_error(fmt::format("table {}: unique index {} needs a (shorter) length for column \"{}\"",
                                                table.name, index.name, name));
     }

@@ -11,10 +11,10 @@ namespace storage {
 namespace {
 
 constexpr int kBusyMilliseconds = 10'000;
-constexpr std::size_t kMostStatements = 256;
+constexpr std::size_t kMaxStatements = 256;
 constexpr int kTidyPages = 1000;
 constexpr int kLargeLogPages = 4 * kTidyPages;
-constexpr int kPatienceWithReaders = 100;
+constexpr int kReadersTimeoutMs = 100;
 
 [[noreturn]] void Throw(int result, const char* words) {
     std::string cause = fmt::format("sqlite {}: {}", result, words);
@@ -42,7 +42,7 @@ public:
         auto& cache = connection.statements_;
         auto place = cache.find(sql);
         if (place == cache.end()) {
-            if (cache.size() >= kMostStatements) connection.DropIdleStatements();
+            if (cache.size() >= kMaxStatements) connection.DropIdleStatements();
             place = cache.emplace(sql, nullptr).first;
         }
         slot_ = &place->second;
@@ -193,7 +193,7 @@ void SqliteConnection::TidyLog() {
     // The log begins anew only in a moment in which nobody reads from it. Under steady load there is none, so it would
     // grow for ever: a large one makes this writer wait for the readers, though never long for a slow one.
     const int mode = log_pages_ < kLargeLogPages ? SQLITE_CHECKPOINT_PASSIVE : SQLITE_CHECKPOINT_RESTART;
-    sqlite3_busy_timeout(handle_, kPatienceWithReaders);
+    sqlite3_busy_timeout(handle_, kReadersTimeoutMs);
     const int result = sqlite3_wal_checkpoint_v2(handle_, nullptr, mode, nullptr, nullptr);
     if (result != SQLITE_OK && (result & 0xff) != SQLITE_BUSY)
         base::log::Error("storage: moving changes into the file: {}", sqlite3_errmsg(handle_));

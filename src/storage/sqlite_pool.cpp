@@ -9,7 +9,7 @@ namespace {
 
 // Reads are over in microseconds, so waiting for a connection is cheaper than opening more than the processor can use.
 // A thread that waits longer than this gets one all the same: somebody does slow work inside a read.
-constexpr std::chrono::milliseconds kPatience(50);
+constexpr std::chrono::milliseconds kTimeout(50);
 
 }  // namespace
 
@@ -19,7 +19,7 @@ SqlitePool::SqlitePool(std::string file)
 std::unique_ptr<SqliteConnection> SqlitePool::Take() {
     {
         std::unique_lock lock(mutex_);
-        if (idle_.empty() && lent_ >= enough_) returned_.wait_for(lock, kPatience, [this] { return !idle_.empty(); });
+        if (idle_.empty() && lent_ >= enough_) returned_.wait_for(lock, kTimeout, [this] { return !idle_.empty(); });
         ++lent_;
         if (!idle_.empty()) {
             auto connection = std::move(idle_.back());

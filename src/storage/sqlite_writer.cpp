@@ -8,7 +8,7 @@ namespace storage {
 namespace {
 
 // The first callers of a batch wait for the last, so there is an end to it.
-constexpr std::size_t kMostInTransaction = 500;
+constexpr std::size_t kMaxInTransaction = 500;
 
 }  // namespace
 
@@ -56,7 +56,7 @@ void SqliteWriter::Transact() {
     std::exception_ptr lost;
     try {
         connection_.Control("begin immediate");
-        while (jobs.size() < kMostInTransaction) {
+        while (jobs.size() < kMaxInTransaction) {
             auto job = Next();
             if (!job) break;
             jobs.push_back({std::move(*job), nullptr});

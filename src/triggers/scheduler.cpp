@@ -7,13 +7,13 @@
 namespace triggers {
 namespace {
 
-constexpr int kMostJobs = 32;
+constexpr int kMaxJobs = 32;
 
 Moment Now() { return std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now()); }
 
 }  // namespace
 
-Scheduler::Scheduler() : workers_("schedules", kMostJobs), thread_([this] { Run(); }) {}
+Scheduler::Scheduler() : workers_("schedules", kMaxJobs), thread_([this] { Run(); }) {}
 
 Scheduler::~Scheduler() {
     std::unique_lock lock(mutex_);

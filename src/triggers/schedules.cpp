@@ -12,7 +12,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kPatience = 1h;  // for a due time that can't be dealt with at once
+constexpr auto kMaxDelay = 1h;  // for a due time that can't be dealt with at once
 
 Moment Now() { return std::chrono::floor<std::chrono::seconds>(base::Now()); }
 
@@ -46,7 +46,7 @@ Moment AfterRestart(const Schedule& schedule, Moment since, Moment now, const Zo
     const auto next = NextDue(schedule, now, zone);
     if (next && *next - now <= 1min) return now;
     Moment result = now;
-    for (auto due = NextDue(schedule, std::max(since, now - kPatience), zone); due && *due <= now;
+    for (auto due = NextDue(schedule, std::max(since, now - kMaxDelay), zone); due && *due <= now;
          due = NextDue(schedule, *due, zone))
         result = *due - 1s;
     return result;
@@ -147,7 +147,7 @@ void Schedules::StartRun(std::int64_t workflow_id, const std::string& cron, Mome
             return;
         }
         base::log::Error("[crontab] workflow {} can't start: {} {}", workflow_id, error.what(), error.Cause());
-        if (Now() - due < kPatience) TryAgain(workflow_id, cron, due);
+        if (Now() - due < kMaxDelay) TryAgain(workflow_id, cron, due);
     }
 }
 

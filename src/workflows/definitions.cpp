@@ -27,7 +27,7 @@ DefinitionPtr Definitions::Find(std::string_view apps) {
 
 DefinitionPtr Definitions::Keep(std::string_view apps, DefinitionPtr definition) {
     const std::size_t bytes = definition->Bytes() + apps.size();
-    if (bytes > most_bytes_) return definition;
+    if (bytes > max_bytes_) return definition;
     std::list<Entry> made{{std::string(apps), definition, bytes}};
     std::list<Entry> gone;  // destroyed after the lock
     const std::lock_guard lock(mutex_);
@@ -35,7 +35,7 @@ DefinitionPtr Definitions::Keep(std::string_view apps, DefinitionPtr definition)
     if (!is_new) return place->second->definition;  // another thread was faster
     entries_.splice(entries_.begin(), made);
     bytes_ += bytes;
-    while (bytes_ > most_bytes_) {
+    while (bytes_ > max_bytes_) {
         bytes_ -= entries_.back().bytes;
         by_apps_.erase(entries_.back().apps);
         gone.splice(gone.begin(), entries_, std::prev(entries_.end()));

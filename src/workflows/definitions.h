@@ -19,8 +19,8 @@ inline constexpr std::string_view kByDigest = "md5#";
 // runs that hold them keep them.
 class Definitions {
 public:
-    Definitions(Workflows& workflows, const NodeTypes& types, std::size_t most_bytes = std::size_t(64) << 20)
-        : workflows_(workflows), types_(types), most_bytes_(most_bytes) {}
+    Definitions(Workflows& workflows, const NodeTypes& types, std::size_t max_bytes = std::size_t(64) << 20)
+        : workflows_(workflows), types_(types), max_bytes_(max_bytes) {}
 
     // `apps` is what the run's row has: "md5#" and a digest, or the document's own text. Throws Error with a text for
     // the workflow's author.
@@ -37,7 +37,7 @@ private:
 
     Workflows& workflows_;
     const NodeTypes& types_;
-    const std::size_t most_bytes_;
+    const std::size_t max_bytes_;
     std::mutex mutex_;
     std::list<Entry> entries_;  // the latest used first
     std::unordered_map<std::string_view, std::list<Entry>::iterator> by_apps_;

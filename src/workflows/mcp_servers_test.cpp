@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "accounts/test_accounts.h"
-#include "workflows/saving.h"
 #include "workflows/schema.h"
 #include "workflows/test_types.h"
+#include "workflows/workflow_saver.h"
 
 namespace workflows {
 namespace {
@@ -23,8 +23,8 @@ protected:
         databases_->Main().Prepare(Tables());
         workflows_ = std::make_unique<Workflows>(*databases_);
         servers_ = std::make_unique<McpServers>(*databases_, texts_);
-        saving_ = std::make_unique<Saving>(*databases_, *workflows_, TestTypes());
-        saving_->Bind(*servers_);
+        saver_ = std::make_unique<WorkflowSaver>(*databases_, *workflows_, TestTypes());
+        saver_->Bind(*servers_);
     }
 
     static AppData Node(const std::string& id, std::string_view kind, json::Object parameters,
@@ -43,8 +43,8 @@ protected:
     }
     Workflow Save(std::vector<AppData> apps, std::int64_t id = 0) {
         WorkflowData document{.workflowId = id, .name = "w", .enabled = true, .apps = std::move(apps)};
-        return id == 0 ? saving_->CreateWorkflow("en", "p", "ann", document)
-                       : saving_->ModifyWorkflow("en", "p", "ann", document);
+        return id == 0 ? saver_->CreateWorkflow("en", "p", "ann", document)
+                       : saver_->ModifyWorkflow("en", "p", "ann", document);
     }
 
     const config::Catalogues texts_;
@@ -52,7 +52,7 @@ protected:
     std::unique_ptr<storage::Databases> databases_;
     std::unique_ptr<Workflows> workflows_;
     std::unique_ptr<McpServers> servers_;
-    std::unique_ptr<Saving> saving_;
+    std::unique_ptr<WorkflowSaver> saver_;
 };
 ON_EACH_DATABASE(McpServersTest);
 
@@ -76,7 +76,7 @@ TEST_P(McpServersTest, FollowTheirDocuments) {
 
     EXPECT_EQ(servers_->GetMCPListByCreator("p").size(), 1U);
     EXPECT_EQ(servers_->GetMCPListByCreator("other").size(), 0U);
-    saving_->EnabledWorkflow("p", "ann", first.id);
+    saver_->EnabledWorkflow("p", "ann", first.id);
     EXPECT_EQ(servers_->GetMCPListByCreator("p").size(), 0U);
     EXPECT_EQ(servers_->GetServer(first.id)->tools.size(), 2U);
 
@@ -86,7 +86,7 @@ TEST_P(McpServersTest, FollowTheirDocuments) {
     const Workflow again = Save({Trigger({"a"}), Tool("a", "find")}, first.id);
     EXPECT_EQ(again.triggerToken.size(), 40U);
     EXPECT_NE(again.triggerToken, first.triggerToken);
-    saving_->DeleteWorkflow("p", "ann", {first.id});
+    saver_->DeleteWorkflow("p", "ann", {first.id});
     EXPECT_FALSE(servers_->GetServer(first.id));
 }
 

@@ -7,10 +7,10 @@
 #include <thread>
 
 #include "accounts/test_accounts.h"
-#include "workflows/saving.h"
 #include "workflows/schema.h"
 #include "workflows/test_types.h"
 #include "workflows/trigger_tokens.h"
+#include "workflows/workflow_saver.h"
 
 namespace workflows {
 namespace {
@@ -29,9 +29,9 @@ protected:
         workflows_ = std::make_unique<Workflows>(*databases_);
         apis_ = std::make_unique<PublishedApis>(*databases_, texts_);
         tokens_ = std::make_unique<TriggerTokens>(*databases_);
-        saving_ = std::make_unique<Saving>(*databases_, *workflows_, TestTypes());
-        saving_->Bind(*apis_);
-        saving_->Bind(*tokens_);
+        saver_ = std::make_unique<WorkflowSaver>(*databases_, *workflows_, TestTypes());
+        saver_->Bind(*apis_);
+        saver_->Bind(*tokens_);
     }
 
     static WorkflowData Document(const std::string& function, const std::string& settings = "") {
@@ -40,10 +40,10 @@ protected:
               "parameters":{{"method":"post","module":" m ","function":"{}"{}}}}}]}})",
                                         function, settings));
     }
-    Workflow Create(const WorkflowData& document) { return saving_->CreateWorkflow("en", "p", "ann", document); }
+    Workflow Create(const WorkflowData& document) { return saver_->CreateWorkflow("en", "p", "ann", document); }
     Workflow Modify(const Workflow& workflow, WorkflowData document) {
         document.workflowId = workflow.id;
-        return saving_->ModifyWorkflow("en", "p", "bob", document);
+        return saver_->ModifyWorkflow("en", "p", "bob", document);
     }
     std::vector<API> List(const ApiFilter& filter = {.project = "p"}) { return apis_->GetAPIListV2(filter).list; }
 
@@ -53,7 +53,7 @@ protected:
     std::unique_ptr<Workflows> workflows_;
     std::unique_ptr<PublishedApis> apis_;
     std::unique_ptr<TriggerTokens> tokens_;
-    std::unique_ptr<Saving> saving_;
+    std::unique_ptr<WorkflowSaver> saver_;
 };
 ON_EACH_DATABASE(PublishedApisTest);
 
@@ -67,7 +67,7 @@ TEST_P(PublishedApisTest, TheAddressFollowsEveryChange) {
     EXPECT_EQ(first->api->module, "m");
     EXPECT_TRUE(first->api->enabled);
 
-    saving_->EnabledWorkflow("p", "ann", workflow.id);
+    saver_->EnabledWorkflow("p", "ann", workflow.id);
     EXPECT_FALSE(tokens_->GetWebHookByToken(workflow.triggerToken)->workflow.enabled);
     EXPECT_FALSE(List().at(0).enabled);
 
@@ -85,7 +85,7 @@ TEST_P(PublishedApisTest, TheAddressFollowsEveryChange) {
 
     const Workflow next = Create(Document("g"));
     EXPECT_TRUE(tokens_->GetWebHookByToken("POST /v1/api/p/m/g"));
-    saving_->DeleteWorkflow("p", "ann", {next.id});
+    saver_->DeleteWorkflow("p", "ann", {next.id});
     EXPECT_FALSE(tokens_->GetWebHookByToken("POST /v1/api/p/m/g"));
     EXPECT_TRUE(List().empty());
 }
@@ -123,7 +123,7 @@ TEST_P(PublishedApisTest, KeepsOnlyTheSecretsThatItAsksFor) {
         if (!target) continue;
         const API& api = *target->api;
         EXPECT_EQ(api.headerToken + "/" + api.headerUser + "/" + api.headerPassword, one.kept);
-        saving_->DeleteWorkflow("p", "ann", {target->workflow.id});
+        saver_->DeleteWorkflow("p", "ann", {target->workflow.id});
     }
 }
 
@@ -144,9 +144,9 @@ TEST_P(PublishedApisTest, NobodyFindsTheOldWorkflowAfterASave) {
 TEST_P(PublishedApisTest, ListsThemByWhatPeopleLookFor) {
     Create(Document("list"));
     const Workflow off = Create(Document("listen"));
-    saving_->EnabledWorkflow("p", "ann", off.id);
+    saver_->EnabledWorkflow("p", "ann", off.id);
     Create(Document("other"));
-    saving_->CreateWorkflow("en", "q", "ann", Document("list"));
+    saver_->CreateWorkflow("en", "q", "ann", Document("list"));
 
     const auto functions = [&](ApiFilter filter) {
         filter.project = "p";

@@ -11,7 +11,7 @@ storage::Layout CodeSnippet::Table() {
                         {"filename", 200},
                         {"language", 100},
                         {"desc", 1024},
-                        {"filepath", kLongestPath},
+                        {"filepath", kMaxPathBytes},
                         {"md5", 32}},
             .indexed = {"project"},
             .indexes = {storage::Unique("code_snippet_uniq", {"filepath"})}};

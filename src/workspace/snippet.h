@@ -9,7 +9,7 @@ namespace workspace {
 
 // A source file of a project, which script nodes run by its path.
 struct CodeSnippet {
-    static constexpr int kLongestPath = 200;
+    static constexpr int kMaxPathBytes = 200;
 
     std::int64_t id = 0;
     std::string user;  // who created it

@@ -71,7 +71,7 @@ std::string Snippets::PathOf(const std::string& project, const std::string& file
     if (filename.find("..") != std::string::npos)
         throw base::Error(base::codes::kIllegalParams, std::string(base::codes::kIllegalParams));
     std::string path = folder_ / "space" / base::Segment(project) / "snippet" / base::Segment(filename);
-    if (path.size() > CodeSnippet::kLongestPath) Refuse("the file name is too long");
+    if (path.size() > CodeSnippet::kMaxPathBytes) Refuse("the file name is too long");
     return path;
 }
 

@@ -7,9 +7,9 @@
 
 #include "accounts/test_accounts.h"
 #include "base/files.h"
-#include "workflows/saving.h"
 #include "workflows/schema.h"
 #include "workflows/test_types.h"
+#include "workflows/workflow_saver.h"
 #include "workspace/schema.h"
 
 namespace workspace {
@@ -47,14 +47,14 @@ protected:
     // A workflow with one node that runs this file as it lies there.
     workflows::Workflow Use(const std::string& file, std::int64_t id = 0) {
         workflows::Workflows stored(*databases_);
-        workflows::Saving saving(*databases_, stored, workflows::TestTypes());
-        saving.Bind(*uses_);
+        workflows::WorkflowSaver saver(*databases_, stored, workflows::TestTypes());
+        saver.Bind(*uses_);
         workflows::WorkflowData document{.workflowId = id, .name = "w"};
         document.apps.push_back(
             {.instId = "an-id-as-long-as-those-that-programs-make", .name = "a", .template_ = "start-trigger"});
         document.apps[0].parameters = {{"snippet", file}, {"snippet_operation", "reference"}};
-        return id == 0 ? saving.CreateWorkflow("en", "p", "ann", document)
-                       : saving.ModifyWorkflow("en", "p", "ann", document);
+        return id == 0 ? saver.CreateWorkflow("en", "p", "ann", document)
+                       : saver.ModifyWorkflow("en", "p", "ann", document);
     }
 
     std::unique_ptr<storage::TestDatabase> home_;

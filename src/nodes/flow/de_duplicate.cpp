@@ -18,10 +18,10 @@ public:
     engine::Outcome Run() override {
         const std::string seen_by =
             fmt::format("{}#{}#{}#{}", Execution().Uid(), App().instId, Instance().index, Instance().loopIndex);
-        const runs::Execution& about = Execution().About();
+        const runs::Execution& record = Execution().Record();
         // Documents that were never saved all have the id 0: at least one project must not see another's data.
         const bool is_new =
-            seen_data_.Add(about.workflowId, about.workflowId == 0 ? about.project + "#" + data_ : data_, seen_by);
+            seen_data_.Add(record.workflowId, record.workflowId == 0 ? record.project + "#" + data_ : data_, seen_by);
         return is_new ? Done(false) : EndBranch(true);
     }
 

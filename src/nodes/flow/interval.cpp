@@ -6,12 +6,12 @@ namespace nodes {
 namespace {
 
 // A century: long enough for everybody, and clocks can still count it.
-constexpr std::int64_t kMostSeconds = std::int64_t(100) * 366 * 24 * 3600;
+constexpr std::int64_t kMaxSeconds = std::int64_t(100) * 366 * 24 * 3600;
 
 class Interval final : public engine::BaseApp {
 public:
     explicit Interval(const engine::NodeSetup& setup)
-        : BaseApp(setup), seconds_(std::clamp<std::int64_t>(Settings().Integer("interval"), 0, kMostSeconds)) {
+        : BaseApp(setup), seconds_(std::clamp<std::int64_t>(Settings().Integer("interval"), 0, kMaxSeconds)) {
         if (Settings().Count() != 1)
             throw base::Error(base::codes::kInvalidParams, "invalid parameters, interval is required");
     }

@@ -18,8 +18,8 @@ public:
           variables_(variables) {}
 
     engine::Outcome Run() override {
-        const runs::Execution& about = Execution().About();
-        const auto declared = variables_.GetLocalVariableByUser(about.workflowId, key_, about.project);
+        const runs::Execution& record = Execution().Record();
+        const auto declared = variables_.GetLocalVariableByUser(record.workflowId, key_, record.project);
         if (!declared) return Fail(fmt::format("{} is not exist", key_));
         const std::lock_guard lock(Execution().mutex);
         return operation_ == "set" ? Set(*declared) : Get(*declared);

@@ -31,12 +31,12 @@ private:
         auto child = workflows_.GetWorkflow(id);
         if (!child) Refuse(fmt::format("{} not exist!", id));
         if (!child->enabled) Refuse(fmt::format("{} is not enabled!", id));
-        if (child->project != Execution().About().project) Refuse(fmt::format("{} is not permitted!", id));
+        if (child->project != Execution().Record().project) Refuse(fmt::format("{} is not permitted!", id));
         return *std::move(child);
     }
 
     std::string Start(const workflows::Workflow& workflow) {
-        const runs::Execution& parent = Execution().About();
+        const runs::Execution& parent = Execution().Record();
         runs::Execution child{.workflowId = workflow.id,
                               .pUid = parent.uid,
                               .name = workflow.name,

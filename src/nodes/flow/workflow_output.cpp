@@ -15,7 +15,7 @@ public:
         {
             const std::lock_guard lock(Execution().mutex);
             Execution().output = output_;
-            Execution().ChangeSelf();
+            Execution().MarkDirty();
         }
         return Done(engine::StrToJsonObj(output_));
     }

@@ -7,7 +7,7 @@
 
 #include "base/error.h"
 #include "base/values.h"
-#include "nodes/scripts/places.h"
+#include "nodes/scripts/quote_scanner.h"
 #include "nodes/scripts/shell_code.h"
 
 namespace nodes {
@@ -103,21 +103,21 @@ struct Pasted {
 std::string Fill(Language language, const workflows::Template& code, const std::vector<std::string>& values,
                  WriteBare write_bare) {
     std::string script;
-    Places places(language);
+    QuoteScanner scanner(language);
     std::vector<Pasted> pasted;
     std::size_t number = 0;
     for (const auto& piece : code.pieces) {
         const std::size_t begin = script.size();
         if (!piece.isExpression) {
             script += piece.text;
-            places.Read(script, begin);
+            scanner.Read(script, begin);
             continue;
         }
         std::string value = values.at(number++);
         std::erase(value, '\0');
-        const Place& place = places.Current();
+        const Place& place = scanner.Current();
         // In "C:\{{folder}}" the backslash is meant as it stands.
-        const bool is_escaped = places.SkipValue();
+        const bool is_escaped = scanner.SkipValue();
         if (is_escaped && place.kind != Kind::Verbatim) script += '\\';
         else if (is_escaped && value.empty()) Refuse(piece.text, kEndsQuotes);
         switch (place.kind) {

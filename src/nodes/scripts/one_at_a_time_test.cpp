@@ -1,13 +1,13 @@
 #include <gtest/gtest.h>
 
-#include "nodes/test_house.h"
+#include "nodes/test_services.h"
 
 namespace nodes {
 namespace {
 
 TEST(OneAtATime, AScriptWorksForOneRunOfItsWorkflow) {
     const storage::TestDatabase home;
-    House house(home);
+    TestServices services(home);
     workflows::WorkflowData document{.name = "turns", .engine = std::string(runs::kStandard)};
     document.apps = {
         {.instId = "start", .name = "start", .template_ = "start-trigger", .positions = {0, 0}, .connections = {"one"}},
@@ -15,23 +15,21 @@ TEST(OneAtATime, AScriptWorksForOneRunOfItsWorkflow) {
          .name = "one",
          .template_ = "script-task",
          .positions = {0, 0},
-         .parameters = {{"language", "shell"},
-                        {"type", "cmd"},
-                        {"code", "mkdir busy && sleep 0.05 && rmdir busy"}},
+         .parameters = {{"language", "shell"}, {"type", "cmd"}, {"code", "mkdir busy && sleep 0.05 && rmdir busy"}},
          .enableDistributedLock = true}};
     std::vector<std::string> uids;
     for (int number = 0; number < 5; ++number)
-        uids.push_back(house.runs.CreateExecution({.workflowId = 7,
-                                                   .name = document.name,
-                                                   .mode = "trigger",
-                                                   .project = "p",
-                                                   .user = "u",
-                                                   .executor = "u",
-                                                   .engine = document.engine,
-                                                   .apps = json::Text(json::ToValue(document))}));
+        uids.push_back(services.runs.CreateExecution({.workflowId = 7,
+                                                      .name = document.name,
+                                                      .mode = "trigger",
+                                                      .project = "p",
+                                                      .user = "u",
+                                                      .executor = "u",
+                                                      .engine = document.engine,
+                                                      .apps = json::Text(json::ToValue(document))}));
     for (const std::string& uid : uids) {
-        ASSERT_TRUE(house.closings.WaitFor(uid));
-        const runs::RunPtr run = house.runs.GetExecutionById("p", uid);
+        ASSERT_TRUE(services.closings.WaitFor(uid));
+        const runs::RunPtr run = services.runs.GetExecutionById("p", uid);
         EXPECT_EQ(run->status, runs::Status::Done) << run->error;
     }
 }

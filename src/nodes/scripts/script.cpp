@@ -30,9 +30,9 @@ constexpr std::pair<std::string_view, Language> kLanguages[] = {
     {"go", Language::Go},
 };
 
-constexpr std::int64_t kUsualSeconds = 60;
-constexpr std::int64_t kMostLuaSeconds = 28800;
-constexpr std::int64_t kMostSeconds = std::int64_t(1) << 31;
+constexpr std::int64_t kDefaultSeconds = 60;
+constexpr std::int64_t kMaxLuaSeconds = 28800;
+constexpr std::int64_t kMaxSeconds = std::int64_t(1) << 31;
 
 // How the log speaks of a language.
 struct LogWords {
@@ -75,7 +75,7 @@ public:
         if (language_ == Language::Python) CheckPython();
         seconds_ = Settings().Integer("timeout");
         if (language_ == Language::Lua) CheckLua();
-        else if (Settings().Number("timeout") <= 0.1) seconds_ = kUsualSeconds;
+        else if (Settings().Number("timeout") <= 0.1) seconds_ = kDefaultSeconds;
         else if (seconds_ <= 0 && language_ != Language::Shell) Refuse("timeout should be > 0");
     }
 
@@ -83,8 +83,8 @@ public:
         scripts::Script script{.language = language_,
                                .params = Params(),
                                .paramsAsFiles = params_as_files_,
-                               .limit = std::chrono::seconds(std::min(seconds_, kMostSeconds)),
-                               .project = Execution().About().project,
+                               .limit = std::chrono::seconds(std::min(seconds_, kMaxSeconds)),
+                               .project = Execution().Record().project,
                                .name = fmt::format("{}#{}#{}#{}", Execution().Uid(), App().instId, Instance().index,
                                                    Instance().loopIndex)};
         script.code = snippet_.empty() ? Code() : snippets_.CodeToRun(script.project, snippet_);
@@ -135,7 +135,7 @@ private:
     }
 
     void CheckLua() const {
-        if (seconds_ < 1 || seconds_ > kMostLuaSeconds) Refuse("timeout should be > 0 && < 8 hours");
+        if (seconds_ < 1 || seconds_ > kMaxLuaSeconds) Refuse("timeout should be > 0 && < 8 hours");
         if (snippet_.empty() && Settings().Text("code").empty()) Refuse("code should be set");
     }
 

@@ -18,7 +18,7 @@ bool IsName(char c) {
 }
 
 // Reading one takes room on the stack for each ":not(" and ":has(".
-constexpr std::size_t kMostLetters = 2000;
+constexpr std::size_t kMaxLetters = 2000;
 
 // Elements are numbered from 1 on both sides.
 std::string Before(std::string_view name) { return fmt::format("count(preceding-sibling::{})", name); }
@@ -33,7 +33,7 @@ public:
     explicit Reader(std::string_view text) : text_(text) {}
 
     std::string Selectors() {
-        if (text_.size() > kMostLetters) Refuse();
+        if (text_.size() > kMaxLetters) Refuse();
         std::string all = Selector();
         while (TakeIf(',')) all += " | " + Selector();
         if (at_ < text_.size()) Refuse();

@@ -14,8 +14,8 @@
 namespace nodes {
 namespace {
 
-constexpr std::int64_t kMostRows = 1000;
-constexpr std::chrono::seconds kLongestLogin{3600};
+constexpr std::int64_t kMaxRows = 1000;
+constexpr std::chrono::seconds kMaxLoginTime{3600};
 constexpr std::chrono::seconds kWithdrawalTime{2};
 
 struct Kind {
@@ -35,7 +35,7 @@ public:
     DatabaseApp(const engine::NodeSetup& setup, accounts::Credentials& credentials, accounts::EnvVars& environment)
         : BaseApp(setup),
           environment_(environment),
-          account_(credentials.Need<accounts::Database>(Execution().About().project, "database-config",
+          account_(credentials.Need<accounts::Database>(Execution().Record().project, "database-config",
                                                         Settings().Integer("cred"), App().name)) {
         const double timeout = Settings().Number("timeout");
         timeout_ = std::chrono::seconds(timeout > 0.1 && timeout <= 10 ? std::max(1, int(timeout)) : 10);
@@ -52,7 +52,7 @@ public:
         const sql::Statement statement = sql::Bind(Pieces(), kind->dialect);
         const std::string verb = base::Lower(statement.text.substr(0, 6));
         if (verb == "select") {
-            if (sql::RowLimit(statement.text, kind->dialect) > kMostRows)
+            if (sql::RowLimit(statement.text, kind->dialect) > kMaxRows)
                 return Fail("limit too large, which should be less than 1000");
             sql::Rows rows;
             Send(*kind, statement, &rows);
@@ -65,7 +65,7 @@ public:
 
 private:
     sql::Changes Send(const Kind& kind, const sql::Statement& statement, sql::Rows* rows) const {
-        const auto login_time = std::min(std::chrono::seconds(account_.connectTimeout), kLongestLogin);
+        const auto login_time = std::min(std::chrono::seconds(account_.connectTimeout), kMaxLoginTime);
         const auto connection = kind.connect(account_, sql::Limits::OfLogin(login_time, StopToken()));
         try {
             return connection->Run(statement, sql::Limits::OfStatement(timeout_, StopToken()), rows);

@@ -14,7 +14,7 @@ namespace nodes {
 namespace {
 
 constexpr auto kTimeLimit = std::chrono::seconds(60);
-constexpr std::size_t kMostShown = 1000;
+constexpr std::size_t kMaxShown = 1000;
 
 // Makes a table of what it finds in a web page.
 class HtmlExtract final : public engine::BaseApp {
@@ -55,7 +55,7 @@ private:
         const http::Response response = client_.Send({.url = url, .timeLimit = kTimeLimit, .stop = StopToken()});
         if (response.status != 200)
             return Fail(fmt::format("{} status code=={}, not 200, response:{}", http::WithoutSecrets(url),
-                                    response.status, base::ToUtf8(response.body.substr(0, kMostShown))));
+                                    response.status, base::ToUtf8(response.body.substr(0, kMaxShown))));
         LookUp(PageText(response), end);
 
         std::optional<std::size_t> count;

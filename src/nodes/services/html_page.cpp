@@ -14,7 +14,7 @@ namespace nodes {
 namespace {
 
 // For one node; some seconds.
-constexpr unsigned long kMostSteps = 100'000'000;
+constexpr unsigned long kMaxSteps = 100'000'000;
 
 struct Free {
     void operator()(xmlXPathContext* context) const { xmlXPathFreeContext(context); }
@@ -81,7 +81,7 @@ HtmlPage::HtmlPage(std::string_view text) : tree_(text) {
 // node at a time, and the results are joined here.
 std::optional<std::vector<xmlNode*>> HtmlPage::Find(const std::string& expression) const {
     const std::unique_ptr<xmlXPathContext, Free> context(xmlXPathNewContext(tree_.Document()));
-    context->opLimit = kMostSteps;
+    context->opLimit = kMaxSteps;
     if (!std::unique_ptr<xmlXPathCompExpr, Free>(xmlXPathCtxtCompile(context.get(), Bytes(expression))))
         return std::nullopt;
 

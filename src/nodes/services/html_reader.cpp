@@ -12,12 +12,12 @@ namespace nodes {
 namespace {
 
 // Each element, attribute and comment takes some hundred bytes, though three may be enough to write it.
-constexpr std::size_t kMostParts = 1'000'000;
+constexpr std::size_t kMaxParts = 1'000'000;
 // The parser looks through all open elements for each tag.
-constexpr std::size_t kMostDepth = 5000;
+constexpr std::size_t kMaxDepth = 5000;
 // libxml2 compares each attribute of an element with each, and so the texts that only comments keep apart.
-constexpr std::size_t kMostAttributes = 2000;
-constexpr std::size_t kMostCommentsInARow = 1000;
+constexpr std::size_t kMaxAttributes = 2000;
+constexpr std::size_t kMaxCommentsInARow = 1000;
 
 [[noreturn]] void Refuse(const char* reason) { throw base::Error(base::codes::kInternal, reason); }
 
@@ -30,13 +30,13 @@ T* Allocated(T* pointer) {
 }
 
 void CheckDepth(std::size_t depth) {
-    if (depth > kMostDepth) Refuse("the elements of the page are nested too deeply");
+    if (depth > kMaxDepth) Refuse("the elements of the page are nested too deeply");
 }
 
 std::size_t CountAttributes(myhtml_tree_node_t* node) {
     std::size_t count = 0;
     for (auto* one = myhtml_node_attribute_first(node); one; one = one->next) ++count;
-    if (count > kMostAttributes) Refuse("an element of the page has too many attributes");
+    if (count > kMaxAttributes) Refuse("an element of the page has too many attributes");
     return count;
 }
 
@@ -62,9 +62,9 @@ private:
         if (node->tag_id == MyHTML_TAG__TEXT) return;
         CheckDepth(tree_->open_elements->length);
         comments_ = node->tag_id == MyHTML_TAG__COMMENT ? comments_ + 1 : 0;
-        if (comments_ > kMostCommentsInARow) Refuse("the page has too many comments in a row");
+        if (comments_ > kMaxCommentsInARow) Refuse("the page has too many comments in a row");
         parts_ += 1 + CountAttributes(node);
-        if (parts_ > kMostParts) Refuse("the page has more than a million elements and attributes");
+        if (parts_ > kMaxParts) Refuse("the page has more than a million elements and attributes");
     }
 
     const std::unique_ptr<myhtml_t, decltype(&myhtml_destroy)> parser_{Allocated(myhtml_create()), myhtml_destroy};

@@ -6,7 +6,7 @@
 
 #include "http/client.h"
 #include "nodes/services/html_page.h"
-#include "scripts/bell.h"
+#include "scripts/stop_event.h"
 #include "scripts/worker_process.h"
 
 namespace nodes {
@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::string_view kArgument = "--page-search";
 // The largest page that the reader admits stands in two trees at once.
-constexpr std::int64_t kMostMemory = std::int64_t(1) << 30;
+constexpr std::int64_t kMaxMemory = std::int64_t(1) << 30;
 
 // The copy gets the queries, then the page, and gives one Answer.
 struct Answer {
@@ -50,7 +50,7 @@ Answer Search(const HtmlPage& page, const std::vector<HtmlQuery>& queries) {
 }
 
 void AwaitAnswer(int socket, std::chrono::steady_clock::time_point deadline, const std::stop_token& stop) {
-    const scripts::Bell stopped(stop, {});
+    const scripts::StopEvent stopped(stop, {});
     pollfd watched[] = {{.fd = socket, .events = POLLIN}, {.fd = stopped.Number(), .events = POLLIN}};
     while (watched[0].revents == 0) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
@@ -66,13 +66,13 @@ std::vector<std::vector<std::string>> SearchPage(std::string_view page, const st
                                                  std::chrono::steady_clock::time_point deadline,
                                                  const std::stop_token& stop) {
     if (queries.empty()) return {};
-    scripts::WorkerProcess process(kArgument, kMostMemory);
+    scripts::WorkerProcess process(kArgument, kMaxMemory);
     process.Send(json::Text(json::ToValue(queries)));
     process.Send(page);
     AwaitAnswer(process.Socket(), deadline, stop);
     const auto text = process.Receive();
     if (!text && process.ExceededMemory())
-        Fail(fmt::format("the reading of the page takes more than {} MiB of memory", kMostMemory >> 20));
+        Fail(fmt::format("the reading of the page takes more than {} MiB of memory", kMaxMemory >> 20));
     if (!text) Fail("the HTML parser has broken down over the page");
     auto answer = json::To<Answer>(json::Parse(*text));
     if (!answer.error.empty()) Fail(std::move(answer.error));
@@ -81,8 +81,8 @@ std::vector<std::vector<std::string>> SearchPage(std::string_view page, const st
 }
 
 void CheckSizeOfValues(std::size_t bytes) {
-    if (bytes > http::kMostAnswerBytes)
-        Fail(fmt::format("the values take more than {} MiB", http::kMostAnswerBytes >> 20));
+    if (bytes > http::kMaxAnswerBytes)
+        Fail(fmt::format("the values take more than {} MiB", http::kMaxAnswerBytes >> 20));
 }
 
 void ServeAsPageSearch(std::span<const char* const> arguments) {

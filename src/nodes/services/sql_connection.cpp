@@ -24,7 +24,7 @@ void Rows::Add(std::string_view value) {
 
 void Rows::Count(std::size_t bytes) {
     bytes_ += kOverhead + bytes;
-    if (bytes_ > http::kMostAnswerBytes) throw Limits::TooMuch();
+    if (bytes_ > http::kMaxAnswerBytes) throw Limits::TooMuch();
 }
 
 void Fail(std::string words) { throw base::Error(base::codes::kInternal, std::move(words)); }

@@ -17,7 +17,7 @@ bool IsFlooded(int socket) {
     tcp_info traffic{};
     socklen_t size = sizeof traffic;
     return ::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &traffic, &size) == 0 &&
-           traffic.tcpi_bytes_received > 2 * http::kMostAnswerBytes;
+           traffic.tcpi_bytes_received > 2 * http::kMaxAnswerBytes;
 }
 
 }  // namespace
@@ -53,7 +53,7 @@ int Limits::Wait(int socket, int events) const {
 }
 
 Abandoned Limits::TooMuch() {
-    return Abandoned(fmt::format("the rows take more than {} MiB", http::kMostAnswerBytes >> 20));
+    return Abandoned(fmt::format("the rows take more than {} MiB", http::kMaxAnswerBytes >> 20));
 }
 
 }  // namespace nodes::sql

@@ -18,7 +18,7 @@ public:
         if (started == 0) handle_.reset(mysql_init(nullptr));
         if (!handle_ || mysql_options(Handle(), MYSQL_OPT_NONBLOCK, nullptr) != 0) throw std::bad_alloc();
         const unsigned protocol = MYSQL_PROTOCOL_TCP;  // never this machine's own socket, whatever the host's name
-        const std::size_t longest_row = http::kMostAnswerBytes;
+        const std::size_t longest_row = http::kMaxAnswerBytes;
         const unsigned no = 0;
         mysql_options(Handle(), MYSQL_OPT_PROTOCOL, &protocol);
         mysql_options(Handle(), MYSQL_OPT_MAX_ALLOWED_PACKET, &longest_row);

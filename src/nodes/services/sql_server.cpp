@@ -7,7 +7,7 @@ namespace nodes::sql {
 namespace {
 
 // The driver gathers a value whole before it shows it, and the rows that are allowed pass through several forms.
-constexpr std::int64_t kMostMemory = std::int64_t(512) << 20;
+constexpr std::int64_t kMaxMemory = std::int64_t(512) << 20;
 
 // The server's side of the driver's process.
 class SqlServer final : public Connection {
@@ -40,7 +40,7 @@ private:
         return answer;
     }
 
-    scripts::WorkerProcess driver_{driver::kArgument, kMostMemory};
+    scripts::WorkerProcess driver_{driver::kArgument, kMaxMemory};
 };
 
 }  // namespace

@@ -13,7 +13,7 @@
 namespace nodes::sql::driver {
 namespace {
 
-constexpr std::size_t kMostShortText = 4000;
+constexpr std::size_t kMaxShortText = 4000;
 
 // All texts travel as UTF-16: others would be taken for the locale's.
 std::u16string Wide(const std::string& text) { return boost::locale::conv::utf_to_utf<char16_t>(text); }
@@ -91,9 +91,9 @@ private:
         }
         for (std::size_t at = 0; at < values_.size(); ++at) {
             // The driver would cut a long text off at the size of the short type.
-            const SQLSMALLINT type = values_[at].size() <= kMostShortText ? SQL_WVARCHAR : SQL_WLONGVARCHAR;
+            const SQLSMALLINT type = values_[at].size() <= kMaxShortText ? SQL_WVARCHAR : SQL_WLONGVARCHAR;
             Check(SQLBindParameter(run_.handle, static_cast<SQLUSMALLINT>(at + 1), SQL_PARAM_INPUT, SQL_C_WCHAR, type,
-                                   std::max(values_[at].size(), kMostShortText), 0, Letters(values_[at]), sizes_[at],
+                                   std::max(values_[at].size(), kMaxShortText), 0, Letters(values_[at]), sizes_[at],
                                    &sizes_[at]));
         }
         const std::u16string text = Wide(statement_.text);

@@ -5,10 +5,10 @@
 #include <thread>
 
 #include "accounts/test_accounts.h"
-#include "nodes/test_house.h"
+#include "nodes/test_services.h"
 #include "triggers/schedules.h"
 #include "triggers/schema.h"
-#include "workflows/saving.h"
+#include "workflows/workflow_saver.h"
 
 namespace nodes {
 namespace {
@@ -25,11 +25,11 @@ protected:
             GTEST_SKIP() << storage::TestDatabase::kHowTo;
         home_ = std::make_unique<storage::TestDatabase>(GetParam());
         databases_ = std::make_unique<storage::Databases>(home_->Open());
-        house_ = std::make_unique<House>(*home_);
+        services_ = std::make_unique<TestServices>(*home_);
         databases_->Main().Prepare(triggers::Tables());
-        schedules_ = std::make_unique<triggers::Schedules>(*databases_, house_->runs);
-        saving_ = std::make_unique<workflows::Saving>(*databases_, house_->workflows, house_->types);
-        saving_->Bind(*schedules_);
+        schedules_ = std::make_unique<triggers::Schedules>(*databases_, services_->runs);
+        saver_ = std::make_unique<workflows::WorkflowSaver>(*databases_, services_->workflows, services_->types);
+        saver_->Bind(*schedules_);
     }
 
     static workflows::WorkflowData Document(const std::string& expression, bool enabled = true) {
@@ -59,46 +59,47 @@ protected:
 
     std::unique_ptr<storage::TestDatabase> home_;
     std::unique_ptr<storage::Databases> databases_;
-    std::unique_ptr<House> house_;
+    std::unique_ptr<TestServices> services_;
     std::unique_ptr<triggers::Schedules> schedules_;
-    std::unique_ptr<workflows::Saving> saving_;
+    std::unique_ptr<workflows::WorkflowSaver> saver_;
 };
 ON_EACH_DATABASE(CrontabTest);
 
 TEST_P(CrontabTest, MistakesAreRefusedOnSaving) {
-    EXPECT_EQ(FailureOf([&] { saving_->CreateWorkflow("en", "p", "ann", Document("61 * * * *", false)); }),
+    EXPECT_EQ(FailureOf([&] { saver_->CreateWorkflow("en", "p", "ann", Document("61 * * * *", false)); }),
               "requestError.invalidParams: minute field(61) invalid");
     auto number = Document("");
     number.apps[0].parameters["expr"] = 5;
-    EXPECT_EQ(FailureOf([&] { saving_->CreateWorkflow("en", "p", "ann", number); }),
+    EXPECT_EQ(FailureOf([&] { saver_->CreateWorkflow("en", "p", "ann", number); }),
               "requestError.invalidParams: invalid crontab expr");
-    EXPECT_EQ(house_->workflows.GetWorkflowList({.project = "p"}).total, 0);
+    EXPECT_EQ(services_->workflows.GetWorkflowList({.project = "p"}).total, 0);
 
     // One from another time can be switched off, but not on.
-    const auto old = house_->workflows.Store(workflows::MakeWorkflow("p", "ann", number, house_->types), "", "ann").id;
-    EXPECT_FALSE(saving_->EnabledWorkflow("p", "ann", old));
-    EXPECT_EQ(FailureOf([&] { saving_->EnabledWorkflow("p", "ann", old); }),
+    const auto old =
+        services_->workflows.Store(workflows::MakeWorkflow("p", "ann", number, services_->types), "", "ann").id;
+    EXPECT_FALSE(saver_->EnabledWorkflow("p", "ann", old));
+    EXPECT_EQ(FailureOf([&] { saver_->EnabledWorkflow("p", "ann", old); }),
               "requestError.invalidParams: invalid crontab expr");
 }
 
 // Two processes fire for the same rows, while people save the workflow again and again.
 TEST_P(CrontabTest, EachSecondHasOneRun) {
-    triggers::Schedules other(*databases_, house_->runs);
+    triggers::Schedules other(*databases_, services_->runs);
     triggers::Scheduler one;
     triggers::Scheduler two;
     schedules_->Start(one);
     other.Start(two);
-    const auto id = saving_->CreateWorkflow("en", "p", "ann", Document("* * * * * *")).id;
+    const auto id = saver_->CreateWorkflow("en", "p", "ann", Document("* * * * * *")).id;
     other.Sync();
     const auto first = UnixNow() + 1;
     for (int round = 0; UnixNow() < first + 3; ++round) {
         // Two ways of writing the same schedule.
         auto document = Document(round % 2 ? "* * * * * *" : "*/1 * * * * *");
         document.workflowId = id;
-        saving_->ModifyWorkflow("en", "p", "ann", document);
+        saver_->ModifyWorkflow("en", "p", "ann", document);
         other.Sync();
     }
-    EXPECT_FALSE(saving_->EnabledWorkflow("p", "ann", id));
+    EXPECT_FALSE(saver_->EnabledWorkflow("p", "ann", id));
     const auto last = UnixNow();
     other.Sync();
     std::this_thread::sleep_for(1500ms);
@@ -114,7 +115,7 @@ TEST_P(CrontabTest, EachSecondHasOneRun) {
 TEST_P(CrontabTest, ARestartMakesUpForWhatWasMissedOnce) {
     // Due a few minutes ago, and again in an hour.
     const auto minute = (UnixNow() / 60 + 60 - 5) % 60;
-    const auto id = saving_->CreateWorkflow("en", "p", "ann", Document(fmt::format("{} * * * *", minute))).id;
+    const auto id = saver_->CreateWorkflow("en", "p", "ann", Document(fmt::format("{} * * * *", minute))).id;
     for (int start = 0; start < 2; ++start) {
         triggers::Scheduler scheduler;
         schedules_->Start(scheduler);
@@ -124,7 +125,7 @@ TEST_P(CrontabTest, ARestartMakesUpForWhatWasMissedOnce) {
 
     MakeOld();
     for (int start = 0; start < 2; ++start) {
-        triggers::Schedules after_restart(*databases_, house_->runs);
+        triggers::Schedules after_restart(*databases_, services_->runs);
         triggers::Scheduler scheduler;
         after_restart.Start(scheduler);
         std::this_thread::sleep_for(50ms);

@@ -12,8 +12,8 @@ public:
     McpTrigger(const engine::NodeSetup& setup, accounts::Languages& languages, const config::Catalogues& texts)
         : BaseApp(setup), saved_(App().parameters) {
         if (saved_.Text("name").empty()) Refuse("name required");
-        if (Execution().IsTest() && Execution().About().workflowId == 0)
-            Refuse(texts.Text(languages.GetLanguage(Execution().About().user), "save_workflow_first_notice"));
+        if (Execution().IsTest() && Execution().Record().workflowId == 0)
+            Refuse(texts.Text(languages.GetLanguage(Execution().Record().user), "save_workflow_first_notice"));
     }
 
     engine::Outcome Run() override {

@@ -9,12 +9,12 @@
 
 namespace accounts {
 
-// Texts remembered for a while, never more than `most` of them. For values that are cheap to find again.
-class Recent {
+// Texts remembered for a while, never more than `max` of them. For values that are cheap to find again.
+class TtlCache {
 public:
     using Clock = std::chrono::steady_clock;
 
-    Recent(std::size_t most, Clock::duration life) : most_(most), life_(life) {}
+    TtlCache(std::size_t max, Clock::duration life) : max_(max), life_(life) {}
 
     std::optional<std::string> Find(const std::string& key) const;
     void Keep(const std::string& key, std::string value);
@@ -25,7 +25,7 @@ private:
         Clock::time_point until;
     };
 
-    const std::size_t most_;
+    const std::size_t max_;
     const Clock::duration life_;
     mutable std::shared_mutex mutex_;
     std::unordered_map<std::string, Entry> entries_;

@@ -1,4 +1,4 @@
-#include "scripts/census.h"
+#include "scripts/process_tracker.h"
 
 #include <unistd.h>
 
@@ -14,42 +14,42 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 // One that hangs in the system, on a lost network drive perhaps, ends when it gets out.
-constexpr auto kPatience = 3s;
+constexpr auto kTimeout = 3s;
 
 // With its group, which one that multiplies can't outrun. False when there is nothing to wait for.
 bool Kill(pid_t process) {
-    const auto facts = FactsOf(process);
-    if (!facts) return false;
-    if (facts->group > 1 && facts->group != ::getpgrp()) ::kill(-facts->group, SIGKILL);
-    return ::kill(process, SIGKILL) == 0 && !facts->hasEnded;
+    const auto info = InfoOf(process);
+    if (!info) return false;
+    if (info->group > 1 && info->group != ::getpgrp()) ::kill(-info->group, SIGKILL);
+    return ::kill(process, SIGKILL) == 0 && !info->hasEnded;
 }
 
 }  // namespace
 
-void Census::Expect(const std::string& mark) {
+void ProcessTracker::Expect(const std::string& mark) {
     const std::lock_guard lock(mutex_);
     marks_.insert(mark);
 }
 
-void Census::Enter(pid_t process, const std::string& mark) {
-    const auto facts = FactsOf(process);
+void ProcessTracker::Enter(pid_t process, const std::string& mark) {
+    const auto info = InfoOf(process);
     const std::lock_guard lock(mutex_);
-    if (facts) entries_[process] = {.start = facts->start, .mark = mark};
+    if (info) entries_[process] = {.start = info->start, .mark = mark};
 }
 
-std::map<std::string, std::vector<pid_t>> Census::Look() {
+std::map<std::string, std::vector<pid_t>> ProcessTracker::Look() {
     const std::lock_guard lock(mutex_);
     ++looks_;
     Newcomers newcomers;
     for (const Listed& listed : ListProcesses()) {
         auto known = entries_.find(listed.process);
         if (known == entries_.end() || known->second.entry != listed.entry) {
-            const auto facts = FactsOf(listed.process);
-            if (!facts) continue;
+            const auto info = InfoOf(listed.process);
+            if (!info) continue;
             // The system makes new entries for old processes when memory is short.
-            if (known == entries_.end() || known->second.start != facts->start) {
-                known = entries_.insert_or_assign(listed.process, Entry{.start = facts->start}).first;
-                newcomers.emplace(listed.process, *facts);
+            if (known == entries_.end() || known->second.start != info->start) {
+                known = entries_.insert_or_assign(listed.process, Entry{.start = info->start}).first;
+                newcomers.emplace(listed.process, *info);
             }
         }
         known->second.entry = listed.entry;
@@ -64,7 +64,7 @@ std::map<std::string, std::vector<pid_t>> Census::Look() {
     return found;
 }
 
-std::string Census::MarkOf(pid_t process, Newcomers& newcomers) {
+std::string ProcessTracker::MarkOf(pid_t process, Newcomers& newcomers) {
     const auto known = entries_.find(process);
     if (known == entries_.end()) return {};
     const auto newcomer = newcomers.extract(process);
@@ -76,8 +76,8 @@ std::string Census::MarkOf(pid_t process, Newcomers& newcomers) {
     return known->second.mark;
 }
 
-void Census::End(const std::string& mark) {
-    const auto deadline = Clock::now() + kPatience;
+void ProcessTracker::End(const std::string& mark) {
+    const auto deadline = Clock::now() + kTimeout;
     std::set<pid_t> ended;
     for (std::chrono::microseconds pause = 200us; Clock::now() < deadline;) {
         bool has_found = false;

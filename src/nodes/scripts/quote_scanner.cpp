@@ -1,4 +1,4 @@
-#include "nodes/scripts/places.h"
+#include "nodes/scripts/quote_scanner.h"
 
 #include <algorithm>
 #include <optional>
@@ -111,16 +111,16 @@ bool Ends(const Place& place, string_view before, string_view rest) {
 
 }  // namespace
 
-Places::Places(Language language) : language_(language), places_(1) {
-    if (language == Language::Php) places_.push_back(Page());
+QuoteScanner::QuoteScanner(Language language) : language_(language), scanner_(1) {
+    if (language == Language::Php) scanner_.push_back(Page());
 }
 
-void Places::Read(string_view script, std::size_t at) {
+void QuoteScanner::Read(string_view script, std::size_t at) {
     while (at < script.size()) at += Step(script, at);
 }
 
 // Returns how many characters it has taken.
-std::size_t Places::Step(string_view script, std::size_t at) {
+std::size_t QuoteScanner::Step(string_view script, std::size_t at) {
     const string_view rest = script.substr(at);
     const Place& place = Current();
     // In Python a backslash doesn't keep a hole from opening.
@@ -129,27 +129,27 @@ std::size_t Places::Step(string_view script, std::size_t at) {
         return rest.starts_with("\\\r\n") ? 3 : 2;
     }
     if (rest[0] == '\n') {
-        places_.erase(std::ranges::find_if(places_, &Place::isOneLine), places_.end());
+        scanner_.erase(std::ranges::find_if(scanner_, &Place::isOneLine), scanner_.end());
         return 1;
     }
     if (Ends(place, script.substr(0, at), rest)) {
         // The end of PHP's code ends a comment on its way, and is read again.
         const std::size_t length = place.end == "?>" ? 0 : place.end.size();
-        places_.pop_back();
+        scanner_.pop_back();
         return length;
     }
     if (place.kind == Kind::Code && !place.hasEscapes) return Open(script, at);
     if (place.hole == "{" && rest.starts_with("{{")) return 2;
     if (place.hole.empty() || !rest.starts_with(place.hole)) return 1;
     const std::size_t length = place.hole.size();
-    places_.push_back({.end = "}"});
+    scanner_.push_back({.end = "}"});
     return length;
 }
 
-std::size_t Places::Open(string_view script, std::size_t at) {
+std::size_t QuoteScanner::Open(string_view script, std::size_t at) {
     const string_view before = script.substr(0, at);
     const string_view rest = script.substr(at);
-    const bool is_in_hole = places_.size() > 1;
+    const bool is_in_hole = scanner_.size() > 1;
     Found found;
     if (rest[0] == '{' && is_in_hole) found = Opening{1, {.end = "}"}};
     else if (language_ == Language::Python) found = InPython(before, rest, is_in_hole);
@@ -159,7 +159,7 @@ std::size_t Places::Open(string_view script, std::size_t at) {
     else found = InJavaScript(before, rest);
     if (!found) return 1;
     found->place.begin = at + found->length;
-    places_.push_back(std::move(found->place));
+    scanner_.push_back(std::move(found->place));
     return found->length;
 }
 

@@ -11,7 +11,7 @@ namespace base {
 // Keeps each answer for ten times as long as it took to find. So a small server always gives fresh figures, and a large
 // one spends little time on them. Who asks while an answer is being found waits for that one.
 template <class T>
-class Kept {
+class AdaptiveCache {
 public:
     template <class Find>
     T Get(const std::string& key, Find&& find) {
@@ -27,7 +27,7 @@ public:
 
 private:
     using Clock = std::chrono::steady_clock;
-    static constexpr std::size_t kMost = 1000;
+    static constexpr std::size_t kMax = 1000;
 
     struct Entry {
         std::mutex mutex;
@@ -37,7 +37,7 @@ private:
 
     std::shared_ptr<Entry> EntryOf(const std::string& key) {
         const std::lock_guard lock(mutex_);
-        if (entries_.size() >= kMost) entries_.clear();
+        if (entries_.size() >= kMax) entries_.clear();
         auto& entry = entries_[key];
         if (!entry) entry = std::make_shared<Entry>();
         return entry;

@@ -19,7 +19,7 @@ inline constexpr auto kOpenStatuses = std::span(kRunStatuses).first<5>();
 inline constexpr auto kFinalStatuses = std::span(kRunStatuses).last<3>();
 
 // The conditions of a statement with their values. The texts belong to the caller.
-struct Terms {
+struct WhereClause {
     std::string sql;  // "where ..."
     std::vector<storage::Bound> values;
 
@@ -28,12 +28,12 @@ struct Terms {
 
 // The runs of a project or, with a `workflow_id` above 0, of one workflow. With their statuses named, an index leads
 // straight to any range of their rows.
-Terms RunsOf(const std::string& project, std::int64_t workflow_id, std::span<const Status> statuses);
+WhereClause RunsOf(const std::string& project, std::int64_t workflow_id, std::span<const Status> statuses);
 
 // "in (?,?,?)"
 std::string In(std::size_t values);
 
 // The first column of every row.
-std::vector<std::int64_t> Numbers(storage::Connection& connection, std::string_view select, const Terms& terms);
+std::vector<std::int64_t> Numbers(storage::Connection& connection, std::string_view select, const WhereClause& where);
 
 }  // namespace runs

@@ -28,14 +28,14 @@ struct Place {
 };
 
 // Follows the quotes and comments of a script in any of the languages but the shell's, while it is put together.
-class Places {
+class QuoteScanner {
 public:
-    explicit Places(scripts::Language language);
+    explicit QuoteScanner(scripts::Language language);
 
     // Goes through the script from `at` to its end. What was added before `at` has not changed the place.
     void Read(std::string_view script, std::size_t at);
 
-    const Place& Current() const { return places_.back(); }
+    const Place& Current() const { return scanner_.back(); }
     // Tells that a value follows. True when a backslash stands before it that has nothing to escape yet.
     bool SkipValue() { return std::exchange(is_escaping_, false); }
 
@@ -44,7 +44,7 @@ private:
     std::size_t Open(std::string_view script, std::size_t at);
 
     const scripts::Language language_;
-    std::vector<Place> places_;
+    std::vector<Place> scanner_;
     bool is_escaping_ = false;
 };
 

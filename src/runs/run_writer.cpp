@@ -1,4 +1,4 @@
-#include "runs/saver.h"
+#include "runs/run_writer.h"
 
 #include <algorithm>
 #include <future>
@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 // A save that meets an outage is tried for ever, since the run can't go on without it. Only data that the database
 // refuses is given up.
 constexpr std::chrono::milliseconds kFirstPause = 100ms;
-constexpr std::chrono::milliseconds kLongestPause = 2s;
+constexpr std::chrono::milliseconds kMaxPause = 2s;
 constexpr int kMaxRefusals = 3;
 constexpr int kTriesPerLogLine = 30;
 
@@ -36,7 +36,7 @@ Failure Examine(const std::exception_ptr& failure) {
 
 }  // namespace
 
-void Saver::Save(const RunPtr& run, std::function<void()> then) {
+void RunWriter::Save(const RunPtr& run, std::function<void()> then) {
     {
         const std::lock_guard lock(run->mutex);
         // The save in flight looks again when it has ended.
@@ -56,7 +56,7 @@ void Saver::Save(const RunPtr& run, std::function<void()> then) {
     Write(run);
 }
 
-bool Saver::SaveNow(const RunPtr& run) {
+bool RunWriter::SaveNow(const RunPtr& run) {
     const auto saved = std::make_shared<std::promise<void>>();
     std::future<void> future = saved->get_future();
     Save(run, [saved] { saved->set_value(); });
@@ -68,7 +68,7 @@ bool Saver::SaveNow(const RunPtr& run) {
     }
 }
 
-void Saver::Write(const RunPtr& run) {
+void RunWriter::Write(const RunPtr& run) {
     std::shared_ptr<Changes> changes;
     {
         const std::lock_guard lock(run->mutex);
@@ -78,12 +78,12 @@ void Saver::Write(const RunPtr& run) {
     Submit(run, changes, {});
 }
 
-void Saver::Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries) {
+void RunWriter::Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries) {
     {
         const std::lock_guard lock(mutex_);
         ++saves_;
     }
-    databases_.OfProject(run->About().project)
+    databases_.OfProject(run->Record().project)
         .WriteLater([changes, tries](storage::Connection& connection) { changes->Write(connection, tries.failed > 0); },
                     [this, run, changes, tries](std::exception_ptr failure) {
                         if (failure) Retry(run, changes, tries, failure);
@@ -94,11 +94,11 @@ void Saver::Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries) {
                     });
 }
 
-void Saver::Retry(const RunPtr& run, const ChangesPtr& changes, Tries tries, const std::exception_ptr& thrown) {
+void RunWriter::Retry(const RunPtr& run, const ChangesPtr& changes, Tries tries, const std::exception_ptr& thrown) {
     const Failure failure = Examine(thrown);
     if (tries.failed % kTriesPerLogLine == 0)
         base::log::Error("[{}] The run can't be stored, trying again: {}", run->Uid(), failure.reason);
-    const auto pause = std::min(kLongestPause, kFirstPause * (1 << std::min(tries.failed, 10)));
+    const auto pause = std::min(kMaxPause, kFirstPause * (1 << std::min(tries.failed, 10)));
     ++tries.failed;
     if (!failure.isOutage) ++tries.refused;
     background_.At(base::Now() + pause, [this, run, changes, tries, reason = failure.reason] {
@@ -107,7 +107,7 @@ void Saver::Retry(const RunPtr& run, const ChangesPtr& changes, Tries tries, con
     });
 }
 
-void Saver::Saved(const RunPtr& run, const ChangesPtr& changes) {
+void RunWriter::Saved(const RunPtr& run, const ChangesPtr& changes) {
     bool again = false;
     {
         const std::lock_guard lock(run->mutex);
@@ -120,7 +120,7 @@ void Saver::Saved(const RunPtr& run, const ChangesPtr& changes) {
 
 // The database refuses something in this run, most likely for its size: the run ends without its results, and when that
 // doesn't help, without the rows of its nodes.
-void Saver::GiveUp(const RunPtr& run, const Changes& changes, const std::string& reason) {
+void RunWriter::GiveUp(const RunPtr& run, const Changes& changes, const std::string& reason) {
     bool closes = false;
     {
         const std::lock_guard lock(run->mutex);
@@ -128,7 +128,7 @@ void Saver::GiveUp(const RunPtr& run, const Changes& changes, const std::string&
         run->ForgetResults();
         run->error = "what the run brought can't be stored: " + reason;
         if (run->status == Status::Done) run->status = Status::Error;
-        run->ChangeSelf();
+        run->MarkDirty();
         run->RequestStop();
         closes = run->CancelAll();
         // They stay marked as changed, and so are never tried again.
@@ -141,12 +141,12 @@ void Saver::GiveUp(const RunPtr& run, const Changes& changes, const std::string&
     if (closes) close_(run);
 }
 
-std::size_t Saver::CountSaves() {
+std::size_t RunWriter::CountSaves() {
     const std::lock_guard lock(mutex_);
     return saves_;
 }
 
-void Saver::WaitForSaves() {
+void RunWriter::WaitForSaves() {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [this] { return saves_ == 0; });
 }

@@ -17,11 +17,11 @@ namespace runs {
 
 // Writes what has happened to runs: one transaction at a time for each run, with everything that has gathered
 // meanwhile.
-class Saver {
+class RunWriter {
 public:
     // `close` ends a run whose last open instance had to be given up.
-    Saver(storage::Databases& databases, base::UidGenerator& uids, Background& background,
-          std::function<void(const RunPtr&)> close)
+    RunWriter(storage::Databases& databases, base::UidGenerator& uids, Background& background,
+              std::function<void(const RunPtr&)> close)
         : databases_(databases), uids_(uids), background_(background), close_(std::move(close)) {}
 
     // Makes everything durable that has happened to the run, then calls `then`, on any thread; it only hands work on.

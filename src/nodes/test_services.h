@@ -33,11 +33,12 @@ namespace nodes {
 
 // Everything that runs need, as the server builds it. May be taken down and built again on the same database, as a
 // restart would.
-class House {
+class TestServices {
 public:
-    explicit House(const storage::TestDatabase& home, const config::CmdFlag& flag = {})
-        : House(home.Folder(), home.Open(), flag) {}
-    House(std::filesystem::path folder, std::unique_ptr<storage::Database> database, const config::CmdFlag& flag = {})
+    explicit TestServices(const storage::TestDatabase& home, const config::CmdFlag& flag = {})
+        : TestServices(home.Folder(), home.Open(), flag) {}
+    TestServices(std::filesystem::path folder, std::unique_ptr<storage::Database> database,
+                 const config::CmdFlag& flag = {})
         : flag_(flag), folder_(std::move(folder)), databases_(std::move(database)) {
         databases_.Main().Prepare(accounts::Tables());
         databases_.Main().Prepare(workflows::Tables());
@@ -60,9 +61,9 @@ public:
             ++times[run.Uid()];
             changed.notify_all();
         }
-        bool WaitFor(const std::string& uid, std::chrono::milliseconds patience = std::chrono::seconds(20)) {
+        bool WaitFor(const std::string& uid, std::chrono::milliseconds timeout = std::chrono::seconds(20)) {
             std::unique_lock lock(mutex);
-            return changed.wait_for(lock, patience, [&] { return times.contains(uid); });
+            return changed.wait_for(lock, timeout, [&] { return times.contains(uid); });
         }
 
         std::mutex mutex;

@@ -9,9 +9,9 @@
 namespace scripts {
 
 // Lets a thread that polls descriptors hear stop tokens: that of a run, and that of the whole server.
-class Bell {
+class StopEvent {
 public:
-    Bell(const std::stop_token& stop, const std::stop_token& end)
+    StopEvent(const std::stop_token& stop, const std::stop_token& end)
         : event_(::eventfd(0, EFD_CLOEXEC)), stop_(stop, Ring{event_.Number()}), end_(end, Ring{event_.Number()}) {}
 
     int Number() const { return event_.Number(); }

@@ -1,4 +1,4 @@
-#include "scripts/guard.h"
+#include "scripts/resource_watchdog.h"
 
 #include <fmt/format.h>
 #include <sys/syscall.h>
@@ -23,7 +23,7 @@ std::int64_t Sum(const std::vector<pid_t>& processes, std::int64_t (*memory)(pid
 
 }  // namespace
 
-Guard::~Guard() {
+ResourceWatchdog::~ResourceWatchdog() {
     {
         const std::lock_guard lock(mutex_);
         ends_ = true;
@@ -32,24 +32,24 @@ Guard::~Guard() {
     if (thread_.joinable()) thread_.join();
 }
 
-Guard::Hold::Hold(Guard& guard, const Child& child) : guard_(guard), child_(child) {
-    const std::lock_guard lock(guard_.mutex_);
-    guard_.holds_.push_back(this);
-    if (!guard_.thread_.joinable()) guard_.thread_ = std::thread([&guard] { guard.Work(); });
-    else if (guard_.holds_.size() == 1) guard_.changed_.notify_all();
+ResourceWatchdog::Hold::Hold(ResourceWatchdog& watchdog, const Child& child) : watchdog_(watchdog), child_(child) {
+    const std::lock_guard lock(watchdog_.mutex_);
+    watchdog_.holds_.push_back(this);
+    if (!watchdog_.thread_.joinable()) watchdog_.thread_ = std::thread([&watchdog] { watchdog.Work(); });
+    else if (watchdog_.holds_.size() == 1) watchdog_.changed_.notify_all();
 }
 
-Guard::Hold::~Hold() {
-    const std::lock_guard lock(guard_.mutex_);
-    std::erase(guard_.holds_, this);
+ResourceWatchdog::Hold::~Hold() {
+    const std::lock_guard lock(watchdog_.mutex_);
+    std::erase(watchdog_.holds_, this);
 }
 
-std::string Guard::Hold::Excess() const {
-    const std::lock_guard lock(guard_.mutex_);
+std::string ResourceWatchdog::Hold::Excess() const {
+    const std::lock_guard lock(watchdog_.mutex_);
     return excess_;
 }
 
-void Guard::Work() {
+void ResourceWatchdog::Work() {
     std::unique_lock lock(mutex_);
     while (!ends_) {
         if (holds_.empty()) {
@@ -64,15 +64,15 @@ void Guard::Work() {
     }
 }
 
-void Guard::Look() {
-    for (auto& [mark, started] : census_.Look()) {
+void ResourceWatchdog::Look() {
+    for (auto& [mark, started] : tracker_.Look()) {
         // Those that have ended stay listed until somebody collects them.
-        if (started.size() > kMostProcesses) std::erase_if(started, [](pid_t one) { return ResidentMemory(one) == 0; });
+        if (started.size() > kMaxProcesses) std::erase_if(started, [](pid_t one) { return ResidentMemory(one) == 0; });
         std::string excess;
-        if (started.size() > kMostProcesses) {
-            excess = fmt::format("the script has started more than {} processes", kMostProcesses);
-        } else if (Sum(started, ResidentMemory) > most_memory_ && Sum(started, ProportionalMemory) > most_memory_) {
-            excess = fmt::format("the script takes more than {} MiB of memory", most_memory_ >> 20);
+        if (started.size() > kMaxProcesses) {
+            excess = fmt::format("the script has started more than {} processes", kMaxProcesses);
+        } else if (Sum(started, ResidentMemory) > max_memory_ && Sum(started, ProportionalMemory) > max_memory_) {
+            excess = fmt::format("the script takes more than {} MiB of memory", max_memory_ >> 20);
         } else {
             continue;
         }

@@ -13,17 +13,17 @@ namespace scripts {
 
 // Looks twenty times a second at what running scripts have started, and ends those that take too much. Sleeps while
 // none runs.
-class Guard {
+class ResourceWatchdog {
 public:
-    static constexpr int kMostProcesses = 1000;
+    static constexpr int kMaxProcesses = 1000;
 
-    Guard(Census& census, std::int64_t most_memory) : census_(census), most_memory_(most_memory) {}
-    ~Guard();
+    ResourceWatchdog(ProcessTracker& tracker, std::int64_t max_memory) : tracker_(tracker), max_memory_(max_memory) {}
+    ~ResourceWatchdog();
 
     // Holds one child under the limits for as long as it lives.
     class Hold {
     public:
-        Hold(Guard& guard, const Child& child);
+        Hold(ResourceWatchdog& watchdog, const Child& child);
         ~Hold();
         Hold(const Hold&) = delete;
 
@@ -31,8 +31,8 @@ public:
         std::string Excess() const;
 
     private:
-        friend class Guard;
-        Guard& guard_;
+        friend class ResourceWatchdog;
+        ResourceWatchdog& watchdog_;
         const Child& child_;
         std::string excess_;
     };
@@ -41,8 +41,8 @@ private:
     void Work();
     void Look();
 
-    Census& census_;
-    const std::int64_t most_memory_;
+    ProcessTracker& tracker_;
+    const std::int64_t max_memory_;
     std::mutex mutex_;
     std::condition_variable changed_;
     std::vector<Hold*> holds_;

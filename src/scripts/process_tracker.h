@@ -18,10 +18,10 @@ namespace scripts {
 // Knows which processes belong to which script. A script carries a mark in its environment, and what it starts is found
 // by its parent, by its session, or, when it has left both, by the mark that it has inherited. Each process is examined
 // only once, so a look costs little however many the computer has.
-class Census {
+class ProcessTracker {
 public:
     // `variable` holds the marks.
-    explicit Census(std::string_view variable) : variable_(variable) {}
+    explicit ProcessTracker(std::string_view variable) : variable_(variable) {}
 
     // From now on processes with this mark count.
     void Expect(const std::string& mark);
@@ -40,7 +40,7 @@ private:
         std::string mark;        // "": a stranger
         std::uint64_t seen = 0;  // at which look
     };
-    using Newcomers = std::map<pid_t, Facts>;
+    using Newcomers = std::map<pid_t, ProcessInfo>;
 
     std::string MarkOf(pid_t process, Newcomers& newcomers);
 

@@ -1,4 +1,4 @@
-#include "workflows/saving.h"
+#include "workflows/workflow_saver.h"
 
 #include <fmt/format.h>
 
@@ -27,7 +27,7 @@ std::optional<WorkflowData> ReadOldDocument(const Workflow& workflow) {
 
 // All changes happen in one transaction, in which `write` changes each workflow's own row.
 template <class Write>
-std::vector<Change> Saving::Carry(std::vector<Change> changes, Write write) {
+std::vector<Change> WorkflowSaver::Carry(std::vector<Change> changes, Write write) {
     for (Change& change : changes)
         for (Binding* binding : bindings_) binding->Check(change);
     changes = databases_.Main().Write([&](storage::Connection& connection) {
@@ -53,7 +53,7 @@ std::vector<Change> Saving::Carry(std::vector<Change> changes, Write write) {
     return changes;
 }
 
-Workflow Saving::Save(Change change, std::string_view summary) {
+Workflow WorkflowSaver::Save(Change change, std::string_view summary) {
     // Whoever needs a token for the new document sets it.
     change.after->triggerToken.clear();
     const auto saved = Carry({std::move(change)}, [&](storage::Connection& connection, Change& attempt) {
@@ -66,7 +66,7 @@ Workflow Saving::Save(Change change, std::string_view summary) {
     return saved.front().after.value();
 }
 
-Workflow Saving::GetOwn(std::string_view project, std::int64_t id) {
+Workflow WorkflowSaver::GetOwn(std::string_view project, std::int64_t id) {
     auto workflow = workflows_.GetWorkflow(id);
     if (!workflow) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
     if (workflow->project != project)
@@ -74,8 +74,8 @@ Workflow Saving::GetOwn(std::string_view project, std::int64_t id) {
     return *std::move(workflow);
 }
 
-Workflow Saving::CreateWorkflow(std::string_view language, std::string_view project, std::string_view user,
-                                WorkflowData document) {
+Workflow WorkflowSaver::CreateWorkflow(std::string_view language, std::string_view project, std::string_view user,
+                                       WorkflowData document) {
     const std::lock_guard lock(mutex_);
     document.workflowId = 0;
     Change change{.after = MakeWorkflow(project, user, std::move(document), types_),
@@ -86,14 +86,14 @@ Workflow Saving::CreateWorkflow(std::string_view language, std::string_view proj
     return Save(std::move(change), "Initial version");
 }
 
-Workflow Saving::ModifyWorkflow(std::string_view language, std::string_view project, std::string_view user,
-                                WorkflowData document) {
+Workflow WorkflowSaver::ModifyWorkflow(std::string_view language, std::string_view project, std::string_view user,
+                                       WorkflowData document) {
     const std::lock_guard lock(mutex_);
     return Replace(GetOwn(project, document.workflowId), std::move(document), language, user, "");
 }
 
-Workflow Saving::Replace(Workflow stored, WorkflowData document, std::string_view language, std::string_view user,
-                         std::string_view summary) {
+Workflow WorkflowSaver::Replace(Workflow stored, WorkflowData document, std::string_view language,
+                                std::string_view user, std::string_view summary) {
     Change change{.oldDocument = ReadOldDocument(stored),
                   // It goes on running as its creator, whoever saves it.
                   .after = MakeWorkflow(stored.project, stored.user, std::move(document), types_),
@@ -107,7 +107,7 @@ Workflow Saving::Replace(Workflow stored, WorkflowData document, std::string_vie
     return Save(std::move(change), summary);
 }
 
-bool Saving::EnabledWorkflow(std::string_view project, std::string_view user, std::int64_t id) {
+bool WorkflowSaver::EnabledWorkflow(std::string_view project, std::string_view user, std::int64_t id) {
     const std::lock_guard lock(mutex_);
     Workflow stored = GetOwn(project, id);
     const auto document = ReadOldDocument(stored);
@@ -128,7 +128,8 @@ bool Saving::EnabledWorkflow(std::string_view project, std::string_view user, st
     return switched.front().after->enabled;
 }
 
-void Saving::DeleteWorkflow(std::string_view project, std::string_view user, const std::vector<std::int64_t>& ids) {
+void WorkflowSaver::DeleteWorkflow(std::string_view project, std::string_view user,
+                                   const std::vector<std::int64_t>& ids) {
     const std::lock_guard lock(mutex_);
     std::vector<Change> changes;
     for (const std::int64_t id : std::set(ids.begin(), ids.end())) {
@@ -142,8 +143,8 @@ void Saving::DeleteWorkflow(std::string_view project, std::string_view user, con
     });
 }
 
-std::int64_t Saving::RollbackWorkflowVersion(std::string_view project, std::string_view user, std::int64_t id,
-                                             std::int64_t version) {
+std::int64_t WorkflowSaver::RollbackWorkflowVersion(std::string_view project, std::string_view user, std::int64_t id,
+                                                    std::int64_t version) {
     const std::lock_guard lock(mutex_);
     Workflow stored = GetOwn(project, id);
     const auto old = workflows_.GetWorkflowVersion(id, version);

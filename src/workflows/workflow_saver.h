@@ -13,9 +13,9 @@ namespace workflows {
 
 // The one way in which stored workflows change, all or nothing: the row, its version and everything that is bound to it
 // in one transaction. Documents have passed VerifyWorkflow.
-class Saving {
+class WorkflowSaver {
 public:
-    Saving(storage::Databases& databases, Workflows& workflows, const NodeTypes& types)
+    WorkflowSaver(storage::Databases& databases, Workflows& workflows, const NodeTypes& types)
         : databases_(databases), workflows_(workflows), types_(types) {}
 
     // Before anything is saved.

@@ -1,4 +1,4 @@
-#include "workflows/saving.h"
+#include "workflows/workflow_saver.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -49,9 +49,9 @@ protected:
         databases_ = std::make_unique<storage::Databases>(home_->Open());
         databases_->Main().Prepare(Tables());
         workflows_ = std::make_unique<Workflows>(*databases_);
-        saving_ = std::make_unique<Saving>(*databases_, *workflows_, TestTypes());
-        saving_->Bind(first_);
-        saving_->Bind(last_);
+        saver_ = std::make_unique<WorkflowSaver>(*databases_, *workflows_, TestTypes());
+        saver_->Bind(first_);
+        saver_->Bind(last_);
     }
 
     static WorkflowData Document(const std::string& name, std::int64_t id = 0) {
@@ -60,11 +60,9 @@ protected:
                 .enabled = true,
                 .apps = {{.instId = "a", .name = "a", .template_ = "start-trigger"}}};
     }
-    std::int64_t Create(const std::string& name) {
-        return saving_->CreateWorkflow("en", "p", "ann", Document(name)).id;
-    }
+    std::int64_t Create(const std::string& name) { return saver_->CreateWorkflow("en", "p", "ann", Document(name)).id; }
     std::string FailureOfSaving(const std::string& name, std::int64_t id) {
-        return FailureOf([&] { saving_->ModifyWorkflow("en", "p", "bob", Document(name, id)); });
+        return FailureOf([&] { saver_->ModifyWorkflow("en", "p", "bob", Document(name, id)); });
     }
     // Everything that a person or a trigger would find.
     std::string State() {
@@ -82,7 +80,7 @@ protected:
     std::unique_ptr<storage::TestDatabase> home_;
     std::unique_ptr<storage::Databases> databases_;
     std::unique_ptr<Workflows> workflows_;
-    std::unique_ptr<Saving> saving_;
+    std::unique_ptr<WorkflowSaver> saver_;
     Thing first_;
     Thing last_;
 };
@@ -96,7 +94,7 @@ TEST_P(SavingTest, WhatFailsLeavesEverythingAsItWas) {
         EXPECT_EQ(FailureOfSaving(name, id), failure);
         EXPECT_EQ(FailureOf([&] { Create(name); }), failure);
     }
-    EXPECT_EQ(FailureOf([&] { saving_->ModifyWorkflow("en", "q", "eve", Document("mine", id)); }),
+    EXPECT_EQ(FailureOf([&] { saver_->ModifyWorkflow("en", "q", "eve", Document("mine", id)); }),
               "permissionDenied: permissionDenied");
     EXPECT_EQ(State(), before);
     EXPECT_EQ(first_.live, std::set{id});
@@ -115,9 +113,9 @@ TEST_P(SavingTest, WorkflowsAreDeletedTogether) {
     databases_->Main().Write([&](storage::Connection& connection) {
         connection.Update<Workflow>("apps=? where id=?", "no document", ids[1]);
     });
-    saving_->DeleteWorkflow("q", "eve", ids);
+    saver_->DeleteWorkflow("q", "eve", ids);
     EXPECT_EQ(first_.live.size(), 3U);
-    saving_->DeleteWorkflow("p", "ann", {ids[1], ids[0], ids[1], 4711});
+    saver_->DeleteWorkflow("p", "ann", {ids[1], ids[0], ids[1], 4711});
     EXPECT_EQ(first_.live, std::set{ids[2]});
     EXPECT_FALSE(workflows_->GetWorkflow(ids[0]) || workflows_->GetWorkflow(ids[1]));
     EXPECT_EQ(workflows_->GetWorkflowVersionList(ids[0], 0, 0).total, 1);  // old runs still need it
@@ -129,9 +127,9 @@ TEST_P(SavingTest, ChangesAtTheSameTimeFollowEachOther) {
     for (int person = 0; person < 4; ++person)
         people.emplace_back([&, person] {
             for (int turn = 0; turn < 5; ++turn) {
-                saving_->EnabledWorkflow("p", "ann", id);
-                saving_->ModifyWorkflow("en", "p", "ann", Document(fmt::format("{}-{}", person, turn), id));
-                saving_->EnabledWorkflow("p", "ann", id);
+                saver_->EnabledWorkflow("p", "ann", id);
+                saver_->ModifyWorkflow("en", "p", "ann", Document(fmt::format("{}-{}", person, turn), id));
+                saver_->EnabledWorkflow("p", "ann", id);
             }
         });
     people.clear();
