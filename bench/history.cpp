@@ -15,7 +15,7 @@
 
 #include "base/log.h"
 #include "nodes/test_services.h"
-#include "runs/date_range.h"
+#include "runs/history/date_range.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "base/files.h"
-#include "scripts/interpreter.h"
+#include "scripts/interpreters/interpreter.h"
 #include "scripts/runner.h"
 #include "scripts/schema.h"
 #include "storage/test_database.h"

@@ -1,16 +1,16 @@
 #pragma once
 
-#include "accounts/api_keys.h"
-#include "accounts/configs.h"
-#include "accounts/credentials.h"
-#include "accounts/env_vars.h"
+#include "accounts/credentials/credentials.h"
 #include "accounts/languages.h"
-#include "accounts/menus.h"
-#include "accounts/projects.h"
+#include "accounts/projects/api_keys.h"
+#include "accounts/projects/configs.h"
+#include "accounts/projects/env_vars.h"
+#include "accounts/projects/projects.h"
+#include "accounts/projects/usage.h"
 #include "accounts/rate_limits.h"
-#include "accounts/roles.h"
+#include "accounts/roles/menus.h"
+#include "accounts/roles/roles.h"
 #include "accounts/sign_in.h"
-#include "accounts/usage.h"
 #include "accounts/users.h"
 
 namespace accounts {

@@ -1,12 +1,12 @@
 #include "accounts/schema.h"
 
-#include "accounts/api_key.h"
-#include "accounts/configs.h"
-#include "accounts/credential.h"
-#include "accounts/env_var.h"
-#include "accounts/project.h"
+#include "accounts/credentials/credential.h"
+#include "accounts/projects/api_key.h"
+#include "accounts/projects/configs.h"
+#include "accounts/projects/env_var.h"
+#include "accounts/projects/project.h"
 #include "accounts/rate_limits.h"
-#include "accounts/role.h"
+#include "accounts/roles/role.h"
 #include "accounts/user.h"
 
 namespace accounts {

@@ -1,7 +1,7 @@
 #include "accounts/users.h"
 
-#include "accounts/role.h"
-#include "accounts/roles.h"
+#include "accounts/roles/role.h"
+#include "accounts/roles/roles.h"
 #include "base/crypto.h"
 #include "base/log.h"
 

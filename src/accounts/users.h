@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "accounts/page.h"
-#include "accounts/projects.h"
+#include "accounts/projects/projects.h"
 #include "accounts/user.h"
 #include "config/settings.h"
 #include "storage/database.h"

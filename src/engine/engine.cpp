@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "engine/failure.h"
 #include "engine/successors.h"
-#include "runs/document.h"
+#include "runs/live/document.h"
 
 namespace engine {
 namespace {

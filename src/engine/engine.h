@@ -3,11 +3,11 @@
 #include <stop_token>
 #include <vector>
 
-#include "accounts/env_vars.h"
+#include "accounts/projects/env_vars.h"
 #include "config/settings.h"
 #include "engine/factory.h"
 #include "engine/pools.h"
-#include "runs/runs.h"
+#include "runs/live/runs.h"
 #include "state/locks.h"
 
 namespace engine {

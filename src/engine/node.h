@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "runs/run.h"
+#include "runs/live/run.h"
 
 // What a kind of node is made of: a class derived from BaseApp, in a file of its own in src/nodes, beside the .json
 // that describes it; and one line where the kinds are registered.

@@ -4,9 +4,9 @@
 #include <string_view>
 #include <vector>
 
-#include "accounts/env_vars.h"
+#include "accounts/projects/env_vars.h"
 #include "base/json.h"
-#include "runs/run.h"
+#include "runs/live/run.h"
 
 namespace engine {
 

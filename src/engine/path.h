@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "runs/run.h"
+#include "runs/live/run.h"
 
 namespace engine {
 

@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "engine/stop_condition.h"
-#include "runs/document.h"
+#include "runs/live/document.h"
 
 namespace engine {
 namespace {

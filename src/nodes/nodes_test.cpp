@@ -2,16 +2,16 @@
 
 #include <gtest/gtest.h>
 
-#include "accounts/credentials.h"
-#include "accounts/env_vars.h"
+#include "accounts/credentials/credentials.h"
 #include "accounts/languages.h"
+#include "accounts/projects/env_vars.h"
 #include "config/catalogues.h"
 #include "config/settings.h"
 #include "http/client.h"
-#include "runs/local_variables.h"
-#include "runs/runs.h"
+#include "runs/live/local_variables.h"
+#include "runs/live/runs.h"
+#include "runs/live/seen_data.h"
 #include "runs/schema.h"
-#include "runs/seen_data.h"
 #include "scripts/runner.h"
 #include "storage/test_database.h"
 #include "workflows/definitions.h"

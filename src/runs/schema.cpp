@@ -1,13 +1,13 @@
 #include "runs/schema.h"
 
-#include "runs/app_inst.h"
-#include "runs/de_duplicate_data.h"
-#include "runs/delay_appinst_queue.h"
-#include "runs/execution.h"
-#include "runs/local_variable.h"
-#include "runs/statistics.h"
-#include "runs/sub_execution.h"
-#include "runs/summaries.h"
+#include "runs/history/statistics.h"
+#include "runs/history/summaries.h"
+#include "runs/records/app_inst.h"
+#include "runs/records/de_duplicate_data.h"
+#include "runs/records/delay_appinst_queue.h"
+#include "runs/records/execution.h"
+#include "runs/records/local_variable.h"
+#include "runs/records/sub_execution.h"
 
 namespace runs {
 

@@ -8,8 +8,8 @@
 #include "base/files.h"
 #include "base/paths.h"
 #include "base/utf8.h"
-#include "scripts/hidden_params.h"
-#include "scripts/lua.h"
+#include "scripts/interpreters/lua.h"
+#include "scripts/sandbox/hidden_params.h"
 #include "scripts/scratch.h"
 
 namespace scripts {

@@ -8,11 +8,11 @@
 #include <vector>
 
 #include "config/settings.h"
-#include "scripts/identities.h"
-#include "scripts/interpreter.h"
-#include "scripts/interpreters.h"
-#include "scripts/processes.h"
-#include "scripts/sandbox.h"
+#include "scripts/interpreters/interpreter.h"
+#include "scripts/interpreters/interpreters.h"
+#include "scripts/processes/processes.h"
+#include "scripts/sandbox/identities.h"
+#include "scripts/sandbox/sandbox.h"
 
 namespace scripts {
 

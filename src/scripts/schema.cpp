@@ -1,6 +1,6 @@
 #include "scripts/schema.h"
 
-#include "scripts/identities.h"
+#include "scripts/sandbox/identities.h"
 
 namespace scripts {
 

@@ -13,7 +13,7 @@
 #include "base/error.h"
 #include "base/file.h"
 #include "base/paths.h"
-#include "scripts/orphans.h"
+#include "scripts/processes/orphans.h"
 
 namespace scripts {
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "scripts/interpreter.h"
+#include "scripts/interpreters/interpreter.h"
 
 namespace scripts {
 

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "storage/database.h"
-#include "storage/mysql_connection.h"
+#include "storage/mysql/mysql_connection.h"
 
 namespace storage {
 

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <string>
 
-#include "runs/runs.h"
+#include "runs/live/runs.h"
 #include "storage/database.h"
 #include "triggers/crontab.h"
 #include "triggers/schedule.h"

@@ -9,8 +9,8 @@
 #include "base/error.h"
 #include "base/log.h"
 #include "base/values.h"
+#include "workflows/bindings/published_api.h"
 #include "workflows/document.h"
-#include "workflows/published_api.h"
 
 namespace workflows {
 namespace {

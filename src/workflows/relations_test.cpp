@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "accounts/test_accounts.h"
-#include "workflows/published_api.h"
+#include "workflows/bindings/published_api.h"
 #include "workflows/schema.h"
 #include "workflows/test_types.h"
 #include "workflows/workflows.h"

@@ -1,7 +1,7 @@
 #include "workflows/schema.h"
 
-#include "workflows/mcp.h"
-#include "workflows/published_api.h"
+#include "workflows/bindings/mcp.h"
+#include "workflows/bindings/published_api.h"
 #include "workflows/workflow.h"
 
 namespace workflows {

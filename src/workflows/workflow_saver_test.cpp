@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "accounts/test_accounts.h"
-#include "workflows/published_apis.h"
+#include "workflows/bindings/published_apis.h"
 #include "workflows/schema.h"
 #include "workflows/test_types.h"
 

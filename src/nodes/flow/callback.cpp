@@ -1,7 +1,7 @@
 #include "base/crypto.h"
 #include "config/settings.h"
 #include "nodes/nodes.h"
-#include "runs/table_names.h"
+#include "runs/records/table_names.h"
 
 namespace nodes {
 namespace {

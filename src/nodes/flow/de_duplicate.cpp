@@ -1,7 +1,7 @@
 #include <fmt/format.h>
 
 #include "nodes/nodes.h"
-#include "runs/seen_data.h"
+#include "runs/live/seen_data.h"
 
 namespace nodes {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "engine/number.h"
 #include "nodes/nodes.h"
-#include "runs/local_variables.h"
+#include "runs/live/local_variables.h"
 
 namespace nodes {
 namespace {

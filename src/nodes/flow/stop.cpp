@@ -1,5 +1,5 @@
 #include "nodes/nodes.h"
-#include "runs/runs.h"
+#include "runs/live/runs.h"
 
 namespace nodes {
 namespace {

@@ -1,7 +1,7 @@
 #include <fmt/format.h>
 
 #include "nodes/nodes.h"
-#include "runs/runs.h"
+#include "runs/live/runs.h"
 #include "workflows/definitions.h"
 #include "workflows/workflows.h"
 

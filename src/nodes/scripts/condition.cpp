@@ -1,4 +1,4 @@
-#include "accounts/env_vars.h"
+#include "accounts/projects/env_vars.h"
 #include "base/error.h"
 #include "engine/parameters.h"
 #include "nodes/nodes.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "accounts/env_vars.h"
+#include "accounts/projects/env_vars.h"
 #include "base/log.h"
 #include "engine/parameters.h"
 #include "engine/path.h"

@@ -6,7 +6,7 @@
 
 #include "base/error.h"
 #include "base/values.h"
-#include "scripts/processes.h"
+#include "scripts/processes/processes.h"
 
 namespace nodes {
 namespace {

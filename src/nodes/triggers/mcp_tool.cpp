@@ -1,5 +1,5 @@
 #include "nodes/nodes.h"
-#include "workflows/mcp.h"
+#include "workflows/bindings/mcp.h"
 
 namespace nodes {
 namespace {

@@ -1,7 +1,7 @@
 #include "accounts/languages.h"
 #include "config/catalogues.h"
 #include "nodes/nodes.h"
-#include "workflows/mcp.h"
+#include "workflows/bindings/mcp.h"
 
 namespace nodes {
 namespace {

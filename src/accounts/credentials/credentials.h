@@ -1,0 +1,88 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "accounts/credentials/credential.h"
+#include "accounts/credentials/credential_kinds.h"
+#include "accounts/page.h"
+#include "config/settings.h"
+#include "storage/database.h"
+
+namespace accounts {
+
+// What hangs on credentials outside their table: the bots of the chat platforms, with their webhooks and menus. Both
+// states come with readable parameters; `before` is null for a new credential, `after` for a deleted one.
+class CredentialBinding {
+public:
+    virtual ~CredentialBinding() = default;
+
+    // The names of the bots that still need a credential which somebody wants to delete.
+    virtual std::vector<std::string> BotsOf(storage::Connection& connection, const Credential& credential) = 0;
+    // In the transaction of the change.
+    virtual void Write(storage::Connection& connection, const Credential* before, const Credential* after) = 0;
+    // After it. What it throws reaches the person, though the change stands.
+    virtual void Follow(const Credential* before, const Credential* after) = 0;
+};
+
+// The credentials of the projects. Their parameters lie encrypted in the table and never go into the log or an error.
+class Credentials {
+public:
+    Credentials(storage::Databases& databases, const config::CmdFlag& flag) : databases_(databases), flag_(flag) {}
+
+    // Before the first request.
+    void Bind(CredentialBinding& binding) { bindings_.push_back(&binding); }
+
+    // All of these give the parameters as JSON text, or "" when they can't be decrypted; `others` is "" where it would
+    // be a secret.
+    std::optional<Credential> GetCreditByIdAndUser(const std::string& project, std::int64_t id);
+    // One for this outside account, in whatever project: a bot by its token, for example.
+    std::optional<Credential> GetCreditByOthers(const std::string& account, const std::string& kind);
+    // The credential with this id, of whatever kind; for an id below 1 the project's default of this kind.
+    std::optional<Credential> GetCreditByIdOrDefaultCred(const std::string& project, const std::string& kind,
+                                                         std::int64_t id);
+    // Newest first. A keyword searches names and descriptions, and then the kinds don't matter.
+    Page<Credential> GetCreditList(const std::string& project, std::int64_t limit, std::int64_t offset,
+                                   const std::string& keyword, const std::vector<std::string>& kinds);
+    // Those of the providers that offer embeddings.
+    std::vector<Credential> GetEmbeddingCreditList(const std::string& project);
+
+    // The same for the node `app`, read. Throws Error when there is none, or when it is of another kind.
+    template <class Typed>
+    Typed Need(const std::string& project, const std::string& kind, std::int64_t id, std::string_view app) {
+        return std::get<Typed>(Need(project, kind, id, app));
+    }
+
+    // These take the parameters as JSON text and throw Error, for people to read, when they don't fit the kind or when
+    // the project has a credential for the same outside account.
+    std::int64_t AddCred(Credential credential);
+    // Of the credential with this id in this project. False when there is none.
+    bool UpdateCreditTrans(Credential credential);
+
+    // False when there is none. Throws Error while bots use it.
+    bool DelCredit(const std::string& project, std::int64_t id);
+    // Makes it the default of its kind, or no longer. False when there is none.
+    bool ModifyDefaultCred(const std::string& project, std::int64_t id);
+
+private:
+    TypedCredential Need(const std::string& project, const std::string& kind, std::int64_t id, std::string_view app);
+
+    using Change =
+        std::function<void(storage::Connection&, std::optional<Credential>& before, std::optional<Credential>& after)>;
+    bool Apply(const Change& change);
+    void Prepare(Credential& credential) const;
+    void Open(Credential& credential) const;
+    std::optional<Credential> Find(storage::Connection& connection, const std::string& project, std::int64_t id) const;
+    void RefuseDuplicate(storage::Connection& connection, const Credential& credential) const;
+
+    storage::Databases& databases_;
+    const config::CmdFlag& flag_;
+    std::vector<CredentialBinding*> bindings_;
+    std::mutex mutex_;  // one change at a time: an outside account belongs to one credential of a project
+};
+
+}  // namespace accounts

@@ -1,0 +1,50 @@
+#include "accounts/projects/configs.h"
+
+namespace accounts {
+namespace {
+
+constexpr std::string_view kLog = "log";
+constexpr std::string_view kSystem = "system";  // the user of the server's own marks
+
+void Set(storage::Connection& connection, Config config) {
+    if (connection.Update<Config>("`value`=?, enabled=? where project=? and `user`=? and `key`=?", config.value,
+                                  config.enabled, config.project, config.user, config.key) == 0)
+        connection.Insert(config);
+}
+
+}  // namespace
+
+std::optional<Config> Configs::GetLogConfig(std::string_view project) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Find<Config>("where project=? and `user`='' and `key`=?", project, kLog);
+    });
+}
+
+std::vector<Config> Configs::GetAllEnabledLogConfig() {
+    return databases_.Main().Read([](storage::Connection& connection) {
+        return connection.Select<Config>("where enabled=? and `key`=? order by id", true, kLog);
+    });
+}
+
+void Configs::AddOrUpdateLogConfig(const std::string& project, bool enabled, const std::string& days) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        Set(connection, {.project = project, .key = std::string(kLog), .value = days, .enabled = enabled});
+    });
+}
+
+bool Configs::HasExamplesImported() {
+    return databases_.Main().Read([](storage::Connection& connection) {
+        return connection.Count<Config>("where `key`=?", "import_examples") > 0;
+    });
+}
+
+std::string Configs::GetMark(storage::Connection& connection, std::string_view key) {
+    const auto mark = connection.Find<Config>("where project='' and `user`=? and `key`=?", kSystem, key);
+    return mark ? mark->value : "";
+}
+
+void Configs::SetMark(storage::Connection& connection, const std::string& key, const std::string& value) {
+    Set(connection, {.user = std::string(kSystem), .key = key, .value = value, .enabled = true});
+}
+
+}  // namespace accounts

@@ -1,0 +1,163 @@
+#include "accounts/projects/projects.h"
+
+#include <algorithm>
+
+#include "base/crypto.h"
+
+namespace accounts {
+namespace {
+
+// Three letters, then seven letters or digits. It is no secret: membership decides about access.
+std::string GenerateProjectUuid() {
+    std::string uuid;
+    while (uuid.size() < 3) {
+        const std::string drawn = base::GetRandomStringLower(1);
+        if (drawn >= "a") uuid += drawn;
+    }
+    return uuid + base::GetRandomStringLower(7);
+}
+
+}  // namespace
+
+std::string Projects::CreateProject(std::string_view user, std::string_view name, bool is_default) {
+    return databases_.Main().Write(
+        [&](storage::Connection& connection) { return CreateProject(connection, user, name, is_default); });
+}
+
+std::string Projects::CreateProject(storage::Connection& connection, std::string_view user, std::string_view name,
+                                    bool is_default) {
+    Project project;
+    do project.uuid = GenerateProjectUuid();
+    while (connection.Count<Project>("where uuid=?", project.uuid) > 0);
+    project.user = user;
+    project.name = name;
+    project.isDefault = is_default;
+    connection.Insert(project);
+    AddProjectMember(connection, project.uuid, user, permissions::kOwner);
+    keys_.CreateDefaultApiKey(connection, project.uuid, user);
+    return project.uuid;
+}
+
+void Projects::DeleteProjectsOf(storage::Connection& connection, std::string_view user) {
+    for (const Project& project : connection.Select<Project>("where `user`=?", user)) {
+        connection.Update<ApiKey>("enabled=? where project=?", false, project.uuid);
+        connection.Delete<ProjectMember>("where project_uuid=?", project.uuid);
+        connection.Delete<Project>("where id=?", project.id);
+    }
+}
+
+void Projects::ModifyProjectName(std::string_view uuid, std::string_view name) {
+    databases_.Main().Write(
+        [&](storage::Connection& connection) { connection.Update<Project>("name=? where uuid=?", name, uuid); });
+}
+
+std::optional<Project> Projects::GetProjectByUuid(std::string_view uuid) {
+    return databases_.Main().Read(
+        [&](storage::Connection& connection) { return connection.Find<Project>("where uuid=?", uuid); });
+}
+
+std::optional<Project> Projects::GetProjectByUuidAndUser(std::string_view uuid, std::string_view user) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Find<Project>("where uuid=? and `user`=?", uuid, user);
+    });
+}
+
+std::optional<Project> Projects::GetDefaultProject(std::string_view user) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Find<Project>("where `user`=? and is_default=? order by id limit 1", user, true);
+    });
+}
+
+std::vector<Project> Projects::GetProjectList(std::string_view user) {
+    // Somebody else's personal project, which the user joined, is one of the others here.
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<Project>(
+            "where uuid in (select project_uuid from project_member where member=?) "
+            "order by case when is_default=1 and `user`=? then 0 else 1 end, id",
+            user, user);
+    });
+}
+
+DisplayProject Projects::Display(const Project& project) {
+    return {.uuid = project.uuid,
+            .user = project.user,
+            .isDefault = project.isDefault,
+            .name = project.name,
+            .members = GetProjectMembersWithoutCreator(project.uuid, project.user),
+            .fileCount = project.fileCount,
+            .fileSize = project.fileSize,
+            .snippetCount = project.snippetCount,
+            .snippetSize = project.snippetSize,
+            .createAt = project.createAt,
+            .updateAt = project.updateAt};
+}
+
+std::optional<Projects::Place> Projects::Enter(std::string_view uuid, std::string_view user) {
+    // One read for all: every request that names a project comes through here.
+    return databases_.Main().Read([&](storage::Connection&) -> std::optional<Place> {
+        auto project = uuid == "0" ? std::nullopt : GetProjectByUuid(uuid);
+        if (!project) project = GetDefaultProject(user);
+        if (!project) return std::nullopt;
+        auto membership = GetProjectMemberRow(project->uuid, user);
+        if (!membership) return std::nullopt;
+        return Place{*std::move(project), *std::move(membership)};
+    });
+}
+
+std::string Projects::GetProjectOwnerFromCache(const std::string& project) {
+    if (auto owner = owners_.Find(project)) return *std::move(owner);
+    if (unknown_.Find(project)) return project;
+
+    const auto found = GetProjectByUuid(project);
+    if (!found) {
+        unknown_.Keep(project, {});
+        return project;
+    }
+    owners_.Keep(project, found->user);
+    return found->user;
+}
+
+void Projects::AddProjectMember(std::string_view uuid, std::string_view member, std::string_view permission) {
+    databases_.Main().Write(
+        [&](storage::Connection& connection) { AddProjectMember(connection, uuid, member, permission); });
+}
+
+void Projects::AddProjectMember(storage::Connection& connection, std::string_view uuid, std::string_view member,
+                                std::string_view permission) {
+    if (connection.Count<ProjectMember>("where project_uuid=? and member=?", uuid, member) > 0) return;
+    ProjectMember row;
+    row.projectUuid = uuid;
+    row.member = member;
+    row.permission = permission;
+    connection.Insert(row);
+}
+
+void Projects::DeleteProjectMember(std::string_view uuid, std::string_view member) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Delete<ProjectMember>("where project_uuid=? and member=?", uuid, member);
+    });
+}
+
+std::vector<std::string> Projects::GetProjectMembers(std::string_view uuid) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.List<std::string>("select member from project_member where project_uuid=? order by id", uuid);
+    });
+}
+
+std::vector<std::string> Projects::GetProjectMembersWithoutCreator(std::string_view uuid, std::string_view creator) {
+    auto members = GetProjectMembers(uuid);
+    std::erase(members, creator);
+    return members;
+}
+
+std::optional<ProjectMember> Projects::GetProjectMemberRow(std::string_view uuid, std::string_view member) {
+    const auto rows = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<ProjectMember>("where project_uuid=? and member=?", uuid, member);
+    });
+    const auto strongest = std::ranges::max_element(rows, {}, [](const ProjectMember& row) {
+        return row.permission == permissions::kOwner ? 2 : row.permission == permissions::kWrite ? 1 : 0;
+    });
+    return strongest == rows.end() ? std::nullopt : std::optional(*strongest);
+}
+
+}  // namespace accounts

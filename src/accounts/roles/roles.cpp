@@ -1,0 +1,93 @@
+#include "accounts/roles/roles.h"
+
+#include <fmt/format.h>
+
+#include "accounts/user.h"
+
+namespace accounts {
+namespace {
+
+base::Error Failure(std::string text) { return {base::codes::kInternal, std::move(text)}; }
+
+// Writing the role first keeps others from renaming, deleting or assigning it until this transaction ends.
+Role Hold(storage::Connection& connection, std::int64_t id) {
+    connection.Execute("update `role` set name=name where id=?", id);
+    auto role = connection.Find<Role>("where id=?", id);
+    if (!role) throw Failure(fmt::format("role not found: {}", storage::kNoRow));
+    return *std::move(role);
+}
+
+}  // namespace
+
+Page<Role> Roles::GetRoleList(std::string_view keyword, std::int64_t limit, std::int64_t offset) {
+    const std::string pattern = storage::Containing(keyword);
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return Page<Role>{
+            .total = connection.Count<Role>("where lower(name) like lower(?) escape '!'", pattern),
+            .list = connection.Select<Role>("where lower(name) like lower(?) escape '!' order by id limit ? offset ?",
+                                            pattern, PageLimit(limit), PageOffset(offset))};
+    });
+}
+
+std::optional<Role> Roles::GetRoleByName(std::string_view name) {
+    return databases_.Main().Read(
+        [&](storage::Connection& connection) { return connection.Find<Role>("where name=?", name); });
+}
+
+std::vector<std::string> Roles::GetUsersByRole(std::string_view name) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.List<std::string>("select name from `user` where `role`=? order by id", name);
+    });
+}
+
+Role Roles::CreateRole(std::string_view name, std::string_view description, std::string_view creator) {
+    try {
+        return databases_.Main().Write([&](storage::Connection& connection) {
+            Role role;
+            role.name = name;
+            role.description = description;
+            role.createdBy = creator;
+            connection.Insert(role);
+            return role;
+        });
+    } catch (const base::Error& error) {
+        throw base::Error(error.Code(), fmt::format("create role failed: {}", error.what()), error.Cause());
+    }
+}
+
+void Roles::UpdateRole(std::int64_t id, std::string_view name, std::string_view description) try {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        const Role role = Hold(connection, id);
+        if (role.name != name) {
+            if (role.isSystem) throw Failure("system role name cannot be changed");
+            connection.Update<User>("`role`=? where `role`=?", name, role.name);
+        }
+        connection.Update<Role>("name=?, description=? where id=?", name, description, id);
+    });
+} catch (const storage::DuplicateKey& error) {
+    throw base::Error(error.Code(), fmt::format("update role failed: {}", error.what()), error.Cause());
+}
+
+void Roles::DeleteRole(std::int64_t id) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        const Role role = Hold(connection, id);
+        if (role.isSystem) throw Failure("system role cannot be deleted");
+        if (const auto holders = connection.Count<User>("where `role`=?", role.name); holders > 0)
+            throw Failure(fmt::format("role is in use by {} user(s), cannot delete", holders));
+        connection.Delete<RoleMenu>("where role_id=?", id);
+        connection.Delete<Role>("where id=?", id);
+    });
+}
+
+void Roles::AssignRoleToUser(std::int64_t user_id, std::string_view role_name) {
+    databases_.Main().Write([&](storage::Connection& connection) { AssignRoleToUser(connection, user_id, role_name); });
+}
+
+void Roles::AssignRoleToUser(storage::Connection& connection, std::int64_t user_id, std::string_view role_name) {
+    if (connection.Update<User>("`role`=? where id=?", role_name, user_id) == 0)
+        throw Failure(fmt::format("user not found: {}", storage::kNoRow));
+    if (!role_name.empty() && connection.Execute("update `role` set name=name where name=?", role_name) == 0)
+        throw Failure(fmt::format("role not found: {}", role_name));
+}
+
+}  // namespace accounts

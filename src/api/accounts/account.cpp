@@ -1,0 +1,217 @@
+#include "api/accounts/account.h"
+
+#include "accounts/accounts.h"
+#include "api/frame/paging.h"
+#include "api/frame/routes.h"
+#include "api/frame/sessions.h"
+#include "base/values.h"
+
+namespace api {
+
+namespace {
+
+using base::codes::kInvalidParams;
+using base::codes::kNotExist;
+using base::codes::kPermissionDenied;
+
+constexpr std::int64_t kMaxFound = 9999;
+
+struct NewAccount {
+    static constexpr json::KeyName kJsonNames[] = {{"telegramId", "telegramID"}};
+
+    std::string username;
+    std::string telegramId;
+    std::string role;
+    std::vector<std::string> projectUuids;
+    std::string newPassword;
+    std::string passwordAgain;
+};
+BOOST_DESCRIBE_STRUCT(NewAccount, (), (username, telegramId, role, projectUuids, newPassword, passwordAgain))
+
+struct AccountsRequest : ListRequest {
+    bool withDisabled = false;  // or nobody could find an account to enable it again
+};
+BOOST_DESCRIBE_STRUCT(AccountsRequest, (ListRequest), (withDisabled))
+
+struct ListedAccount {
+    static constexpr json::KeyName kJsonNames[] = {{"githubId", "githubID"}, {"telegramId", "telegramID"}};
+
+    explicit ListedAccount(const accounts::User& user)
+        : id(user.id),
+          project(user.project),
+          name(user.name),
+          nickname(user.nickname),
+          logo(user.logo),
+          role(user.role),
+          githubId(user.githubId),
+          telegramId(user.telegramId),
+          dept(user.dept),
+          enabled(user.enabled),
+          createAt(user.createAt),
+          updateAt(user.updateAt) {}
+
+    std::int64_t id;
+    std::string project;
+    std::string name;
+    std::string nickname;
+    std::string logo;
+    std::string role;
+    std::string githubId;
+    std::string telegramId;
+    std::string dept;
+    bool enabled;
+    base::Time createAt;
+    base::Time updateAt;
+};
+BOOST_DESCRIBE_STRUCT(ListedAccount, (),
+                      (id, project, name, nickname, logo, role, githubId, telegramId, dept, enabled, createAt,
+                       updateAt))
+
+struct FoundAccount {
+    explicit FoundAccount(const accounts::User& user)
+        : id(user.id),
+          name(user.name),
+          nickname(user.nickname),
+          dept(user.dept),
+          enabled(user.enabled),
+          createAt(ToSeconds(user.createAt)),
+          updateAt(ToSeconds(user.updateAt)) {}
+
+    static std::string ToSeconds(base::Time time) { return base::TimeText(time).substr(0, 19); }
+
+    std::int64_t id;
+    std::string name;
+    std::string nickname;
+    std::string dept;
+    bool enabled;
+    std::string createAt;
+    std::string updateAt;
+};
+BOOST_DESCRIBE_STRUCT(FoundAccount, (), (id, name, nickname, dept, enabled, createAt, updateAt))
+
+struct Keyword {
+    std::string keyword;
+};
+BOOST_DESCRIBE_STRUCT(Keyword, (), (keyword))
+
+struct AccountId {
+    std::int64_t id = 0;
+};
+BOOST_DESCRIBE_STRUCT(AccountId, (), (id))
+
+struct AccountIds {
+    std::vector<std::int64_t> ids;
+};
+BOOST_DESCRIBE_STRUCT(AccountIds, (), (ids))
+
+struct RoleOfAccount {
+    std::int64_t userId = 0;
+    std::string roleName;
+};
+BOOST_DESCRIBE_STRUCT(RoleOfAccount, (), (userId, roleName))
+
+struct PasswordOfAccount {
+    static constexpr json::KeyName kJsonNames[] = {{"telegramId", "telegramID"}};
+
+    std::string username;
+    std::string telegramId;
+    std::string newPassword;
+};
+BOOST_DESCRIBE_STRUCT(PasswordOfAccount, (), (username, telegramId, newPassword))
+
+}  // namespace
+
+void AccountApi::Register(Routes& routes) {
+    accounts::Users& users = accounts_.users;
+
+    routes.Post(
+        "/user/create_account", Body::JsonWithCause, [this, &users](const Caller& caller, const NewAccount& request) {
+            const std::string name(base::Trim(request.username));
+            if (!users.IsAdministrator(caller.user)) throw base::Error(kPermissionDenied, "no permission (not admin)");
+            if (request.newPassword != request.passwordAgain)
+                throw caller.Refusal(kInvalidParams, "notice_password_not_equal");
+            if (users.GetUser(name)) throw caller.Refusal(kInvalidParams, "notice_username_already_exists");
+            if (!request.role.empty() && !accounts_.roles.GetRoleByName(request.role))
+                throw base::Error(kInvalidParams, caller.Text("notice_role_not_found") + ": " + request.role);
+            if (!accounts::Users::IsValidName(name) || !base::CheckPasswordLever(request.newPassword))
+                throw caller.Refusal(kInvalidParams, "invalid_request_param", "name not allowed or password weak");
+            users.CreateUser({name, request.newPassword, request.telegramId, request.role, request.projectUuids});
+            return Ok();
+        });
+
+    routes.Post("/user/list", [&users](const Caller& caller, const AccountsRequest& request) {
+        accounts::Page<accounts::User> page;
+        if (!caller.OwnsProject()) return List(0, std::vector<ListedAccount>());
+        if (users.IsAdministrator(caller.user)) {
+            page = users.GetUserList(request.keyword, request.Limit(), request.Offset(), request.withDisabled);
+        } else if (const auto own = users.GetUser(caller.user)) {
+            page = {1, {*own}};
+        }
+        return List(page.total, std::vector<ListedAccount>(page.list.begin(), page.list.end()));
+    });
+
+    routes.Post("/user/search", [this, &users](const Caller& caller, const Keyword& request) {
+        const std::string_view keyword = base::Trim(request.keyword);
+        const auto page = settings_.isCloudQuenriftHost
+                              ? users.SearchProjectMembers(caller.project, keyword, kMaxFound, 0)
+                              : users.GetUserList(keyword, kMaxFound, 0);
+        return List(page.total, std::vector<FoundAccount>(page.list.begin(), page.list.end()));
+    });
+
+    routes.Post("/user/delete", [this, &users](const Caller& caller, const AccountIds& request) {
+        if (!MayDelete(caller)) throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
+        std::vector<std::string> names;
+        for (const std::int64_t id : request.ids) {
+            const auto user = users.GetUserById(id);
+            if (!user) continue;
+            if (user->name == caller.user) throw caller.Refusal(kPermissionDenied, "notice_can_not_delete_yourself");
+            if (user->name == accounts::kBuiltInAdministrator)
+                throw caller.Refusal(kPermissionDenied, "notice_builtin_admin_role_change");
+            names.push_back(user->name);
+        }
+        users.DeleteUser(request.ids);
+        for (const std::string& name : names) sessions_.Recheck(name);
+        return Ok();
+    });
+
+    routes.Post("/user/enabled", [this, &users](const Caller& caller, const AccountId& request) {
+        if (!users.IsAdministrator(caller.user)) throw base::Error(kPermissionDenied, "no permission");
+        const auto user = users.GetUserById(request.id);
+        if (!user) throw base::Error(kNotExist, std::string(kNotExist));
+        if (user->name == caller.user) throw base::Error(kPermissionDenied, "Can not operate on yourself");
+        users.EnableUser(*user);
+        sessions_.Recheck(user->name);
+        return Ok();
+    });
+
+    routes.Post("/user/assign_role", Right::Administrator,
+                [this, &users](const Caller& caller, const RoleOfAccount& request) {
+                    if (request.userId == 0) throw base::Error(kInvalidParams, "userId is required");
+                    const auto user = users.GetUserById(request.userId);
+                    if (user && user->name == accounts::kBuiltInAdministrator)
+                        throw caller.Refusal(kPermissionDenied, "notice_builtin_admin_role_change");
+                    accounts_.roles.AssignRoleToUser(request.userId, request.roleName);
+                    return Ok();
+                });
+
+    routes.Post("/user/modify_user_password", [this, &users](const Caller& caller, const PasswordOfAccount& request) {
+        const std::string name(base::Trim(request.username));
+        if (!users.IsAdministrator(caller.user)) throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
+        if (!caller.OwnsProject()) throw caller.Refusal(kPermissionDenied, "notice_not_project_owner");
+        if (!base::CheckPasswordLever(request.newPassword))
+            throw caller.Refusal(kInvalidParams, "notice_password_not_strong");
+        users.UpdatePassword(name, request.newPassword, request.telegramId);
+        if (name == caller.user) sessions_.KeepAfterNewPassword(caller);
+        else sessions_.Recheck(name);
+        return Ok();
+    });
+}
+
+// Where people sign in with GitHub, only the two accounts of the operator may.
+bool AccountApi::MayDelete(const Caller& caller) {
+    if (!accounts_.users.IsAdministrator(caller.user)) return false;
+    return !settings_.HasGithubSignIn() || caller.user == accounts::kBuiltInAdministrator ||
+           caller.user == "gh_quenrift";
+}
+
+}  // namespace api

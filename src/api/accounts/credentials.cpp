@@ -1,0 +1,138 @@
+#include "api/accounts/credentials.h"
+
+#include "accounts/credentials/credentials.h"
+#include "api/frame/routes.h"
+
+namespace api {
+
+namespace {
+
+using accounts::Credential;
+
+struct CredentialForm {
+    std::int64_t id = 0;
+    std::string name;
+    std::string desc;
+    std::string template_;
+    bool default_ = false;
+    json::Value parameters;
+
+    Credential From(const Caller& caller) const {
+        return {.id = id,
+                .name = name,
+                .desc = desc,
+                .project = caller.project,
+                .user = caller.user,
+                .template_ = template_,
+                .default_ = default_,
+                .parameters = json::Text(parameters)};
+    }
+};
+BOOST_DESCRIBE_STRUCT(CredentialForm, (), (id, name, desc, template_, default_, parameters))
+
+struct CredentialId {
+    std::int64_t id = 0;
+};
+BOOST_DESCRIBE_STRUCT(CredentialId, (), (id))
+
+struct CredentialIds {
+    std::vector<std::int64_t> ids;
+};
+BOOST_DESCRIBE_STRUCT(CredentialIds, (), (ids))
+
+struct CredentialFilter {
+    std::int64_t limit = 0;
+    std::int64_t offset = 0;
+    std::string keyword;
+    std::vector<std::string> templates;
+};
+BOOST_DESCRIBE_STRUCT(CredentialFilter, (), (limit, offset, keyword, templates))
+
+[[noreturn]] void RefuseUnknown() { throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist)); }
+
+// An entry of a list.
+json::Value Entry(const Credential& credential) {
+    return {{"id", credential.id},
+            {"name", credential.name},
+            {"desc", credential.desc},
+            {"template", credential.template_},
+            {"others", credential.others},
+            {"templateName", accounts::CredentialTitle(credential.template_)},
+            {"default", credential.default_},
+            {"createAt", json::ToValue(credential.createAt)},
+            {"updateAt", json::ToValue(credential.updateAt)}};
+}
+
+Result Entries(const Caller& caller, std::int64_t total, const std::vector<Credential>& credentials) {
+    json::Array list;
+    for (const Credential& credential : credentials) list.push_back(Entry(credential));
+    return Ok(json::Object{{"total", total}, {"list", std::move(list)}, {"user", caller.user}});
+}
+
+// All of one credential, for the form that changes it.
+json::Object Whole(const Credential& credential) {
+    const auto to_seconds = [](base::Time time) { return base::TimeText(time).substr(0, 19); };
+    json::Value parameters;
+    if (!credential.parameters.empty()) parameters = json::Parse(credential.parameters);
+    return {{"id", credential.id},
+            {"name", credential.name},
+            {"desc", credential.desc},
+            {"user", ""},
+            {"template", credential.template_},
+            {"default", credential.default_},
+            {"createAt", to_seconds(credential.createAt)},
+            {"updateAt", to_seconds(credential.updateAt)},
+            {"parameters", std::move(parameters)}};
+}
+
+}  // namespace
+
+void CredentialApi::Register(Routes& routes) {
+    routes.Post("/credential/create", Right::Write, [this](const Caller& caller, const CredentialForm& request) {
+        Credential credential = request.From(caller);
+        credential.id = 0;
+        return Explained([&] { return Ok(credentials_.AddCred(std::move(credential))); });
+    });
+
+    routes.Post("/credential/modify", Right::Write, [this](const Caller& caller, const CredentialForm& request) {
+        if (!Explained([&] { return credentials_.UpdateCreditTrans(request.From(caller)); })) RefuseUnknown();
+        return Ok();
+    });
+
+    // The answer holds the secrets, which readers of a project don't get.
+    routes.Post("/credential/get", Right::Write, [this](const Caller& caller, const CredentialId& request) {
+        const auto credential = credentials_.GetCreditByIdAndUser(caller.project, request.id);
+        if (!credential) RefuseUnknown();
+        return Ok(Whole(*credential));
+    });
+
+    routes.Post("/credential/list", Right::Read, [this](const Caller& caller, const CredentialFilter& request) {
+        const auto page = credentials_.GetCreditList(caller.project, request.limit, request.offset, request.keyword,
+                                                     request.templates);
+        return Entries(caller, page.total, page.list);
+    });
+
+    routes.Post("/credential/embedding_list", Right::Read, [this](const Caller& caller) {
+        const auto list = credentials_.GetEmbeddingCreditList(caller.project);
+        return Entries(caller, static_cast<std::int64_t>(list.size()), list);
+    });
+
+    // Up to the first one that can't be deleted.
+    routes.Post("/credential/delete", Right::Write, [this](const Caller& caller, const CredentialIds& request) {
+        if (request.ids.empty()) RefuseUnknown();
+        try {
+            for (const std::int64_t id : request.ids)
+                if (!credentials_.DelCredit(caller.project, id)) RefuseUnknown();
+        } catch (const base::Error& error) {
+            throw base::Error(base::codes::kNotExist, error.what(), error.Cause());
+        }
+        return Ok(json::Object{{"successNum", request.ids.size()}, {"failedNum", 0}});
+    });
+
+    routes.Post("/credential/modify_default", Right::Write, [this](const Caller& caller, const CredentialId& request) {
+        if (!credentials_.ModifyDefaultCred(caller.project, request.id)) RefuseUnknown();
+        return Ok();
+    });
+}
+
+}  // namespace api

@@ -1,0 +1,17 @@
+#include "api/frame/caller.h"
+
+#include "config/catalogues.h"
+
+namespace api {
+
+std::string Caller::Text(std::string_view key) const { return std::string(catalogues->Text(lang, key)); }
+
+std::string Caller::Text(std::string_view key, std::string_view value) const {
+    return catalogues->Text(lang, key, value);
+}
+
+base::Error Caller::Refusal(std::string_view code, std::string_view key, std::string cause) const {
+    return base::Error(code, Text(key), std::move(cause));
+}
+
+}  // namespace api

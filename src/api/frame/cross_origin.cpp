@@ -1,0 +1,63 @@
+#include "api/frame/cross_origin.h"
+
+#include <boost/beast/core/string.hpp>
+
+namespace api {
+
+namespace {
+
+bool IsAllowed(const http::Request& request) { return request.headers.Get("Origin").starts_with("http://"); }
+
+// Browsers write an origin without a path, and without the port that its scheme implies.
+bool IsOriginOf(std::string_view origin, std::string_view address) {
+    const std::size_t host = address.find("://");
+    if (host == std::string_view::npos) return false;
+    address = address.substr(0, address.find('/', host + 3));
+    const std::string_view implied = address.starts_with("https:") ? ":443" : ":80";
+    if (address.ends_with(implied)) address.remove_suffix(implied.size());
+    return boost::beast::iequals(origin, address);
+}
+
+}  // namespace
+
+http::Headers CrossOriginHeaders(const http::Request& request) {
+    http::Headers headers;
+    if (!IsAllowed(request)) return headers;
+    headers.Add("Access-Control-Allow-Origin", std::string(request.headers.Get("Origin")));
+    headers.Add("Access-Control-Allow-Credentials", "true");
+    headers.Add("Access-Control-Expose-Headers",
+                "Content-Length,Access-Control-Allow-Origin,Access-Control-Allow-Headers,Content-Type,"
+                "Access-Control-Allow-Credentials");
+    return headers;
+}
+
+std::optional<http::Response> AnswerPreflight(const http::Request& request) {
+    const bool asks = !request.headers.Get("Access-Control-Request-Method").empty() ||
+                      !request.headers.Get("Access-Control-Request-Headers").empty();
+    if (request.method != "OPTIONS" || !asks || !IsAllowed(request)) return std::nullopt;
+    http::Response response;
+    response.headers.Add("Access-Control-Allow-Origin", std::string(request.headers.Get("Origin")));
+    response.headers.Add("Access-Control-Allow-Credentials", "true");
+    response.headers.Add("Access-Control-Allow-Methods", "GET,POST,PUT,DELETE,OPTIONS");
+    response.headers.Add("Access-Control-Allow-Headers",
+                         "Project,project,Lang,lang,Origin,Authorization,Access-Control-Allow-Origin,"
+                         "Access-Control-Allow-Credentials,Access-Control-Allow-Headers,Content-Type");
+    return response;
+}
+
+bool IsFromForeignPage(const http::Request& request, std::string_view public_address) {
+    const std::string_view origin = request.headers.Get("Origin");
+    if (IsOriginOf(origin, public_address)) return false;
+
+    // The browser's own verdict holds even where a proxy rewrites Host. It is sent only over HTTPS and to localhost.
+    if (const std::string_view site = request.headers.Get("Sec-Fetch-Site"); !site.empty()) {
+        const bool follows_link = origin.empty() && request.headers.Get("Sec-Fetch-Dest") == "document";
+        return site != "same-origin" && site != "none" && !follows_link;
+    }
+    if (origin.empty()) return false;
+    // A proxy in front may have ended the TLS connection, so a plain request can come from an HTTPS page.
+    const std::string host(request.headers.Get("Host"));
+    return !IsOriginOf(origin, "https://" + host) && (request.tls || !IsOriginOf(origin, "http://" + host));
+}
+
+}  // namespace api

@@ -1,0 +1,161 @@
+#include "api/frame/frame.h"
+
+#include <fmt/format.h>
+
+#include "accounts/accounts.h"
+#include "api/frame/cross_origin.h"
+#include "api/frame/links.h"
+#include "api/frame/signature.h"
+#include "base/addresses.h"
+#include "config/settings.h"
+
+namespace api {
+
+namespace {
+
+using base::codes::kLoginVerification;
+using base::codes::kPermissionDenied;
+using base::codes::kTooManyRequest;
+
+constexpr state::Limit kSignIns{"sign-in", std::chrono::minutes(1), 20};
+constexpr state::Limit kRequests{"request", std::chrono::seconds(1), 60};
+constexpr state::Limit kSharedRequests{"request", std::chrono::seconds(1), 10};  // on a database for many processes
+
+// Decodes no other field: the caller is not known yet, and a parsed form takes many times its size.
+std::string FormField(std::string_view form, std::string_view name) {
+    const std::string start = "&" + std::string(name) + "=";
+    if (!form.starts_with(std::string_view(start).substr(1))) {
+        const std::size_t found = form.find(start);
+        if (found == std::string_view::npos) return {};
+        form.remove_prefix(found + 1);
+    }
+    return std::string(http::Parameters::Parse(form.substr(0, form.find('&'))).Get(name));
+}
+
+// A header, else the parameter of a query or of a form.
+std::string HeaderOrParameter(const http::Request& request, std::string_view header, std::string_view parameter) {
+    if (const std::string_view value = request.headers.Get(header); !value.empty()) return std::string(value);
+    if (const std::string_view value = request.query.Get(parameter); !value.empty()) return std::string(value);
+    if (!request.headers.Get("Content-Type").starts_with("application/x-www-form-urlencoded")) return {};
+    return FormField(request.body, parameter);
+}
+
+// Several headers of one name count as one list.
+std::string Joined(const std::vector<std::string_view>& values) {
+    std::string list;
+    for (const std::string_view value : values) list.append(list.empty() ? "" : ",").append(value);
+    return list;
+}
+
+}  // namespace
+
+void Frame::Serve(Routes::Match match, http::Request request, http::Answer answer, http::Headers headers) {
+    const bool log = !services_.settings.IsSqlite();
+    Call call{match.route, std::move(match.values), std::move(request),
+              Reply(std::move(answer), std::move(headers), match.route.path, log), Caller()};
+    try {
+        Prepare(call);
+        CheckRight(call);
+        call.route.handler(call);
+    } catch (...) {
+        call.reply.Fail(std::current_exception());
+    }
+}
+
+void Frame::Prepare(Call& call) {
+    const RouteOptions& options = call.route.options;
+    Caller& caller = call.caller;
+    caller.catalogues = &services_.catalogues;
+    caller.secure = call.request.tls || services_.settings.enableHttps;
+    caller.clientAddress =
+        base::ClientAddress(call.request.peer, services_.settings.trustedProxies,
+                            Joined(call.request.headers.All("X-Forwarded-For")), call.request.headers.Get("X-Real-Ip"));
+    if (std::string lang = HeaderOrParameter(call.request, "Lang", "lang"); !lang.empty()) caller.lang = lang;
+    if (options.projectInPath) {
+        caller.project = call.values.front();
+        caller.projectOwner = services_.accounts.projects.GetProjectOwnerFromCache(caller.project);
+    }
+    LimitRate(call);
+
+    if (!call.request.headers.Get("X-Secret-Id").empty()) return IdentifyBySignature(call);
+    if (options.session != SessionUse::Ignore) IdentifyBySession(call);
+    if (!caller.user.empty()) return EnterProject(call);
+    if (call.route.right != Right::Public)
+        throw base::Error(kLoginVerification, PublicLink(services_.settings, "/v1/user/login"));
+}
+
+void Frame::LimitRate(const Call& call) {
+    const bool sign_in = call.route.options.signIn;
+    if (!sign_in && services_.settings.runMode != "dev" && !services_.settings.isCloudQuenriftHost) return;
+    const Caller& caller = call.caller;
+    const state::Limits::Hit hit = CountHit(call);
+    if (!hit.reached) return;
+    call.reply.SetHeader("X-RateLimit-Limit", std::to_string(hit.limit));
+    call.reply.SetHeader("X-RateLimit-Remaining", std::to_string(hit.remaining));
+    call.reply.SetHeader("X-RateLimit-Reset", std::to_string(hit.reset));
+    throw base::Error(
+        kTooManyRequest,
+        sign_in ? fmt::format("{} too many request (limit:{}):{}", caller.clientAddress, hit.limit, kTooManyRequest)
+                : fmt::format("user:{0}, ip:user:{0}, ip:{1}, limit:{2}, msg:{3}", caller.projectOwner,
+                              caller.clientAddress, hit.limit, kTooManyRequest));
+}
+
+state::Limits::Hit Frame::CountHit(const Call& call) {
+    state::Limits& limits = services_.limits;
+    if (call.route.options.signIn) return limits.Count(kSignIns, call.caller.clientAddress);
+    // The callers of such a path share one count, wherever they are.
+    const std::string& user = call.caller.projectOwner;
+    if (const auto own = services_.accounts.rateLimits.Find(user, call.request.path))
+        return limits.Count({"user", std::chrono::seconds(own->period), own->limit}, user + "-" + own->api);
+    return limits.Count(services_.settings.IsSqlite() ? kRequests : kSharedRequests, call.caller.clientAddress);
+}
+
+void Frame::IdentifyBySignature(Call& call) {
+    const accounts::ApiKey key = VerifyApiKeySignature(call.request, services_.accounts.apiKeys);
+    if (!sessions_.IsEnabled(key.user)) throw base::Error(kPermissionDenied, "invalid or disabled secret_id");
+    call.caller.byApiKey = true;
+    call.caller.user = key.user;
+    call.caller.project = key.project;
+    call.caller.projectOwner = services_.accounts.projects.GetProjectOwnerFromCache(key.project);
+    call.caller.projectPermission = accounts::permissions::kSigned;
+}
+
+void Frame::IdentifyBySession(Call& call) {
+    const std::string session = Sessions::ReadCookie(call.request);
+    if (session.empty() || IsFromForeignPage(call.request, services_.settings.publicHost)) return;
+    const auto user = sessions_.FindUser(session);
+    if (!user) return;
+    call.caller.session = session;
+    call.caller.user = *user;
+    if (call.route.options.session == SessionUse::Renew) Sessions::SendCookie(session, call.caller.secure, call.reply);
+}
+
+void Frame::EnterProject(Call& call) {
+    if (call.route.options.signIn) return;
+    const std::string named = HeaderOrParameter(call.request, "Project", "project");
+    if (named.empty()) return;
+
+    Caller& caller = call.caller;
+    auto place = services_.accounts.projects.Enter(named, caller.user);
+    if (!place) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+    caller.project = std::move(place->project.uuid);
+    caller.projectOwner = std::move(place->project.user);
+    caller.projectPermission = std::move(place->membership.permission);
+}
+
+void Frame::CheckRight(const Call& call) {
+    const auto allowed = [&] {
+        switch (call.route.right) {
+            case Right::Public:
+            case Right::Read: return true;
+            case Right::SignedIn: return !call.caller.byApiKey;
+            case Right::Write: return call.caller.MayWrite();
+            case Right::Administrator:
+                return !call.caller.byApiKey && services_.accounts.users.IsAdministrator(call.caller.user);
+        }
+        return false;
+    };
+    if (!allowed()) throw call.caller.Refusal(kPermissionDenied, "notice_permission_deny");
+}
+
+}  // namespace api

@@ -1,0 +1,89 @@
+#include "api/frame/reply.h"
+
+#include "api/frame/masking.h"
+#include "base/log.h"
+#include "storage/database.h"
+
+namespace api {
+
+namespace {
+
+// What a store says about itself means nothing to callers.
+bool IsStoreText(std::string_view message) {
+    return message == storage::kNoRow || message == storage::kDuplicateKey || message == storage::kUnavailable;
+}
+
+}  // namespace
+
+struct Reply::State {
+    http::Answer answer;
+    http::Headers headers;
+    std::string route;
+    bool log;
+};
+
+std::string SuccessBody(const json::Value& value) {
+    std::string body = R"({"response":)";
+    body += value.is_null() ? "{}" : json::Text(value);
+    body += "}\n";
+    return body;
+}
+
+std::string ErrorBody(std::string_view code, std::string_view message) {
+    const json::Object error{{"code", code}, {"message", message}};
+    return json::Text(json::Object{{"response", json::Object{{"error", error}}}}, json::Escape::Html);
+}
+
+Reply::Reply(http::Answer answer, http::Headers headers, std::string route, bool log)
+    : state_(new State{std::move(answer), std::move(headers), std::move(route), log}) {}
+
+void Reply::SetHeader(std::string name, std::string value) const {
+    state_->headers.Set(std::move(name), std::move(value));
+}
+
+void Reply::Send(const Result& result) const {
+    if (!result.value) return SendRaw({});
+    if (state_->log) base::log::Info("request:{}, response:{}", state_->route, MaskedText(*result.value));
+    SendEnvelope(SuccessBody(*result.value));
+}
+
+void Reply::Fail(std::exception_ptr error) const {
+    std::string code(base::codes::kInternal);
+    std::string message = code;
+    std::string cause;
+    try {
+        std::rethrow_exception(error);
+    } catch (const base::Error& known) {
+        code = known.Code();
+        cause = known.Cause();
+        if (IsStoreText(known.what())) cause = std::string(known.what()) + ": " + cause;
+        else message = known.what();
+    } catch (const std::exception& unknown) {
+        cause = unknown.what();
+    } catch (...) {
+        cause = "unknown exception";
+    }
+    if (state_->log)
+        base::log::Info("request:{}, code:{}, internalMsg:{}, externalMsg:{}", state_->route, code, cause, message);
+    else if (code == base::codes::kInternal && !cause.empty()) base::log::Error("{} failed: {}", state_->route, cause);
+    SendEnvelope(ErrorBody(code, message));
+}
+
+void Reply::SendRaw(http::Response response) const {
+    for (const auto& [name, value] : state_->headers.Fields()) response.headers.Add(name, value);
+    state_->answer.Send(std::move(response));
+}
+
+std::unique_ptr<http::Stream> Reply::Begin(http::Response head) const {
+    for (const auto& [name, value] : state_->headers.Fields()) head.headers.Add(name, value);
+    return state_->answer.Begin(std::move(head));
+}
+
+void Reply::SendEnvelope(std::string body) const {
+    http::Response response;
+    response.headers.Add("Content-Type", "application/json; charset=utf-8");
+    response.body = std::move(body);
+    SendRaw(std::move(response));
+}
+
+}  // namespace api

@@ -1,0 +1,257 @@
+#include "api/runs/analytics.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "api/frame/routes.h"
+#include "runs/history/archive.h"
+#include "runs/history/date_range.h"
+#include "workflows/workflows.h"
+
+namespace api {
+
+namespace {
+
+using base::codes::kInternal;
+using base::codes::kInvalidParams;
+using base::codes::kPermissionDenied;
+
+constexpr std::int64_t kRecentErrors = 10;
+
+struct TrendRequest {
+    std::string trendRange;
+};
+BOOST_DESCRIBE_STRUCT(TrendRequest, (), (trendRange))
+
+struct Overview {
+    std::int64_t running = 0;
+    std::int64_t completed = 0;
+    std::int64_t error = 0;
+    std::int64_t pending = 0;
+    std::int64_t totalExecutions = 0;
+    std::int64_t todayExecutions = 0;
+    double successRate = 0;  // percent
+    double avgDuration = 0;  // seconds
+    double maxDuration = 0;
+    std::vector<std::string> trendDates;
+    std::vector<std::int64_t> trendDone;
+    std::vector<std::int64_t> trendError;
+    std::vector<runs::RecentErrorExecution> recentErrors;
+};
+BOOST_DESCRIBE_STRUCT(Overview, (),
+                      (running, completed, error, pending, totalExecutions, todayExecutions, successRate, avgDuration,
+                       maxDuration, trendDates, trendDone, trendError, recentErrors))
+
+struct DaysRequest {
+    std::int64_t workflowId = 0;
+    std::string startAt;
+    std::string endAt;
+    std::string dateRange;  // so many days until today, instead of the two dates
+};
+BOOST_DESCRIBE_STRUCT(DaysRequest, (), (workflowId, startAt, endAt, dateRange))
+
+struct ProjectDays {
+    std::vector<std::string> dates;
+    std::vector<std::int64_t> doneCounts;
+    std::vector<std::int64_t> errorCounts;
+    std::int64_t totalDone = 0;
+    std::int64_t totalError = 0;
+};
+BOOST_DESCRIBE_STRUCT(ProjectDays, (), (dates, doneCounts, errorCounts, totalDone, totalError))
+
+struct WorkflowDays {
+    std::vector<std::string> dates;
+    std::vector<std::int64_t> doneCounts;
+    std::vector<std::int64_t> errorCounts;
+    std::int64_t workflowId = 0;
+    std::string name;
+    std::int64_t totalDone = 0;
+    std::int64_t totalError = 0;
+};
+BOOST_DESCRIBE_STRUCT(WorkflowDays, (), (dates, doneCounts, errorCounts, workflowId, name, totalDone, totalError))
+
+struct PickerRequest {
+    std::vector<std::string> triggerApps;
+    std::string engine;
+};
+BOOST_DESCRIBE_STRUCT(PickerRequest, (), (triggerApps, engine))
+
+struct PickerItem {
+    std::int64_t value = 0;
+    std::string label;
+};
+BOOST_DESCRIBE_STRUCT(PickerItem, (), (value, label))
+
+struct NodeRequest {
+    std::int64_t workflowId = 0;
+    std::string nodeId;
+};
+BOOST_DESCRIBE_STRUCT(NodeRequest, (), (workflowId, nodeId))
+
+struct WorkflowId {
+    std::int64_t workflowId = 0;
+};
+BOOST_DESCRIBE_STRUCT(WorkflowId, (), (workflowId))
+
+struct AppInstStatus {
+    std::int64_t finished = 0;
+    std::int64_t running = 0;
+    std::int64_t error = 0;
+};
+BOOST_DESCRIBE_STRUCT(AppInstStatus, (), (finished, running, error))
+
+struct Heat {
+    std::map<std::string, std::int64_t> nodeIdToDoingCnt;
+    std::map<std::string, std::int64_t> nodeIdToCost;
+    std::map<std::string, std::string> nodeIdToColor;
+};
+BOOST_DESCRIBE_STRUCT(Heat, (), (nodeIdToDoingCnt, nodeIdToCost, nodeIdToColor))
+
+double CutToTenths(double value) { return std::floor(value * 10) / 10; }
+
+std::vector<std::string> TrendDates(const std::string& range) {
+    if (range.empty() || range == "24h") return runs::GetDateRange(runs::DateDaysAgo(1), runs::DateDaysAgo(0));
+    if (range == "7d") return runs::GetDateRange(runs::DateDaysAgo(7), runs::DateDaysAgo(0));
+    if (range == "30d") return runs::GetDateRange(runs::DateDaysAgo(30), runs::DateDaysAgo(0));
+    return runs::GetDateRange("", "");
+}
+
+std::vector<std::string> DatesOf(const DaysRequest& request) {
+    for (const int days : {7, 30, 60, 90, 180})
+        if (request.dateRange == std::to_string(days) || (days == 7 && request.dateRange.empty()))
+            return runs::GetDateRange(runs::DateDaysAgo(days), runs::DateDaysAgo(0));
+    return runs::GetDateRange(request.startAt, request.endAt);
+}
+
+std::vector<std::int64_t> InOrder(const std::vector<std::string>& dates,
+                                  const std::map<std::string, std::int64_t>& counts) {
+    std::vector<std::int64_t> list;
+    for (const std::string& date : dates) list.push_back(counts.at(date));
+    return list;
+}
+
+std::int64_t Sum(const std::vector<std::int64_t>& counts) {
+    return std::accumulate(counts.begin(), counts.end(), std::int64_t(0));
+}
+
+// From pale to deep red, in five equal steps from nothing to the highest cost.
+std::string Color(std::int64_t cost, std::int64_t highest) {
+    const std::int64_t step = highest / 5;
+    if (cost <= 0) return "#FFF6F6";
+    if (cost <= step) return "#FAB9B9";
+    if (cost <= 2 * step) return "#FB8383";
+    if (cost <= 3 * step) return "#FA5050";
+    return "#FA1212";
+}
+
+}  // namespace
+
+void AnalyticsApi::Register(Routes& routes) {
+    routes.Post("/workflow/run_overview", Right::Read, [this](const Caller& caller, const TrendRequest& request) {
+        return RunOverview(caller.project, request.trendRange);
+    });
+
+    routes.Post("/workflow/total_list", Right::Read, [this](const Caller& caller, const PickerRequest& request) {
+        std::vector<PickerItem> list;
+        for (const auto& workflow : workflows_.WorkflowList(caller.project, request.triggerApps, request.engine))
+            list.push_back({workflow.id, workflow.name});
+        return Ok(json::Object{{"list", json::ToValue(list)}});
+    });
+
+    RegisterDays(routes);
+    RegisterNodes(routes);
+}
+
+Result AnalyticsApi::RunOverview(const std::string& project, const std::string& trend_range) {
+    const runs::ExecutionInfo info = archive_.figures.GetExecutionInfo(project);
+    const runs::Durations durations = archive_.history.GetAvgAndMaxDuration(project);
+    Overview overview{.running = info.doing,
+                      .completed = info.done,
+                      .error = info.error,
+                      .pending = info.todo,
+                      .totalExecutions = info.todo + info.doing + info.done + info.error + info.pause + info.stop +
+                                         info.stopping + info.resume,
+                      .todayExecutions = archive_.history.GetTodayExecutionCount(project),
+                      .avgDuration = CutToTenths(durations.average),
+                      .maxDuration = CutToTenths(durations.longest),
+                      .trendDates = TrendDates(trend_range),
+                      .recentErrors = archive_.history.GetRecentErrorExecutions(project, kRecentErrors)};
+    if (const std::int64_t ended = info.done + info.error; ended > 0)
+        overview.successRate = static_cast<double>(info.done * 1000 / ended) / 10;
+    const runs::DailyCounts trend = archive_.statistics.GetDailyTotalExecCountList(project, overview.trendDates);
+    overview.trendDone = InOrder(overview.trendDates, trend.done);
+    overview.trendError = InOrder(overview.trendDates, trend.error);
+    return Ok(overview);
+}
+
+void AnalyticsApi::RegisterDays(Routes& routes) {
+    routes.Post("/workflow/daily_total_exec_count", Right::Read,
+                [this](const Caller& caller, const DaysRequest& request) {
+                    ProjectDays days{.dates = DatesOf(request)};
+                    const auto counts = archive_.statistics.GetDailyTotalExecCountList(caller.project, days.dates);
+                    days.doneCounts = InOrder(days.dates, counts.done);
+                    days.errorCounts = InOrder(days.dates, counts.error);
+                    days.totalDone = Sum(days.doneCounts);
+                    days.totalError = Sum(days.errorCounts);
+                    return Ok(days);
+                });
+
+    routes.Post("/workflow/daily_exec_count", Right::Read, [this](const Caller& caller, const DaysRequest& request) {
+        const auto workflow = request.workflowId != 0
+                                  ? workflows_.GetWorkflowByProject(request.workflowId, caller.project)
+                                  : workflows_.GetLatestWorkflow(caller.project, {});
+        if (!workflow) return Ok(WorkflowDays{});
+        WorkflowDays days{.dates = DatesOf(request), .workflowId = workflow->id, .name = workflow->name};
+        const auto counts = archive_.statistics.GetDailyExecCountList(caller.project, workflow->id, days.dates);
+        days.doneCounts = InOrder(days.dates, counts.done);
+        days.errorCounts = InOrder(days.dates, counts.error);
+        days.totalDone = Sum(days.doneCounts);
+        days.totalError = Sum(days.errorCounts);
+        return Ok(days);
+    });
+}
+
+void AnalyticsApi::RegisterNodes(Routes& routes) {
+    routes.Post(
+        "/workflow/running_appinst_count", Right::Read,
+        [this](const Caller& caller, const WorkflowId& request) { return NodeHeat(caller, request.workflowId); });
+
+    routes.Post("/workflow/appinst_cost_info", Right::Read, [this](const Caller& caller, const NodeRequest& request) {
+        return kept_.Get(fmt::format("cost/{}/{}/{}", caller.project, request.workflowId, request.nodeId), [&] {
+            return Ok(archive_.figures.GetAppInstCostInfo(caller.project, request.workflowId, request.nodeId));
+        });
+    });
+
+    routes.Post("/workflow/appinst_status_info", Right::Read, [this](const Caller& caller, const NodeRequest& request) {
+        return kept_.Get(fmt::format("status/{}/{}/{}", caller.project, request.workflowId, request.nodeId), [&] {
+            const auto info = archive_.figures.GetAppInstStatusInfo(caller.project, request.workflowId, request.nodeId);
+            return Ok(AppInstStatus{.finished = info.finished, .running = info.running, .error = info.error});
+        });
+    });
+}
+
+Result AnalyticsApi::NodeHeat(const Caller& caller, std::int64_t workflow_id) {
+    const auto document = workflows_.GetWorkflowData(workflow_id);
+    if (!document) throw base::Error(kInternal, std::string(kInternal), "no such workflow");
+    if (document->project != caller.project) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+    if (document->engine != runs::kStandard) throw caller.Refusal(kInvalidParams, "notice_only_support_std_engine");
+    return kept_.Get(fmt::format("heat/{}", workflow_id), [&] {
+        auto doing = archive_.figures.GetAppInstCountByStatus(caller.project, workflow_id, runs::Status::Doing);
+        auto costs = archive_.figures.GetAppInstAvgCostByStatus(caller.project, workflow_id);
+        Heat heat;
+        std::int64_t highest = 0;
+        for (const workflows::AppData& app : document->apps) {
+            heat.nodeIdToDoingCnt[app.instId] = doing[app.instId];
+            const auto cost = static_cast<std::int64_t>(costs[app.instId]);
+            heat.nodeIdToCost[app.instId] = cost;
+            highest = std::max(highest, cost);
+        }
+        for (const auto& [node, cost] : heat.nodeIdToCost) heat.nodeIdToColor[node] = Color(cost, highest);
+        return Ok(heat);
+    });
+}
+
+}  // namespace api

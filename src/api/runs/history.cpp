@@ -1,0 +1,242 @@
+#include "api/runs/history.h"
+
+#include <fmt/format.h>
+
+#include <charconv>
+
+#include "accounts/projects/configs.h"
+#include "api/frame/paging.h"
+#include "api/frame/routes.h"
+#include "config/settings.h"
+#include "runs/history/archive.h"
+
+namespace api {
+
+namespace {
+
+using base::codes::kInternal;
+using base::codes::kInvalidParams;
+using base::codes::kNotExist;
+using base::codes::kPermissionDenied;
+using runs::Status;
+
+struct Counts {
+    std::int64_t todoCnt = 0;
+    std::int64_t doingCnt = 0;
+    std::int64_t doneCnt = 0;
+    std::int64_t errCnt = 0;
+    std::int64_t pauseCnt = 0;
+    std::int64_t stopCnt = 0;
+    std::int64_t stoppingCnt = 0;
+    std::int64_t resumeCnt = 0;
+};
+BOOST_DESCRIBE_STRUCT(Counts, (), (todoCnt, doingCnt, doneCnt, errCnt, pauseCnt, stopCnt, stoppingCnt, resumeCnt))
+
+// Only the first status counts.
+struct RunListRequest : Paging {
+    std::int64_t workflowId = 0;
+    std::vector<std::string> status;
+    std::string startAt;
+    std::string endAt;
+    std::string keyword;
+
+    runs::ExecutionFilter Filter(const Caller& caller) const {
+        return {.project = caller.project,
+                .status = status.empty() ? "" : status.front(),
+                .workflowId = workflowId,
+                .period = {startAt, endAt},
+                .keyword = keyword,
+                .limit = limit,
+                .offset = offset};
+    }
+};
+BOOST_DESCRIBE_STRUCT(RunListRequest, (Paging), (workflowId, status, startAt, endAt, keyword))
+
+struct ListedRun {
+    std::int64_t workflowId = 0;
+    std::string uid;
+    std::string name;
+    std::string status;
+    bool enabled = false;
+    base::Time startAt;
+    base::Time endAt;
+    std::string cost;
+    std::string executor;
+    std::string engine;
+    std::int64_t agentTraceCount = 0;
+    std::string mode;
+};
+BOOST_DESCRIBE_STRUCT(ListedRun, (),
+                      (workflowId, uid, name, status, enabled, startAt, endAt, cost, executor, engine, agentTraceCount,
+                       mode))
+
+struct ListedFastRun {
+    std::int64_t workflowId = 0;
+    std::string uid;
+    std::string name;
+    std::string status;
+    base::Time startAt;
+    base::Time endAt;
+    std::string cost;
+    std::string engine;
+    std::int64_t agentTraceCount = 0;
+    std::string mode;
+};
+BOOST_DESCRIBE_STRUCT(ListedFastRun, (),
+                      (workflowId, uid, name, status, startAt, endAt, cost, engine, agentTraceCount, mode))
+
+struct RunId {
+    std::string uid;
+};
+BOOST_DESCRIBE_STRUCT(RunId, (), (uid))
+
+struct RunMark {
+    std::string uid;
+    std::string engine;
+};
+BOOST_DESCRIBE_STRUCT(RunMark, (), (uid, engine))
+
+struct Retention {
+    std::string days;
+    bool enabled = false;
+};
+BOOST_DESCRIBE_STRUCT(Retention, (), (days, enabled))
+
+std::string CostText(base::Time start, base::Time end) {
+    const std::int64_t cost = (end - start).count();
+    if (cost < 0) return "0(s)";
+    if (cost < 1000) return fmt::format("{}(ms)", cost);
+    return fmt::format("{:.3f}(s)", static_cast<double>(cost) / 1000);
+}
+
+ListedRun Show(const runs::ExecutionItem& item) {
+    ListedRun run{.workflowId = item.workflowId,
+                  .uid = item.uid,
+                  .name = item.name,
+                  .status = item.status,
+                  .startAt = item.startAt.empty() ? item.createAt : base::TimeFromText(item.startAt),
+                  .cost = "-",
+                  .executor = item.executor,
+                  .engine = item.engine,
+                  .mode = item.mode};
+    if (item.status == Text(Status::Todo) || item.status == Text(Status::Doing)) return run;
+    run.endAt = base::TimeFromText(item.endAt);
+    run.cost = CostText(run.startAt, run.endAt);
+    return run;
+}
+
+ListedFastRun Show(const runs::FastExecution& run) {
+    return {.workflowId = run.workflowId,
+            .uid = run.uid,
+            .name = run.name,
+            .status = std::string(Text(run.status)),
+            .startAt = run.startAt,
+            .endAt = run.endAt,
+            .cost = CostText(run.startAt, run.endAt),
+            .engine = std::string(runs::kFast),
+            .mode = run.mode};
+}
+
+// `workflow_id` is what the caller asked for.
+template <class T>
+Result RunList(std::int64_t workflow_id, const accounts::Page<T>& page) {
+    json::Array list;
+    for (const T& run : page.list) list.push_back(json::ToValue(Show(run)));
+    return {json::Object{{"workflowId", workflow_id}, {"total", page.total}, {"list", std::move(list)}}};
+}
+
+// The nodes go on all the same. A run that has not begun, has ended or was told to stop keeps its status.
+void Mark(runs::Runs& runs, const runs::RunPtr& run, Status status) {
+    {
+        const std::lock_guard lock(run->mutex);
+        if (run->status == Status::Todo || run->status == Status::Stopping || IsFinal(run->status)) return;
+        run->status = status;
+        run->MarkDirty();
+    }
+    runs.SaveNow(run);
+}
+
+bool IsDays(const std::string& text) {
+    int days = 0;
+    const char* end = text.data() + text.size();
+    const auto read = std::from_chars(text.data(), end, days);
+    return read.ec == std::errc() && read.ptr == end && days > 0;
+}
+
+}  // namespace
+
+void HistoryApi::Register(Routes& routes) {
+    for (const std::string family : {"/execution/", "/job/"}) {
+        RegisterLists(routes, family);
+        RegisterChanges(routes, family);
+    }
+    RegisterRetention(routes);
+}
+
+void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
+    routes.Post(family + "info", Right::Read, [this](const Caller& caller) {
+        if (!caller.OwnsProject()) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+        const runs::ExecutionInfo info = archive_.figures.GetExecutionInfo(caller.project);
+        return Ok(Counts{.todoCnt = info.todo,
+                         .doingCnt = info.doing,
+                         .doneCnt = info.done,
+                         .errCnt = info.error,
+                         .pauseCnt = info.pause,
+                         .stopCnt = info.stop,
+                         .stoppingCnt = info.stopping,
+                         .resumeCnt = info.resume});
+    });
+
+    routes.Post(family + "list", Right::Read, [this](const Caller& caller, const RunListRequest& request) {
+        return RunList(request.workflowId, archive_.history.GetExecutionList(request.Filter(caller)));
+    });
+
+    routes.Post(family + "fast_list", Right::Read, [this](const Caller& caller, const RunListRequest& request) {
+        return RunList(request.workflowId, archive_.fastLog.GetAllFastExecutionLogCache(request.Filter(caller)));
+    });
+}
+
+void HistoryApi::RegisterChanges(Routes& routes, const std::string& family) {
+    routes.Post(family + "retry", Right::Write, [this](const Caller& caller, const RunId& request) {
+        const runs::RunPtr run = runs_.GetExecutionById(caller.project, request.uid);
+        if (!run) throw base::Error(kNotExist, std::string(kNotExist));
+        return Ok(Explained(
+            [&] { return RunId{runs_.CreateExecutionTask(run->Record().workflowId, run->Record().triggerData)}; }));
+    });
+
+    const auto mark = [this](const Caller& caller, const RunMark& request, Status status, std::string_view unknown) {
+        const runs::RunPtr run = runs_.GetExecutionById(caller.project, request.uid);
+        if (!run) throw base::Error(unknown, std::string(unknown));
+        if (request.engine != runs::kFast && request.engine != runs::kStandard)
+            throw base::Error(kInternal, std::string(kInternal), "invalid engine");
+        Mark(runs_, run, status);
+        return Ok();
+    };
+    routes.Post(family + "pause", Right::Write, [mark](const Caller& caller, const RunMark& request) {
+        return mark(caller, request, Status::Pause, kNotExist);
+    });
+    routes.Post(family + "resume", Right::Write, [mark](const Caller& caller, const RunMark& request) {
+        return mark(caller, request, Status::Resume, kPermissionDenied);
+    });
+
+    routes.Post(family + "delete_all", Right::Administrator, [this] {
+        if (!settings_.isCloudQuenriftHost) archive_.purge.DeleteAllExecution();
+        return Ok();
+    });
+}
+
+void HistoryApi::RegisterRetention(Routes& routes) {
+    routes.Post("/user/get_log_config", Right::Read, [this](const Caller& caller) {
+        const auto config = configs_.GetLogConfig(caller.project);
+        if (!config || config->value.empty() || config->value == "0") return Ok(Retention{.days = "30"});
+        return Ok(Retention{.days = config->value, .enabled = config->enabled});
+    });
+
+    routes.Post("/user/set_log_config", Right::Write, [this](const Caller& caller, const Retention& request) {
+        if (!IsDays(request.days)) throw caller.Refusal(kInvalidParams, "notice_invalid_days");
+        configs_.AddOrUpdateLogConfig(caller.project, request.enabled, request.days);
+        return Ok();
+    });
+}
+
+}  // namespace api

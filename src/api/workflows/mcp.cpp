@@ -1,0 +1,220 @@
+#include "api/workflows/mcp.h"
+
+#include <algorithm>
+
+#include "api/frame/links.h"
+#include "api/frame/routes.h"
+#include "api/workflows/published.h"
+#include "base/crypto.h"
+#include "base/log.h"
+#include "base/sort_keys.h"
+#include "runs/live/runs.h"
+#include "workflows/bindings/mcp_servers.h"
+#include "workflows/bindings/trigger_tokens.h"
+
+namespace api {
+
+struct MCPRequest {
+    std::string jsonrpc;
+    json::Value id;
+    std::string method;
+    json::Value params;
+};
+BOOST_DESCRIBE_STRUCT(MCPRequest, (), (jsonrpc, id, method, params))
+
+namespace {
+
+constexpr std::string_view kVersion = "2.0";  // of JSON-RPC
+
+// These are the server's own numbers; the standard's differ.
+enum class Refusal {
+    NotFound = -32602,  // no such method or tool
+    Failed = -32603,
+    NoServer = -32604,
+    Unauthorized = -32605,
+    Invalid = -32701,
+};
+
+MCPRequest ParseJSONRPCRequest(const std::string& body) {
+    const auto refuse = [](const std::string& text) { throw base::Error(base::codes::kInvalidParams, text); };
+    MCPRequest request;
+    try {
+        json::Read(json::Parse(body), request);
+    } catch (const base::Error& error) {
+        refuse(std::string("invalid JSON-RPC request: ") + error.what());
+    }
+    if (request.jsonrpc != kVersion) refuse("unsupported JSON-RPC version: " + request.jsonrpc);
+    return request;
+}
+
+// What is wrong with the caller's token; "" when nothing is.
+std::string CheckBearerToken(const http::Request& request, const std::string& token) {
+    constexpr std::string_view kBearer = "Bearer ";
+    if (token.empty()) return {};
+    const std::string_view sent = request.headers.Get("Authorization");
+    if (sent.empty()) return "Authorization request header not detect Bearer Token";
+    if (!sent.starts_with(kBearer) || sent.find(' ', kBearer.size()) != sent.npos)
+        return "Authorization request header invalid";
+    return base::SameSecret(sent.substr(kBearer.size()), token) ? "" : "Bearer Token invalid";
+}
+
+std::string CalledTool(const MCPRequest& request) {
+    const json::Object* params = request.params.if_object();
+    const json::Value* name = params ? params->if_contains("name") : nullptr;
+    return name && name->is_string() ? std::string(name->get_string()) : std::string();
+}
+
+// What the workflow's start node gives.
+std::string TriggerDataOf(const MCPRequest& request) {
+    json::Value data = json::ToValue(request);
+    if (request.params.is_null()) data.get_object().erase("params");
+    else json::SortKeys(data.get_object().at("params"));
+    return json::Text(data, json::Escape::Html);
+}
+
+// A text as people read it, not as JSON writes it.
+std::string Readable(std::string output) {
+    if (output.starts_with('"')) {
+        try {
+            output = json::To<std::string>(json::Parse(output));
+        } catch (const base::Error&) {
+            // It only begins like JSON.
+        }
+    }
+    return output.empty() ? "-" : output;
+}
+
+json::Object Identity() {
+    return {{"capabilities", {{"tools", {{"listChanged", false}}}}},
+            {"protocolVersion", "2024-11-05"},
+            {"serverInfo", {{"name", "quenrift-mcp-tools-server"}, {"version", "1.0.0"}}}};
+}
+
+}  // namespace
+
+// The way back to the agent. It may be kept, and used later from any thread.
+class MCPResponse {
+public:
+    explicit MCPResponse(const Reply& reply) : reply_(reply) {
+        reply_.SetHeader("Access-Control-Allow-Origin", "*");
+        reply_.SetHeader("Access-Control-Allow-Methods", "POST, OPTIONS");
+        reply_.SetHeader("Access-Control-Allow-Headers", "Content-Type");
+    }
+
+    // The answer to a request that can't be read names neither version nor id.
+    void AnswerTo(const MCPRequest& request) { head_ = {{"jsonrpc", kVersion}, {"id", request.id}}; }
+
+    void Acknowledge() const { Send(head_); }
+    void Result(json::Value result) const { Send("result", std::move(result)); }
+    void Fail(Refusal refusal, std::string_view message, json::Value data = nullptr) const {
+        json::Object error{{"code", static_cast<int>(refusal)}, {"message", message}};
+        if (!data.is_null()) error["data"] = std::move(data);
+        Send("error", std::move(error));
+    }
+
+private:
+    void Send(std::string_view member, json::Value value) const {
+        json::Object answer = head_;
+        answer[member] = std::move(value);
+        Send(answer);
+    }
+    void Send(const json::Object& answer) const {
+        http::Response response;
+        response.headers.Add("Content-Type", "application/json");
+        response.body = json::Text(answer);
+        reply_.SendRaw(std::move(response));
+    }
+
+    Reply reply_;
+    json::Object head_{{"jsonrpc", ""}, {"id", nullptr}};
+};
+
+void McpApi::Register(Routes& routes) {
+    const auto serve = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
+        Serve(caller, request, reply);
+    };
+    const RouteOptions options{Right::Public, {.session = SessionUse::Read, .largeBody = true}};
+    routes.Get("/workflow/mcp/:token", options, serve);
+    routes.Post("/workflow/mcp/:token", options, serve);
+
+    routes.Post("/workflow/mcps", Right::Read, [this](const Caller& caller) {
+        std::vector<json::Object> list;
+        for (const auto& [about, tools] : servers_.GetMCPListByCreator(caller.project)) {
+            json::Array named;
+            for (const auto& tool : tools)
+                named.push_back(json::Object{{"id", tool.id}, {"name", tool.name}, {"desc", tool.desc}});
+            list.push_back(
+                {{"workflowId", about.workflowId},
+                 {"name", about.name},
+                 {"url", PublicLink(settings_, "/v1/workflow/mcp/" + about.triggerToken)},
+                 {"type", about.type},
+                 {"createAt", base::TimeText(about.createAt).substr(0, std::size("2026-01-02 03:04:05") - 1)},
+                 {"mcpTools", std::move(named)}});
+        }
+        return List(static_cast<std::int64_t>(list.size()), list);
+    });
+}
+
+void McpApi::Serve(const Caller& caller, const http::Request& http, const Reply& reply) {
+    const auto target = tokens_.GetWebHookByToken(http.path.substr(http.path.rfind('/') + 1));
+    const auto server = target && target->workflow.enabled ? servers_.GetServer(target->workflow.id) : std::nullopt;
+    const std::string wrong_token = server ? CheckBearerToken(http, server->about.token) : "";
+
+    MCPResponse response(reply);
+    MCPRequest request;
+    std::string broken;
+    try {
+        // A refusal names the request's id, but that is no reason to parse a stranger's large body.
+        if ((server && wrong_token.empty()) || http.body.size() <= http::kSmallBodyLimit) {
+            request = ParseJSONRPCRequest(http.body);
+            response.AnswerTo(request);
+        }
+    } catch (const base::Error& error) {
+        broken = error.what();
+    }
+    if (!server) return response.Fail(Refusal::NoServer, "resource not found");
+    if (!broken.empty())
+        return response.Fail(Refusal::Invalid, "request body：" + http.body + "，error log：" + broken);
+    base::log::Info("mcp {} of workflow {}, {} bytes", request.method.substr(0, 100), target->workflow.id,
+                    http.body.size());
+    if (!wrong_token.empty()) return response.Fail(Refusal::Unauthorized, wrong_token);
+
+    if (request.method == "initialize") return response.Result(Identity());
+    if (request.method == "ping") return response.Result(json::Object());
+    if (request.method == "notifications/initialized" || request.method == "shutdown") return response.Acknowledge();
+    if (request.method == "tools/list")
+        return response.Result(json::Object{{"tools", workflows::GetMcpTools(server->tools)}});
+    if (request.method != "tools/call") return response.Fail(Refusal::NotFound, "Method not found", "");
+
+    const std::string tool = CalledTool(request);
+    if (std::ranges::find(server->tools, tool, &workflows::MCPTool::name) == server->tools.end())
+        return response.Fail(Refusal::NotFound, "Unknown tool: " + tool);
+    HandleToolRequest(target->workflow, request, response, caller.Text("mcp_execute_timeout_notice"));
+}
+
+void McpApi::HandleToolRequest(const workflows::Workflow& workflow, const MCPRequest& request,
+                               const MCPResponse& response, std::string too_late) {
+    runs::Execution execution = runs::ExecutionOf(workflow);
+    execution.triggerData = TriggerDataOf(request);
+    const auto answer = [response, too_late = std::move(too_late)](runs::Run& run) {
+        std::unique_lock lock(run.mutex);
+        const std::string output = run.output;
+        // A run that brought its output has answered, whatever else in it failed.
+        const std::string failure = run.late ? too_late : output.empty() ? run.error : "";
+        lock.unlock();
+        if (!failure.empty())
+            return response.Fail(Refusal::Failed, failure,
+                                 json::Object{{"executionUid", run.Uid()}, {"remark", "Power by quenrift"}});
+        response.Result(json::Object{{"content", json::Array{{{"type", "text"}, {"text", Readable(output)}}}},
+                                     {"_meta", {{"executionUid", run.Uid()}}}});
+    };
+    try {
+        runs_.Call(std::move(execution), answer, kCallTimeout);
+    } catch (const base::Error& error) {
+        base::log::Error("add execution with workflow id:{}, name:{}, error:{}", workflow.id, workflow.name,
+                         error.what());
+        response.Fail(Refusal::Failed, error.what());
+    }
+}
+
+}  // namespace api

@@ -1,0 +1,157 @@
+#include "api/workflows/published.h"
+
+#include <fmt/format.h>
+
+#include "api/frame/routes.h"
+#include "base/crypto.h"
+#include "base/sort_keys.h"
+#include "config/settings.h"
+#include "runs/live/runs.h"
+#include "workflows/bindings/trigger_tokens.h"
+
+namespace api {
+
+namespace {
+
+using base::codes::kInvalidParams;
+using base::codes::kNotExist;
+using base::codes::kPermissionDenied;
+
+constexpr std::string_view kNotEnabled = "requestError.workflowNotEnabled";
+constexpr std::size_t kMaxUidLength = 32;
+
+// The path as it came, unless it is written in the usual way.
+std::string RawPathOf(const http::Request& request) {
+    constexpr std::string_view kPlain = "-_.~$&+,/:;=@";
+    constexpr std::string_view kHex = "0123456789ABCDEF";
+    std::string usual;
+    for (const char c : request.path) {
+        const auto byte = static_cast<unsigned char>(c);
+        if ((c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || kPlain.find(c) != kPlain.npos)
+            usual += c;
+        else usual.append(1, '%').append(1, kHex[byte >> 4]).append(1, kHex[byte & 15]);
+    }
+    return usual == request.rawPath ? std::string() : request.rawPath;
+}
+
+json::Value BodyOf(const http::Request& request) {
+    if (request.method != "POST") return nullptr;
+    try {
+        json::Value body = json::Parse(request.body);
+        json::SortKeys(body);
+        return body;
+    } catch (const base::Error& error) {
+        throw base::Error(base::codes::kInternal, error.what());
+    }
+}
+
+// What the workflow's start node gives. Only the body is unknown JSON, so nothing else takes the way over values.
+std::string TriggerDataOf(const http::Request& request) {
+    const auto text = [](std::string_view value) { return json::Text(json::Value(value), json::Escape::Html); };
+    const bool is_v6 = request.peer.find(':') != std::string::npos;
+    return fmt::format(
+        R"({{"URL":{{"Scheme":"","Opaque":"","User":null,"Host":"","Path":{},"RawPath":{},"OmitHost":false,)"
+        R"("ForceQuery":false,"RawQuery":{},"Fragment":"","RawFragment":""}},"Body":{},"RemoteAddr":"{}:{}"}})",
+        text(request.path), text(RawPathOf(request)), text(request.rawQuery),
+        json::Text(BodyOf(request), json::Escape::Html), is_v6 ? "[" + request.peer + "]" : request.peer,
+        request.peerPort);
+}
+
+void CheckAddress(const workflows::API& api, const std::string& address) {
+    if (api.whitelistIps.empty()) return;
+    if ((";" + api.whitelistIps + ";").find(";" + address + ";") == std::string::npos)
+        throw base::Error(kPermissionDenied, address + " not in whitelist");
+}
+
+void CheckSecrets(const workflows::API& api, const http::Request& request, const Caller& caller) {
+    if (api.loginVerification == "Token") {
+        const std::string_view token = request.headers.Get("Token");
+        if (token.empty()) throw caller.Refusal(kInvalidParams, "notice_token_required");
+        if (!base::SameSecret(token, api.headerToken)) throw caller.Refusal(kInvalidParams, "notice_invalid_token");
+    } else if (api.loginVerification == "Password") {
+        const std::string_view user = request.headers.Get("User");
+        const std::string_view password = request.headers.Get("Password");
+        if (user.empty() || password.empty()) throw caller.Refusal(kInvalidParams, "notice_user_pwd_field_required");
+        const bool same_user = base::SameSecret(user, api.headerUser);
+        if (!base::SameSecret(password, api.headerPassword) || !same_user)
+            throw caller.Refusal(kInvalidParams, "notice_user_pwd_field_invalid");
+    }
+}
+
+runs::Execution ExecutionOf(const workflows::Workflow& workflow, const http::Request& request) {
+    runs::Execution execution = runs::ExecutionOf(workflow);
+    execution.triggerData = TriggerDataOf(request);
+    // A workflow that calls another one by its address says so.
+    if (const auto uid = request.headers.Get("X-Source-Execution-Uid"); uid.size() <= kMaxUidLength)
+        execution.pUid = uid;
+    execution.pNodeId = request.headers.Get("X-Source-Node-Id");
+    execution.pNodeName = request.headers.Get("X-Source-Node-Name");
+    return execution;
+}
+
+std::string LateAnswer(const runs::Run& run) {
+    return SuccessBody(json::Object{{"data", json::Object()},
+                                    {"code", -1},
+                                    {"msg", fmt::format("execute timeout(more than {}s)", kCallTimeout.count())},
+                                    {"uid", run.Uid()}});
+}
+
+// Under the run's lock. The cause of a failure is for the workflow's author, who finds it by the uid.
+std::string AnswerOf(const runs::Run& run) {
+    if (run.late) return LateAnswer(run);
+    if (run.output.empty() && run.status == runs::Status::Error)
+        return ErrorBody(base::codes::kInternal, fmt::format("execution {} failed", run.Uid()));
+    return run.output;
+}
+
+}  // namespace
+
+void PublishedApi::Register(Routes& routes) {
+    const auto call = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
+        const auto target = tokens_.GetWebHookByToken(request.method + " " + request.path);
+        if (!target || !target->api) throw base::Error(kNotExist, std::string(kNotExist));
+        if (!target->workflow.enabled) throw base::Error(kNotEnabled, std::string(kNotEnabled));
+        CheckAddress(*target->api, caller.clientAddress);
+        CheckSecrets(*target->api, request, caller);
+
+        // Only now is the body parsed, which takes many times its size.
+        runs::Execution execution = ExecutionOf(target->workflow, request);
+        if (execution.triggerApp == "async-api")
+            return reply.Send(Ok(json::Object{{"uid", runs_.CreateExecution(std::move(execution))}}));
+        Wait(std::move(execution), [reply](std::string body) {
+            http::Response response;
+            response.headers.Add("Content-Type", "application/json; charset=utf-8");
+            response.body = std::move(body);
+            reply.SendRaw(std::move(response));
+        });
+    };
+    const RouteOptions options{Right::Public,
+                               {.session = SessionUse::Ignore, .projectInPath = true, .largeBody = true}};
+    routes.Get("/api/:user/:module/:function", options, call);
+    routes.Post("/api/:user/:module/:function", options, call);
+
+    // Old addresses of the same workflows. Nobody is given such a token any more, so none is valid.
+    const RouteOptions old_terms{Right::Public, {.session = SessionUse::Read}};
+    routes.Post("/webhook/async-api/:token", old_terms, [this](const Caller& caller, const http::Request&) -> Result {
+        if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+        throw caller.Refusal(kInvalidParams, "invalid_request_param");
+    });
+    routes.Post("/webhook/sync-api/:token", old_terms, [](const Caller&) { return Empty(); });
+}
+
+void PublishedApi::Call(const workflows::Workflow& workflow, const http::Request& request,
+                        std::function<void(std::string)> answer) {
+    Wait(ExecutionOf(workflow, request), std::move(answer));
+}
+
+void PublishedApi::Wait(runs::Execution execution, std::function<void(std::string)> answer) {
+    const auto hear = [answer = std::move(answer)](runs::Run& run) {
+        std::unique_lock lock(run.mutex);
+        std::string body = AnswerOf(run);
+        lock.unlock();
+        answer(std::move(body));
+    };
+    runs_.Call(std::move(execution), hear, kCallTimeout);
+}
+
+}  // namespace api

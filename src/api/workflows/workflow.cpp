@@ -1,0 +1,253 @@
+#include "api/workflows/workflow.h"
+
+#include <algorithm>
+
+#include "accounts/accounts.h"
+#include "api/frame/routes.h"
+#include "api/workflows/published.h"
+#include "api/workflows/trigger_url.h"
+#include "base/log.h"
+#include "config/settings.h"
+#include "runs/live/runs.h"
+#include "workflows/graph.h"
+#include "workflows/verify.h"
+#include "workflows/workflow_saver.h"
+
+namespace api {
+
+namespace {
+
+using base::codes::kInvalidParams;
+using base::codes::kNotExist;
+using base::codes::kPermissionDenied;
+using workflows::AppData;
+using workflows::NodeTypes;
+using workflows::Workflow;
+using workflows::WorkflowData;
+
+struct WorkflowId {
+    std::int64_t id = 0;
+};
+BOOST_DESCRIBE_STRUCT(WorkflowId, (), (id))
+
+struct WorkflowIds {
+    std::vector<std::int64_t> ids;
+};
+BOOST_DESCRIBE_STRUCT(WorkflowIds, (), (ids))
+
+// The hosted service's templates; here it has no effect.
+struct PublishRequest {
+    std::int64_t id = 0;
+    std::string lang;
+};
+BOOST_DESCRIBE_STRUCT(PublishRequest, (), (id, lang))
+
+struct RunRequest {
+    std::int64_t id = 0;
+    std::optional<std::string> data;  // an empty text is data, too
+};
+BOOST_DESCRIBE_STRUCT(RunRequest, (), (id, data))
+
+struct Created {
+    std::int64_t id = 0;
+    bool enabled = false;
+    std::string triggerUrl;
+};
+BOOST_DESCRIBE_STRUCT(Created, (), (id, enabled, triggerUrl))
+
+struct Started {
+    std::string uid;
+};
+BOOST_DESCRIBE_STRUCT(Started, (), (uid))
+
+struct EngineChoice {
+    std::string label;
+    std::string value;
+    std::string desc;
+};
+BOOST_DESCRIBE_STRUCT(EngineChoice, (), (label, value, desc))
+
+const AppData& StartNode(const WorkflowData& document, const NodeTypes& types) {
+    return *std::ranges::find_if(document.apps, [&](const AppData& app) { return types.Find(app.template_)->starts; });
+}
+
+bool SuitsFast(const WorkflowData& document, const NodeTypes& types) {
+    return std::ranges::all_of(document.apps, [&](const AppData& app) { return types.Find(app.template_)->fast; });
+}
+
+Workflow GetOwn(workflows::Workflows& workflows, const Caller& caller, std::int64_t id) {
+    auto workflow = workflows.GetWorkflow(id);
+    if (!workflow) throw base::Error(kNotExist, std::string(kNotExist));
+    if (workflow->project != caller.project) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+    return *std::move(workflow);
+}
+
+// A call of the workflow's own address, as the caller would have sent it.
+http::Request CallOf(const Workflow& workflow, const http::Request& request, const std::string& data) {
+    const std::string_view token = workflow.triggerToken;
+    const std::size_t blank = token.find(' ');
+    http::Request call;
+    call.method = token.substr(0, blank);
+    call.path = token.substr(blank + 1);
+    if (call.method == "POST") call.body = data;
+    call.peer = request.peer;
+    call.peerPort = request.peerPort;
+    return call;
+}
+
+}  // namespace
+
+void WorkflowApi::Register(Routes& routes) {
+    RegisterChanges(routes);
+    RegisterRuns(routes);
+}
+
+// The document of a request, checked for the request's project, whatever project it names itself.
+WorkflowData WorkflowApi::ReadDocument(const Caller& caller, const http::Request& request) const {
+    json::Value body;
+    WorkflowData document;
+    try {
+        body = json::Parse(request.body);
+        json::Read(body, document);
+    } catch (const base::Error& error) {
+        throw caller.Refusal(kInvalidParams, "invalid_request_param", error.what());
+    }
+    document.project = caller.project;
+    document.user = caller.user;
+    // What the nodes got and gave in an earlier run is no part of the workflow.
+    for (AppData& app : document.apps) app.runtime.emplace();
+    workflows::VerifyWorkflow(body.is_object() ? body.get_object() : json::Object(), document, types_, catalogues_,
+                              caller.lang);
+    return document;
+}
+
+Result WorkflowApi::Create(const Caller& caller, const http::Request& request) {
+    WorkflowData document = ReadDocument(caller, request);
+    const Workflow workflow =
+        Explained([&] { return saver_.CreateWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
+    return Ok(
+        Created{workflow.id, workflow.enabled, TriggerUrl(settings_, workflow.triggerApp, workflow.triggerToken)});
+}
+
+void WorkflowApi::RegisterChanges(Routes& routes) {
+    routes.Post("/workflow/create", Right::Write,
+                [this](const Caller& caller, const http::Request& request) { return Create(caller, request); });
+
+    routes.Post("/workflow/modify", Right::Write, [this](const Caller& caller, const http::Request& request) {
+        WorkflowData document = ReadDocument(caller, request);
+        Explained([&] { saver_.ModifyWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
+        return Ok();
+    });
+
+    routes.Post("/workflow/get", Right::Read, [this](const Caller& caller, const WorkflowId& request) {
+        std::optional<WorkflowData> document;
+        try {
+            document = workflows_.GetWorkflowData(request.id);
+        } catch (const base::Error& error) {
+            base::log::Error("The document of workflow {} can't be read: {}", request.id, error.what());
+        }
+        if (!document) throw base::Error(kNotExist, std::string(kNotExist));
+        if (document->project != caller.project) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+        if (document->engine.empty()) document->engine = runs::kFast;
+        return Ok(*document);
+    });
+
+    routes.Post("/workflow/enabled", Right::Write, [this](const Caller& caller, const WorkflowId& request) {
+        if (workflows_.GetWorkflowProjectById(request.id) != caller.project)
+            throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+        saver_.EnabledWorkflow(caller.project, caller.user, request.id);
+        return Ok();
+    });
+
+    routes.Post("/workflow/delete", Right::Write, [this](const Caller& caller, const WorkflowIds& request) {
+        saver_.DeleteWorkflow(caller.project, caller.user, request.ids);
+        return Ok();
+    });
+
+    routes.Post("/workflow/publish", Right::Write, [this](const Caller&, const PublishRequest&) {
+        if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+        return Ok();
+    });
+
+    // Adds an example to the administrator's own project, whichever one the request works in.
+    routes.Post("/workflow/import_examples", [this](const Caller& caller, const http::Request& request) {
+        if (settings_.isCloudQuenriftHost) return Ok();
+        if (accounts_.configs.HasExamplesImported())
+            throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+        const auto project = accounts_.projects.GetDefaultProject(accounts::kBuiltInAdministrator);
+        if (!project) throw base::Error(kNotExist, std::string(kNotExist));
+        const auto membership = accounts_.projects.GetProjectMemberRow(project->uuid, caller.user);
+        Caller there = caller;
+        there.project = project->uuid;
+        there.projectOwner = project->user;
+        there.projectPermission = membership ? membership->permission : "";
+        if (!there.MayWrite()) throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
+        return Create(there, request);
+    });
+
+    routes.Get("/workflow/engines", Right::Read, [](const Caller&) {
+        static const std::vector<EngineChoice> kEngines = {
+            {"Fast Workflow", "fast",
+             "Fast workflow is suitable for fast, high-volume, short-term tasks without storage"},
+            {"Standard Workflow", "standard",
+             "The standard workflow is suitable for long-running, persistently auditable tasks"}};
+        return Ok(json::Object{{"list", json::ToValue(kEngines)}});
+    });
+}
+
+void WorkflowApi::RegisterRuns(Routes& routes) {
+    // Runs the editor's document as it stands, without saving it.
+    routes.Post("/workflow/test", Right::Write, [this](const Caller& caller, const http::Request& request) {
+        WorkflowData document = ReadDocument(caller, request);
+        const workflows::Graph graph(document.apps);
+        for (std::size_t at = 0; at < document.apps.size(); ++at) {
+            document.apps[at].isInLoop = graph.inLoop[at];
+            document.apps[at].exprNodeList = workflows::GetAppDataExprNodeList(document.apps[at]);
+        }
+        const std::string trigger = StartNode(document, types_).template_;
+        // Their callers wait for the output.
+        if (trigger == "sync-api" || trigger == "mcp-trigger")
+            document.engine = SuitsFast(document, types_) ? runs::kFast : runs::kStandard;
+        if (document.engine.empty()) document.engine = runs::kStandard;
+        // The run counts for the workflow only where the caller may say so.
+        if (workflows_.GetWorkflowProjectById(document.workflowId) != caller.project) document.workflowId = 0;
+        return Ok(Started{runs_.CreateExecution({.workflowId = document.workflowId,
+                                                 .name = document.name,
+                                                 .mode = std::string(runs::kTest),
+                                                 .project = caller.project,
+                                                 .user = caller.user,
+                                                 .executor = caller.user,
+                                                 .triggerApp = trigger,
+                                                 .startAppInstId = document.startAppInstId,
+                                                 .endAppInstId = document.endAppInstId,
+                                                 .engine = document.engine,
+                                                 .apps = workflows::DocumentText(document)})});
+    });
+
+    // Starts a stored workflow by hand. With data it starts as if its trigger had brought them.
+    routes.Post("/workflow/run", Right::Write,
+                [this](const Caller& caller, const http::Request& request, const RunRequest& run, const Reply& reply) {
+                    const Workflow workflow = GetOwn(workflows_, caller, run.id);
+                    if (!run.data) {
+                        runs::Execution execution = runs::ExecutionOf(workflow);
+                        execution.executor = caller.user;
+                        runs_.CreateExecution(std::move(execution));
+                        return reply.Send(Ok());
+                    }
+                    if (!workflow.enabled) throw base::Error("requestError.workflowNotEnabled", "workflow is disabled");
+                    if (workflow.triggerApp != "sync-api")
+                        return reply.Send(
+                            Ok(Started{Explained([&] { return runs_.CreateExecutionTask(workflow.id, *run.data); })}));
+
+                    const auto answer = [reply](const std::string& body) {
+                        reply.Send(Ok(json::Object{{"sync", true}, {"body", body}}));
+                    };
+                    try {
+                        published_.Call(workflow, CallOf(workflow, request, *run.data), answer);
+                    } catch (const base::Error& error) {
+                        answer(ErrorBody(error.Code(), error.what()));
+                    }
+                });
+}
+
+}  // namespace api

@@ -1,0 +1,278 @@
+#include "api/workflows/workflow_lists.h"
+
+#include <algorithm>
+
+#include "accounts/accounts.h"
+#include "api/frame/links.h"
+#include "api/frame/paging.h"
+#include "api/frame/routes.h"
+#include "api/workflows/trigger_url.h"
+#include "runs/history/archive.h"
+#include "runs/history/relation_graph.h"
+#include "triggers/crontab.h"
+#include "workflows/bindings/published_apis.h"
+#include "workflows/relations.h"
+#include "workflows/workflows.h"
+
+namespace api {
+
+namespace {
+
+using base::codes::kInternal;
+using base::codes::kInvalidParams;
+using base::codes::kPermissionDenied;
+
+constexpr std::int64_t kMaxCounted = 10'000;
+
+struct WorkflowListRequest : Paging {
+    std::int64_t enabled = -1;  // 0: only those that are off, 1: on, -1: all
+    std::string keyword;
+    std::string beginTime;  // local times, between which it was created
+    std::string endTime;
+    std::vector<std::string> triggerApps;
+    std::string engine;
+};
+BOOST_DESCRIBE_STRUCT(WorkflowListRequest, (Paging), (enabled, keyword, beginTime, endTime, triggerApps, engine))
+
+struct ListedWorkflow {
+    std::int64_t id = 0;
+    std::string name;
+    std::string user;
+    std::string desc;
+    bool enabled = false;
+    bool agentEnabled = false;
+    std::string triggerApp;
+    std::string triggerToken;  // shows its address, too
+    std::string triggerUrl;
+    std::string engine;
+    base::Time createAt;
+    base::Time updateAt;
+};
+BOOST_DESCRIBE_STRUCT(ListedWorkflow, (),
+                      (id, name, user, desc, enabled, agentEnabled, triggerApp, triggerToken, triggerUrl, engine,
+                       createAt, updateAt))
+
+struct WorkflowListAnswer {
+    std::int64_t total = 0;
+    std::vector<ListedWorkflow> list;
+    std::string defaultProjectUuid;
+    std::string defaultProjectName;
+};
+BOOST_DESCRIBE_STRUCT(WorkflowListAnswer, (), (total, list, defaultProjectUuid, defaultProjectName))
+
+// `status` is "true", "false", or anything else for both.
+struct ApiListRequest : Paging {
+    std::string name;
+    std::string module;
+    std::string function;
+    std::string status;
+};
+BOOST_DESCRIBE_STRUCT(ApiListRequest, (Paging), (name, module, function, status))
+
+struct ListedApi {
+    std::int64_t id = 0;
+    std::int64_t workflowId = 0;
+    bool enabled = false;
+    std::string project;
+    std::string name;
+    std::string user;
+    std::string module;
+    std::string function;
+    std::string method;
+    std::string path;
+    std::string url;
+    std::string whitelistIps;
+    base::Time createAt;
+    base::Time updateAt;
+};
+BOOST_DESCRIBE_STRUCT(ListedApi, (),
+                      (id, workflowId, enabled, project, name, user, module, function, method, path, url, whitelistIps,
+                       createAt, updateAt))
+
+struct CronListRequest : Paging {
+    std::string name;
+    std::string status;
+};
+BOOST_DESCRIBE_STRUCT(CronListRequest, (Paging), (name, status))
+
+struct ListedCron {
+    std::int64_t id = 0;
+    std::int64_t workflowId = 0;
+    bool enabled = false;
+    std::string name;
+    std::string user;
+    std::string cron;
+    base::Time createAt;
+    base::Time updateAt;
+};
+BOOST_DESCRIBE_STRUCT(ListedCron, (), (id, workflowId, enabled, name, user, cron, createAt, updateAt))
+
+struct Id {
+    std::int64_t id = 0;
+};
+BOOST_DESCRIBE_STRUCT(Id, (), (id))
+
+struct NodeCount {
+    std::string instId;
+    std::string name;
+    std::int64_t count = 0;
+};
+BOOST_DESCRIBE_STRUCT(NodeCount, (), (instId, name, count))
+
+struct WorkflowCounts {
+    std::int64_t workflow = 0;
+    std::int64_t workflowSuccess = 0;
+    std::int64_t workflowError = 0;
+    std::vector<NodeCount> appInsts;
+};
+BOOST_DESCRIBE_STRUCT(WorkflowCounts, (), (workflow, workflowSuccess, workflowError, appInsts))
+
+struct ExecutionUid {
+    std::string executionUid;
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(ExecutionUid, (), (executionUid))
+
+// Does the work of a route that tells its caller only that it failed.
+template <class Work>
+auto Unexplained(const Work& work) {
+    try {
+        return work();
+    } catch (const base::Error& error) {
+        throw base::Error(kInternal, std::string(kInternal), std::string(error.what()) + " " + error.Cause());
+    }
+}
+
+std::optional<bool> IsEnabled(const std::string& status) {
+    if (status != "true" && status != "false") return std::nullopt;
+    return status == "true";
+}
+
+}  // namespace
+
+void WorkflowListsApi::Register(Routes& routes) {
+    RegisterLists(routes);
+    RegisterRelations(routes);
+}
+
+void WorkflowListsApi::RegisterLists(Routes& routes) {
+    routes.Post("/workflow/list", Right::Read, [this](const Caller& caller, const WorkflowListRequest& request) {
+        const auto page = workflows_.GetWorkflowList(
+            {.project = caller.project,
+             .keyword = request.keyword,
+             .created = {request.beginTime, request.endTime},
+             .enabled = request.enabled == -1 ? std::nullopt : std::optional(request.enabled != 0),
+             .triggerApps = request.triggerApps,
+             .engine = request.engine,
+             .limit = request.limit,
+             .offset = request.offset});
+        WorkflowListAnswer answer{.total = std::min(page.total, kMaxCounted)};
+        for (const workflows::WorkflowItem& item : page.list) {
+            const std::string url = TriggerUrl(settings_, item.triggerApp, item.triggerToken);
+            answer.list.push_back({.id = item.id,
+                                   .name = item.name,
+                                   .user = item.user,
+                                   .desc = item.desc,
+                                   .enabled = item.enabled,
+                                   .agentEnabled = item.agentEnabled,
+                                   .triggerApp = item.triggerApp,
+                                   .triggerToken = url,
+                                   .triggerUrl = url,
+                                   .engine = item.engine,
+                                   .createAt = item.createAt,
+                                   .updateAt = item.updateAt});
+        }
+        const auto project = caller.project.empty() ? accounts_.projects.GetDefaultProject(caller.user)
+                                                    : accounts_.projects.GetProjectByUuid(caller.project);
+        if (project) {
+            answer.defaultProjectUuid = project->uuid;
+            answer.defaultProjectName = project->name;
+        }
+        return Ok(answer);
+    });
+
+    routes.Post("/workflow/api_module_list", Right::Read, [this](const Caller& caller) {
+        return Ok(json::Object{{"list", json::ToValue(published_apis_.GetAPIModuleList(caller.project))}});
+    });
+
+    routes.Post("/workflow/api_list", Right::Read, [this](const Caller& caller, const ApiListRequest& request) {
+        const auto page = published_apis_.GetAPIListV2({.project = caller.project,
+                                                        .name = request.name,
+                                                        .module = request.module == "all" ? "" : request.module,
+                                                        .function = request.function,
+                                                        .enabled = IsEnabled(request.status),
+                                                        .limit = request.limit,
+                                                        .offset = request.offset});
+        std::vector<ListedApi> list;
+        for (const workflows::API& api : page.list) {
+            const std::string path = "/v1/api/" + api.project + "/" + api.module + "/" + api.function;
+            list.push_back({.id = api.id,
+                            .workflowId = api.workflowId,
+                            .enabled = api.enabled,
+                            .project = api.project,
+                            .name = api.name,
+                            .user = api.user,
+                            .module = api.module,
+                            .function = api.function,
+                            .method = api.method,
+                            .path = path,
+                            .url = PublicLink(settings_, path),
+                            .whitelistIps = api.whitelistIps,
+                            .createAt = api.createAt,
+                            .updateAt = api.updateAt});
+        }
+        return List(page.total, list);
+    });
+
+    routes.Post("/workflow/cron_list", Right::Read, [this](const Caller& caller, const CronListRequest& request) {
+        const auto page = triggers::GetCrontabList(databases_, {.project = caller.project,
+                                                                .name = request.name,
+                                                                .enabled = IsEnabled(request.status),
+                                                                .limit = request.limit,
+                                                                .offset = request.offset});
+        std::vector<ListedCron> list;
+        for (const triggers::Crontab& row : page.list)
+            list.push_back({.id = row.id,
+                            .workflowId = row.workflowId,
+                            .enabled = row.enabled,
+                            .name = row.name,
+                            .user = row.user,
+                            .cron = row.cron,
+                            .createAt = row.createAt,
+                            .updateAt = row.updateAt});
+        return List(page.total, list);
+    });
+}
+
+void WorkflowListsApi::RegisterRelations(Routes& routes) {
+    routes.Get("/workflow/statistic/:id", Right::Read, [this](const Caller& caller, const Id& request) {
+        if (request.id <= 0) throw caller.Refusal(kInvalidParams, "invalid_request_param");
+        const auto document = Unexplained([&] { return workflows_.GetWorkflowData(request.id); });
+        if (!document) throw base::Error(kInternal, std::string(kInternal));
+        if (document->project != caller.project) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+
+        runs::Statistics& counters = archive_.statistics;
+        WorkflowCounts counts;
+        counts.workflowSuccess = counters.GetWorkflowCnt(caller.project, request.id, runs::Status::Done);
+        counts.workflowError = counters.GetWorkflowCnt(caller.project, request.id, runs::Status::Error);
+        counts.workflow = counts.workflowSuccess + counts.workflowError;
+        for (const workflows::AppData& app : document->apps)
+            counts.appInsts.push_back({app.instId, app.name, counters.GetAppInstCnt(request.id, app.instId)});
+        return Ok(counts);
+    });
+
+    routes.Get("/workflow/relation_graph", Right::Read, [this](const Caller& caller) {
+        if (caller.project.empty())
+            throw caller.Refusal(kInvalidParams, "invalid_request_param", "project is required");
+        return Ok(workflows::GetWorkflowRelationGraph(databases_, caller.project));
+    });
+
+    routes.Get("/workflow/execution_relation", Right::Read, [this](const Caller& caller, const ExecutionUid& request) {
+        if (request.executionUid.empty())
+            throw caller.Refusal(kInvalidParams, "invalid_request_param", "execution_uid is required");
+        return Ok(Unexplained(
+            [&] { return runs::GetExecutionRelationGraph(databases_, caller.project, request.executionUid); }));
+    });
+}
+
+}  // namespace api

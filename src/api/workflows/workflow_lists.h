@@ -1,0 +1,54 @@
+#pragma once
+
+#include "api/frame/reply.h"
+
+namespace accounts {
+struct Accounts;
+}
+namespace config {
+struct CmdFlag;
+}
+namespace runs {
+struct Archive;
+}
+namespace storage {
+class Databases;
+}
+namespace workflows {
+class PublishedApis;
+class Workflows;
+}  // namespace workflows
+
+namespace api {
+
+class Routes;
+struct Caller;
+
+// The workflows of a project, those that outside programs call and those that the clock starts, how often each ran, and
+// which calls which.
+class WorkflowListsApi {
+public:
+    WorkflowListsApi(const config::CmdFlag& settings, storage::Databases& databases, accounts::Accounts& accounts,
+                     workflows::Workflows& workflows, workflows::PublishedApis& published_apis, runs::Archive& archive)
+        : settings_(settings),
+          databases_(databases),
+          accounts_(accounts),
+          workflows_(workflows),
+          published_apis_(published_apis),
+          archive_(archive) {}
+
+    void Register(Routes& routes);
+
+private:
+    void RegisterLists(Routes& routes);
+    void RegisterRelations(Routes& routes);
+
+    const config::CmdFlag& settings_;
+    storage::Databases& databases_;
+    accounts::Accounts& accounts_;
+    workflows::Workflows& workflows_;
+    workflows::PublishedApis& published_apis_;
+    runs::Archive& archive_;
+};
+
+}  // namespace api

@@ -1,0 +1,105 @@
+#include "api/workflows/workflow_versions.h"
+
+#include "api/frame/routes.h"
+#include "workflows/workflow_saver.h"
+
+namespace api {
+
+namespace {
+
+using base::codes::kNotExist;
+using base::codes::kPermissionDenied;
+
+struct VersionListRequest {
+    std::int64_t workflowId = 0;
+    std::int64_t limit = 0;
+    std::int64_t offset = 0;
+};
+BOOST_DESCRIBE_STRUCT(VersionListRequest, (), (workflowId, limit, offset))
+
+struct VersionRequest {
+    std::int64_t workflowId = 0;
+    std::int64_t version = 0;
+};
+BOOST_DESCRIBE_STRUCT(VersionRequest, (), (workflowId, version))
+
+struct ListedVersion {
+    std::int64_t id = 0;
+    std::int64_t workflowId = 0;
+    std::int64_t version = 0;
+    std::string md5;
+    std::string name;
+    std::string user;
+    bool enabled = false;
+    std::string desc;
+    std::string triggerApp;
+    std::string engine;
+    std::string changeSummary;
+    bool isCurrent = false;
+    std::string createdBy;
+    base::Time createAt;
+    base::Time updateAt;
+};
+BOOST_DESCRIBE_STRUCT(ListedVersion, (),
+                      (id, workflowId, version, md5, name, user, enabled, desc, triggerApp, engine, changeSummary,
+                       isCurrent, createdBy, createAt, updateAt))
+
+struct Version {
+    std::int64_t id = 0;
+    std::int64_t workflowId = 0;
+    std::int64_t version = 0;
+    std::string md5;
+    std::string name;
+    std::string user;
+    bool enabled = false;
+    bool agentEnabled = false;
+    std::string inputSchema;
+    std::string outputSchema;
+    bool storeInDb = false;
+    bool isAiCreated = false;
+    std::string desc;
+    std::string triggerApp;
+    std::string engine;
+    std::string apps;  // the document
+    std::string changeSummary;
+    bool isCurrent = false;
+    std::string createdBy;
+};
+BOOST_DESCRIBE_STRUCT(Version, (),
+                      (id, workflowId, version, md5, name, user, enabled, agentEnabled, inputSchema, outputSchema,
+                       storeInDb, isAiCreated, desc, triggerApp, engine, apps, changeSummary, isCurrent, createdBy))
+
+}  // namespace
+
+void WorkflowVersionsApi::Register(Routes& routes) {
+    // Rows and answers have the same members; keys are read regardless of case.
+    routes.Post("/workflow/version/list", Right::Read, [this](const Caller& caller, const VersionListRequest& request) {
+        CheckVersionWorkflow(caller, request.workflowId);
+        const auto page = workflows_.GetWorkflowVersionList(request.workflowId, request.limit, request.offset);
+        return List(page.total, json::To<std::vector<ListedVersion>>(json::ToValue(page.list)));
+    });
+
+    routes.Post("/workflow/version/get", Right::Read, [this](const Caller& caller, const VersionRequest& request) {
+        CheckVersionWorkflow(caller, request.workflowId);
+        const auto version = workflows_.GetWorkflowVersion(request.workflowId, request.version);
+        if (!version) throw base::Error(kNotExist, std::string(kNotExist));
+        return Ok(json::To<Version>(json::ToValue(*version)));
+    });
+
+    routes.Post(
+        "/workflow/version/rollback", Right::Write, [this](const Caller& caller, const VersionRequest& request) {
+            CheckVersionWorkflow(caller, request.workflowId);
+            const std::int64_t version = Explained([&] {
+                return saver_.RollbackWorkflowVersion(caller.project, caller.user, request.workflowId, request.version);
+            });
+            return Ok(json::Object{{"newVersion", version}});
+        });
+}
+
+void WorkflowVersionsApi::CheckVersionWorkflow(const Caller& caller, std::int64_t workflow_id) {
+    const std::string project = workflows_.GetWorkflowProjectById(workflow_id);
+    if (project.empty()) throw base::Error(kNotExist, std::string(kNotExist), "workflow not exist");
+    if (project != caller.project) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+}
+
+}  // namespace api

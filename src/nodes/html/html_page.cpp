@@ -1,0 +1,136 @@
+#include "nodes/html/html_page.h"
+
+#include <libxml/xpath.h>
+#include <libxml/xpathInternals.h>
+#include <re2/re2.h>
+
+#include <unordered_set>
+
+#include "base/error.h"
+#include "base/values.h"
+#include "nodes/html/html_writer.h"
+
+namespace nodes {
+namespace {
+
+// For one node; some seconds.
+constexpr unsigned long kMaxSteps = 100'000'000;
+
+struct Free {
+    void operator()(xmlXPathContext* context) const { xmlXPathFreeContext(context); }
+    void operator()(xmlXPathCompExpr* expression) const { xmlXPathFreeCompExpr(expression); }
+    void operator()(xmlXPathObject* found) const { xmlXPathFreeObject(found); }
+    void operator()(xmlNodeSet* set) const { xmlXPathFreeNodeSet(set); }
+    void operator()(xmlChar* text) const { xmlFree(text); }
+};
+
+const xmlChar* Bytes(const std::string& text) { return reinterpret_cast<const xmlChar*>(text.c_str()); }
+
+[[noreturn]] void Refuse(const char* reason) { throw base::Error(base::codes::kInternal, reason); }
+
+// Cuts at a sign that stands outside of quotes and brackets.
+std::vector<std::string> Cut(std::string_view text, char separator) {
+    std::vector<std::string> pieces(1);
+    int depth = 0;
+    char quote = 0;
+    for (const char c : text) {
+        if (quote) quote = c == quote ? 0 : quote;
+        else if (c == '"' || c == '\'') quote = c;
+        else if (c == '[' || c == '(') ++depth;
+        else if (c == ']' || c == ')') --depth;
+        else if (c == separator && depth == 0) {
+            pieces.emplace_back();
+            continue;
+        }
+        pieces.back() += c;
+    }
+    return pieces;
+}
+
+// The steps of a plain path; none when it is anything else, a function's value for example.
+std::vector<std::string> StepsOf(std::string_view path) {
+    static const re2::RE2 kStep(
+        R"(\s*(?:\.|\.\.|(?:[a-z-]+\s*::\s*|@)?(?:[\pL_][\w\pL.-]*|\*|(?:node|text|comment)\(\s*\)))\s*(?:\[(?s:.*)\]\s*)?)");
+    path = base::Trim(path);
+    if (path == "/") return {};
+    std::vector<std::string> steps = Cut(path, '/');
+    // An absolute path begins at the page, like every other.
+    if (path.starts_with('/')) steps.erase(steps.begin());
+    static const re2::RE2 kName(R"(\s*(?:[\pL_][\w\pL.-]*|\*)\s*)");
+    for (std::size_t at = 0; at < steps.size(); ++at) {
+        std::string& step = steps[at];
+        if (step.empty() && at + 1 < steps.size() && re2::RE2::FullMatch(steps[at + 1], kName)) {
+            // "//a" in one step instead of one for each node.
+            steps.erase(steps.begin() + static_cast<std::ptrdiff_t>(at));
+            step.insert(0, "descendant::");
+        }
+        if (step.empty()) step = "descendant-or-self::node()";
+        if (!re2::RE2::FullMatch(step, kStep)) return {};
+    }
+    return steps;
+}
+
+}  // namespace
+
+HtmlPage::HtmlPage(std::string_view text) : tree_(text) {
+    xmlSetStructuredErrorFunc(nullptr, [](void*, xmlError*) {});  // of this thread; it would write into the terminal
+    xmlXPathOrderDocElems(tree_.Document());
+}
+
+// The library joins what it finds from many nodes by comparing each with each. So it is asked for one step from one
+// node at a time, and the results are joined here.
+std::optional<std::vector<xmlNode*>> HtmlPage::Find(const std::string& expression) const {
+    const std::unique_ptr<xmlXPathContext, Free> context(xmlXPathNewContext(tree_.Document()));
+    context->opLimit = kMaxSteps;
+    if (!std::unique_ptr<xmlXPathCompExpr, Free>(xmlXPathCtxtCompile(context.get(), Bytes(expression))))
+        return std::nullopt;
+
+    std::unordered_set<xmlNode*> found;
+    for (const std::string& path : Cut(expression, '|')) {
+        std::vector<std::string> steps = StepsOf(path);
+        if (steps.empty()) steps = {path};
+        std::unordered_set<xmlNode*> from = {reinterpret_cast<xmlNode*>(tree_.Document())};
+        for (const std::string& step : steps) {
+            const std::unique_ptr<xmlXPathCompExpr, Free> compiled(xmlXPathCtxtCompile(context.get(), Bytes(step)));
+            if (!compiled) return std::nullopt;
+            std::unordered_set<xmlNode*> to;
+            for (xmlNode* node : from) {
+                context->node = node;
+                context->opCount = 0;
+                const std::unique_ptr<xmlXPathObject, Free> some(xmlXPathCompiledEval(compiled.get(), context.get()));
+                if (!some &&
+                    context->lastError.code == static_cast<int>(XML_XPATH_EXPRESSION_OK) + XPATH_OP_LIMIT_EXCEEDED)
+                    Refuse("the search in the page takes too long");
+                if (!some) return std::nullopt;
+                if (some->type != XPATH_NODESET || !some->nodesetval) continue;
+                // Namespaces are no part of the page: they end with the answer.
+                for (int at = 0; at < some->nodesetval->nodeNr; ++at)
+                    if (xmlNode* one = some->nodesetval->nodeTab[at]; one->type != XML_NAMESPACE_DECL) to.insert(one);
+            }
+            from = std::move(to);
+        }
+        found.merge(from);
+    }
+
+    const std::unique_ptr<xmlNodeSet, Free> sorted(xmlXPathNodeSetCreate(nullptr));
+    for (xmlNode* node : found) xmlXPathNodeSetAddUnique(sorted.get(), node);
+    xmlXPathNodeSetSort(sorted.get());
+    return std::vector<xmlNode*>(sorted->nodeTab, sorted->nodeTab + sorted->nodeNr);
+}
+
+std::string HtmlPage::Text(xmlNode* node) {
+    const std::unique_ptr<xmlChar, Free> text(xmlNodeGetContent(node));
+    return text ? reinterpret_cast<char*>(text.get()) : "";
+}
+
+std::optional<std::string> HtmlPage::Attribute(xmlNode* node, const std::string& name) {
+    if (node->type != XML_ELEMENT_NODE) return std::nullopt;
+    const std::unique_ptr<xmlChar, Free> text(xmlGetProp(node, Bytes(base::Lower(name))));
+    if (!text) return std::nullopt;
+    return reinterpret_cast<char*>(text.get());
+}
+
+std::string HtmlPage::Outer(xmlNode* node) { return node->type == XML_ELEMENT_NODE ? OuterHtml(node) : Text(node); }
+std::string HtmlPage::Inner(xmlNode* node) { return node->type == XML_ELEMENT_NODE ? InnerHtml(node) : Text(node); }
+
+}  // namespace nodes

@@ -1,0 +1,102 @@
+#include "nodes/html/html_search.h"
+
+#include <fmt/format.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include "http/client.h"
+#include "nodes/html/html_page.h"
+#include "scripts/processes/stop_event.h"
+#include "scripts/processes/worker_process.h"
+
+namespace nodes {
+namespace {
+
+constexpr std::string_view kArgument = "--page-search";
+// The largest page that the reader admits stands in two trees at once.
+constexpr std::int64_t kMaxMemory = std::int64_t(1) << 30;
+
+// The copy gets the queries, then the page, and gives one Answer.
+struct Answer {
+    std::string error;  // "" when there was none
+    std::vector<std::vector<std::string>> values;
+};
+BOOST_DESCRIBE_STRUCT(Answer, (), (error, values))
+
+[[noreturn]] void Fail(std::string message) { throw base::Error(base::codes::kInternal, std::move(message)); }
+
+std::optional<std::string> ValueOf(xmlNode* node, const HtmlQuery& query) {
+    if (!query.attribute.empty()) return HtmlPage::Attribute(node, query.attribute);
+    if (query.value == "string(.)") return HtmlPage::Text(node);
+    return query.value == "." ? HtmlPage::Outer(node) : HtmlPage::Inner(node);
+}
+
+Answer Search(const HtmlPage& page, const std::vector<HtmlQuery>& queries) {
+    Answer answer;
+    std::size_t bytes = 0;
+    for (const HtmlQuery& query : queries) {
+        const auto found = page.Find(query.xpath);
+        if (!found) Fail(fmt::format("field:{} xpathnot a valid XPath expression", query.field));
+        std::vector<std::string>& values = answer.values.emplace_back();
+        for (xmlNode* node : *found) {
+            auto value = ValueOf(node, query);
+            if (!value && query.skipsMissing) continue;
+            bytes += values.emplace_back(std::move(value).value_or("")).size();
+            CheckSizeOfValues(bytes);
+        }
+        if (values.empty()) Fail(fmt::format("field:{} can not find matched elements", query.field));
+    }
+    return answer;
+}
+
+void AwaitAnswer(int socket, std::chrono::steady_clock::time_point deadline, const std::stop_token& stop) {
+    const scripts::StopEvent stopped(stop, {});
+    pollfd watched[] = {{.fd = socket, .events = POLLIN}, {.fd = stopped.Number(), .events = POLLIN}};
+    while (watched[0].revents == 0) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
+        if (stop.stop_requested()) Fail("the reading of the page was canceled");
+        if (left.count() <= 0) Fail("the reading of the page takes too long");
+        ::poll(watched, std::size(watched), static_cast<int>(left.count()));
+    }
+}
+
+}  // namespace
+
+std::vector<std::vector<std::string>> SearchPage(std::string_view page, const std::vector<HtmlQuery>& queries,
+                                                 std::chrono::steady_clock::time_point deadline,
+                                                 const std::stop_token& stop) {
+    if (queries.empty()) return {};
+    scripts::WorkerProcess process(kArgument, kMaxMemory);
+    process.Send(json::Text(json::ToValue(queries)));
+    process.Send(page);
+    AwaitAnswer(process.Socket(), deadline, stop);
+    const auto text = process.Receive();
+    if (!text && process.ExceededMemory())
+        Fail(fmt::format("the reading of the page takes more than {} MiB of memory", kMaxMemory >> 20));
+    if (!text) Fail("the HTML parser has broken down over the page");
+    auto answer = json::To<Answer>(json::Parse(*text));
+    if (!answer.error.empty()) Fail(std::move(answer.error));
+    if (answer.values.size() != queries.size()) Fail("the HTML parser has broken down over the page");
+    return std::move(answer.values);
+}
+
+void CheckSizeOfValues(std::size_t bytes) {
+    if (bytes > http::kMaxAnswerBytes)
+        Fail(fmt::format("the values take more than {} MiB", http::kMaxAnswerBytes >> 20));
+}
+
+void ServeAsPageSearch(std::span<const char* const> arguments) {
+    if (!scripts::worker::Begin(arguments, kArgument)) return;
+    std::optional<HtmlPage> page;  // never freed: that would only delay the answer
+    Answer answer;
+    try {
+        const auto queries = json::To<std::vector<HtmlQuery>>(json::Parse(scripts::worker::Receive()));
+        answer = Search(page.emplace(scripts::worker::Receive()), queries);
+    } catch (const std::exception& error) {
+        answer.error = error.what();
+    }
+    scripts::worker::Send(json::Text(json::ToValue(answer)));
+    ::_exit(0);
+}
+
+}  // namespace nodes

@@ -1,0 +1,126 @@
+#include <fmt/format.h>
+
+#include <boost/algorithm/string/trim.hpp>
+
+#include <algorithm>
+
+#include "accounts/credentials/credentials.h"
+#include "accounts/projects/env_vars.h"
+#include "base/values.h"
+#include "engine/parameters.h"
+#include "nodes/nodes.h"
+#include "nodes/sql/sql_connection.h"
+
+namespace nodes {
+namespace {
+
+constexpr std::int64_t kMaxRows = 1000;
+constexpr std::chrono::seconds kMaxLoginTime{3600};
+constexpr std::chrono::seconds kWithdrawalTime{2};
+
+struct Kind {
+    std::string_view key;
+    sql::Dialect dialect;
+    std::unique_ptr<sql::Connection> (*connect)(const accounts::Database&, const sql::Limits&);
+};
+constexpr Kind kKinds[] = {
+    {"mysql", sql::Dialect::Mysql, sql::ConnectMysql},
+    {"postgres", sql::Dialect::Postgres, sql::ConnectPostgres},
+    {"mssql", sql::Dialect::SqlServer, sql::ConnectSqlServer},
+};
+
+// Runs one statement on a database of the author's.
+class DatabaseApp final : public engine::BaseApp {
+public:
+    DatabaseApp(const engine::NodeSetup& setup, accounts::Credentials& credentials, accounts::EnvVars& environment)
+        : BaseApp(setup),
+          environment_(environment),
+          account_(credentials.Need<accounts::Database>(Execution().Record().project, "database-config",
+                                                        Settings().Integer("cred"), App().name)) {
+        const double timeout = Settings().Number("timeout");
+        timeout_ = std::chrono::seconds(timeout > 0.1 && timeout <= 10 ? std::max(1, int(timeout)) : 10);
+        if (Settings().Trimmed("sql").size() < 6) Refuse("invalid sql");
+    }
+
+    engine::Outcome Run() override {
+        const std::string key = Settings().Text("db_type");
+        const Kind* const kind = key.empty() ? kKinds : std::ranges::find(kKinds, key, &Kind::key);
+        if (kind == std::end(kKinds)) {
+            Error("db is nil:");
+            return Fail(fmt::format("db is nil: there is no kind of database \"{}\", only mysql/postgres/mssql", key));
+        }
+        const sql::Statement statement = sql::Bind(Pieces(), kind->dialect);
+        const std::string verb = base::Lower(statement.text.substr(0, 6));
+        if (verb == "select") {
+            if (sql::RowLimit(statement.text, kind->dialect) > kMaxRows)
+                return Fail("limit too large, which should be less than 1000");
+            sql::Rows rows;
+            Send(*kind, statement, &rows);
+            return Done(rows.Take());
+        }
+        const sql::Changes changes = Send(*kind, statement, nullptr);
+        const bool changes_rows = verb == "insert" || verb == "update" || verb == "delete";
+        return Done(changes_rows ? json::ToValue(changes) : json::Value("ok"));
+    }
+
+private:
+    sql::Changes Send(const Kind& kind, const sql::Statement& statement, sql::Rows* rows) const {
+        const auto login_time = std::min(std::chrono::seconds(account_.connectTimeout), kMaxLoginTime);
+        const auto connection = kind.connect(account_, sql::Limits::OfLogin(login_time, StopToken()));
+        try {
+            return connection->Run(statement, sql::Limits::OfStatement(timeout_, StopToken()), rows);
+        } catch (const base::Error& error) {
+            Error((rows ? "Query error:" : "Exec error:") + std::string(error.what()));
+            if (dynamic_cast<const sql::Abandoned*>(&error)) Withdraw(kind, connection->Withdrawal());
+            throw;
+        }
+    }
+
+    // A database works on when its client has gone: a change that was told as failed would take place after all.
+    void Withdraw(const Kind& kind, const std::string& withdrawal) const {
+        if (withdrawal.empty()) return;
+        try {
+            const auto limits = sql::Limits::OfStatement(kWithdrawalTime, {});
+            kind.connect(account_, limits)->Run({.text = withdrawal}, limits, nullptr);
+        } catch (const base::Error& error) {
+            Warn(fmt::format("the statement can't be taken back: {}", error.what()));
+        }
+    }
+
+    // The engine has pasted the values into the text of the setting; here they stay apart from what its author wrote.
+    std::vector<sql::Piece> Pieces() const {
+        const std::lock_guard lock(Execution().mutex);
+        std::vector<sql::Piece> pieces;
+        for (const auto& parameter : Execution().NodeOf(Instance()).expressions) {
+            const auto* text = std::get_if<workflows::Template>(&parameter.value);
+            if (parameter.key != "sql" || !text) continue;
+            for (const auto& piece : text->pieces)
+                pieces.push_back({piece.isExpression ? Resolve(piece) : piece.text, piece.isExpression});
+        }
+        // White space around the statement isn't a part of it.
+        if (!pieces.empty() && !pieces.front().isValue) boost::trim_left(pieces.front().text);
+        if (!pieces.empty() && !pieces.back().isValue) boost::trim_right(pieces.back().text);
+        std::erase_if(pieces, [](const sql::Piece& piece) { return !piece.isValue && piece.text.empty(); });
+        // Without expressions, or as a single one, it is what its author wants to run.
+        if (pieces.empty()) return {{Settings().Trimmed("sql")}};
+        if (pieces.size() == 1) return {{std::string(base::Trim(pieces[0].text))}};
+        return pieces;
+    }
+
+    std::string Resolve(const workflows::Template::Piece& piece) const {
+        return engine::GetParsedParameters(workflows::Template{.pieces = {piece}},
+                                           {.run = Execution(), .instance = Instance(), .environment = environment_});
+    }
+
+    accounts::EnvVars& environment_;
+    const accounts::Database account_;
+    std::chrono::seconds timeout_;
+};
+
+}  // namespace
+
+void AddDatabase(engine::Factory& factory, const Services& services) {
+    factory.Add<DatabaseApp>("database", services.credentials, services.environment);
+}
+
+}  // namespace nodes

@@ -1,0 +1,204 @@
+#include "nodes/sql/sql_server_driver.h"
+
+#include <fmt/format.h>
+#include <re2/re2.h>
+#include <sql.h>
+#include <sqlext.h>
+#include <unistd.h>
+
+#include <boost/locale/encoding_utf.hpp>
+
+#include "scripts/processes/worker_process.h"
+
+namespace nodes::sql::driver {
+namespace {
+
+constexpr std::size_t kMaxShortText = 4000;
+
+// All texts travel as UTF-16: others would be taken for the locale's.
+std::u16string Wide(const std::string& text) { return boost::locale::conv::utf_to_utf<char16_t>(text); }
+std::string Narrow(std::u16string_view text) {
+    return boost::locale::conv::utf_to_utf<char>(text.data(), text.data() + text.size());
+}
+SQLWCHAR* Letters(const std::u16string& text) {
+    static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
+    return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text.data()));
+}
+
+// The driver reads a value in braces up to "};", and knows no way to write these two signs.
+std::string Quoted(const std::string& value) {
+    if (value.find("};") != value.npos || value.find('\0') != value.npos)
+        Fail("the credential holds \"};\", which SQL Server's driver can't read");
+    return "{" + value + "}";
+}
+
+struct Handle {
+    Handle(SQLSMALLINT type, SQLHANDLE parent) : type(type) {
+        if (!SQL_SUCCEEDED(SQLAllocHandle(type, parent, &handle))) throw std::bad_alloc();
+    }
+    ~Handle() { SQLFreeHandle(type, handle); }
+    Handle(const Handle&) = delete;
+
+    struct Message {
+        std::string words;
+        std::string state;  // a code of five signs
+    };
+    // The first one that is more than a remark (those of the class 01).
+    std::optional<Message> Failure() const {
+        static const re2::RE2 kSenders(R"(^(?:\[[^\]]*\])+)");
+        std::u16string state(6, u'\0');
+        std::u16string words(1024, u'\0');
+        for (SQLSMALLINT at = 1;
+             SQL_SUCCEEDED(SQLGetDiagRecW(type, handle, at, Letters(state), nullptr, Letters(words), 1024, nullptr));
+             ++at) {
+            Message message{Narrow(words.c_str()), Narrow(state.c_str())};
+            if (message.words.find("Can't open lib") != std::string::npos || message.state == "IM002")
+                return Message{"the driver for SQL Server is missing: install the package tdsodbc"};
+            re2::RE2::Replace(&message.words, kSenders, "");
+            if (!message.state.starts_with("01")) return message;
+        }
+        return std::nullopt;
+    }
+
+    const SQLSMALLINT type;
+    SQLHANDLE handle = nullptr;
+};
+
+// A statement and its answer.
+class Exchange {
+public:
+    Exchange(const Handle& connection, Statement statement)
+        : run_(SQL_HANDLE_STMT, connection.handle), statement_(std::move(statement)) {}
+
+    Changes Run(Rows* rows) {
+        Send();
+        SQLLEN count = 0;
+        // A batch, a procedure and a trigger answer for each of their statements; the author's own count comes last.
+        do {
+            SQLSMALLINT columns = 0;
+            SQLNumResultCols(run_.handle, &columns);
+            if (columns > 0) Read(static_cast<SQLUSMALLINT>(columns), std::exchange(rows, nullptr));
+            if (SQLLEN own = -1; SQL_SUCCEEDED(SQLRowCount(run_.handle, &own)) && own >= 0) count = own;
+        } while (Check(SQLMoreResults(run_.handle)));
+        return {.rowAffected = count};
+    }
+
+private:
+    void Send() {
+        for (const std::string& value : statement_.values) {
+            values_.push_back(Wide(value));
+            sizes_.push_back(static_cast<SQLLEN>(values_.back().size() * sizeof(char16_t)));
+        }
+        for (std::size_t at = 0; at < values_.size(); ++at) {
+            // The driver would cut a long text off at the size of the short type.
+            const SQLSMALLINT type = values_[at].size() <= kMaxShortText ? SQL_WVARCHAR : SQL_WLONGVARCHAR;
+            Check(SQLBindParameter(run_.handle, static_cast<SQLUSMALLINT>(at + 1), SQL_PARAM_INPUT, SQL_C_WCHAR, type,
+                                   std::max(values_[at].size(), kMaxShortText), 0, Letters(values_[at]), sizes_[at],
+                                   &sizes_[at]));
+        }
+        const std::u16string text = Wide(statement_.text);
+        Check(SQLExecDirectW(run_.handle, Letters(text), static_cast<SQLINTEGER>(text.size())));
+    }
+
+    void Read(SQLUSMALLINT columns, Rows* rows) {
+        std::vector<SQLSMALLINT> types(columns);
+        for (SQLUSMALLINT column = 1; rows && column <= columns; ++column) {
+            std::u16string name(256, u'\0');
+            SQLDescribeColW(run_.handle, column, Letters(name), 256, nullptr, &types[column - 1], nullptr, nullptr,
+                            nullptr);
+            rows->Name(Narrow(name.c_str()));
+        }
+        while (Check(SQLFetch(run_.handle))) {
+            if (!rows) continue;
+            rows->Begin();
+            for (SQLUSMALLINT column = 1; column <= columns; ++column) {
+                const SQLSMALLINT type = types[column - 1];
+                if (type == SQL_REAL) rows->Add(Number<float>(column, SQL_C_FLOAT));
+                else if (type == SQL_FLOAT || type == SQL_DOUBLE) rows->Add(Number<double>(column, SQL_C_DOUBLE));
+                else rows->Add(Text(column));
+            }
+        }
+    }
+
+    // They travel as bits, of which the driver would make 0.10000000000000001.
+    template <class Floating>
+    std::string Number(SQLUSMALLINT column, SQLSMALLINT type) {
+        Floating number = 0;
+        SQLLEN length = 0;
+        Check(SQLGetData(run_.handle, column, type, &number, sizeof number, &length));
+        return length == SQL_NULL_DATA ? "" : fmt::to_string(number);
+    }
+
+    // A long one comes in pieces, each with a zero behind it.
+    std::string Text(SQLUSMALLINT column) {
+        std::u16string text;
+        char16_t piece[4097];
+        for (SQLLEN left = 0;;) {
+            if (!Check(SQLGetData(run_.handle, column, SQL_C_WCHAR, piece, sizeof piece, &left))) break;
+            if (left == SQL_NULL_DATA) break;
+            const bool is_last = left != SQL_NO_TOTAL && left < static_cast<SQLLEN>(sizeof piece);
+            text.append(piece, is_last ? static_cast<std::size_t>(left) / sizeof(char16_t) : std::size(piece) - 1);
+            if (is_last) break;
+        }
+        return Narrow(text);
+    }
+
+    // False when nothing more comes. An error that follows on a part which went well may be told as a mere remark.
+    bool Check(SQLRETURN result) const {
+        if (result == SQL_SUCCESS) return true;
+        if (const auto failure = run_.Failure()) Fail(failure->words, failure->state == "42000", statement_);
+        if (result != SQL_SUCCESS_WITH_INFO && result != SQL_NO_DATA) Fail("the statement has failed");
+        return result != SQL_NO_DATA;
+    }
+
+    Handle run_;
+    const Statement statement_;
+    std::vector<std::u16string> values_;  // the driver reads them where they are
+    std::vector<SQLLEN> sizes_;
+};
+
+struct Environment : Handle {
+    Environment() : Handle(SQL_HANDLE_ENV, SQL_NULL_HANDLE) {
+        SQLSetEnvAttr(handle, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
+    }
+};
+
+void LogIn(const Handle& connection, const accounts::Database& account) {
+    const std::u16string text = Wide(
+        fmt::format("Driver=FreeTDS;TDS_Version=7.4;Server={};Port={};Database={};UID={};PWD={};", Quoted(account.host),
+                    account.port, Quoted(account.database), Quoted(account.user), Quoted(account.password)));
+    if (!SQL_SUCCEEDED(SQLDriverConnectW(connection.handle, nullptr, Letters(text), SQL_NTS, nullptr, 0, nullptr,
+                                         SQL_DRIVER_NOPROMPT)))
+        Fail(connection.Failure().value_or(Handle::Message{"the login has failed"}).words);
+}
+
+template <class T>
+T Next() {
+    return json::To<T>(json::Parse(scripts::worker::Receive()));
+}
+
+void Tell(const Answer& answer) { scripts::worker::Send(json::Text(json::ToValue(answer))); }
+
+}  // namespace
+
+// Nothing is cleared away: the driver would first read what is left of an answer, which may never end.
+void Serve(std::span<const char* const> arguments) {
+    if (!scripts::worker::Begin(arguments, kArgument)) return;
+    const Environment environment;
+    const Handle connection(SQL_HANDLE_DBC, environment.handle);
+    std::optional<Exchange> exchange;
+    try {
+        LogIn(connection, Next<accounts::Database>());
+        Tell({});
+        auto question = Next<Question>();
+        exchange.emplace(connection, Statement{std::move(question.text), std::move(question.values)});
+        Rows rows;
+        const Changes changes = exchange->Run(question.wantsRows ? &rows : nullptr);
+        Tell({.rows = rows.Take(), .changes = changes});
+    } catch (const std::exception& error) {
+        Tell({.error = *error.what() ? error.what() : "the database has refused without a word"});
+    }
+    ::_exit(0);
+}
+
+}  // namespace nodes::sql::driver

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "nodes/sql/sql_connection.h"
+
+// SQL Server's driver, FreeTDS, aborts its process on an answer that it doesn't understand, and can't be interrupted.
+// So it runs in a copy of this program, one for each connection. That copy gets an accounts::Database, then a Question,
+// and gives an Answer to each.
+namespace nodes::sql::driver {
+
+// The argument that turns this program into the driver.
+inline constexpr std::string_view kArgument = "--sql-server-driver";
+
+struct Question {
+    std::string text;
+    std::vector<std::string> values;
+    bool wantsRows = false;
+};
+BOOST_DESCRIBE_STRUCT(Question, (), (text, values, wantsRows))
+
+struct Answer {
+    std::string error;  // "" when there was none
+    json::Value rows;
+    Changes changes;
+};
+BOOST_DESCRIBE_STRUCT(Answer, (), (error, rows, changes))
+
+// Never returns when the arguments ask for the driver. Belongs in front of everything that the program does.
+void Serve(std::span<const char* const> arguments);
+
+}  // namespace nodes::sql::driver

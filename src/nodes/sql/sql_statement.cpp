@@ -1,0 +1,263 @@
+#include "nodes/sql/sql_statement.h"
+
+#include <fmt/format.h>
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <limits>
+
+#include "base/error.h"
+#include "base/values.h"
+#include "engine/number.h"
+
+namespace nodes::sql {
+namespace {
+
+[[noreturn]] void Refuse(std::string_view reason) {
+    throw base::Error(base::codes::kInvalidParams, std::string(reason));
+}
+
+bool IsWord(char c) {
+    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '$' ||
+           (c & 0x80);
+}
+
+// Reads the author's text only as far as it must know whether a value stands in the open, in quotes or in a comment.
+class Binder {
+public:
+    explicit Binder(Dialect dialect) : dialect_(dialect) {}
+
+    void Add(const Piece& piece) {
+        if (piece.isValue) Value(piece.text);
+        else Text(piece.text);
+    }
+    Statement Finish() {
+        if (place_ == Where::Quotes && holds_value_) Refuse("the statement ends within quotes");
+        return std::move(statement_);
+    }
+
+private:
+    enum class Where : std::uint8_t { Open, Quotes, Line, Block, Dollars };
+
+    void Text(std::string_view text) {
+        if (text.empty()) return;
+        if (after_value_ && (IsWord(text[0]) || text[0] == '.')) Refuse(kOnlyValues);
+        after_value_ = false;
+        while (!text.empty()) text.remove_prefix(Step(text));
+    }
+
+    // Takes the next sign over, with those that belong to it, and returns their number.
+    std::size_t Step(std::string_view rest) {
+        switch (place_) {
+            case Where::Open: return Open(rest);
+            case Where::Quotes: return Quoted(rest);
+            case Where::Line: return Until(rest, "\n");
+            case Where::Block: return Comment(rest);
+            case Where::Dollars: return Until(rest, end_);
+        }
+        return rest.size();
+    }
+
+    std::size_t Open(std::string_view rest) {
+        const char c = rest[0];
+        if (c == '\'' || c == '"' || c == '`' || (c == '[' && dialect_ == Dialect::SqlServer)) {
+            Begin(c);
+        } else if ((rest.starts_with("--") && (dialect_ != Dialect::Mysql || rest.size() == 2 || rest[2] <= ' ')) ||
+                   (c == '#' && dialect_ == Dialect::Mysql)) {
+            place_ = Where::Line;
+        } else if (rest.starts_with("/*")) {
+            place_ = Where::Block;
+            depth_ = 1;
+            return Take(rest, 2);
+        } else if (c == '$' && dialect_ == Dialect::Postgres && !AfterWord()) {
+            const auto end = rest.find('$', 1);
+            if (end != rest.npos &&
+                std::all_of(rest.begin() + 1, rest.begin() + static_cast<std::ptrdiff_t>(end), IsWord)) {
+                end_ = rest.substr(0, end + 1);
+                place_ = Where::Dollars;
+                return Take(rest, end + 1);
+            }
+        }
+        return Take(rest, 1);
+    }
+
+    // Only MySQL knows no comment within a comment.
+    std::size_t Comment(std::string_view rest) {
+        if (rest.starts_with("/*") && dialect_ != Dialect::Mysql) ++depth_;
+        else if (rest.starts_with("*/")) --depth_;
+        else return Take(rest, 1);
+        return depth_ == 0 ? Leave(rest, 2) : Take(rest, 2);
+    }
+
+    void Begin(char quote) {
+        place_ = Where::Quotes;
+        quote_ = quote == '[' ? ']' : quote;
+        start_ = statement_.text.size();
+        literal_.clear();
+        holds_value_ = false;
+        // E'...' and N'...' are texts as well; what other letters make of one can't be told.
+        const bool has_prefix = AfterWord();
+        const char prefix = has_prefix ? static_cast<char>(statement_.text.back() | 0x20) : ' ';
+        if (has_prefix) --start_;
+        const bool is_text =
+            !has_prefix || ((prefix == 'e' || prefix == 'n') && (start_ == 0 || !IsWord(statement_.text[start_ - 1])));
+        has_code_ = false;
+        takes_values_ = is_text && (quote == '\'' || (quote == '"' && dialect_ == Dialect::Mysql));
+        escapes_ = takes_values_ && (dialect_ == Dialect::Mysql || (dialect_ == Dialect::Postgres && prefix == 'e'));
+    }
+
+    std::size_t Quoted(std::string_view rest) {
+        if (escapes_ && rest[0] == '\\' && rest.size() > 1) {
+            literal_ += Unescape(rest[1]);
+            return Take(rest, 2);
+        }
+        if (rest[0] != quote_) {
+            literal_ += rest[0];
+        } else if (rest.size() > 1 && rest[1] == quote_) {
+            literal_ += quote_;
+            return Take(rest, 2);
+        } else {
+            place_ = Where::Open;
+            if (holds_value_) {
+                statement_.text.resize(start_);
+                PutLiteral();
+                if (rest.size() > 1 && IsWord(rest[1])) statement_.text += ' ';
+                return 1;
+            }
+        }
+        return Take(rest, 1);
+    }
+
+    std::string Unescape(char c) {
+        switch (c) {
+            case 'n': return "\n";
+            case 'r': return "\r";
+            case 't': return "\t";
+            case 'b': return "\b";
+            default: break;
+        }
+        if (dialect_ == Dialect::Postgres) {
+            has_code_ = has_code_ || std::string_view("xuU01234567").find(c) != std::string_view::npos;
+            return {c == 'f' ? '\f' : c};
+        }
+        switch (c) {
+            case '0': return std::string(1, '\0');
+            case 'Z': return "\x1a";
+            // These mean something to "like".
+            case '%':
+            case '_': return std::string("\\") + c;
+            default: return {c};
+        }
+    }
+
+    std::size_t Until(std::string_view rest, std::string_view end) {
+        const auto found = rest.find(end);
+        return found == rest.npos ? Take(rest, rest.size()) : Leave(rest, found + end.size());
+    }
+
+    std::size_t Leave(std::string_view rest, std::size_t count) {
+        place_ = Where::Open;
+        open_since_ = statement_.text.size() + count;
+        return Take(rest, count);
+    }
+
+    std::size_t Take(std::string_view rest, std::size_t count) {
+        statement_.text += rest.substr(0, count);
+        return count;
+    }
+
+    bool AfterWord() const { return !statement_.text.empty() && IsWord(statement_.text.back()); }
+
+    void Value(const std::string& value) {
+        switch (place_) {
+            case Where::Line:
+            case Where::Block: return;
+            case Where::Dollars: Refuse(kOnlyValues);
+            case Where::Quotes:
+                if (!takes_values_) Refuse(kOnlyValues);
+                literal_ += value;
+                holds_value_ = true;
+                return;
+            case Where::Open: break;
+        }
+        // The database would take a value here, and sort by nothing.
+        static const re2::RE2 kOrder(R"((?i)\bby\s+$)");
+        if (AfterWord() || after_value_ || statement_.text.ends_with('.') || re2::RE2::PartialMatch(Code(), kOrder))
+            Refuse(kOnlyValues);
+        PutValue(value);
+        after_value_ = true;
+    }
+
+    // In date '2026-01-02' only the author's own text may follow the type's name.
+    void PutLiteral() {
+        static const re2::RE2 kMysqlType(R"((?i)\b(?:date|time|timestamp)\s+$)");
+        static const re2::RE2 kPostgresType(R"((?i)\b((?:date|time|timestamp|timestamptz|interval|uuid|jsonb?)\s+)$)");
+        if (has_code_) Refuse("a text with an expression in it can't give letters by their numbers");
+        std::string type;
+        if (dialect_ == Dialect::Postgres && re2::RE2::PartialMatch(Code(), kPostgresType, &type)) {
+            statement_.text.resize(statement_.text.size() - type.size());
+            statement_.text += fmt::format("cast({} as {})", PlaceOf(literal_), base::Trim(type));
+        } else if (dialect_ == Dialect::Mysql && re2::RE2::PartialMatch(Code(), kMysqlType)) {
+            statement_.text += "(" + PlaceOf(literal_) + ")";
+        } else {
+            PutValue(literal_);
+        }
+    }
+
+    void PutValue(const std::string& value) {
+        static const re2::RE2 kNumberOfRows(R"((?i)(?:\b(?:limit|offset|top|next|first)[\s(]+|\blimit\s+\d+\s*,\s*)$)");
+        if (!re2::RE2::PartialMatch(Code(), kNumberOfRows)) {
+            statement_.text += PlaceOf(value);
+            return;
+        }
+        const auto number = engine::ToInteger(value);
+        if (!number || *number < 0) Refuse("the number of rows must be a whole number");
+        statement_.text += std::to_string(*number);
+    }
+
+    // Puts it beside the statement, and returns what stands for it there.
+    std::string PlaceOf(const std::string& value) {
+        statement_.values.push_back(value);
+        return dialect_ == Dialect::Postgres ? fmt::format("${}", statement_.values.size()) : "?";
+    }
+
+    std::string_view Code() const { return std::string_view(statement_.text).substr(open_since_); }
+
+    const Dialect dialect_;
+    Statement statement_;
+    Where place_ = Where::Open;
+    bool after_value_ = false;
+    std::size_t open_since_ = 0;  // the end of the last comment, whose words mean nothing
+    int depth_ = 0;               // of comments within each other
+    std::string end_;             // of a text between dollars
+
+    // The text within quotes that is being read.
+    char quote_ = 0;
+    std::size_t start_ = 0;
+    std::string literal_;
+    bool holds_value_ = false;
+    bool takes_values_ = false;
+    bool escapes_ = false;
+    bool has_code_ = false;  // a letter that is given by its number
+};
+
+}  // namespace
+
+Statement Bind(const std::vector<Piece>& pieces, Dialect dialect) {
+    Binder binder(dialect);
+    for (const Piece& piece : pieces) binder.Add(piece);
+    return binder.Finish();
+}
+
+std::int64_t RowLimit(const std::string& text, Dialect dialect) {
+    static const re2::RE2 kLimit(R"((?i)limit\s+(\d+)(?:\s*,\s*(\d+))?)");
+    static const re2::RE2 kTop(R"((?i)\b(?:top[\s(]+|fetch\s+(?:next|first)\s+)(\d+)())");
+    std::string first;
+    std::string second;
+    if (!re2::RE2::PartialMatch(text, dialect == Dialect::SqlServer ? kTop : kLimit, &first, &second))
+        Refuse("no limit found in sql statement");
+    // "limit 100, 20" leaves out 100 rows and asks for 20.
+    return engine::ToInteger(second.empty() ? first : second).value_or(std::numeric_limits<std::int64_t>::max());
+}
+
+}  // namespace nodes::sql

@@ -1,0 +1,86 @@
+#include "nodes/sql/sql_statement.h"
+
+#include <fmt/ranges.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "base/error.h"
+
+namespace nodes::sql {
+namespace {
+
+// Each expression stands for its own text: {{it's}} has the value "it's".
+std::string Bound(std::string_view text, Dialect dialect = Dialect::Mysql) {
+    std::vector<Piece> pieces;
+    for (bool is_value = false; !text.empty(); is_value = !is_value) {
+        const auto end = std::min(text.find(is_value ? "}}" : "{{"), text.size());
+        pieces.push_back({std::string(text.substr(0, end)), is_value});
+        text.remove_prefix(std::min(end + 2, text.size()));
+    }
+    try {
+        const Statement statement = Bind(pieces, dialect);
+        return fmt::format("{} <- {}", statement.text, fmt::join(statement.values, "|"));
+    } catch (const base::Error& error) {
+        return error.what();
+    }
+}
+
+TEST(SqlStatementTest, ValuesNeverBecomePartOfTheStatement) {
+    const struct {
+        std::string_view text, bound;
+        Dialect dialect = Dialect::Mysql;
+    } cases[] = {
+        {"select 'a''b' -- it's\n, \"c\" /* ' */ limit 1", "select 'a''b' -- it's\n, \"c\" /* ' */ limit 1 <- "},
+        {"a={{x}} and b = '{{it's}}'", "a=? and b = ? <- x|it's"},
+        {"like '%{{x}}%' or c='d'", "like ? or c='d' <- %x%"},
+        {"a=$1 and b={{x}} or '{{y}} {{z}}'", "a=$1 and b=$1 or $2 <- x|y z", Dialect::Postgres},
+        {"'it''s {{x}}'", "? <- it's x"},
+        {R"('a\'{{x}}\n')", "? <- a'x\n"},
+        {R"('100\% {{x}}')", R"(? <- 100\% x)"},
+        {R"('a\' || {{x}})", R"('a\' || $1 <- x)", Dialect::Postgres},
+        {R"(E'a\'{{x}}')", "$1 <- a'x", Dialect::Postgres},
+        {"N'{{x}}'", "? <- x", Dialect::SqlServer},
+        {"\"{{x}}\"", "? <- x"},
+        {"a -- {{x}}\n= {{y}} # {{x}}", "a -- \n= ? #  <- y"},
+        {"a--1 = {{x}}", "a--1 = ? <- x"},
+        {"/* {{x}} */ {{y}}", "/*  */ ? <- y"},
+        {"limit {{5}} offset {{10}}", "limit 5 offset 10 <- "},
+        {"limit 10, {{5}}", "limit 10, 5 <- "},
+        {"select top ({{5}}) a", "select top (5) a <- ", Dialect::SqlServer},
+        {"limit {{5 union select}}", "the number of rows must be a whole number"},
+        {"limit '{{5}}'", "limit 5 <- "},
+        {"-- the first\n{{x}}, /* the date */ '{{y}}'", "-- the first\n?, /* the date */ ? <- x|y"},
+        {"/* /* */ {{x}} */ {{y}}", "/* /* */  */ ? <- y", Dialect::SqlServer},
+        {"/* /* */ {{x}}", "/* /* */ ? <- x"},
+        {"a > Interval '{{5}} days'", "a > cast($1 as Interval) <- 5 days", Dialect::Postgres},
+        {R"(E'\u00e4{{x}}')", "a text with an expression in it can't give letters by their numbers", Dialect::Postgres},
+        {"limit {{-5}}", "the number of rows must be a whole number"},
+    };
+    for (const auto& [text, bound, dialect] : cases) EXPECT_EQ(Bound(text, dialect), bound) << text;
+
+    const std::pair<std::string_view, Dialect> refused[] = {
+        {"order by {{x}}", Dialect::Mysql},         {"from my_{{x}}", Dialect::Mysql},
+        {"from {{x}}_table", Dialect::Mysql},       {"from crm.{{x}}", Dialect::Mysql},
+        {"from {{x}}.t", Dialect::Mysql},           {"from {{x}}{{y}}", Dialect::Mysql},
+        {"from `{{x}}`", Dialect::Mysql},           {"from \"{{x}}\"", Dialect::Postgres},
+        {"from [{{x}}]", Dialect::SqlServer},       {"do $$ {{x}} $$", Dialect::Postgres},
+        {"do $a$ $$ {{x}} $a$", Dialect::Postgres}, {"x'{{x}}'", Dialect::Mysql},
+    };
+    for (const auto& [text, dialect] : refused) EXPECT_EQ(Bound(text, dialect), kOnlyValues) << text;
+    EXPECT_EQ(Bound("select '{{x}}"), "the statement ends within quotes");
+}
+
+TEST(SqlStatementTest, LimitsAreFound) {
+    EXPECT_EQ(RowLimit("select a LIMIT\n 1000", Dialect::Mysql), 1000);
+    EXPECT_EQ(RowLimit("select a limit 0, 5000000", Dialect::Mysql), 5'000'000);
+    EXPECT_EQ(RowLimit("select a limit 20 offset 5000", Dialect::Postgres), 20);
+    EXPECT_EQ(RowLimit("select top 7 a", Dialect::SqlServer), 7);
+    EXPECT_EQ(RowLimit("select a offset 0 rows fetch next 8 rows only", Dialect::SqlServer), 8);
+    EXPECT_GT(RowLimit("select a limit 99999999999999999999999", Dialect::Mysql), 1000);
+    EXPECT_THROW(RowLimit("select a", Dialect::Mysql), base::Error);
+    EXPECT_THROW(RowLimit("select a limit 5", Dialect::SqlServer), base::Error);
+}
+
+}  // namespace
+}  // namespace nodes::sql

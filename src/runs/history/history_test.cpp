@@ -1,0 +1,370 @@
+#include "runs/history/history.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "accounts/schema.h"
+#include "runs/history/date_range.h"
+#include "runs/history/fast_log.h"
+#include "runs/history/purge.h"
+#include "runs/history/search_index.h"
+#include "runs/history/search_text.h"
+#include "runs/history/statistics.h"
+#include "runs/records/app_inst.h"
+#include "runs/records/execution_rows.h"
+#include "runs/records/local_variable.h"
+#include "runs/records/status.h"
+#include "runs/records/sub_execution.h"
+#include "runs/schema.h"
+#include "storage/test_database.h"
+#include "workflows/schema.h"
+#include "workflows/test_types.h"
+
+namespace runs {
+namespace {
+
+using Kind = storage::TestDatabase::Kind;
+
+const std::string kProject = "0b4f9d0c-6c1c-4c43-93cc-3cbd3b6ff2b1";
+const std::string kOther = "77c4f1de-18f5-4b2b-8f3c-1f2a3b4c5d6e";
+const std::string kDocument = R"({"apps":[{"instId":"a","name":"a","template":"do-nothing"}]})";
+
+// Rows of runs as the engine leaves them, without an engine.
+class HistoryTest : public testing::TestWithParam<Kind> {
+protected:
+    void SetUp() override {
+        if (GetParam() == Kind::Mysql && !storage::TestDatabase::HasMysql())
+            GTEST_SKIP() << storage::TestDatabase::kHowTo;
+        home_.emplace(GetParam());
+        databases.emplace(home_->Open());
+        for (const auto& tables : {accounts::Tables(), workflows::Tables(), Tables()})
+            databases->Main().Prepare(tables);
+        workflows.emplace(*databases);
+        definitions.emplace(*workflows, workflows::TestTypes());
+        index.emplace(*databases, *definitions);
+    }
+
+    Execution Add(Execution run) {
+        run.uid = std::to_string(438'000'000'000'000'000 + ++count);
+        if (run.project.empty()) run.project = kProject;
+        run.engine = kStandard;
+        if (run.apps.empty()) run.apps = kDocument;
+        databases->Main().Write([&](storage::Connection& connection) {
+            connection.Insert(run);
+            AppInst instance{.executionUid = run.uid, .nodeId = "a", .apps = "{}"};
+            connection.Insert(instance);
+        });
+        return run;
+    }
+    void SetStatus(const Execution& run, std::string_view status) {
+        databases->Main().Write([&](storage::Connection& connection) {
+            connection.Update<Execution>("status=? where id=?", status, run.id);
+        });
+    }
+    void Index() {
+        while (index->Step()) {
+        }
+    }
+
+    std::string Names(const ExecutionFilter& filter) {
+        const auto page = History(*databases).GetExecutionList(filter);
+        std::string names = std::to_string(page.total) + ":";
+        for (const ExecutionItem& item : page.list) names += " " + item.name;
+        return names;
+    }
+    std::int64_t Count(const std::string& table) {
+        return databases->Main().Read([&](storage::Connection& connection) {
+            return connection.Value<std::int64_t>("select count(*) from " + table).value();
+        });
+    }
+
+    std::optional<storage::TestDatabase> home_;
+
+public:
+    std::optional<storage::Databases> databases;
+    std::optional<workflows::Workflows> workflows;
+    std::optional<workflows::Definitions> definitions;
+    std::optional<SearchIndex> index;
+    int count = 0;
+};
+
+TEST_P(HistoryTest, ListsAreNarrowedAndPaged) {
+    Add({.workflowId = 1, .name = "a", .status = "done", .startAt = "2025-03-09 10:00:00.000"});
+    Add({.workflowId = 2, .name = "b", .status = "error", .startAt = "2025-03-09 11:00:00.000"});
+    Add({.workflowId = 1, .name = "c", .status = "error", .startAt = "2025-03-09 12:00:00.000"});
+    Add({.workflowId = 1, .name = "foreign", .project = kOther, .status = "done"});
+    Add({.workflowId = 1, .name = "d", .status = "todo"});
+
+    EXPECT_EQ(Names({.project = kProject}), "4: d c b a");
+    EXPECT_EQ(Names({.project = kProject, .limit = 2, .offset = 1}), "4: c b");
+    EXPECT_EQ(Names({.project = kProject, .offset = 9}), "4:");
+    EXPECT_EQ(Names({.project = kProject, .status = "error"}), "2: c b");
+    EXPECT_EQ(Names({.project = kProject, .status = "error", .workflowId = 1}), "1: c");
+    EXPECT_EQ(Names({.project = kProject, .workflowId = 1, .limit = 1, .offset = 1}), "3: c");
+    EXPECT_EQ(Names({.project = kProject, .status = "' or 1=1 --"}), "0:");
+    EXPECT_EQ(Names({.project = ""}), "0:");
+}
+
+TEST_P(HistoryTest, TimesNarrowTheListByTheStoredStart) {
+    const auto ago = [](std::chrono::minutes age) { return base::TimeText(base::Now() - age); };
+    using namespace std::chrono_literals;
+    Add({.name = "old", .status = "done", .startAt = ago(30min)});
+    Add({.name = "new", .status = "done", .startAt = ago(10min)});
+    Add({.name = "waiting", .status = "todo"});
+    EXPECT_EQ(Names({.project = kProject, .period = {.from = ago(20min)}}), "1: new");
+    EXPECT_EQ(Names({.project = kProject, .period = {.to = ago(20min)}}), "2: waiting old");
+    EXPECT_EQ(Names({.project = kProject, .period = {ago(40min), ago(5min)}}), "2: new old");
+    EXPECT_EQ(Names({.project = kProject, .period = {ago(40min), ago(50min)}}), "0:");
+}
+
+TEST_P(HistoryTest, WordsFindRuns) {
+    if (GetParam() == Kind::Mysql) {  // without an index, any part of the text counts
+        Add({.name = "Orders", .status = "done", .searchText = "Orders done Aachen"});
+        EXPECT_EQ(Names({.project = kProject, .keyword = "ache"}), "1: Orders");
+        EXPECT_EQ(Names({.project = kProject, .keyword = "DONE aachen"}), "1: Orders");
+        EXPECT_EQ(Names({.project = kProject, .keyword = "Berlin"}), "0:");
+        return;
+    }
+    Add({.workflowId = 1, .name = "Orders", .status = "done", .triggerData = R"({"city":"Aachen","order":1234567})"});
+    const Execution open = Add({.workflowId = 2, .name = "Later", .status = "doing", .triggerData = R"(["Aachen"])"});
+    Add({.name = "Foreign", .project = kOther, .status = "done", .triggerData = R"(["Aachen"])"});
+    Index();
+    EXPECT_EQ(Names({.project = kProject, .keyword = "aach"}), "1: Orders");
+    EXPECT_EQ(Names({.project = kProject, .keyword = "\"aachen\" 1234567"}), "1: Orders");
+    EXPECT_EQ(Names({.project = kProject, .keyword = "chen"}), "0:");
+    EXPECT_EQ(Names({.project = kProject, .keyword = "!?"}), "0:");
+    EXPECT_EQ(Names({.project = kProject, .keyword = "\"\""}), "2: Later Orders");
+
+    // A run that ended after its row was passed comes with the next step.
+    SetStatus(open, "done");
+    auto run = std::make_shared<runs::Run>(open, definitions->Get(open.apps));
+    index->Closed(*run);
+    Index();
+    EXPECT_EQ(Names({.project = kProject, .keyword = "aachen"}), "2: Later Orders");
+    EXPECT_EQ(Names({.project = kProject, .workflowId = 2, .keyword = "aachen"}), "1: Later");
+    EXPECT_EQ(Names({.project = kProject, .status = "error", .keyword = "aachen"}), "0:");
+}
+
+TEST_P(HistoryTest, SearchTextsThatACrashPreventedFollowAtTheNextStart) {
+    if (GetParam() == Kind::Mysql) GTEST_SKIP() << "the index follows some seconds later there";
+    const Execution open = Add({.name = "Open", .status = "doing"});
+    Add({.name = "Written", .status = "done"});
+    Index();
+    SetStatus(open, "done");  // and nobody heard of it
+    Add({.name = "Missed", .status = "done"});
+    index.emplace(*databases, *definitions);
+    Index();
+    for (const std::string name : {"Open", "Written", "Missed"})
+        EXPECT_EQ(Names({.project = kProject, .keyword = name}), "1: " + name);
+}
+
+TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
+    const auto age = [&](const Execution& run, int days) {
+        databases->Main().Write([&](storage::Connection& connection) {
+            connection.Execute("update execution set create_at=? where id=?", base::Now() - std::chrono::days(days),
+                               run.id);
+        });
+    };
+    for (int run = 0; run < 250; ++run) age(Add({.name = "Old", .status = run % 2 ? "done" : "error"}), 8);
+    const Execution parent = Add({.name = "Old", .status = "stop"});
+    age(parent, 8);
+    age(Add({.name = "Waits", .status = "doing"}), 8);
+    age(Add({.name = "Foreign", .project = kOther, .status = "done"}), 8);
+    for (const std::string& uid : {parent.uid, Add({.name = "New", .status = "done"}).uid})
+        databases->Main().Write([&](storage::Connection& connection) {
+            LocalVariableInst variable{.executionUid = uid};
+            connection.Insert(variable);
+            SubExecution link{.pUid = uid};
+            connection.Insert(link);
+        });
+    Index();
+
+    Purge purge(*databases);
+    purge.DeleteExecutionByDays(kProject, "many");
+    EXPECT_EQ(Count("execution"), 254);
+    purge.DeleteExecutionByDays(kProject, "7");
+    EXPECT_EQ(Names({.project = kProject}), "2: New Waits");
+    EXPECT_EQ(Names({.project = kOther}), "1: Foreign");
+    EXPECT_EQ(Count("app_inst"), 3);
+    EXPECT_EQ(Count("local_variable_inst"), 1);
+    EXPECT_EQ(Count("sub_execution"), 1);
+    if (GetParam() == Kind::Mysql) return;
+    EXPECT_EQ(Names({.project = kProject, .keyword = "new"}), "1: New");
+    databases->Main().Write([](storage::Connection& connection) {
+        connection.Execute("insert into execution_fts(execution_fts, rank) values('integrity-check', 0)");
+        EXPECT_EQ(connection.Value<std::int64_t>("select count(*) from execution_fts where execution_fts match 'old'"),
+                  0);
+    });
+}
+
+TEST_P(HistoryTest, LinksOfRunsWithoutARowGoADayAfterTheChildHasEnded) {
+    const auto link = [&](const std::string& name, const std::string& parent, const std::string& status, int created,
+                          int changed) {
+        databases->Main().Write([&](storage::Connection& connection) {
+            SubExecution row{.pUid = parent, .pNodeId = name, .cStatus = status};
+            connection.Execute("update sub_execution set create_at=?, update_at=? where id=?",
+                               base::Now() - std::chrono::hours(created), base::Now() - std::chrono::hours(changed),
+                               connection.Insert(row));
+        });
+    };
+    link("stored", Add({.status = "doing"}).uid, "done", 30, 30);
+    link("loose", "1", "done", 30, 30);
+    link("working", "2", "todo", 30, 30);
+    link("just ended", "3", "done", 30, 0);
+    link("young", "4", "done", 1, 1);
+    Purge(*databases).DeleteLooseLinks();
+    EXPECT_EQ(databases->Main().Read([](storage::Connection& connection) {
+        return connection.List<std::string>("select p_node_id from sub_execution order by id");
+    }),
+              (std::vector<std::string>{"stored", "working", "just ended", "young"}));
+}
+
+TEST_P(HistoryTest, EmptyingLeavesOpenRuns) {
+    Add({.name = "Foreign", .project = kOther, .status = "done"});
+    for (int run = 0; run < 120; ++run) Add({.name = "Over", .status = "stop"});
+    Add({.name = "Waits", .status = "doing"});
+    Purge purge(*databases);
+    purge.Start();
+    purge.DeleteAllExecution();
+    EXPECT_EQ(Names({.project = kProject}), "1: Waits");
+    EXPECT_EQ(Names({.project = kOther}), "0:");
+}
+
+TEST_P(HistoryTest, VersionsStayWhileARunNamesThem) {
+    workflows::WorkflowData document{.name = "w", .engine = "standard"};
+    document.apps = {{.instId = "s", .name = "s", .template_ = "start-trigger"}};
+    const auto stored =
+        workflows->Store(workflows::MakeWorkflow(kProject, "u", document, workflows::TestTypes()), "", "u");
+    Add({.workflowId = stored.id, .name = "run", .status = "done", .apps = "md5#" + stored.md5});
+    const auto versions_after = [&](Purge& purge) {
+        purge.DeleteUnusedVersions();
+        purge.DeleteUnusedVersions();
+        return Count("workflow_history");
+    };
+    Purge purge(*databases);
+    EXPECT_EQ(versions_after(purge), 1);
+    databases->Main().Write([](storage::Connection& connection) { connection.Delete<workflows::Workflow>(""); });
+    EXPECT_EQ(versions_after(purge), 1);
+    purge.DeleteExecutionByDays(kProject, "0");
+    EXPECT_EQ(versions_after(purge), 0);
+}
+
+TEST_P(HistoryTest, OpenRunsAreFoundInAllProjects) {
+    const auto first = Add({.status = "pause"}).uid;
+    const auto second = Add({.project = kOther, .status = "todo"}).uid;
+    Add({.status = "done"});
+    const auto third = Add({.status = "stopping"}).uid;
+    EXPECT_EQ(databases->Main().Read(UidsOfOpenRuns), (std::vector{first, second, third}));
+}
+
+TEST_P(HistoryTest, EndedRunsAreCountedOncePerDay) {
+    const std::string today = DateDaysAgo(0);
+    const auto end = [&](Statistics& statistics, std::int64_t workflow_id, Status status, base::Time at) {
+        runs::Run run({.workflowId = workflow_id, .project = kProject, .engine = "fast"}, definitions->Get(kDocument));
+        run.status = status;
+        run.endAt = at;
+        statistics.Closed(run);
+    };
+    const auto dates = GetDateRange(DateDaysAgo(1), today);
+    {
+        Statistics statistics(*databases);
+        for (int run = 0; run < 3; ++run) end(statistics, 7, Status::Done, base::Now());
+        end(statistics, 8, Status::Error, base::Now());
+        end(statistics, 7, Status::Stop, base::Now());
+        end(statistics, 0, Status::Done, base::Now());
+        for (int flush = 0; flush < 2; ++flush) {
+            EXPECT_EQ(statistics.GetDailyExecCountList(kProject, 7, dates).done.at(today), 3);
+            EXPECT_EQ(statistics.GetDailyExecCountList(kProject, 8, dates).done.at(today), 0);
+            EXPECT_EQ(statistics.GetDailyTotalExecCountList(kProject, dates).error.at(today), 1);
+            EXPECT_EQ(statistics.GetWorkflowCnt(kProject, 7, Status::Done), 3);
+            statistics.CacheDailyStatisticToDB();
+        }
+        end(statistics, 7, Status::Done, base::Now());  // written when the server ends
+    }
+    Statistics statistics(*databases);
+    const DailyCounts counts = statistics.GetDailyTotalExecCountList(kProject, dates);
+    EXPECT_EQ(counts.done, (std::map<std::string, std::int64_t>{{dates[0], 0}, {today, 4}}));
+    EXPECT_EQ(Count("daily_exec_count"), 3);
+}
+
+INSTANTIATE_TEST_SUITE_P(, HistoryTest, testing::Values(Kind::Sqlite, Kind::Mysql),
+                         [](const auto& kind) { return kind.param == Kind::Sqlite ? "Sqlite" : "Mysql"; });
+
+TEST(FastLog, KeepsTheLatestHundredOfEachWorkflow) {
+    const storage::TestDatabase home;
+    storage::Databases databases(home.Open());
+    workflows::Workflows stored(databases);
+    workflows::Definitions definitions(stored, workflows::TestTypes());
+    FastLog log;
+    for (int number = 1; number <= 130; ++number) {
+        runs::Run run({.workflowId = number > 120 ? 2 : 1, .uid = std::to_string(number), .project = kProject},
+                      definitions.Get(kDocument));
+        run.status = number % 2 ? Status::Done : Status::Error;
+        run.startAt = run.endAt = base::Time(std::chrono::seconds(1'700'000'000 + number));
+        log.Closed(run);
+    }
+    const auto list = [&](std::int64_t workflow_id, std::int64_t limit, std::int64_t offset, std::string status = {},
+                          std::string project = kProject) {
+        const auto page = log.GetAllFastExecutionLogCache(
+            {.project = project, .status = status, .workflowId = workflow_id, .limit = limit, .offset = offset});
+        return fmt::format("{}: {} to {}", page.total, page.list.empty() ? "" : page.list.front().uid,
+                           page.list.empty() ? "" : page.list.back().uid);
+    };
+    EXPECT_EQ(list(1, 100, 0), "100: 120 to 21");
+    EXPECT_EQ(list(0, 20, 100), "110: 30 to 21");
+    EXPECT_EQ(list(2, 3, 0, "error"), "5: 130 to 126");
+    EXPECT_EQ(list(2, 20, 10), "10:  to ");
+    EXPECT_EQ(list(0, 20, 0, "", kOther), "0:  to ");
+    const auto at = [](int number) { return base::TimeText(base::Time(std::chrono::seconds(1'700'000'000 + number))); };
+    EXPECT_EQ(log.GetAllFastExecutionLogCache({.project = kProject, .period = {at(118), at(122)}}).total, 5);
+}
+
+TEST(DateRange, ListsCalendarDays) {
+    EXPECT_EQ(GetDateRange("2025-03-29", "2025-03-31"),
+              (std::vector<std::string>{"2025-03-29", "2025-03-30", "2025-03-31"}));
+    EXPECT_EQ(GetDateRange("", "2025-03-31").size(), 8U);
+    EXPECT_EQ(GetDateRange("", "").back(), DateDaysAgo(1));
+    for (const auto& [start, end] : {std::pair("2025-03-03", "2025-03-01"),
+                                     {"2025-02-30", "2025-03-01"},
+                                     {"0001-01-01", "9999-12-31"},
+                                     {"2025-3-1", "2025-03-02"}})
+        EXPECT_TRUE(GetDateRange(start, end).empty()) << start << " to " << end;
+}
+
+TEST(SearchText, HoldsTheValuesOfJson) {
+    const struct {
+        const char* json;
+        const char* text;
+    } cases[] = {
+        {R"({"city":"Berlin","n":3,"ok":true,"at":"2024-05-01 10:00:00","tags":["a","b"],"x":null})",
+         "Berlin 3 true a b"},
+        {R"([1000000, 0.5, 9007199254740993])", "1000000 0.5 9007199254740993"},
+        {R"(["a-b:0123456789abcd", "a-b:0123456789abcde"])", "a-b:0123456789abcd"},
+        {R"(["", []])", ""},
+        {"no JSON", ""},
+    };
+    for (const auto& one : cases) EXPECT_EQ(FlattenJsonText(one.json), one.text) << one.json;
+}
+
+TEST(SearchText, BeginsWithTheLabelsAndEndsWithWholeCharacters) {
+    Execution run{.uid = "1", .name = "Orders", .executor = "ada", .status = "done", .triggerApp = "sync-api"};
+    EXPECT_EQ(ExtractSearchText(run, {}), "Orders 1 done ada sync-api");
+
+    workflows::WorkflowData document;
+    document.apps = {{.name = "Mail", .template_ = "email", .parameters = {{"to", "ida"}}}};
+    document.apps[0].runtime = {.parameters = {{"to", "eve"}}, .output = {"sent"}, .error = "2024-05-01 10:00:00 late"};
+    run.workflowOutput = "[7]";
+    EXPECT_EQ(ExtractSearchText(run, document),
+              "Orders 1 done ada sync-api 7 Mail email ida sent 2024-05-01 10:00:00 late eve");
+
+    run.name = "";
+    run.triggerData = "[\"";
+    for (int character = 0; character < 3000; ++character) run.triggerData += "ä";
+    run.triggerData += "\"]";
+    const std::string text = ExtractSearchText(run, document);
+    EXPECT_EQ(text.size(), 4000U - text.find("ä") % 2);
+    EXPECT_TRUE(text.ends_with("ä"));
+}
+
+}  // namespace
+}  // namespace runs

@@ -1,0 +1,114 @@
+#include "runs/history/relation_graph.h"
+
+#include <optional>
+#include <unordered_set>
+
+#include "runs/records/execution.h"
+#include "runs/records/sub_execution.h"
+
+namespace runs {
+namespace {
+
+constexpr int kMaxSteps = 50;  // upward and downward
+
+// What the graph needs of a run: never its document or its data, which may be long.
+struct Relative {
+    std::string uid;
+    std::string pUid;
+    std::string pNodeId;
+    std::string pNodeName;
+    std::int64_t workflowId = 0;
+    std::string name;
+    std::string status;
+    std::string triggerApp;
+    std::string engine;
+    std::string startAt;
+    std::string endAt;
+
+    static storage::Layout Table() { return {.table = Execution::Table().table}; }
+};
+BOOST_DESCRIBE_STRUCT(Relative, (),
+                      (uid, pUid, pNodeId, pNodeName, workflowId, name, status, triggerApp, engine, startAt, endAt))
+
+class Tracer {
+public:
+    Tracer(storage::Connection& runs, storage::Connection& links, const std::string& project)
+        : runs_(runs), links_(links), project_(project) {}
+
+    ExecutionRelationGraph Trace(const std::string& uid) {
+        const std::optional<Relative> current = Read(uid);
+        if (!current) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
+        Append(*current);
+        graph_.nodes.front().isCurrent = true;
+        TraceUp(*current);
+        TraceDown(uid, 0);
+        return std::move(graph_);
+    }
+
+private:
+    std::optional<Relative> Read(const std::string& uid) {
+        return runs_.Find<Relative>("where uid=? and project=?", uid, project_);
+    }
+
+    // False when it is there already.
+    bool Append(const Relative& run) {
+        if (!seen_.insert(run.uid).second) return false;
+        graph_.nodes.push_back({.executionUid = run.uid,
+                                .workflowId = run.workflowId,
+                                .workflowName = run.name,
+                                .status = run.status,
+                                .triggerApp = run.triggerApp,
+                                .engine = run.engine,
+                                .startAt = run.startAt,
+                                .endAt = run.endAt});
+        return true;
+    }
+
+    void Connect(const std::string& parent, const Relative& child) {
+        const auto link = links_.Find<SubExecution>("where c_uid=?", child.uid);
+        graph_.edges.push_back({.source = parent,
+                                .target = child.uid,
+                                .type = link ? "sub_workflow" : "api_request",
+                                .nodeInstId = link ? link->pNodeId : child.pNodeId,
+                                .nodeName = link ? link->pName : child.pNodeName});
+    }
+
+    void TraceUp(Relative run) {
+        for (int step = 0; step < kMaxSteps && !run.pUid.empty(); ++step) {
+            std::optional<Relative> parent = Read(run.pUid);
+            if (!parent) return;
+            Connect(parent->uid, run);
+            if (!Append(*parent)) return;
+            run = *std::move(parent);
+        }
+    }
+
+    void TraceDown(const std::string& parent, int step) {
+        if (step > kMaxSteps) return;
+        for (const Relative& child :
+             runs_.Select<Relative>("where p_uid=? and p_uid<>'' and project=? order by id", parent, project_)) {
+            if (!Append(child)) continue;
+            Connect(parent, child);
+            TraceDown(child.uid, step + 1);
+        }
+    }
+
+    storage::Connection& runs_;
+    storage::Connection& links_;
+    const std::string& project_;
+    ExecutionRelationGraph graph_;
+    std::unordered_set<std::string> seen_;
+};
+
+}  // namespace
+
+ExecutionRelationGraph GetExecutionRelationGraph(storage::Databases& databases, const std::string& project,
+                                                 const std::string& uid) {
+    if (uid.empty()) return {};
+    return databases.OfProject(project).Read([&](storage::Connection& runs) {
+        return databases.Main().Read(
+            [&](storage::Connection& links) { return Tracer(runs, links, project).Trace(uid); });
+    });
+}
+
+}  // namespace runs

@@ -1,0 +1,90 @@
+#include "runs/history/search.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <functional>
+
+#include "storage/phrase.h"
+
+namespace runs {
+namespace {
+
+// The texts are read for as long as one in so many has the words, after some that may all lack them.
+constexpr std::size_t kReadForOne = 4;
+constexpr std::size_t kReadAtLeast = 1000;
+
+// Gets rows, newest first, until it returns false.
+using Take = std::function<bool(std::int64_t id)>;
+
+void ForEachRow(const Selection& selection, std::int64_t last, const std::string& pattern, const Take& take) {
+    for (const auto& stretch : selection.Stretches())
+        if (stretch.first <= last)
+            for (const std::int64_t id : selection.Rows(stretch, pattern))
+                if (id <= last && !take(id)) return;
+}
+
+// The index answers in the order of the rows. It also knows the columns that narrow the search; the rows have the last
+// word.
+void ForEachHit(const Selection& selection, std::int64_t last, const std::string& words, const Take& take) {
+    const ExecutionFilter& filter = selection.Filter();
+    // A uuid is five words to the index, and the first is quicker to find than all in a row.
+    const std::string project = filter.project.substr(0, filter.project.find('-'));
+    std::string match = fmt::format(R"(search_text:{} AND project:"{}")", words, project);
+    if (filter.workflowId > 0) match += fmt::format(R"( AND workflow_id:"{}")", filter.workflowId);
+    if (!filter.status.empty()) match += fmt::format(R"( AND status:"{}")", filter.status);
+    const std::int64_t first = selection.Stretches().back().first;
+    WhereClause where = selection.Between(first, last);
+    where.values.insert(where.values.begin(), {match, first, last});
+    const auto rows = selection.Connection().Run(fmt::format("select id from (select rowid hit from execution_fts "
+                                                             "where execution_fts match ? and rowid between ? and ?) "
+                                                             "cross join execution on id=hit {} order by hit desc",
+                                                             where.sql),
+                                                 where.values);
+    while (rows->Next() && take(rows->Integer(0))) {
+    }
+}
+
+// For a beginning that it hasn't listed, the index first puts all runs together that have such a word: quick for what
+// is rare, slow for what is everywhere. But that is soon found in the texts themselves, so these are read first.
+void ForEachWithPhrase(const Selection& selection, const Take& take) {
+    storage::Connection& connection = selection.Connection();
+    const std::string& keyword = selection.Filter().keyword;
+    storage::Phrase phrase(keyword);
+    std::size_t allowed = kReadAtLeast;
+    std::optional<std::int64_t> given_up;  // at this row
+    const Take read = [&](std::int64_t id) {
+        if (allowed-- == 0) {
+            given_up = id;
+            return false;
+        }
+        if (!phrase.IsIn(connection.Value<std::string>("select search_text from execution where id=?", id).value()))
+            return true;
+        allowed += kReadForOne;
+        return take(id);
+    };
+
+    // The very newest have no text yet.
+    const auto last = std::min(selection.Stretches().front().last,
+                               connection.Value<std::int64_t>("select max(id) from execution_fts_docsize").value_or(0));
+    if (const std::string listed = phrase.Listed(); listed.empty()) ForEachRow(selection, last, "", read);
+    else ForEachHit(selection, last, listed, read);
+    if (given_up) ForEachHit(selection, *given_up, fmt::format(R"("{}"*)", keyword), take);
+}
+
+}  // namespace
+
+std::vector<std::int64_t> Search(storage::Connection& connection, const ExecutionFilter& filter, std::size_t wanted) {
+    const Selection selection(connection, filter);
+    if (selection.Stretches().empty()) return {};
+    std::vector<std::int64_t> found;
+    const Take take = [&](std::int64_t id) {
+        found.push_back(id);
+        return found.size() < wanted;
+    };
+    if (connection.IsSqlite()) ForEachWithPhrase(selection, take);
+    else ForEachRow(selection, selection.Stretches().front().last, "%" + filter.keyword + "%", take);
+    return found;
+}
+
+}  // namespace runs

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "runs/history/selection.h"
+
+namespace runs {
+
+// The rows of the newest runs that pass the filter and have its keyword, newest first, at most so many as are wanted.
+// The keyword is not empty and has no double quotes. On MySQL, which has no index of words, any part of a text counts.
+std::vector<std::int64_t> Search(storage::Connection& connection, const ExecutionFilter& filter, std::size_t wanted);
+
+}  // namespace runs

@@ -1,0 +1,97 @@
+#include "runs/history/search_text.h"
+
+#include <fmt/format.h>
+
+namespace runs {
+namespace {
+
+constexpr std::size_t kMaxBytes = 4000;
+
+// Stored times would only fill the index. A long text with both characters goes with them.
+bool IsTimeFormat(std::string_view text) {
+    return text.size() >= 19 && text.find('-') != text.npos && text.find(':') != text.npos;
+}
+
+// Joins parts with one blank between them, until there are more than enough.
+class Words {
+public:
+    void Add(std::string_view part) {
+        if (!first_) text_ += ' ';
+        first_ = false;
+        // A little more than fits, so that the last character can be seen whole.
+        text_ += part.substr(0, kMaxBytes + 1);
+    }
+
+    // The values of a JSON value as one part.
+    void AddValues(const json::Value& value) {
+        Words inner;
+        inner.Walk(value);
+        Add(inner.text_);
+    }
+
+    bool IsFull() const { return text_.size() > kMaxBytes; }
+
+    std::string Take() && {
+        if (IsFull()) {
+            std::size_t end = kMaxBytes;
+            while (end > 0 && (static_cast<unsigned char>(text_[end]) & 0xc0) == 0x80) --end;
+            text_.resize(end);
+        }
+        return std::move(text_);
+    }
+
+    void Walk(const json::Value& value) {
+        if (IsFull()) return;
+        if (value.is_string()) {
+            const std::string_view text = value.get_string();
+            if (!text.empty() && !IsTimeFormat(text)) Add(text);
+        } else if (value.is_number()) {
+            Add(Number(value));
+        } else if (value.is_bool()) {
+            Add(value.get_bool() ? "true" : "false");
+        } else if (value.is_array()) {
+            for (const json::Value& item : value.get_array()) Walk(item);
+        } else if (value.is_object()) {
+            for (const auto& member : value.get_object()) Walk(member.value());
+        }
+    }
+
+private:
+    // As people write them: an order number stays in one piece, however long it is.
+    static std::string Number(const json::Value& value) { return json::Text(value); }
+
+    std::string text_;
+    bool first_ = true;
+};
+
+}  // namespace
+
+std::string FlattenJsonText(std::string_view text) try {
+    Words words;
+    words.Walk(json::Parse(text));
+    return std::move(words).Take();
+} catch (const base::Error&) {
+    return {};
+}
+
+std::string ExtractSearchText(const Execution& execution, const workflows::WorkflowData& document) {
+    Words words;
+    for (const std::string* label :
+         {&execution.name, &execution.uid, &execution.status, &execution.executor, &execution.triggerApp})
+        words.Add(*label);
+    for (const std::string* data : {&execution.triggerData, &execution.workflowOutput})
+        if (!data->empty()) words.Add(FlattenJsonText(*data));
+    for (const workflows::AppData& app : document.apps) {
+        if (words.IsFull()) break;
+        words.Add(app.name);
+        words.Add(app.template_);
+        words.AddValues(app.parameters);
+        if (!app.runtime) continue;
+        if (!app.runtime->output.empty()) words.AddValues(app.runtime->output);
+        if (!app.runtime->error.empty()) words.Add(app.runtime->error);
+        words.AddValues(app.runtime->parameters);
+    }
+    return std::move(words).Take();
+}
+
+}  // namespace runs

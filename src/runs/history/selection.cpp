@@ -1,0 +1,54 @@
+#include "runs/history/selection.h"
+
+#include <algorithm>
+
+namespace runs {
+
+Selection::Selection(storage::Connection& connection, const ExecutionFilter& filter)
+    : connection_(connection), filter_(filter) {
+    for (const Status status : kRunStatuses) {
+        if (!filter.status.empty() && filter.status != Text(status)) continue;
+        statuses_.push_back(status);
+        if (!IsFinal(status)) open_.push_back(status);
+    }
+    for (const Block& block : ReadBlocks(connection, filter.project, filter.workflowId))
+        if (const std::int64_t count = Count(block); count > 0) stretches_.push_back({block.first, block.last, count});
+}
+
+// Looks at rows only where the block's summary can't tell.
+std::int64_t Selection::Count(const Block& block) const {
+    const accounts::Period& period = filter_.period;
+    const std::int64_t all = Sum(block.counts, statuses_);
+    if (all == 0 || period.IsEndless()) return all;
+    if (!block.summary) return CountRows(block, statuses_);
+
+    // The summary knows only when those began that have ended.
+    const std::int64_t open = Sum(block.counts, open_);
+    const auto open_within = [&] { return open > 0 ? CountRows(block, open_) : 0; };
+    const ExecutionSummary& ended = *block.summary;
+    if (!period.Meets(ended.firstStart, ended.lastStart)) return open_within();
+    if (period.Has(ended.firstStart) && period.Has(ended.lastStart)) return all - open + open_within();
+    return CountRows(block, statuses_);
+}
+
+std::int64_t Selection::CountRows(const Block& block, std::span<const Status> statuses) const {
+    return Numbers(connection_, "select count(*) from execution", Between(block.first, block.last, statuses)).front();
+}
+
+std::vector<std::int64_t> Selection::Rows(const Stretch& stretch, const std::string& pattern) const {
+    WhereClause where = Between(stretch.first, stretch.last);
+    if (!pattern.empty()) where.Add("lower(search_text) like lower(?)", {pattern});
+    std::vector<std::int64_t> ids = Numbers(connection_, "select id from execution", where);
+    std::ranges::sort(ids, std::greater());
+    return ids;
+}
+
+WhereClause Selection::Between(std::int64_t first, std::int64_t last, std::span<const Status> statuses) const {
+    WhereClause where = RunsOf(filter_.project, filter_.workflowId, statuses);
+    where.Add("id between ? and ?", {first, last});
+    if (!filter_.period.from.empty()) where.Add("start_at>=?", {filter_.period.from});
+    if (!filter_.period.to.empty()) where.Add("start_at<=?", {filter_.period.to});
+    return where;
+}
+
+}  // namespace runs

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "accounts/page.h"
+#include "runs/history/summaries.h"
+#include "runs/records/where_clause.h"
+
+namespace runs {
+
+// Which runs a list shows; an empty member doesn't narrow it.
+struct ExecutionFilter {
+    std::string project;  // always counts
+    std::string status;
+    std::int64_t workflowId = 0;
+    accounts::Period period;  // in which they began
+    std::string keyword;      // words of the search text; the last one may be a beginning
+    std::int64_t limit = 0;
+    std::int64_t offset = 0;
+};
+
+// The runs that pass a filter, whatever its keyword, block by block. It lives inside one read.
+class Selection {
+public:
+    // The rows of a block, and how many of them pass.
+    struct Stretch {
+        std::int64_t first;
+        std::int64_t last;
+        std::int64_t count;
+    };
+
+    Selection(storage::Connection& connection, const ExecutionFilter& filter);
+
+    storage::Connection& Connection() const { return connection_; }
+    const ExecutionFilter& Filter() const { return filter_; }
+    // Newest first, none of them empty.
+    const std::vector<Stretch>& Stretches() const { return stretches_; }
+
+    // Newest first. A `pattern` narrows them to those whose search text is `like` it, in any case.
+    std::vector<std::int64_t> Rows(const Stretch& stretch, const std::string& pattern = {}) const;
+
+    // The conditions for the rows from `first` to `last`.
+    WhereClause Between(std::int64_t first, std::int64_t last) const { return Between(first, last, statuses_); }
+
+private:
+    WhereClause Between(std::int64_t first, std::int64_t last, std::span<const Status> statuses) const;
+    std::int64_t Count(const Block& block) const;
+    std::int64_t CountRows(const Block& block, std::span<const Status> statuses) const;
+
+    storage::Connection& connection_;
+    const ExecutionFilter& filter_;
+    std::vector<Status> statuses_;
+    std::vector<Status> open_;  // those of them that runs have before their end
+    std::vector<Stretch> stretches_;
+};
+
+}  // namespace runs

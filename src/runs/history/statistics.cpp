@@ -1,0 +1,155 @@
+#include "runs/history/statistics.h"
+
+#include <atomic>
+#include <optional>
+#include <utility>
+
+#include "base/log.h"
+
+namespace runs {
+
+Statistics::~Statistics() { CacheDailyStatisticToDB(); }
+
+Statistics::Shard& Statistics::Mine() {
+    static std::atomic<std::size_t> threads = 0;
+    thread_local const std::size_t number = threads++;
+    return shards_[number % shards_.size()];
+}
+
+void Statistics::NodeRan(Run& run, const Instance& instance) {
+    const std::int64_t workflow_id = run.Record().workflowId;
+    if (workflow_id <= 0) return;
+    Shard& shard = Mine();
+    const std::lock_guard lock(shard.mutex);
+    ++shard.nodes[workflow_id][run.NodeOf(instance).app->instId];
+}
+
+void Statistics::Closed(Run& run) {
+    const std::int64_t workflow_id = run.Record().workflowId;
+    if (workflow_id <= 0) return;
+    const auto minute = std::chrono::floor<std::chrono::minutes>(run.endAt);
+    Shard& shard = Mine();
+    const std::lock_guard lock(shard.mutex);
+    if (shard.minute != minute) {
+        shard.minute = minute;
+        shard.date = base::TimeText(minute).substr(0, 10);
+    }
+    Count& count = shard.runs[{workflow_id, run.status, shard.date}];
+    if (count.count++ == 0) count.project = run.Record().project;
+}
+
+void Statistics::CacheDailyStatisticToDB() {
+    const std::unique_lock moving(moving_);
+    Counts counts;
+    for (Shard& shard : shards_) {
+        const std::lock_guard lock(shard.mutex);
+        for (auto& [key, count] : std::exchange(shard.runs, {})) {
+            Count& sum = counts[key];
+            sum.project = std::move(count.project);
+            sum.count += count.count;
+        }
+    }
+    if (counts.empty()) return;
+    try {
+        databases_.Main().Write([&](storage::Connection& connection) {
+            for (const auto& [key, count] : counts) {
+                // Old tables may have several rows of a kind; their sum is what counts.
+                const auto id = connection.Value<std::int64_t>(
+                    "select id from daily_exec_count where project=? and workflow_id=? and status=? and `date`=? "
+                    "limit 1",
+                    count.project, key.workflowId, Text(key.status), key.date);
+                if (id) {
+                    connection.Update<DailyExecCount>("`count`=`count`+? where id=?", count.count, *id);
+                    continue;
+                }
+                DailyExecCount row{.project = count.project,
+                                   .workflowId = key.workflowId,
+                                   .status = std::string(Text(key.status)),
+                                   .count = count.count,
+                                   .date = key.date};
+                connection.Insert(row);
+            }
+        });
+    } catch (const std::exception& error) {
+        base::log::Warning("The daily statistics can't be written, trying again later: {}", error.what());
+        Shard& shard = Mine();
+        const std::lock_guard lock(shard.mutex);
+        for (auto& [key, count] : counts) {
+            Count& sum = shard.runs[key];
+            sum.project = std::move(count.project);
+            sum.count += count.count;
+        }
+    }
+}
+
+std::int64_t Statistics::GetWorkflowCnt(const std::string& project, std::int64_t workflow_id, Status status) {
+    const std::shared_lock reading(moving_);
+    std::int64_t total = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection
+            .Value<std::int64_t>(
+                "select sum(`count`) from daily_exec_count where project=? and workflow_id=? and status=?", project,
+                workflow_id, Text(status))
+            .value_or(0);
+    });
+    for (Shard& shard : shards_) {
+        const std::lock_guard lock(shard.mutex);
+        for (const auto& [key, count] : shard.runs)
+            if (key.workflowId == workflow_id && key.status == status) total += count.count;
+    }
+    return total;
+}
+
+std::int64_t Statistics::GetAppInstCnt(std::int64_t workflow_id, const std::string& node_id) {
+    std::int64_t total = 0;
+    for (Shard& shard : shards_) {
+        const std::lock_guard lock(shard.mutex);
+        if (const auto nodes = shard.nodes.find(workflow_id); nodes != shard.nodes.end())
+            if (const auto node = nodes->second.find(node_id); node != nodes->second.end()) total += node->second;
+    }
+    return total;
+}
+
+DailyCounts Statistics::GetDailyExecCountList(const std::string& project, std::int64_t workflow_id,
+                                              const std::vector<std::string>& dates) {
+    return GetDailyCounts(project, workflow_id, dates);
+}
+
+DailyCounts Statistics::GetDailyTotalExecCountList(const std::string& project, const std::vector<std::string>& dates) {
+    return GetDailyCounts(project, 0, dates);
+}
+
+// Of all workflows when `workflow_id` is 0.
+DailyCounts Statistics::GetDailyCounts(const std::string& project, std::int64_t workflow_id,
+                                       const std::vector<std::string>& dates) {
+    DailyCounts counts;
+    for (const std::string& date : dates) counts.done[date] = counts.error[date] = 0;
+    if (dates.empty()) return counts;
+    const auto add = [&](Status status, const std::string& date, std::int64_t count) {
+        auto& days = status == Status::Done ? counts.done : counts.error;
+        if (status != Status::Done && status != Status::Error) return;
+        if (const auto day = days.find(date); day != days.end()) day->second += count;
+    };
+
+    const std::shared_lock reading(moving_);
+    databases_.Main().Read([&](storage::Connection& connection) {
+        std::string sql =
+            "select status, `date`, sum(`count`) from daily_exec_count where project=? and `date`>=? "
+            "and `date`<=?";
+        std::vector<storage::Bound> values = {project, dates.front(), dates.back()};
+        if (workflow_id != 0) {
+            sql += " and workflow_id=?";
+            values.emplace_back(workflow_id);
+        }
+        const auto rows = connection.Run(sql + " group by status, `date`", values);
+        while (rows->Next()) add(ToStatus(rows->Text(0)), rows->Text(1), rows->Integer(2));
+    });
+    for (Shard& shard : shards_) {
+        const std::lock_guard lock(shard.mutex);
+        for (const auto& [key, count] : shard.runs)
+            if (count.project == project && (workflow_id == 0 || key.workflowId == workflow_id))
+                add(key.status, key.date, count.count);
+    }
+    return counts;
+}
+
+}  // namespace runs

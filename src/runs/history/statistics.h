@@ -1,0 +1,92 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <shared_mutex>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "runs/live/runs.h"
+
+namespace runs {
+
+// How many runs of a workflow ended with a status on one day.
+struct DailyExecCount {
+    std::int64_t id = 0;
+    std::string user;
+    std::string project;
+    std::int64_t workflowId = 0;
+    std::string engine;
+    std::string status;
+    std::int64_t count = 0;
+    std::string date;  // local: "2025-03-09"
+    base::Time createAt;
+    base::Time updateAt;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(DailyExecCount, (),
+                      (id, user, project, workflowId, engine, status, count, date, createAt, updateAt))
+
+struct DailyCounts {
+    std::map<std::string, std::int64_t> done;  // by date; every date that was asked for is there
+    std::map<std::string, std::int64_t> error;
+};
+
+// Counts the runs and node runs of stored workflows: in memory, so that no run waits for it, and from there into the
+// table of days now and then. Readers see both as one.
+class Statistics final : public Observer {
+public:
+    explicit Statistics(storage::Databases& databases) : databases_(databases) {}
+    ~Statistics() override;  // writes what is left
+
+    void NodeRan(Run& run, const Instance& instance) override;
+    void Closed(Run& run) override;
+
+    void CacheDailyStatisticToDB();
+
+    // All runs of the workflow that ever ended with this status.
+    std::int64_t GetWorkflowCnt(const std::string& project, std::int64_t workflow_id, Status status);
+    // How often the node ran since the server started.
+    std::int64_t GetAppInstCnt(std::int64_t workflow_id, const std::string& node_id);
+
+    // `dates` follow one another, as GetDateRange gives them.
+    DailyCounts GetDailyExecCountList(const std::string& project, std::int64_t workflow_id,
+                                      const std::vector<std::string>& dates);
+    DailyCounts GetDailyTotalExecCountList(const std::string& project, const std::vector<std::string>& dates);
+
+private:
+    struct Key {
+        std::int64_t workflowId;
+        Status status;
+        std::string date;
+        auto operator<=>(const Key&) const = default;
+    };
+    struct Count {
+        std::string project;
+        std::int64_t count = 0;
+    };
+    using Counts = std::map<Key, Count>;
+
+    // Threads that count at the same time seldom meet.
+    struct alignas(64) Shard {
+        std::mutex mutex;
+        Counts runs;
+        std::unordered_map<std::int64_t, std::unordered_map<std::string, std::int64_t>> nodes;
+        base::Time minute;  // in which it is `date`
+        std::string date;
+    };
+
+    Shard& Mine();
+    DailyCounts GetDailyCounts(const std::string& project, std::int64_t workflow_id,
+                               const std::vector<std::string>& dates);
+
+    storage::Databases& databases_;
+    std::array<Shard, 16> shards_;
+    std::shared_mutex moving_;  // nobody reads while counts move into the table
+};
+
+}  // namespace runs

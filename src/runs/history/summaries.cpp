@@ -1,0 +1,168 @@
+#include "runs/history/summaries.h"
+
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "runs/records/execution.h"
+#include "runs/records/execution_rows.h"
+#include "runs/records/where_clause.h"
+
+namespace runs {
+namespace {
+
+using storage::Connection;
+
+constexpr std::int64_t BlockOf(std::int64_t id) { return id / kBlockRows; }
+constexpr std::int64_t FirstOf(std::int64_t block) { return block * kBlockRows; }
+constexpr std::int64_t LastOf(std::int64_t block) { return FirstOf(block + 1) - 1; }
+
+// Blocks are summed up in their order, and each one that has rows gets a summary.
+std::int64_t FirstWithoutSummary(Connection& connection) {
+    return connection.Value<std::int64_t>("select max(block) from execution_summary").value_or(-1) + 1;
+}
+
+// The first one from here on that has rows.
+std::optional<std::int64_t> NextBlock(Connection& connection, std::int64_t block) {
+    const auto id = connection.Value<std::int64_t>("select min(id) from execution where id>=?", FirstOf(block));
+    return id ? std::optional(BlockOf(*id)) : std::nullopt;
+}
+
+// By block.
+std::map<std::int64_t, StatusCounts> CountOpenRuns(Connection& connection, const std::string& project,
+                                                   std::int64_t workflow_id) {
+    const WhereClause where = RunsOf(project, workflow_id, kOpenStatuses);
+    std::map<std::int64_t, StatusCounts> counts;
+    const auto rows = connection.Run("select id, status from execution " + where.sql, where.values);
+    while (rows->Next()) ++counts[BlockOf(rows->Integer(0))][ToStatus(rows->Text(1))];
+    return counts;
+}
+
+bool Holds(const ExecutionSummary& summary, const StatusCounts& open) {
+    return summary.unsettled == Sum(open, kOpenStatuses);
+}
+
+Block CountBlock(Connection& connection, const std::string& project, std::int64_t workflow_id, std::int64_t number) {
+    Block block{.first = FirstOf(number), .last = LastOf(number)};
+    WhereClause where = RunsOf(project, workflow_id, kRunStatuses);
+    where.Add("id between ? and ?", {block.first, block.last});
+    const auto rows =
+        connection.Run("select status, count(*) from execution " + where.sql + " group by status", where.values);
+    while (rows->Next()) block.counts[ToStatus(rows->Text(0))] = rows->Integer(1);
+    return block;
+}
+
+void Add(ExecutionSummary& summary, Status status, const std::string& start, std::int64_t milliseconds) {
+    if (!IsFinal(status)) {
+        ++summary.unsettled;
+        return;
+    }
+    if (summary.done + summary.error + summary.stop == 0 || start < summary.firstStart) summary.firstStart = start;
+    if (start > summary.lastStart) summary.lastStart = start;
+    ++(status == Status::Done ? summary.done : status == Status::Error ? summary.error : summary.stop);
+    if (status != Status::Done) return;
+    summary.milliseconds += milliseconds;
+    summary.longest = std::max(summary.longest, milliseconds);
+}
+
+// The rows are read outside the write, since they may be long. False when some came or went in between.
+bool SumUp(storage::Database& database, std::int64_t block) {
+    std::map<std::pair<std::string, std::int64_t>, ExecutionSummary> summaries;
+    const std::int64_t count = database.Read([&](Connection& connection) {
+        summaries.clear();
+        const storage::Bound range[] = {FirstOf(block), LastOf(block)};
+        const auto rows = connection.Run(
+            "select project, workflow_id, status, start_at, end_at from execution where id between ? and ?", range);
+        std::int64_t read = 0;
+        for (; rows->Next(); ++read) {
+            const Status status = ToStatus(rows->Text(2));
+            const std::string start = rows->Text(3);
+            const std::int64_t milliseconds = Duration(start, rows->Text(4)).count();
+            Add(summaries[{rows->Text(0), 0}], status, start, milliseconds);
+            if (rows->Integer(1) > 0) Add(summaries[{rows->Text(0), rows->Integer(1)}], status, start, milliseconds);
+        }
+        return read;
+    });
+    return database.Write([&](Connection& connection) {
+        if (connection.Count<Execution>("where id between ? and ?", FirstOf(block), LastOf(block)) != count)
+            return false;
+        connection.Delete<ExecutionSummary>("where block=?", block);
+        for (auto [key, summary] : summaries) {
+            std::tie(summary.project, summary.workflowId) = key;
+            summary.block = block;
+            connection.Insert(summary);
+        }
+        return true;
+    });
+}
+
+// The newest two are left alone: there runs still begin and end.
+std::optional<std::int64_t> NextFullBlock(Connection& connection) {
+    const auto block = NextBlock(connection, FirstWithoutSummary(connection));
+    return block && *block + 1 < BlockOf(LastRow(connection)) ? block : std::nullopt;
+}
+
+std::set<std::int64_t> ChangedBlocks(Connection& connection) {
+    std::set<std::int64_t> changed;
+    std::map<std::string, std::map<std::int64_t, StatusCounts>> open;  // by project
+    for (const auto& summary : connection.Select<ExecutionSummary>("where workflow_id=0 and unsettled>0")) {
+        const auto [project, is_new] = open.try_emplace(summary.project);
+        if (is_new) project->second = CountOpenRuns(connection, summary.project, 0);
+        if (!Holds(summary, project->second[summary.block])) changed.insert(summary.block);
+    }
+    return changed;
+}
+
+}  // namespace
+
+std::int64_t Sum(const StatusCounts& counts, std::span<const Status> statuses) {
+    std::int64_t sum = 0;
+    for (const Status status : statuses)
+        if (const auto count = counts.find(status); count != counts.end()) sum += count->second;
+    return sum;
+}
+
+std::vector<Block> ReadBlocks(Connection& connection, const std::string& project, std::int64_t workflow_id) {
+    std::vector<Block> blocks;
+    auto open = CountOpenRuns(connection, project, workflow_id);
+    for (ExecutionSummary& summary : connection.Select<ExecutionSummary>(
+             "where project=? and workflow_id=? order by block", project, std::max<std::int64_t>(workflow_id, 0))) {
+        StatusCounts& counts = open[summary.block];
+        if (!Holds(summary, counts)) {
+            blocks.push_back(CountBlock(connection, project, workflow_id, summary.block));
+            continue;
+        }
+        counts.insert({{Status::Done, summary.done}, {Status::Error, summary.error}, {Status::Stop, summary.stop}});
+        blocks.push_back({FirstOf(summary.block), LastOf(summary.block), std::move(counts), std::move(summary)});
+    }
+    for (auto block = NextBlock(connection, FirstWithoutSummary(connection)); block;
+         block = NextBlock(connection, *block + 1))
+        blocks.push_back(CountBlock(connection, project, workflow_id, *block));
+    std::erase_if(blocks, [](const Block& block) { return block.counts.empty(); });
+    std::ranges::reverse(blocks);
+    return blocks;
+}
+
+std::chrono::milliseconds Duration(const std::string& start, const std::string& end) {
+    const base::Time from = base::TimeFromText(start);
+    const base::Time to = base::TimeFromText(end);
+    return from == base::Time{} || to == base::Time{} ? std::chrono::milliseconds(0) : to - from;
+}
+
+void Unsettle(Connection& connection, const std::string& project, const std::vector<std::int64_t>& ids) {
+    std::set<std::int64_t> blocks;
+    for (const std::int64_t id : ids) blocks.insert(BlockOf(id));
+    for (const std::int64_t block : blocks)
+        connection.Update<ExecutionSummary>("unsettled=unsettled+1 where block=? and project=?", block, project);
+}
+
+void Summarise(storage::Database& database, const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+        const auto block = database.Read(NextFullBlock);
+        if (!block || !SumUp(database, *block)) break;
+    }
+    for (const std::int64_t block : database.Read(ChangedBlocks))
+        if (!stop.stop_requested()) SumUp(database, block);
+}
+
+}  // namespace runs

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <span>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "runs/records/status.h"
+#include "storage/database.h"
+
+// Counting a million rows takes too long, and keeping counts up to date would cost every run. So the rows of runs are
+// taken in blocks of numbers that follow one another, and a block that is full is summed up a little later. Readers add
+// the summaries that still hold and count the other blocks themselves: what they find is always exact.
+namespace runs {
+
+inline constexpr std::int64_t kBlockRows = 2048;
+
+// What the runs of a project, or of one of its workflows, come to in one block.
+struct ExecutionSummary {
+    std::int64_t id = 0;
+    std::string project;
+    std::int64_t workflowId = 0;  // 0: all of them
+    std::int64_t block = 0;
+    // The runs that were open, and one more for each deletion since. It holds while just so many are open.
+    std::int64_t unsettled = 0;
+    std::int64_t done = 0;
+    std::int64_t error = 0;
+    std::int64_t stop = 0;
+    std::string firstStart;  // of those that had ended
+    std::string lastStart;
+    std::int64_t milliseconds = 0;  // what those that are "done" took together, and the slowest of them
+    std::int64_t longest = 0;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(ExecutionSummary, (),
+                      (id, project, workflowId, block, unsettled, done, error, stop, firstStart, lastStart,
+                       milliseconds, longest))
+
+using StatusCounts = std::map<Status, std::int64_t>;
+std::int64_t Sum(const StatusCounts& counts, std::span<const Status> statuses);
+
+struct Block {
+    std::int64_t first = 0;  // the numbers of its rows
+    std::int64_t last = 0;
+    StatusCounts counts;
+    std::optional<ExecutionSummary> summary;  // one that holds
+};
+
+// The blocks in which the project has runs, newest first. A `workflow_id` above 0 narrows it to that workflow.
+std::vector<Block> ReadBlocks(storage::Connection& connection, const std::string& project, std::int64_t workflow_id);
+
+// From the stored start to the stored end; nothing when one is missing.
+std::chrono::milliseconds Duration(const std::string& start, const std::string& end);
+
+// Stands in the transaction that deletes these rows of the project.
+void Unsettle(storage::Connection& connection, const std::string& project, const std::vector<std::int64_t>& ids);
+
+// Sums up the blocks that have become full, and again those whose summaries hold no more.
+void Summarise(storage::Database& database, const std::stop_token& stop = {});
+
+}  // namespace runs

@@ -1,0 +1,207 @@
+#include "runs/history/summaries.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <random>
+#include <ranges>
+
+#include "accounts/schema.h"
+#include "accounts/test_accounts.h"
+#include "runs/history/date_range.h"
+#include "runs/history/figures.h"
+#include "runs/history/history.h"
+#include "runs/history/purge.h"
+#include "runs/history/search_index.h"
+#include "runs/schema.h"
+
+namespace runs {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Runs scattered over many blocks, in the database and in a plain list that tells what must be found.
+class SummariesTest : public testing::TestWithParam<storage::TestDatabase::Kind> {
+protected:
+    void SetUp() override {
+        if (GetParam() == storage::TestDatabase::Kind::Mysql && !storage::TestDatabase::HasMysql())
+            GTEST_SKIP() << storage::TestDatabase::kHowTo;
+        home_.emplace(GetParam());
+        databases_.emplace(home_->Open());
+        for (const auto& tables : {accounts::Tables(), Tables()}) databases_->Main().Prepare(tables);
+    }
+
+    int Below(int end) { return static_cast<int>(random_() % static_cast<unsigned>(end)); }
+
+    // They keep their numbers and their times of creation.
+    void Store(std::vector<Execution> runs) {
+        databases_->Main().Write([&](storage::Connection& connection) {
+            std::vector<std::int64_t> ids;
+            for (Execution row : runs) {
+                const base::Time created = row.createAt;
+                row.uid = std::to_string(row.id);
+                ids.push_back(connection.Insert(row));
+                if (created != base::Time{}) connection.Update<Execution>("create_at=? where id=?", created, row.id);
+            }
+            InsertExecutionFTS(connection, ids);
+        });
+        model_.insert(model_.end(), runs.begin(), runs.end());
+    }
+
+    // Over the last ten days. Some have waited days for their turn.
+    void StoreScattered() {
+        constexpr int kCount = 300;
+        const char* statuses[] = {"done", "done", "done", "done", "done", "error", "stop", "doing", "todo"};
+        std::vector<Execution> runs;
+        for (std::int64_t number = 0, id = 0; number < kCount; ++number) {
+            // Also the first and the last row of a block, and blocks without any.
+            id += number % 40 == 39 ? kBlockRows - id % kBlockRows - 1 : number % 40 == 0 ? 1 : 1 + Below(200);
+            if (number == 150) id += 3 * kBlockRows;
+            Execution run{.id = id,
+                          .workflowId = Below(3),
+                          .project = Below(5) ? "p" : "q",
+                          .status = statuses[Below(number / 50 % 2 ? 7 : 9)],
+                          .createAt = base::Now() - (kCount - 1 - number) * 47min};
+            if (run.status != "todo") Begin(run, run.createAt + (Below(30) ? 0h : 50h));
+            runs.push_back(run);
+        }
+        Store(std::move(runs));
+    }
+
+    void Begin(Execution& run, base::Time start) {
+        run.startAt = base::TimeText(start);
+        if (IsFinal(ToStatus(run.status))) run.endAt = base::TimeText(start + std::chrono::milliseconds(Below(9000)));
+    }
+
+    void MoveSomeOpenRunsOn() {
+        for (Execution& run : model_) {
+            if (IsFinal(ToStatus(run.status)) || Below(2)) continue;
+            run.status = Below(3) ? "done" : "pause";
+            Begin(run, base::Now() - 30h);
+            databases_->Main().Write([&](storage::Connection& connection) {
+                connection.Update<Execution>("status=?, start_at=?, end_at=? where id=?", run.status, run.startAt,
+                                             run.endAt, run.id);
+            });
+        }
+    }
+
+    // Newest first.
+    std::vector<std::int64_t> Expected(const ExecutionFilter& filter) {
+        std::vector<std::int64_t> ids;
+        for (const Execution& run : std::views::reverse(model_))
+            if (run.project == filter.project && (filter.status.empty() || run.status == filter.status) &&
+                (filter.workflowId == 0 || run.workflowId == filter.workflowId) && run.startAt >= filter.period.from &&
+                (filter.period.to.empty() || run.startAt <= filter.period.to) &&
+                run.searchText.find(filter.keyword) != std::string::npos)
+                ids.push_back(run.id);
+        return ids;
+    }
+
+    void CheckList(const ExecutionFilter& filter) {
+        SCOPED_TRACE(fmt::format("\"{}\", {}, workflow {}, {} to {}, from {}", filter.keyword, filter.status,
+                                 filter.workflowId, filter.period.from, filter.period.to, filter.offset));
+        const auto expected = accounts::PageOf(Expected(filter), filter.limit, filter.offset);
+        const auto page = History(*databases_).GetExecutionList(filter);
+        std::vector<std::int64_t> ids;
+        for (const ExecutionItem& item : page.list) ids.push_back(item.id);
+        EXPECT_EQ(ids, expected.list);
+        EXPECT_EQ(page.total, filter.keyword.empty() ? expected.total : std::min<std::int64_t>(expected.total, 5000));
+    }
+
+    void CheckFigures() {
+        std::map<std::string, std::int64_t> counts;
+        std::int64_t today = 0;
+        Durations durations;
+        for (const Execution& run : model_) {
+            if (run.project != "p") continue;
+            ++counts[run.status];
+            today += base::TimeText(run.createAt) >= DateDaysAgo(0);
+            if (run.status != "done") continue;
+            const std::chrono::duration<double> took = base::TimeFromText(run.endAt) - base::TimeFromText(run.startAt);
+            durations = {durations.average + took.count(), std::max(durations.longest, took.count())};
+        }
+        const ExecutionInfo info = Figures(*databases_).GetExecutionInfo("p");
+        const json::Value shown = json::ToValue(info);
+        for (const auto& [status, count] : shown.as_object()) EXPECT_EQ(count, counts[status]) << status;
+        History history(*databases_);
+        EXPECT_EQ(history.GetTodayExecutionCount("p"), today);
+        EXPECT_NEAR(history.GetAvgAndMaxDuration("p").average, durations.average / static_cast<double>(info.done),
+                    1e-6);
+        EXPECT_NEAR(history.GetAvgAndMaxDuration("p").longest, durations.longest, 1e-6);
+    }
+
+    void CheckAll(std::string_view moment) {
+        SCOPED_TRACE(moment);
+        CheckFigures();
+        const accounts::Period periods[] = {
+            {}, {.from = DateDaysAgo(2)}, {.to = DateDaysAgo(6)}, {DateDaysAgo(8), DateDaysAgo(1)}};
+        for (const accounts::Period& period : periods)
+            for (const char* status : {"", "done", "pause"})
+                for (const std::int64_t workflow : {0, 2})
+                    CheckList({"p", status, workflow, period, "", 1 + Below(150), Below(2) * Below(60)});
+        CheckList({.project = "q", .limit = INT64_MAX, .offset = 1});
+        CheckList({.project = "q", .limit = INT64_MAX, .offset = INT64_MAX});
+    }
+
+    std::int64_t CountBlocksWithoutSummary() {
+        return std::ranges::count_if(
+            databases_->Main().Read([](storage::Connection& connection) { return ReadBlocks(connection, "p", 0); }),
+            [](const Block& block) { return !block.summary; });
+    }
+
+    std::optional<storage::TestDatabase> home_;
+    std::optional<storage::Databases> databases_;
+    std::vector<Execution> model_;
+    std::mt19937 random_{7};
+};
+ON_EACH_DATABASE(SummariesTest);
+
+TEST_P(SummariesTest, ListsAndFiguresAreExactAtEveryMoment) {
+    const auto summarise = [&] {
+        EXPECT_GT(CountBlocksWithoutSummary(), 2);
+        Summarise(databases_->Main());
+        EXPECT_LE(CountBlocksWithoutSummary(), 2) << "all but the newest";
+        CheckAll("summed up");
+    };
+    StoreScattered();
+    CheckAll("without summaries");
+    summarise();
+
+    MoveSomeOpenRunsOn();
+    CheckAll("after runs have ended late");
+    summarise();
+
+    Purge(*databases_).DeleteExecutionByDays("p", "5");
+    std::erase_if(model_, [](const Execution& run) {
+        return run.project == "p" && IsFinal(ToStatus(run.status)) && run.createAt < base::Now() - 5 * 24h;
+    });
+    CheckAll("after cleaning");
+    MoveSomeOpenRunsOn();
+    CheckAll("after both");
+    summarise();
+}
+
+TEST_P(SummariesTest, WordsAreFoundHoweverCommonTheyAre) {
+    std::vector<Execution> runs;
+    for (std::int64_t id = 1; id <= 5600; ++id)
+        runs.push_back({.id = id,
+                        .workflowId = 1 + id % 2,
+                        .project = id % 100 ? "p" : "q",
+                        .status = id % 7 ? "done" : "error",
+                        .startAt = id < 3000 ? "2025-03-09 10:00:00.000" : "2025-03-10 10:00:00.000",
+                        .searchText = fmt::format("run {} {} {}", id % 50 == 1 ? "orders" : "order",
+                                                  id % 9 ? "" : "seldom", id < 2500 ? "formerly" : "")});
+    Store(std::move(runs));
+    Summarise(databases_->Main());
+    for (const char* keyword : {"order", "orders", "se", "formerly", "seldom f", "run orders"}) {
+        CheckList({.project = "p", .keyword = keyword, .limit = 100});
+        CheckList({.project = "p", .keyword = keyword, .limit = 400, .offset = 100});
+        CheckList({.project = "p", .status = "done", .workflowId = 2, .keyword = keyword, .offset = 200});
+        CheckList({.project = "p", .period = {.to = "2025-03-10"}, .keyword = keyword});
+        CheckList({.project = "p", .period = {.from = "2025-03-10"}, .keyword = keyword});
+    }
+    CheckList({.project = "p", .keyword = "order", .offset = 5200});
+}
+
+}  // namespace
+}  // namespace runs

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "base/workers.h"
+#include "runs/live/timers.h"
+
+namespace runs {
+
+// What happens by itself: at a moment, or as soon as a thread is free. After `End` nothing does any more: what comes
+// too late for this process is found by the next one in the rows.
+class Background {
+public:
+    ~Background() { End(); }
+
+    // The call comes on the timers' thread and only hands work on.
+    void At(base::Time moment, std::function<void()> call) {
+        const std::lock_guard lock(mutex_);
+        if (!ending_) timers_->At(moment, std::move(call));
+    }
+    void Later(std::function<void()> job) {
+        const std::lock_guard lock(mutex_);
+        if (!ending_) workers_->Post(std::move(job));
+    }
+    void End() {
+        {
+            const std::lock_guard lock(mutex_);
+            ending_ = true;
+        }
+        timers_.reset();
+        workers_.reset();
+    }
+
+private:
+    std::mutex mutex_;
+    bool ending_ = false;
+    std::optional<Timers> timers_{std::in_place};
+    std::optional<base::Workers> workers_{std::in_place, "runs", 8};
+};
+
+}  // namespace runs

@@ -1,0 +1,79 @@
+#include "runs/live/document.h"
+
+namespace runs {
+namespace {
+
+workflows::AppRuntimeData RuntimeOf(const Run& run, const Instance& instance) {
+    const auto& node = run.NodeOf(instance);
+    workflows::AppRuntimeData runtime{.parameters = instance.parameters.value_or(node.parameters),
+                                      .startAt = base::TimeText(instance.startAt),
+                                      .endAt = base::TimeText(instance.endAt),
+                                      .error = instance.error,
+                                      .status = std::string(Text(instance.status)),
+                                      .index = instance.index,
+                                      .loopIndex = instance.loopIndex,
+                                      .template_ = node.app->template_,
+                                      .name = node.app->name,
+                                      .cost = instance.Cost()};
+    if (instance.output) runtime.output.push_back(*instance.output);
+    return runtime;
+}
+
+}  // namespace
+
+workflows::AppData WithRuntime(const Run& run, const Instance& instance) {
+    workflows::AppData app = *run.NodeOf(instance).app;
+    app.index = instance.index;
+    app.loopIndex = instance.loopIndex;
+    app.runtime = RuntimeOf(run, instance);
+    return app;
+}
+
+void TakeRuntime(workflows::AppData app, Instance& instance) {
+    if (!app.runtime) return;
+    instance.parameters = std::move(app.runtime->parameters);
+    if (!app.runtime->output.empty()) instance.output = std::move(app.runtime->output.front());
+    instance.error = std::move(app.runtime->error);
+    instance.startAt = base::TimeFromText(app.runtime->startAt);
+    instance.endAt = base::TimeFromText(app.runtime->endAt);
+}
+
+workflows::WorkflowData Document(const Run& run) {
+    workflows::WorkflowData document = run.Definition().Document();
+    const Execution& record = run.Record();
+    document.uid = record.uid;
+    document.workflowId = record.workflowId;
+    document.status = Text(run.status);
+    document.mode = record.mode;
+    document.executor = record.executor;
+    document.startAppInstId = record.startAppInstId;
+    document.endAppInstId = record.endAppInstId;
+    document.triggerData = record.triggerData;
+
+    // A node shows its latest pass, with one output for each index; a node that repeats itself, one for each pass.
+    std::vector<std::vector<const Instance*>> shown(document.apps.size());
+    for (std::size_t node = 0; node < document.apps.size(); ++node)
+        if (document.apps[node].loopHandler.loopType != "for")
+            for (const int number : run.Passes(static_cast<int>(node)))
+                if (number >= 0) shown[node].push_back(&run.At(static_cast<std::size_t>(number)));
+    for (const Instance& instance : run.Instances()) {
+        const auto node = static_cast<std::size_t>(instance.node);
+        if (document.apps[node].loopHandler.loopType == "for") shown[node].push_back(&instance);
+    }
+    for (std::size_t node = 0; node < document.apps.size(); ++node) {
+        if (shown[node].empty()) continue;
+        workflows::AppRuntimeData runtime = RuntimeOf(run, *shown[node].back());
+        runtime.output.clear();
+        for (const Instance* instance : shown[node])
+            runtime.output.push_back(instance->output ? *instance->output : json::Value(json::Array()));
+        for (const Instance* instance : shown[node])
+            if (instance->startAt != base::Time{}) {
+                runtime.startAt = base::TimeText(instance->startAt);
+                break;
+            }
+        document.apps[node].runtime = std::move(runtime);
+    }
+    return document;
+}
+
+}  // namespace runs

@@ -1,0 +1,111 @@
+#include "runs/live/run.h"
+
+namespace runs {
+
+std::int64_t Instance::Cost() const {
+    return startAt == base::Time{} || endAt == base::Time{} ? 0 : (endAt - startAt).count();
+}
+
+Run::Run(Execution execution, workflows::DefinitionPtr definition)
+    : execution_(std::move(execution)),
+      definition_(std::move(definition)),
+      is_fast_(execution_.engine == kFast),
+      passes_(definition_->Nodes().size()),
+      changed_(!is_fast_) {}
+
+std::size_t Run::Queue(Instance instance) {
+    const std::size_t number = ledger.Queue();
+    instances_.push_back(std::move(instance));
+    Note(instances_.back(), static_cast<int>(number));
+    Change(number);
+    return number;
+}
+
+void Run::Restore(Instance instance, Ledger::State state) {
+    instance.stored = true;
+    ledger.Restore(state);
+    instances_.push_back(std::move(instance));
+    Note(instances_.back(), static_cast<int>(instances_.size() - 1));
+}
+
+void Run::RestoreSelf() {
+    status = ToStatus(execution_.status);
+    startAt = base::TimeFromText(execution_.startAt);
+    endAt = base::TimeFromText(execution_.endAt);
+    output = execution_.workflowOutput;
+    error = execution_.error;
+    stored_ = true;
+    changed_ = false;
+}
+
+void Run::Note(const Instance& instance, int number) {
+    auto& passes = passes_[static_cast<std::size_t>(instance.node)];
+    const auto index = static_cast<std::size_t>(instance.index);
+    if (index >= passes.size()) passes.resize(index + 1, -1);
+    passes[index] = number;
+}
+
+const Instance* Run::Newest(int node) const {
+    const auto& passes = Passes(node);
+    return passes.empty() ? nullptr : &instances_[static_cast<std::size_t>(passes.back())];
+}
+
+std::optional<std::size_t> Run::FindInstance(std::string_view node, std::int64_t index, std::int64_t loop_index) const {
+    const int place = definition_->Find(node);
+    for (std::size_t number = 0; number < instances_.size(); ++number) {
+        const Instance& instance = instances_[number];
+        if (instance.node == place && instance.index == index && instance.loopIndex == loop_index) return number;
+    }
+    return std::nullopt;
+}
+
+bool Run::CancelAll() {
+    const bool was_open = ledger.Open() > 0;
+    for (std::size_t number = 0; number < ledger.Size(); ++number) {
+        if (!ledger.Cancel(number)) continue;
+        instances_[number].status = Status::Stop;
+        instances_[number].endAt = base::Now();
+        Change(number);
+    }
+    return was_open && ledger.Open() == 0;
+}
+
+void Run::ForgetResults() {
+    constexpr std::size_t kShort = 1000;
+    output.clear();
+    if (link) link->cOutput.clear();
+    for (Instance& instance : instances_) {
+        instance.parameters.reset();
+        instance.output.reset();
+        instance.triggerData.clear();
+        if (instance.error.size() > kShort) instance.error.resize(kShort);
+    }
+}
+
+void Run::Change(std::size_t number) {
+    if (is_fast_ || instances_[number].changed) return;
+    instances_[number].changed = true;
+    changed_instances_.push_back(number);
+}
+
+void Run::SetVariable(LocalVariableInst variable) {
+    if (!is_fast_) changed_variables_.push_back(variable.variableName);
+    RestoreVariable(std::move(variable));
+}
+
+void Run::RestoreVariable(LocalVariableInst variable) {
+    std::string name = variable.variableName;
+    variables_.insert_or_assign(std::move(name), std::move(variable));
+}
+
+std::stop_token Run::StopToken() {
+    if (!stop_) stop_.emplace();
+    return stop_->get_token();
+}
+
+void Run::RequestStop() {
+    if (!stop_) stop_.emplace();
+    stop_->request_stop();
+}
+
+}  // namespace runs

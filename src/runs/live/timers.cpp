@@ -1,0 +1,50 @@
+#include "runs/live/timers.h"
+
+#include <pthread.h>
+
+#include "base/log.h"
+
+namespace runs {
+
+Timers::Timers() : thread_([this] { Run(); }) {}
+
+Timers::~Timers() {
+    {
+        const std::lock_guard lock(mutex_);
+        ending_ = true;
+    }
+    changed_.notify_one();
+    thread_.join();
+}
+
+void Timers::At(base::Time moment, std::function<void()> call) {
+    const std::lock_guard lock(mutex_);
+    const auto added = calls_.emplace(moment, std::move(call));
+    if (added == calls_.begin()) changed_.notify_one();
+}
+
+void Timers::Run() {
+    pthread_setname_np(pthread_self(), "timers");
+    std::unique_lock lock(mutex_);
+    while (!ending_) {
+        if (calls_.empty()) {
+            changed_.wait(lock);
+            continue;
+        }
+        const base::Time next = calls_.begin()->first;
+        if (base::Now() < next) {
+            changed_.wait_until(lock, next);
+            continue;
+        }
+        const auto call = std::move(calls_.extract(calls_.begin()).mapped());
+        lock.unlock();
+        try {
+            call();
+        } catch (const std::exception& error) {
+            base::log::Error("timers: {}", error.what());
+        }
+        lock.lock();
+    }
+}
+
+}  // namespace runs

@@ -1,0 +1,121 @@
+#include "scripts/interpreters/interpreter.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <link.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <clocale>
+#include <functional>
+#include <optional>
+
+#include "base/error.h"
+#include "scripts/interpreters/javascript.h"
+#include "scripts/interpreters/lua.h"
+#include "scripts/processes/frames.h"
+#include "scripts/processes/orphans.h"
+#include "scripts/processes/proc.h"
+#include "scripts/processes/processes.h"
+
+namespace scripts {
+namespace {
+
+constexpr int kServer = 3;
+// An interpreter that has grown beyond this makes room for a fresh one.
+constexpr std::int64_t kMaxKept = std::int64_t(200) << 20;
+
+std::string_view ArgumentOf(Role role) {
+    switch (role) {
+        case Role::Lua: return "--interpreter=lua";
+        case Role::JavaScript: return "--interpreter=javascript";
+        case Role::Keeper: return "--keeper";
+    }
+    return {};
+}
+
+bool Answer(const Returned& returned) {
+    const std::string text = json::Text(json::ToValue(returned));
+    if (text.size() <= Processes::kMaxOutput) return SendFrame(kServer, text);
+    return Answer({.error = fmt::format("the script has returned more than {} MiB", Processes::kMaxOutput >> 20),
+                   .isSpent = true});
+}
+
+// The next job. False when the server has gone.
+bool ServeOne(const std::function<Returned(const Job&)>& run) {
+    Frame frame;
+    if (!frame.Await(kServer)) return false;
+    Returned returned;
+    try {
+        returned = run(json::To<Job>(json::Parse(frame.Text())));
+    } catch (const base::Error& error) {
+        returned.error = error.what();
+    }
+    returned.isSpent |= ResidentMemory(::getpid()) > kMaxKept;
+    return Answer(returned);
+}
+
+// Whatever a script has started is a child of this process by the time that its parents have ended.
+bool HasChildren() {
+    pid_t ended = 0;
+    do ended = ::waitpid(-1, nullptr, WNOHANG);
+    while (ended > 0);
+    return ended == 0;
+}
+
+// How many this process has ever loaded.
+unsigned long long CountLibraries() {
+    unsigned long long count = 0;
+    ::dl_iterate_phdr(
+        [](dl_phdr_info* first, std::size_t, void* result) {
+            *static_cast<unsigned long long*>(result) = first->dlpi_adds;
+            return 1;
+        },
+        &count);
+    return count;
+}
+
+// The next script must find this process as the first one did, and a module in C may have changed anything.
+Returned RunLuaTidily(const Job& job) {
+    const auto libraries = CountLibraries();
+    Returned returned = RunLua(job);
+    std::setlocale(LC_ALL, "C");
+    returned.isSpent = HasChildren() || CountLibraries() != libraries;
+    return returned;
+}
+
+void ServeLua() {
+    ::prctl(PR_SET_CHILD_SUBREAPER, 1);
+    // What a script starts must not read the scripts that come after it.
+    ::fcntl(kServer, F_SETFD, FD_CLOEXEC);
+    while (ServeOne(RunLuaTidily)) {
+    }
+}
+
+void ServeJavaScript() {
+    // With the first job, whose answer tells when it isn't installed.
+    std::optional<JavaScript> engine;
+    while (ServeOne([&](const Job& job) { return (engine ? *engine : engine.emplace()).Run(job); }))
+        if (engine) engine->Renew();
+}
+
+}  // namespace
+
+std::vector<std::string> CopyOfProgram(Role role) { return {"/proc/self/exe", std::string(ArgumentOf(role))}; }
+
+void ServeAsInterpreter(std::span<const char* const> arguments) {
+    for (const Role role : {Role::Lua, Role::JavaScript, Role::Keeper}) {
+        if (arguments.empty() || arguments.front() != ArgumentOf(role)) continue;
+        try {
+            if (role == Role::Lua) ServeLua();
+            else if (role == Role::JavaScript) ServeJavaScript();
+            else Keep(kServer);
+        } catch (const std::exception&) {
+            // The server sees the end of this process, and tells whoever waits.
+        }
+        ::_exit(1);
+    }
+}
+
+}  // namespace scripts

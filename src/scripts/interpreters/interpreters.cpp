@@ -1,0 +1,109 @@
+#include "scripts/interpreters/interpreters.h"
+
+#include <poll.h>
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "scripts/processes/frames.h"
+#include "scripts/processes/stop_event.h"
+
+namespace scripts {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+// Starting one takes as long as hundreds of scripts, so all that a rush has needed stay for a while, and a few for
+// good.
+constexpr auto kMaxIdleTime = 20s;
+constexpr std::size_t kAlwaysKept = 4;
+
+}  // namespace
+
+struct Interpreters::Worker {
+    Command command;
+    base::File jobs;
+    std::unique_ptr<Child> child;
+    Clock::time_point idleSince;
+};
+
+Interpreters::Interpreters(Processes& processes, std::int64_t max_memory)
+    : processes_(processes),
+      max_memory_(max_memory),
+      tidying_(kMaxIdleTime, [this](const std::stop_token&) { EndNeedless(); }) {}
+Interpreters::~Interpreters() = default;
+
+std::unique_ptr<Interpreters::Worker> Interpreters::Take(const Command& interpreter) {
+    for (;;) {
+        std::unique_ptr<Worker> worker;
+        {
+            const std::lock_guard lock(mutex_);
+            const auto found = std::ranges::find(idle_, interpreter, &Worker::command);
+            if (found == idle_.end()) break;
+            worker = std::move(*found);
+            idle_.erase(found);
+        }
+        // Somebody may have killed it meanwhile.
+        if (!worker->child->HasEnded()) return worker;
+    }
+    auto [ours, theirs] = MakeSockets();
+    return std::make_unique<Worker>(interpreter, std::move(ours),
+                                    processes_.Start(interpreter, {-1, -1, -1, theirs.Number()}));
+}
+
+void Interpreters::GiveBack(std::unique_ptr<Worker> worker) {
+    const std::lock_guard lock(mutex_);
+    worker->idleSince = Clock::now();
+    idle_.push_front(std::move(worker));
+}
+
+void Interpreters::EndNeedless() {
+    // They end when the lock is open again.
+    std::deque<std::unique_ptr<Worker>> needless;
+    const std::lock_guard lock(mutex_);
+    for (; idle_.size() > kAlwaysKept && idle_.back()->idleSince + kMaxIdleTime < Clock::now(); idle_.pop_back())
+        needless.push_back(std::move(idle_.back()));
+}
+
+Evaluated Interpreters::Run(const Command& interpreter, Job job, Clock::time_point deadline,
+                            const std::stop_token& stop) {
+    if (const auto why = processes_.WhyNotBegin(deadline, stop)) return {.why = *why};
+    // So that Lua can say by itself that there is no more, before the whole process is ended.
+    job.memory = max_memory_ / 2;
+    const StopEvent stop_event(stop, processes_.End());
+    auto worker = Take(interpreter);
+    std::optional<ResourceWatchdog::Hold> hold(std::in_place, processes_.ResourceWatchdog(), *worker->child);
+    Evaluated evaluated;
+    Frame answer;
+    Frame::State state = SendFrame(worker->jobs.Number(), json::Text(json::ToValue(job))) ? Frame::State::Incomplete
+                                                                                          : Frame::State::Broken;
+    while (state == Frame::State::Incomplete) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now());
+        if (left.count() <= 0) {
+            evaluated.why = Ended::Why::TimedOut;
+            return evaluated;
+        }
+        pollfd files[] = {{worker->jobs.Number(), POLLIN, 0}, {stop_event.Number(), POLLIN, 0}};
+        ::poll(files, std::size(files), static_cast<int>(std::min<std::int64_t>(left.count(), 3'600'000)));
+        if (files[1].revents) {
+            evaluated.why = Ended::Why::Stopped;
+            return evaluated;
+        }
+        if (files[0].revents) state = answer.Read(worker->jobs.Number());
+    }
+    if (state == Frame::State::Broken) {
+        const std::string excess = hold->Excess();
+        evaluated.returned.error = excess.empty() ? "the script has ended its interpreter" : excess;
+        return evaluated;
+    }
+    evaluated.returned = json::To<Returned>(json::Parse(answer.Text()));
+    evaluated.returned.isSpent |= !hold->Excess().empty();
+    // From now on somebody else may use the worker.
+    hold.reset();
+    if (!evaluated.returned.isSpent) GiveBack(std::move(worker));
+    return evaluated;
+}
+
+}  // namespace scripts

@@ -1,0 +1,180 @@
+#include "scripts/processes/child.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+
+#include "base/crypto.h"
+#include "base/error.h"
+#include "scripts/sandbox/sandbox.h"
+
+namespace scripts {
+namespace {
+
+// Everything that the new process needs, prepared before it exists.
+struct Plan {
+    const char* program;
+    char* const* arguments;
+    char* const* environment;
+    const char* folder;  // null: the server's
+    const int* files;
+    unsigned count;
+    long user;  // -1: the server's
+    rlimit openFiles;
+    const Sandbox::Rules* rules;  // null: none
+};
+
+// Until exec the new process borrows this one's memory while the calling thread waits, so it makes plain system calls
+// only. The C library's setuid and its like would change this process, too.
+[[gnu::noinline]] pid_t Start(const Plan& plan, volatile int& failure) {
+    const pid_t child = ::vfork();
+    if (child != 0) return child;
+    ::setsid();
+    // While the descriptor of the rules is still open.
+    const bool is_confined = !plan.rules || plan.rules->Enter();
+    for (unsigned file = 0; file < plan.count; ++file) ::dup2(plan.files[file], static_cast<int>(file));
+    ::close_range(plan.count, ~0U, 0);
+    constexpr rlimit kNone{0, 0};
+    ::setrlimit(RLIMIT_CORE, &kNone);
+    ::setrlimit(RLIMIT_NOFILE, &plan.openFiles);
+    const bool is_ready = is_confined && (!plan.folder || ::chdir(plan.folder) == 0) &&
+                          (plan.user < 0 || (::syscall(SYS_setgroups, 0, nullptr) == 0 &&
+                                             ::syscall(SYS_setresgid, plan.user, plan.user, plan.user) == 0 &&
+                                             ::syscall(SYS_setresuid, plan.user, plan.user, plan.user) == 0)) &&
+                          (!plan.rules || plan.rules->DropPrivileges());
+    if (is_ready) {
+        for (int number = 1; number < NSIG; ++number) ::signal(number, SIG_DFL);
+        sigset_t none;
+        ::sigemptyset(&none);
+        ::sigprocmask(SIG_SETMASK, &none, nullptr);
+        ::execve(plan.program, plan.arguments, plan.environment);
+    }
+    failure = errno;
+    ::_exit(127);
+}
+
+std::vector<char*> Pointers(std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    pointers.reserve(texts.size() + 1);
+    for (std::string& text : texts) {
+        if (text.find('\0') != std::string::npos)
+            throw base::Error(base::codes::kInvalidParams,
+                              "a parameter holds a zero byte, which a command line can't: hand it over as a file");
+        pointers.push_back(text.data());
+    }
+    pointers.push_back(nullptr);
+    return pointers;
+}
+
+// The server allows itself very many open files, which slows down programs that look at each possible one.
+rlimit UsualOpenFiles() {
+    rlimit limit{};
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    limit.rlim_cur = std::min<rlim_t>(limit.rlim_max, 1024);
+    return limit;
+}
+
+[[noreturn]] void FailToStart(const std::string& program, int reason) {
+    throw base::Error(base::codes::kInternal,
+                      reason == E2BIG ? "the parameters are too long for a command line: hand them over as files"
+                                      : "can't start " + program + ": " + std::strerror(reason));
+}
+
+}  // namespace
+
+std::optional<std::string> FindProgram(const std::string& name) {
+    const auto can_run = [](const std::string& path) {
+        struct stat status {};
+        return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) && ::access(path.c_str(), X_OK) == 0;
+    };
+    if (name.find('/') != std::string::npos) return can_run(name) ? std::optional(name) : std::nullopt;
+    const char* variable = std::getenv("PATH");
+    std::string_view folders = variable ? variable : "/usr/local/bin:/usr/bin:/bin";
+    while (!folders.empty()) {
+        const std::size_t end = std::min(folders.find(':'), folders.size());
+        const std::string path = std::string(folders.substr(0, end)) + "/" + name;
+        if (end > 0 && can_run(path)) return path;
+        folders.remove_prefix(std::min(end + 1, folders.size()));
+    }
+    return std::nullopt;
+}
+
+Child::Child(const Command& command, Environment environment, std::initializer_list<int> files, ProcessTracker& tracker)
+    : tracker_(tracker), mark_(base::RandomHex(16)) {
+    const auto program = FindProgram(command.arguments.at(0));
+    if (!program) throw base::Error(base::codes::kInternal, command.arguments[0] + " is not installed");
+
+    std::vector<std::string> arguments = command.arguments;
+    for (const auto& [name, value] : command.variables) environment[name] = value;
+    environment[std::string(kMarkVariable)] = mark_;
+    std::vector<std::string> variables;
+    for (const auto& [name, value] : environment) variables.push_back(name + "=" + value);
+    const auto argument_pointers = Pointers(arguments);
+    const auto variable_pointers = Pointers(variables);
+    // Out of the way of the low numbers to which they go.
+    const base::File null(::open("/dev/null", O_RDWR | O_CLOEXEC));
+    std::vector<base::File> held;
+    std::vector<int> numbers;
+    for (const int file : files) {
+        held.emplace_back(::fcntl(file < 0 ? null.Number() : file, F_DUPFD_CLOEXEC, 100));
+        if (!held.back().IsOpen()) FailToStart(*program, errno);
+        numbers.push_back(held.back().Number());
+    }
+    const auto rules = command.sandbox ? command.sandbox->RulesFor(command.ownFolders) : nullptr;
+    const Plan plan{.program = program->c_str(),
+                    .arguments = argument_pointers.data(),
+                    .environment = variable_pointers.data(),
+                    .folder = command.folder.empty() ? nullptr : command.folder.c_str(),
+                    .files = numbers.data(),
+                    .count = static_cast<unsigned>(numbers.size()),
+                    .user = command.user ? static_cast<long>(*command.user) : -1,
+                    .openFiles = UsualOpenFiles(),
+                    .rules = rules.get()};
+
+    tracker_.Expect(mark_);
+    sigset_t all;
+    sigset_t before;
+    ::sigfillset(&all);
+    ::pthread_sigmask(SIG_SETMASK, &all, &before);
+    volatile int failure = 0;
+    id_ = Start(plan, failure);
+    int reason = id_ < 0 ? errno : failure;
+    ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    if (reason == 0) {
+        tracker_.Enter(id_, mark_);
+        ending_ = base::File(static_cast<int>(::syscall(SYS_pidfd_open, id_, 0)));
+        if (ending_.IsOpen()) return;
+        reason = errno;
+    }
+    if (id_ < 0) tracker_.End(mark_);
+    End();
+    FailToStart(*program, reason);
+}
+
+bool Child::HasEnded() const {
+    pollfd ending{Ending(), POLLIN, 0};
+    return id_ < 0 || ::poll(&ending, 1, 0) > 0;
+}
+
+int Child::End() {
+    if (id_ < 0) return status_;
+    // They stand still while they are counted, and stay the parents by which others are found.
+    ::kill(-id_, SIGSTOP);
+    tracker_.End(mark_);
+    ::kill(-id_, SIGKILL);
+    while (::waitpid(id_, &status_, 0) < 0 && errno == EINTR) {
+    }
+    id_ = -1;
+    return status_;
+}
+
+}  // namespace scripts

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <filesystem>
+#include <initializer_list>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/file.h"
+#include "scripts/processes/process_tracker.h"
+
+namespace scripts {
+
+class Sandbox;
+
+using Environment = std::map<std::string, std::string>;
+
+// Holds a child's mark, by which the census finds what it has started.
+inline constexpr std::string_view kMarkVariable = "QUENRIFT_SCRIPT";
+
+struct Command {
+    std::vector<std::string> arguments;             // the program first: its name, or its whole path
+    Environment variables;                          // on top of the usual ones
+    std::string folder;                             // where it starts; "": where the server works
+    std::optional<std::uint32_t> user;              // whose rights it has; nothing: the server's
+    Sandbox* sandbox = nullptr;                     // null only for the server's own code
+    std::vector<std::filesystem::path> ownFolders;  // what the sandbox leaves open of the server's folder
+
+    bool operator==(const Command&) const = default;
+};
+
+// The whole path of a program on the search path; nothing when it isn't installed.
+std::optional<std::string> FindProgram(const std::string& name);
+
+// A process in a session of its own. It inherits the files that it is given and no other of the server's. Ends with
+// everything that it has started.
+class Child {
+public:
+    // `files` become its descriptors 0, 1, 2 and so on; -1 stands for the null device. Throws Error when the program
+    // can't be started.
+    Child(const Command& command, Environment environment, std::initializer_list<int> files, ProcessTracker& tracker);
+    ~Child() { End(); }
+    Child(const Child&) = delete;
+
+    const std::string& Mark() const { return mark_; }
+    // A descriptor that becomes readable when the process has ended.
+    int Ending() const { return ending_.Number(); }
+    bool HasEnded() const;
+
+    // Kills what is left, and returns how the process itself has ended, as waitpid tells it.
+    int End();
+
+private:
+    ProcessTracker& tracker_;
+    const std::string mark_;
+    pid_t id_ = -1;
+    base::File ending_;
+    int status_ = 0;
+};
+
+}  // namespace scripts

@@ -1,0 +1,66 @@
+#include "scripts/processes/orphans.h"
+
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <charconv>
+#include <cstdlib>
+#include <set>
+
+#include "scripts/processes/process_tracker.h"
+
+namespace scripts {
+namespace {
+
+// "" when it doesn't run.
+std::string NameOf(pid_t process) {
+    const auto info = InfoOf(process);
+    return info && !info->hasEnded ? fmt::format("{}-{}", process, info->start) : "";
+}
+
+// Containers and other servers have folders of the same name.
+std::string HomeOf(const std::filesystem::path& folder) {
+    struct stat status {};
+    ::stat(folder.c_str(), &status);
+    return fmt::format("{}-{}-", status.st_dev, status.st_ino);
+}
+
+void EndAllOf(const std::string& server_mark) {
+    ProcessTracker tracker(kServerVariable);
+    tracker.Expect(server_mark);
+    tracker.End(server_mark);
+}
+
+}  // namespace
+
+const std::string& ServerName() {
+    static const std::string name = NameOf(::getpid());
+    return name;
+}
+
+bool HasGone(std::string_view server_name) {
+    pid_t process = 0;
+    std::from_chars(server_name.data(), server_name.data() + server_name.size(), process);
+    return NameOf(process) != server_name;
+}
+
+std::string ServerMark(const std::filesystem::path& folder) { return HomeOf(folder) + ServerName(); }
+
+void EndOrphans(const std::filesystem::path& folder) {
+    const std::string home = HomeOf(folder);
+    std::set<std::string> marks;
+    for (const Listed& listed : ListProcesses()) marks.insert(VariableOf(listed.process, kServerVariable));
+    for (const std::string& mark : marks)
+        if (mark.starts_with(home) && HasGone(mark.substr(home.size()))) EndAllOf(mark);
+}
+
+void Keep(int socket) {
+    char never = 0;
+    while (::read(socket, &never, 1) < 0 && errno == EINTR) {
+    }
+    if (const char* mark = std::getenv(kServerVariable.data())) EndAllOf(mark);
+}
+
+}  // namespace scripts

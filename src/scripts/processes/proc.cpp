@@ -1,0 +1,90 @@
+#include "scripts/processes/proc.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <charconv>
+#include <memory>
+
+#include "base/file.h"
+
+namespace scripts {
+namespace {
+
+std::optional<std::string> Read(pid_t process, const char* file) {
+    return base::File(::open(fmt::format("/proc/{}/{}", process, file).c_str(), O_RDONLY | O_CLOEXEC)).ReadAll();
+}
+
+// The word in this place, counted from 0, as a number.
+std::uint64_t NumberAt(std::string_view text, int place) {
+    std::size_t at = text.find_first_not_of(' ');
+    for (; place > 0; --place) at = text.find_first_not_of(' ', text.find(' ', at));
+    std::uint64_t number = 0;
+    if (at < text.size()) std::from_chars(text.data() + at, text.data() + text.size(), number);
+    return number;
+}
+
+std::string EnvironmentOf(pid_t process) {
+    std::optional<std::string> environment = Read(process, "environ");
+    for (int looks = 0; looks < 500 && environment && environment->empty(); ++looks) {
+        const auto info = InfoOf(process);
+        if (!info || !info->isLoading) return Read(process, "environ").value_or("");
+        ::usleep(200);
+        environment = Read(process, "environ");
+    }
+    return std::move(environment).value_or("");
+}
+
+}  // namespace
+
+std::vector<Listed> ListProcesses() {
+    std::vector<Listed> list;
+    const std::unique_ptr<DIR, int (*)(DIR*)> folder(::opendir("/proc"), ::closedir);
+    if (!folder) return list;
+    while (const dirent* entry = ::readdir(folder.get()))
+        if (const auto process = static_cast<pid_t>(NumberAt(entry->d_name, 0)))
+            list.push_back({process, entry->d_ino});
+    return list;
+}
+
+std::optional<ProcessInfo> InfoOf(pid_t process) {
+    const std::string text = Read(process, "stat").value_or("");
+    // The name before them may hold anything.
+    const std::size_t name_end = text.rfind(") ");
+    if (name_end == std::string::npos) return std::nullopt;
+    const std::string_view fields = std::string_view(text).substr(name_end + 2);
+    // As the manual of /proc numbers them.
+    const auto field = [&](int number) { return NumberAt(fields, number - 3); };
+    const bool has_memory = field(23) > 0;
+    const bool has_code = field(26) > 0;
+    return ProcessInfo{.parent = static_cast<pid_t>(field(4)),
+                       .group = static_cast<pid_t>(field(5)),
+                       .session = static_cast<pid_t>(field(6)),
+                       .start = field(22),
+                       .hasEnded = fields.starts_with('Z') || fields.starts_with('X'),
+                       .isLoading = has_memory && !has_code};
+}
+
+std::string VariableOf(pid_t process, std::string_view name) {
+    const std::string environment = '\0' + EnvironmentOf(process);
+    const std::string begin = '\0' + std::string(name) + '=';
+    const std::size_t at = environment.find(begin);
+    return at == std::string::npos ? "" : environment.c_str() + at + begin.size();
+}
+
+std::int64_t ResidentMemory(pid_t process) {
+    return static_cast<std::int64_t>(NumberAt(Read(process, "statm").value_or(""), 1)) * ::sysconf(_SC_PAGESIZE);
+}
+
+std::int64_t ProportionalMemory(pid_t process) {
+    const std::string text = Read(process, "smaps_rollup").value_or("");
+    const std::size_t label = text.find("\nPss:");
+    // A process may forbid this closer look.
+    if (label == std::string::npos) return ResidentMemory(process);
+    return static_cast<std::int64_t>(NumberAt(std::string_view(text).substr(label), 1)) * 1024;
+}
+
+}  // namespace scripts

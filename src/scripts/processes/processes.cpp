@@ -1,0 +1,174 @@
+#include "scripts/processes/processes.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <poll.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "base/error.h"
+#include "base/values.h"
+#include "config/settings.h"
+#include "scripts/interpreters/interpreter.h"
+#include "scripts/processes/frames.h"
+#include "scripts/processes/orphans.h"
+#include "scripts/processes/stop_event.h"
+
+extern char** environ;
+
+namespace scripts {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+// For what a script has sent through another program, which ends a moment later: python3 x.py | tee, or > >(sed ...).
+constexpr auto kLastWords = 100ms;
+
+const std::string kTooMuchOutput = fmt::format("the script has printed more than {} MiB", Processes::kMaxOutput >> 20);
+
+Environment MakeEnvironment(const std::filesystem::path& folder) {
+    Environment variables;
+    for (char** variable = environ; *variable; ++variable) {
+        const std::string_view text = *variable;
+        const std::size_t sign = text.find('=');
+        if (sign != std::string_view::npos) variables.emplace(text.substr(0, sign), text.substr(sign + 1));
+    }
+    for (const char* secret : config::kSecretVariables) variables.erase(secret);
+    // Whatever else a setting may be read from, now or later.
+    config::InitEnv({}, [&](const char* name) {
+        variables.erase(name);
+        return std::string();
+    });
+    variables[std::string(kServerVariable)] = ServerMark(folder);
+    return variables;
+}
+
+// The reading end of a pipe on which the child writes.
+class Collector {
+public:
+    Collector() {
+        int ends[2];
+        if (::pipe2(ends, O_CLOEXEC) != 0)
+            throw base::Error(base::codes::kInternal, "can't start the script", std::strerror(errno));
+        reading_ = base::File(ends[0]);
+        writing_ = base::File(ends[1]);
+        ::fcntl(ends[0], F_SETFL, O_NONBLOCK);
+    }
+
+    int Writing() const { return writing_.Number(); }
+    void CloseWriting() { writing_.Close(); }
+    int Number() const { return reading_.Number(); }
+    bool IsOpen() const { return reading_.IsOpen(); }
+
+    // Takes what is there. False when it became too much.
+    bool Read() {
+        char piece[std::size_t(64) << 10];
+        while (IsOpen()) {
+            const ssize_t count = ::read(Number(), piece, sizeof piece);
+            if (count < 0 && errno == EINTR) continue;
+            if (count < 0 && errno == EAGAIN) break;
+            if (count <= 0) reading_.Close();
+            else if (text.size() + static_cast<std::size_t>(count) > Processes::kMaxOutput) return false;
+            else text.append(piece, static_cast<std::size_t>(count));
+        }
+        return true;
+    }
+
+    std::string text;
+
+private:
+    base::File reading_;
+    base::File writing_;
+};
+
+}  // namespace
+
+std::string Ended::Failure() const {
+    if (WIFSIGNALED(status)) return "signal: " + base::Lower(::strsignal(WTERMSIG(status)));
+    return fmt::format("exit status {}", WEXITSTATUS(status));
+}
+
+Processes::Processes(std::int64_t max_memory, const std::filesystem::path& folder)
+    : environment_(MakeEnvironment(folder)), watchdog_(tracker_, max_memory) {
+    EndOrphans(folder);
+}
+
+void Processes::StopAll(std::chrono::milliseconds grace) {
+    ender_.emplace(grace, [this](const std::stop_token&) { end_.request_stop(); });
+}
+
+void Processes::NeedKeeper() {
+    const std::lock_guard lock(keeper_mutex_);
+    if (keeper_ && !keeper_->HasEnded()) return;
+    auto [ours, theirs] = MakeSockets();
+    keeper_ = std::make_unique<Child>(Command{.arguments = CopyOfProgram(Role::Keeper)}, environment_,
+                                      std::initializer_list<int>{-1, -1, -1, theirs.Number()}, tracker_);
+    keeper_socket_ = std::move(ours);
+}
+
+std::unique_ptr<Child> Processes::Start(const Command& command, std::initializer_list<int> files) {
+    NeedKeeper();
+    return std::make_unique<Child>(command, environment_, files, tracker_);
+}
+
+std::optional<Ended::Why> Processes::WhyNotBegin(Clock::time_point deadline, const std::stop_token& stop) const {
+    if (stop.stop_requested() || end_.stop_requested()) return Ended::Why::Stopped;
+    if (deadline <= Clock::now()) return Ended::Why::TimedOut;
+    return std::nullopt;
+}
+
+Ended Processes::Run(const Command& command, Clock::time_point deadline, const std::stop_token& stop) {
+    if (const auto why = WhyNotBegin(deadline, stop)) return {.why = *why};
+    Collector output;
+    Collector errors;
+    const StopEvent stop_event(stop, end_.get_token());
+    const auto child = Start(command, {-1, output.Writing(), errors.Writing()});
+    output.CloseWriting();
+    errors.CloseWriting();
+    const ResourceWatchdog::Hold hold(watchdog_, *child);
+
+    Ended ended;
+    bool has_exited = false;
+    while (!has_exited || output.IsOpen() || errors.IsOpen()) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now());
+        if (left <= 0ms) {
+            if (!has_exited) ended.why = Ended::Why::TimedOut;
+            break;
+        }
+        // Closed ones are negative, which poll leaves out.
+        pollfd files[] = {{output.Number(), POLLIN, 0},
+                          {errors.Number(), POLLIN, 0},
+                          {has_exited ? -1 : child->Ending(), POLLIN, 0},
+                          {stop_event.Number(), POLLIN, 0}};
+        ::poll(files, std::size(files), static_cast<int>(std::min<std::int64_t>(left.count(), 3'600'000)));
+        if (files[3].revents) {
+            ended.why = Ended::Why::Stopped;
+            break;
+        }
+        if (!output.Read() || !errors.Read()) {
+            ended.why = Ended::Why::Excess;
+            ended.excess = kTooMuchOutput;
+            break;
+        }
+        if (files[2].revents) {
+            if (!hold.Excess().empty()) break;
+            has_exited = true;
+            deadline = std::min(deadline, Clock::now() + kLastWords);
+        }
+    }
+    ended.status = child->End();
+    if (ended.why == Ended::Why::Exited) {
+        ended.excess = !output.Read() || !errors.Read() ? kTooMuchOutput : hold.Excess();
+        if (!ended.excess.empty()) ended.why = Ended::Why::Excess;
+    }
+    ended.output = std::move(output.text);
+    ended.errors = std::move(errors.text);
+    return ended;
+}
+
+}  // namespace scripts

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+
+#include "base/workers.h"
+#include "http/client.h"
+#include "scripts/processes/child.h"
+#include "scripts/processes/resource_watchdog.h"
+
+namespace scripts {
+
+// How a process came to its end, and what it printed until then.
+struct Ended {
+    enum class Why {
+        Exited,    // by itself, or killed by somebody else
+        Stopped,   // the stop token said so
+        TimedOut,  // its time was over
+        Excess,    // it took too much of something: `excess` says what
+    };
+    Why why = Why::Exited;
+    int status = 0;  // as waitpid tells it
+    std::string excess;
+    std::string output;
+    std::string errors;
+
+    bool Succeeded() const { return why == Why::Exited && status == 0; }
+    std::string Failure() const;  // "exit status 2", "signal: killed"
+};
+
+// Runs programs that people wrote or chose, within limits that they can't leave.
+class Processes {
+public:
+    // As for everything else that a node takes in.
+    static constexpr std::size_t kMaxOutput = http::kMaxAnswerBytes;
+
+    // Takes the environment as it is now, without the server's settings. `folder` is where the server works.
+    explicit Processes(std::int64_t max_memory, const std::filesystem::path& folder = ".");
+
+    // Blocks until the program has ended. What it leaves behind ends with it.
+    Ended Run(const Command& command, std::chrono::steady_clock::time_point deadline, const std::stop_token& stop);
+    // For a program that stays. It is under the limits only while the guard holds it.
+    std::unique_ptr<Child> Start(const Command& command, std::initializer_list<int> files);
+
+    // What is over before it begins must do nothing.
+    std::optional<Ended::Why> WhyNotBegin(std::chrono::steady_clock::time_point deadline,
+                                          const std::stop_token& stop) const;
+
+    // Stops all that still run after this time, and all that follow.
+    void StopAll(std::chrono::milliseconds grace);
+
+    std::stop_token End() const { return end_.get_token(); }
+    scripts::ResourceWatchdog& ResourceWatchdog() { return watchdog_; }
+
+private:
+    void NeedKeeper();
+
+    const Environment environment_;
+    ProcessTracker tracker_{kMarkVariable};
+    scripts::ResourceWatchdog watchdog_;
+    std::mutex keeper_mutex_;
+    base::File keeper_socket_;  // when it closes, the keeper takes the server for dead
+    std::unique_ptr<Child> keeper_;
+    std::stop_source end_;
+    std::optional<base::PeriodicTask> ender_;
+};
+
+}  // namespace scripts

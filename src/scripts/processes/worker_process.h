@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "scripts/processes/frames.h"
+#include "scripts/processes/resource_watchdog.h"
+
+namespace scripts {
+
+// A copy of this program that does one job with a library which may crash, hang or take too much memory on hostile
+// input. The server and the copy exchange texts. The copy is killed with this object, and when the thread that made it
+// ends.
+class WorkerProcess {
+public:
+    // `argument` names the job: see worker::Begin. Throws Error when the copy can't be started.
+    WorkerProcess(std::string_view argument, std::int64_t max_memory);
+
+    // Becomes readable when an answer comes or the copy has ended.
+    int Socket() const { return sockets_.ours.Number(); }
+    // Sending to a copy that has ended is no error: Receive tells of it.
+    void Send(std::string_view text) { SendFrame(Socket(), text); }
+    // Waits for the next text. Nothing when the copy has ended.
+    std::optional<std::string> Receive();
+    bool ExceededMemory() const { return !hold_.Excess().empty(); }
+
+private:
+    Sockets sockets_ = MakeSockets();
+    ProcessTracker tracker_{kMarkVariable};
+    Child child_;
+    ResourceWatchdog watchdog_;
+    const ResourceWatchdog::Hold hold_{watchdog_, child_};
+};
+
+// The copy's side.
+namespace worker {
+
+// Whether this process was started as the WorkerProcess for `argument`. If so, it ends with the server from now on.
+bool Begin(std::span<const char* const> arguments, std::string_view argument);
+// Waits for the server's next text. Ends the process when the server has gone.
+std::string Receive();
+void Send(std::string_view text);
+
+}  // namespace worker
+}  // namespace scripts

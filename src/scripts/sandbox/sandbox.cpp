@@ -1,0 +1,147 @@
+#include "scripts/sandbox/sandbox.h"
+
+#include <linux/capability.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+
+#include <algorithm>
+#include <set>
+
+#include "base/log.h"
+
+namespace scripts {
+namespace {
+
+namespace fs = std::filesystem;
+using Access = Ruleset::Access;
+
+// Rules name the entries that folders had when they were made.
+constexpr std::chrono::seconds kCacheTime{1};
+
+// Through these, root could have its code run outside the sandbox.
+constexpr const char* kSystemFolders[] = {"/bin",         "/boot", "/etc", "/lib", "/lib64",         "/proc",
+                                          "/run/systemd", "/sbin", "/sys", "/usr", "/var/spool/cron"};
+
+fs::path Resolved(const fs::path& path) {
+    std::error_code unreadable;
+    const fs::path resolved = fs::weakly_canonical(path, unreadable);
+    return unreadable ? path : resolved;
+}
+
+// With what an operator has moved elsewhere and linked, such as the logs or the database.
+Paths ServerPaths(const fs::path& folder) {
+    Paths paths{folder, folder / "conf/app.conf"};
+    std::error_code gone;
+    for (const auto& entry : fs::directory_iterator(folder, gone)) {
+        if (!entry.is_symlink(gone)) continue;
+        paths.push_back(entry.path());
+        if (entry.path().extension() != ".db") continue;
+        for (const char* suffix : {"-wal", "-shm", "-journal"}) paths.push_back(Resolved(entry.path()) += suffix);
+    }
+    return paths;
+}
+
+// A disk holds every file.
+Paths Disks() {
+    Paths disks;
+    std::error_code gone;
+    for (const auto& entry : fs::directory_iterator("/dev", gone))
+        if (fs::is_block_file(entry.symlink_status(gone)) && ::access(entry.path().c_str(), R_OK) == 0)
+            disks.push_back(entry.path());
+    return disks;
+}
+
+// Resolved, and without those that lie in others. A link stays beside its target, so that it can't be replaced.
+Paths Outermost(const std::vector<Paths>& lists) {
+    std::set<fs::path> sorted;
+    for (const Paths& list : lists)
+        for (const fs::path& path : list)
+            sorted.insert({Resolved(path), Resolved(path.parent_path()) / path.filename()});
+    Paths paths;
+    for (const fs::path& path : sorted)
+        if (paths.empty() || !IsWithin(path, paths.back())) paths.push_back(path);
+    return paths;
+}
+
+bool IsInTmp(const fs::path& path) { return IsWithin(path, "/tmp"); }
+
+}  // namespace
+
+Sandbox::Sandbox(const fs::path& server_folder, const Paths& secrets) {
+    if (LandlockVersion() == 0) {
+        base::log::Warning(
+            "This kernel has no Landlock: whoever may run a script can read the server's settings and database, and so "
+            "become administrator. See docs/operating.md");
+        return;
+    }
+    if (LandlockVersion() < 6)
+        base::log::Warning("This kernel has Landlock {}: scripts can kill the server{}. Linux 6.12 prevents that",
+                           LandlockVersion(), LandlockVersion() < 3 ? " and empty its files" : "");
+    closed_ = Outermost({ServerPaths(server_folder), secrets, Disks()});
+    HideFoldersInTmp();
+    if (!IsTmpOpen())
+        base::log::Warning("Files of the server lie in /tmp, so scripts can't make files directly in it: use $TMPDIR");
+    std::error_code gone;
+    for (const fs::path& path : closed_)
+        if (fs::is_directory(path, gone)) unlistable_.push_back(path);
+    Paths system;
+    if (::geteuid() == 0) system.assign(std::begin(kSystemFolders), std::end(kSystemFolders));
+    unwritable_ = Outermost({closed_, system});
+}
+
+// Landlock can't close a folder in /tmp and still let scripts make files beside it. Mounts can, but take longer.
+void Sandbox::HideFoldersInTmp() {
+    Paths hidden;
+    Paths others;
+    std::error_code gone;
+    for (const fs::path& path : closed_)
+        (IsInTmp(path.parent_path()) && fs::is_directory(path, gone) ? hidden : others).push_back(path);
+    if (hidden.empty() || std::ranges::any_of(others, IsInTmp) || !HidingMounts(hidden, {}).IsPossible()) return;
+    hidden_ = std::move(hidden);
+    closed_ = std::move(others);
+}
+
+bool Sandbox::IsTmpOpen() const { return std::ranges::none_of(closed_, IsInTmp); }
+
+std::shared_ptr<const Sandbox::Rules> Sandbox::RulesFor(const Paths& own) {
+    const auto now = std::chrono::steady_clock::now();
+    const std::lock_guard lock(mutex_);
+    std::erase_if(cache_, [&](const auto& entry) { return entry.second.expires < now; });
+    Cached& cached = cache_[own];
+    if (!cached.rules) cached = {MakeRules(own), now + kCacheTime};
+    return cached.rules;
+}
+
+std::shared_ptr<const Sandbox::Rules> Sandbox::MakeRules(const Paths& own) const {
+    auto rules = std::make_shared<Rules>();
+    if (LandlockVersion() == 0) return rules;
+    if (!hidden_.empty()) rules->mounts.emplace(hidden_, own);
+    Ruleset& ruleset = rules->ruleset.emplace();
+    ruleset.AllowAllBut(Access::List, unlistable_);
+    ruleset.AllowAllBut(Access::Read, closed_);
+    ruleset.AllowAllBut(Access::Write, unwritable_);
+    // The embedded interpreters are copies of this program.
+    ruleset.Allow(Access::Read, "/proc/self/exe");
+    for (const fs::path& folder : own)
+        for (const Access access : {Access::List, Access::Read, Access::Write}) ruleset.Allow(access, folder);
+    return rules;
+}
+
+bool Sandbox::Rules::Enter() const {
+    return (!mounts || mounts->Enter()) && ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 &&
+           (!ruleset || ruleset->Enforce());
+}
+
+// Root keeps its access to other users' files. Its other powers (kernel modules, devices, reading network traffic)
+// would lead around Landlock.
+bool Sandbox::Rules::DropPrivileges() const {
+    __user_cap_header_struct header{.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
+    __user_cap_data_struct sets[2]{};
+    if (::syscall(SYS_capget, &header, sets) != 0) return false;
+    const std::uint32_t kept = ::geteuid() == 0 ? sets[0].permitted & CAP_TO_MASK(CAP_DAC_OVERRIDE) : 0;
+    sets[0] = {.effective = kept, .permitted = kept, .inheritable = 0};
+    sets[1] = {};
+    return ::syscall(SYS_capset, &header, sets) == 0;
+}
+
+}  // namespace scripts

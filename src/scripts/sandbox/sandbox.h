@@ -1,0 +1,53 @@
+#pragma once
+
+#include <chrono>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "scripts/sandbox/hiding_mounts.h"
+#include "scripts/sandbox/landlock.h"
+
+namespace scripts {
+
+// Shuts a child out of the server's files and process, and leaves it the rest of the machine. Every Command that runs
+// people's code names one.
+class Sandbox {
+public:
+    // `secrets` are files and folders outside the server's folder that are closed, too; they need not exist. Logs a
+    // warning where the system can't give all of that.
+    Sandbox(const std::filesystem::path& server_folder, const Paths& secrets);
+
+    // What one child takes on between fork and exec. Both steps make only system calls; on false, errno tells why.
+    struct Rules {
+        bool Enter() const;           // first, with the server's rights
+        bool DropPrivileges() const;  // last
+
+        std::optional<HidingMounts> mounts;
+        std::optional<Ruleset> ruleset;
+    };
+    // `own` are folders within the closed ones that stay open to this child.
+    std::shared_ptr<const Rules> RulesFor(const Paths& own);
+
+    // False when closed paths lie in /tmp, so that children can't make files directly in it.
+    bool IsTmpOpen() const;
+
+private:
+    struct Cached {
+        std::shared_ptr<const Rules> rules;
+        std::chrono::steady_clock::time_point expires;
+    };
+
+    void HideFoldersInTmp();
+    std::shared_ptr<const Rules> MakeRules(const Paths& own) const;
+
+    Paths closed_;  // by Landlock
+    Paths hidden_;  // by mounts
+    Paths unlistable_;
+    Paths unwritable_;
+    std::mutex mutex_;
+    std::map<Paths, Cached> cache_;
+};
+
+}  // namespace scripts

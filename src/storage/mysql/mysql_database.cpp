@@ -1,0 +1,101 @@
+#include <chrono>
+#include <random>
+#include <thread>
+
+#include "storage/callbacks.h"
+#include "storage/database.h"
+#include "storage/mysql/mysql_pool.h"
+#include "storage/mysql/mysql_schema.h"
+#include "storage/scope.h"
+
+namespace storage {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr std::size_t kMaxConnections = 250;  // for each of the two pools
+constexpr int kMaxLater = 32;
+constexpr std::chrono::seconds kTimeout(30);
+
+// Jobs that were in each other's way must not meet again at once.
+void Pause(int attempt) {
+    thread_local std::minstd_rand random(std::random_device{}());
+    const int max = 1 << std::min(attempt, 6);
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % (1000 * max)));
+}
+
+class MysqlDatabase final : public Database {
+public:
+    explicit MysqlDatabase(const MysqlAddress& address)
+        : address_(address),
+          readers_(address, MysqlConnection::Use::Read, kMaxConnections),
+          writers_(address, MysqlConnection::Use::Write, kMaxConnections) {
+        const MysqlPool::Loan reachable(readers_);
+    }
+    ~MysqlDatabase() override { callbacks_.Finish(); }
+
+    void WriteLater(std::function<void(Connection&)> work, std::function<void(std::exception_ptr)> done) override {
+        Scope::RefuseNestedWrite();
+        callbacks_.Expect();
+        callbacks_.Post([this, work = std::move(work), done = std::move(done)] {
+            std::exception_ptr failure;
+            try {
+                RunWrite(work);
+            } catch (...) {
+                failure = std::current_exception();
+            }
+            done(failure);
+        });
+    }
+
+    void Prepare(const std::vector<Table>& tables) override {
+        MysqlConnection connection(address_, MysqlConnection::Use::Schema);
+        PrepareMysql(connection, tables);
+    }
+
+protected:
+    void RunRead(const Job& job) override {
+        if (Connection* open = Scope::Of(*this)) return job(*open);
+        Repeat(readers_, job, false);
+    }
+
+    void RunWrite(const Job& job) override {
+        Scope::RefuseNestedWrite();
+        Repeat(writers_, job, true);
+    }
+
+private:
+    // Until the job's transaction is through, or fails for a reason of its own.
+    void Repeat(MysqlPool& pool, const Job& job, bool writing) {
+        const auto deadline = Clock::now() + kTimeout;
+        for (int attempt = 1, broken = 0;; ++attempt) {
+            MysqlPool::Loan connection(pool);
+            try {
+                const Scope scope(*this, *connection, writing);
+                job(*connection);
+                connection->RequireTransaction();
+                if (writing) connection->Commit();
+                else connection->Leave();
+                return;
+            } catch (...) {
+                const auto loss = connection->Lost();
+                connection->Leave();
+                if (loss == MysqlConnection::Loss::None || loss == MysqlConnection::Loss::Unclear) throw;
+                if (loss == MysqlConnection::Loss::Broken && ++broken > 2) throw;
+                if (Clock::now() > deadline) throw;
+            }
+            Pause(attempt);
+        }
+    }
+
+    const MysqlAddress address_;
+    Callbacks callbacks_{kMaxLater};
+    MysqlPool readers_;
+    MysqlPool writers_;
+};
+
+}  // namespace
+
+std::unique_ptr<Database> OpenMysql(const MysqlAddress& address) { return std::make_unique<MysqlDatabase>(address); }
+
+}  // namespace storage

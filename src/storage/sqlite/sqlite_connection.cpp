@@ -1,0 +1,219 @@
+#include "storage/sqlite/sqlite_connection.h"
+
+#include <fmt/format.h>
+
+#include <stdexcept>
+
+#include "base/log.h"
+#include "storage/database.h"
+
+namespace storage {
+namespace {
+
+constexpr int kBusyMilliseconds = 10'000;
+constexpr std::size_t kMaxStatements = 256;
+constexpr int kTidyPages = 1000;
+constexpr int kLargeLogPages = 4 * kTidyPages;
+constexpr int kReadersTimeoutMs = 100;
+
+[[noreturn]] void Throw(int result, const char* words) {
+    std::string cause = fmt::format("sqlite {}: {}", result, words);
+    if (result == SQLITE_CONSTRAINT_UNIQUE || result == SQLITE_CONSTRAINT_PRIMARYKEY ||
+        result == SQLITE_CONSTRAINT_ROWID)
+        throw DuplicateKey(std::move(cause));
+    switch (result & 0xff) {
+        case SQLITE_ERROR:
+        case SQLITE_CONSTRAINT:
+        case SQLITE_MISMATCH:
+        case SQLITE_MISUSE:
+        case SQLITE_RANGE:
+        case SQLITE_TOOBIG:
+        case SQLITE_READONLY: throw base::Error(base::codes::kInternal, std::string(kRefused), std::move(cause));
+        default: throw Unavailable(std::move(cause));
+    }
+}
+
+}  // namespace
+
+// A prepared statement, borrowed from the cache while it runs.
+class SqliteConnection::Statement {
+public:
+    Statement(SqliteConnection& connection, std::string_view sql) : connection_(connection) {
+        auto& cache = connection.statements_;
+        auto place = cache.find(sql);
+        if (place == cache.end()) {
+            if (cache.size() >= kMaxStatements) connection.DropIdleStatements();
+            place = cache.emplace(sql, nullptr).first;
+        }
+        slot_ = &place->second;
+        handle_ = std::exchange(*slot_, nullptr);
+        if (!handle_)
+            connection.Check(sqlite3_prepare_v3(connection.handle_, sql.data(), static_cast<int>(sql.size()),
+                                                SQLITE_PREPARE_PERSISTENT, &handle_, nullptr));
+        if (!handle_) throw std::logic_error("an empty SQL statement");
+    }
+    ~Statement() {
+        sqlite3_reset(handle_);
+        sqlite3_clear_bindings(handle_);
+        if (*slot_) sqlite3_finalize(handle_);
+        else *slot_ = handle_;
+    }
+    Statement(const Statement&) = delete;
+
+    void Bind(std::span<const Bound> values, sqlite3_destructor_type keep) {
+        if (static_cast<int>(values.size()) != sqlite3_bind_parameter_count(handle_))
+            throw std::logic_error(fmt::format("{} values for \"{}\"", values.size(), sqlite3_sql(handle_)));
+        int place = 0;
+        for (const Bound& value : values) connection_.Check(BindOne(++place, value, keep));
+    }
+
+    bool Step() {
+        const int result = sqlite3_step(handle_);
+        if (result == SQLITE_ROW) return true;
+        if (result != SQLITE_DONE) connection_.Check(result);
+        return false;
+    }
+
+    sqlite3_stmt* Handle() const { return handle_; }
+
+private:
+    int BindOne(int place, const Bound& value, sqlite3_destructor_type keep) {
+        if (const auto* integer = std::get_if<std::int64_t>(&value))
+            return sqlite3_bind_int64(handle_, place, *integer);
+        if (const auto* real = std::get_if<double>(&value)) return sqlite3_bind_double(handle_, place, *real);
+        if (const auto* text = std::get_if<std::string_view>(&value))
+            // A null pointer would be stored as NULL.
+            return sqlite3_bind_text64(handle_, place, text->data() ? text->data() : "", text->size(), keep,
+                                       SQLITE_UTF8);
+        if (const auto* time = std::get_if<base::Time>(&value); time && *time != base::Time{}) {
+            const std::string text = base::TimeText(*time);
+            return sqlite3_bind_text64(handle_, place, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+        }
+        return sqlite3_bind_null(handle_, place);
+    }
+
+    SqliteConnection& connection_;
+    sqlite3_stmt** slot_ = nullptr;
+    sqlite3_stmt* handle_ = nullptr;
+};
+
+class SqliteConnection::SqliteRows final : public Rows {
+public:
+    SqliteRows(SqliteConnection& connection, std::string_view sql, std::span<const Bound> values)
+        : statement_(connection, sql) {
+        statement_.Bind(values, SQLITE_TRANSIENT);
+    }
+
+    bool Next() override { return !ended_ && !(ended_ = !statement_.Step()); }
+    bool IsNull(int column) const override { return sqlite3_column_type(statement_.Handle(), column) == SQLITE_NULL; }
+    std::int64_t Integer(int column) const override { return sqlite3_column_int64(statement_.Handle(), column); }
+    double Real(int column) const override { return sqlite3_column_double(statement_.Handle(), column); }
+    std::string Text(int column) const override { return std::string(View(column)); }
+    base::Time Time(int column) const override { return base::TimeFromText(View(column)); }
+
+private:
+    std::string_view View(int column) const {
+        const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_.Handle(), column));
+        if (!text) return {};
+        return {text, static_cast<std::size_t>(sqlite3_column_bytes(statement_.Handle(), column))};
+    }
+
+    Statement statement_;
+    bool ended_ = false;  // one step more would run the statement again
+};
+
+SqliteConnection::SqliteConnection(const std::string& file, Use use) : use_(use) {
+    const int opened = sqlite3_open_v2(file.c_str(), &handle_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+    try {
+        if (!handle_) Throw(SQLITE_NOMEM, "out of memory");
+        sqlite3_extended_result_codes(handle_, 1);
+        Check(opened);
+        sqlite3_busy_timeout(handle_, kBusyMilliseconds);
+        if (use == Use::Write) {
+            Define("pragma journal_mode=wal");
+            Define("pragma synchronous=full");
+            sqlite3_wal_hook(
+                handle_,
+                [](void* pages, sqlite3*, const char*, int now) {
+                    *static_cast<int*>(pages) = now;
+                    return SQLITE_OK;
+                },
+                &log_pages_);
+            Define("pragma journal_size_limit=67108864");
+            Define("pragma cache_size=-8192");
+        } else {
+            Define("pragma query_only=on");
+            Define("pragma cache_size=-1024");
+        }
+    } catch (...) {
+        sqlite3_close(handle_);
+        throw;
+    }
+}
+
+SqliteConnection::~SqliteConnection() {
+    for (const auto& [sql, statement] : statements_) sqlite3_finalize(statement);
+    sqlite3_close(handle_);
+}
+
+std::unique_ptr<Rows> SqliteConnection::Run(std::string_view sql, std::span<const Bound> values) {
+    return std::make_unique<SqliteRows>(*this, sql, values);
+}
+
+std::int64_t SqliteConnection::Change(std::string_view sql, std::span<const Bound> values) {
+    if (use_ == Use::Read) throw std::logic_error("a change inside Read: it belongs into Write");
+    RequireTransaction();  // else the statement would be committed by itself, as half of a job
+    Statement statement(*this, sql);
+    statement.Bind(values, SQLITE_STATIC);
+    while (statement.Step()) {
+    }
+    return sqlite3_changes64(handle_);
+}
+
+std::int64_t SqliteConnection::LastId() { return sqlite3_last_insert_rowid(handle_); }
+
+void SqliteConnection::Control(std::string_view sql) { Statement(*this, sql).Step(); }
+
+void SqliteConnection::RequireTransaction() const {
+    if (!InTransaction()) Throw(SQLITE_ABORT_ROLLBACK, "the transaction was lost");
+}
+
+void SqliteConnection::Leave() noexcept {
+    try {
+        if (InTransaction()) Control("rollback");
+    } catch (const std::exception& error) {
+        base::log::Error("storage: leaving a transaction: {}", error.what());
+    }
+}
+
+void SqliteConnection::TidyLog() {
+    if (log_pages_ < tidied_pages_) tidied_pages_ = 0;  // it began anew
+    if (log_pages_ < tidied_pages_ + kTidyPages) return;
+    tidied_pages_ = log_pages_;
+    // The log begins anew only in a moment in which nobody reads from it. Under steady load there is none, so it would
+    // grow for ever: a large one makes this writer wait for the readers, though never long for a slow one.
+    const int mode = log_pages_ < kLargeLogPages ? SQLITE_CHECKPOINT_PASSIVE : SQLITE_CHECKPOINT_RESTART;
+    sqlite3_busy_timeout(handle_, kReadersTimeoutMs);
+    const int result = sqlite3_wal_checkpoint_v2(handle_, nullptr, mode, nullptr, nullptr);
+    if (result != SQLITE_OK && (result & 0xff) != SQLITE_BUSY)
+        base::log::Error("storage: moving changes into the file: {}", sqlite3_errmsg(handle_));
+    sqlite3_busy_timeout(handle_, kBusyMilliseconds);
+}
+
+void SqliteConnection::Define(const std::string& sql) {
+    Check(sqlite3_exec(handle_, sql.c_str(), nullptr, nullptr, nullptr));
+}
+
+void SqliteConnection::Check(int result) const {
+    if (result != SQLITE_OK) Throw(result, sqlite3_errmsg(handle_));
+}
+
+void SqliteConnection::DropIdleStatements() {
+    std::erase_if(statements_, [](const auto& entry) {
+        if (!entry.second) return false;
+        sqlite3_finalize(entry.second);
+        return true;
+    });
+}
+
+}  // namespace storage

@@ -1,0 +1,101 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <future>
+
+#include "base/log.h"
+#include "storage/callbacks.h"
+#include "storage/database.h"
+#include "storage/scope.h"
+#include "storage/sqlite/sqlite_pool.h"
+#include "storage/sqlite/sqlite_schema.h"
+#include "storage/sqlite/sqlite_writer.h"
+
+namespace storage {
+namespace {
+
+// The rows hold sessions and credentials. SQLite gives the files beside it ("-wal", "-shm") the mode of the first.
+// The mode is set by name: closing a descriptor of our own would drop the locks that SQLite holds on the file.
+void KeepPrivate(const std::string& file) {
+    const int created = open(file.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600);
+    if (created >= 0) {
+        close(created);
+        return;
+    }
+    if (errno != EEXIST) throw Unavailable(file + ": " + std::strerror(errno));
+    for (const char* suffix : {"", "-wal", "-shm"}) {
+        const std::string name = file + suffix;
+        struct stat found {};
+        if (stat(name.c_str(), &found) == 0 && (found.st_mode & 0077) != 0 && chmod(name.c_str(), 0600) != 0)
+            base::log::Warning("{} can be read by other accounts: {}", name, std::strerror(errno));
+    }
+}
+
+class SqliteDatabase final : public Database {
+public:
+    explicit SqliteDatabase(const std::string& file) : writer_(*this, file), readers_(file) {}
+    ~SqliteDatabase() override { callbacks_.Finish(); }
+
+    void WriteLater(std::function<void(Connection&)> work, std::function<void(std::exception_ptr)> done) override {
+        Scope::RefuseNestedWrite();
+        callbacks_.Expect();
+        writer_.Add({std::move(work), [this, done = std::move(done)](std::exception_ptr failure) {
+                         callbacks_.Post([done, failure = std::move(failure)] { done(failure); });
+                     }});
+    }
+
+    void Prepare(const std::vector<Table>& tables) override {
+        WriteAndWait([&](SqliteConnection& connection) { PrepareSqlite(connection, tables); });
+    }
+
+protected:
+    void RunRead(const Job& job) override {
+        if (Connection* open = Scope::Of(*this)) return job(*open);
+        SqlitePool::Loan connection(readers_);
+        const Scope scope(*this, *connection, false);
+        const Snapshot snapshot(*connection);
+        job(*connection);
+    }
+
+    void RunWrite(const Job& job) override { WriteAndWait(job); }
+
+private:
+    // All reads of one job see the same state.
+    struct Snapshot {
+        explicit Snapshot(SqliteConnection& connection) : connection(connection) { connection.Control("begin"); }
+        ~Snapshot() { connection.Leave(); }
+        Snapshot(const Snapshot&) = delete;
+        SqliteConnection& connection;
+    };
+
+    void WriteAndWait(const std::function<void(SqliteConnection&)>& work) {
+        Scope::RefuseNestedWrite();
+        std::promise<void> over;
+        auto waiting = over.get_future();
+        writer_.Add({std::ref(work), [&over](std::exception_ptr failure) {
+                         // Setting it lets the caller go on and destroy its promise, so this thread keeps it until
+                         // then.
+                         auto mine = std::move(over);
+                         failure ? mine.set_exception(std::move(failure)) : mine.set_value();
+                     }});
+        waiting.get();
+    }
+
+    Callbacks callbacks_{16};
+    SqliteWriter writer_;
+    SqlitePool readers_;
+};
+
+}  // namespace
+
+std::unique_ptr<Database> OpenSqlite(const std::string& file) {
+    // Its statistics of memory would take one lock for all threads at every allocation. Refused once SQLite is in use.
+    sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+    KeepPrivate(file);
+    return std::make_unique<SqliteDatabase>(file);
+}
+
+}  // namespace storage

@@ -1,0 +1,96 @@
+#include "storage/sqlite/sqlite_writer.h"
+
+#include <vector>
+
+#include "storage/scope.h"
+
+namespace storage {
+namespace {
+
+// The first callers of a batch wait for the last, so there is an end to it.
+constexpr std::size_t kMaxInTransaction = 500;
+
+}  // namespace
+
+SqliteWriter::SqliteWriter(const Database& database, const std::string& file)
+    : database_(database), connection_(file, SqliteConnection::Use::Write), thread_([this] {
+          while (Wait()) Transact();
+      }) {}
+
+SqliteWriter::~SqliteWriter() {
+    {
+        const std::lock_guard lock(mutex_);
+        closing_ = true;
+    }
+    added_.notify_one();
+    thread_.join();
+}
+
+void SqliteWriter::Add(Job job) {
+    {
+        const std::lock_guard lock(mutex_);
+        queue_.push_back(std::move(job));
+        if (queue_.size() > 1) return;
+    }
+    added_.notify_one();
+}
+
+bool SqliteWriter::Wait() {
+    std::unique_lock lock(mutex_);
+    added_.wait(lock, [this] { return closing_ || !queue_.empty(); });
+    return !queue_.empty();
+}
+
+std::optional<SqliteWriter::Job> SqliteWriter::Next() {
+    const std::lock_guard lock(mutex_);
+    if (queue_.empty()) return std::nullopt;
+    Job job = std::move(queue_.front());
+    queue_.pop_front();
+    return job;
+}
+
+// Jobs that arrive while others run still join them: callers whom the last commit woke come one by one, and would wait
+// for two flushes if the first of them went alone.
+void SqliteWriter::Transact() {
+    std::vector<Ended> jobs;
+    std::exception_ptr lost;
+    try {
+        connection_.Control("begin immediate");
+        while (jobs.size() < kMaxInTransaction) {
+            auto job = Next();
+            if (!job) break;
+            jobs.push_back({std::move(*job), nullptr});
+            jobs.back().failure = Try(jobs.back().job);
+            connection_.RequireTransaction();
+        }
+        connection_.Control("commit");
+    } catch (...) {
+        // It fails the jobs that were in it; the others get the next transaction, unless not even one could begin.
+        lost = std::current_exception();
+        connection_.Leave();
+        if (jobs.empty())
+            while (auto job = Next()) jobs.push_back({std::move(*job), nullptr});
+    }
+    for (Ended& ended : jobs) ended.job.done(ended.failure ? ended.failure : lost);
+    connection_.TidyLog();
+}
+
+std::exception_ptr SqliteWriter::Try(const Job& job) {
+    connection_.Control("savepoint job");
+    try {
+        const Scope scope(database_, connection_, true);
+        job.work(connection_);
+        connection_.RequireTransaction();
+        connection_.Control("release job");
+        return nullptr;
+    } catch (...) {
+        const auto failure = std::current_exception();
+        if (connection_.InTransaction()) {
+            connection_.Control("rollback to job");
+            connection_.Control("release job");
+        }
+        return failure;
+    }
+}
+
+}  // namespace storage

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <exception>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+
+#include "storage/database.h"
+#include "storage/sqlite/sqlite_connection.h"
+
+namespace storage {
+
+// The one thread that changes a SQLite file. It commits whatever has gathered in one transaction, because the flush to
+// the disk takes longer than many jobs; a savepoint for each job lets a failing one undo only itself.
+class SqliteWriter {
+public:
+    struct Job {
+        std::function<void(SqliteConnection&)> work;
+        // Called on the writer's thread, so it only wakes or hands on.
+        std::function<void(std::exception_ptr)> done;
+    };
+
+    SqliteWriter(const Database& database, const std::string& file);
+    ~SqliteWriter();  // finishes what is queued
+    SqliteWriter(const SqliteWriter&) = delete;
+
+    void Add(Job job);
+
+private:
+    struct Ended {
+        Job job;
+        std::exception_ptr failure;
+    };
+
+    bool Wait();
+    std::optional<Job> Next();
+    void Transact();
+    std::exception_ptr Try(const Job& job);
+
+    const Database& database_;
+    SqliteConnection connection_;
+    std::mutex mutex_;
+    std::condition_variable added_;
+    std::deque<Job> queue_;
+    bool closing_ = false;
+    std::thread thread_;
+};
+
+}  // namespace storage

@@ -1,0 +1,177 @@
+#include "workflows/bindings/mcp_servers.h"
+
+#include <algorithm>
+
+#include "base/crypto.h"
+#include "base/sort_keys.h"
+#include "base/values.h"
+
+namespace workflows {
+namespace {
+
+std::string TextOf(const AppData& app, std::string_view key) {
+    const json::Value* value = app.parameters.if_contains(key);
+    if (!value || value->is_null()) return {};
+    return std::string(base::Trim(value->is_string() ? std::string(value->get_string()) : json::Text(*value)));
+}
+
+[[noreturn]] void Refuse(std::string text) { throw base::Error(base::codes::kInternal, std::move(text)); }
+
+std::string Normalised(const std::string& name, const std::string& input_schema) {
+    ToolInputSchema schema;
+    try {
+        if (!input_schema.empty()) json::Read(json::Parse(input_schema), schema);
+    } catch (const base::Error& error) {
+        Refuse(name + ": " + error.what());
+    }
+    json::Value value = json::ToValue(schema);
+    for (const std::string_view free : {"$defs", "properties"})
+        if (json::Value* member = value.get_object().if_contains(free)) json::SortKeys(*member);
+    return json::Text(value);
+}
+
+// What the document offers to agents; nothing when it has no such nodes.
+std::optional<McpServer> GetMCPToolParameter(const Workflow& workflow, const WorkflowData& document,
+                                             const config::Catalogues& texts, std::string_view language) {
+    const auto trigger = std::ranges::find(document.apps, kMcpTrigger, &AppData::template_);
+    if (trigger == document.apps.end()) {
+        if (std::ranges::find(document.apps, kMcpTool, &AppData::template_) == document.apps.end()) return std::nullopt;
+        Refuse(std::string(texts.Text(language, "no_mcp_trigger_notice")));
+    }
+    McpServer server{.about = {.project = workflow.project,
+                               .workflowId = workflow.id,
+                               .triggerToken = workflow.triggerToken,
+                               .name = TextOf(*trigger, "name"),
+                               .type = TextOf(*trigger, "type"),
+                               .token = TextOf(*trigger, "token")}};
+    for (const AppData& app : document.apps) {
+        if (app.template_ != kMcpTool ||
+            std::ranges::find(trigger->connections, app.instId) == trigger->connections.end())
+            continue;
+        const std::string name = TextOf(app, "name");
+        std::string input_schema = Normalised(name, TextOf(app, "input_schema"));
+        if (std::ranges::find(server.tools, name, &MCPTool::name) != server.tools.end())
+            Refuse(name + " duplicated mcp tool");
+        server.tools.push_back({.project = workflow.project,
+                                .workflowId = workflow.id,
+                                .appinstid = app.instId,
+                                .triggerToken = workflow.triggerToken,
+                                .serverName = server.about.name,
+                                .name = name,
+                                .desc = TextOf(app, "desc"),
+                                .isAuto = true,
+                                .inputSchema = std::move(input_schema)});
+    }
+    if (server.tools.empty()) Refuse(std::string(texts.Text(language, "no_enabled_mcp_tool_notice")));
+    return server;
+}
+
+void AddMCPTools(storage::Connection& connection, McpServer server) {
+    const std::int64_t id = server.about.workflowId;
+    connection.Delete<MCP>("where workflow_id=?", id);
+    connection.Insert(server.about);
+    for (const MCPTool& old : connection.Select<MCPTool>("where workflow_id=?", id))
+        if (std::ranges::find(server.tools, old.name, &MCPTool::name) == server.tools.end())
+            connection.Delete<MCPTool>("where id=?", old.id);
+    for (MCPTool& tool : server.tools)
+        if (connection.Update<MCPTool>("appinstid=?, trigger_token=?, server_name=?, `desc`=?, is_auto=?, "
+                                       "input_schema=? where workflow_id=? and name=?",
+                                       tool.appinstid, tool.triggerToken, tool.serverName, tool.desc, tool.isAuto,
+                                       tool.inputSchema, id, tool.name) == 0)
+            connection.Insert(tool);
+}
+
+// The argument types that agents are told of.
+std::string_view ArgumentType(const json::Value& type) {
+    if (!type.is_string()) return {};
+    if (type.get_string() == "integer") return "number";
+    for (const std::string_view known : {"string", "boolean", "number", "array", "object"})
+        if (type.get_string() == known) return known;
+    return {};
+}
+
+json::Object Describe(const ToolInputSchema& schema) {
+    json::Object properties;
+    json::Array required;
+    for (const auto& [name, value] : schema.properties) {
+        const json::Object* property = value.if_object();
+        const json::Value* type = property ? property->if_contains("type") : nullptr;
+        const std::string_view known = type ? ArgumentType(*type) : std::string_view();
+        if (known.empty()) continue;
+        json::Object argument;
+        if (const json::Value* text = property->if_contains("description")) argument["description"] = *text;
+        argument["type"] = known;
+        properties[name] = std::move(argument);
+        if (std::ranges::find(schema.required, std::string_view(name)) != schema.required.end())
+            required.emplace_back(name);
+    }
+    json::Object described{{"properties", std::move(properties)}};
+    if (!required.empty()) described["required"] = std::move(required);
+    described["type"] = "object";
+    return described;
+}
+
+}  // namespace
+
+void McpServers::Check(Change& change) {
+    if (!change.after || !change.document) return;
+    GetMCPToolParameter(*change.after, *change.document, texts_, change.language);
+    if (change.after->triggerApp != kMcpTrigger) return;
+    // Agents keep the address: it stays the same for as long as the workflow serves them.
+    const bool has_token = change.before && change.before->triggerApp == kMcpTrigger;
+    change.after->triggerToken = has_token ? change.before->triggerToken : base::Sha1(base::UUID());
+}
+
+void McpServers::Write(storage::Connection& connection, const Change& change) {
+    // Only the switch has moved.
+    if (change.before && change.after && change.before->md5 == change.after->md5) return;
+    if (change.after && change.document && change.after->triggerApp == kMcpTrigger)
+        return AddMCPTools(connection, *GetMCPToolParameter(*change.after, *change.document, texts_, change.language));
+    connection.Delete<MCP>("where workflow_id=?", change.Id());
+    connection.Delete<MCPTool>("where workflow_id=?", change.Id());
+}
+
+std::optional<McpServer> McpServers::GetServer(std::int64_t workflow_id) {
+    return databases_.Main().Read([&](storage::Connection& connection) -> std::optional<McpServer> {
+        auto about = connection.Find<MCP>("where workflow_id=?", workflow_id);
+        if (!about) return std::nullopt;
+        return McpServer{*std::move(about), connection.Select<MCPTool>("where workflow_id=? order by id", workflow_id)};
+    });
+}
+
+std::vector<McpServer> McpServers::GetMCPListByCreator(std::string_view project) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        std::vector<McpServer> servers;
+        for (MCP& about : connection.Select<MCP>("where project=? and workflow_id in (select id from workflow "
+                                                 "where project=? and enabled=?) order by workflow_id desc",
+                                                 project, project, true)) {
+            auto tools = connection.Select<MCPTool>("where workflow_id=? order by id", about.workflowId);
+            servers.push_back({std::move(about), std::move(tools)});
+        }
+        return servers;
+    });
+}
+
+json::Array GetMcpTools(const std::vector<MCPTool>& tools) {
+    json::Array described;
+    for (const MCPTool& tool : tools) {
+        ToolInputSchema schema;
+        try {
+            json::Read(json::Parse(tool.inputSchema), schema);
+        } catch (const base::Error&) {
+            continue;
+        }
+        // Nobody knows what a workflow does, so agents hear the worst.
+        json::Object one{{"annotations", json::Object{{"destructiveHint", true},
+                                                      {"idempotentHint", false},
+                                                      {"openWorldHint", true},
+                                                      {"readOnlyHint", false}}}};
+        if (!tool.desc.empty()) one["description"] = tool.desc;
+        one["inputSchema"] = Describe(schema);
+        one["name"] = tool.name;
+        described.push_back(std::move(one));
+    }
+    return described;
+}
+
+}  // namespace workflows
