@@ -8,11 +8,8 @@ std::span<const base::EmbeddedFile> LocaleFiles();
 namespace config {
 
 Catalogues::Catalogues() {
-    constexpr std::string_view before = "locale_";
-    constexpr std::string_view after = ".ini";
     for (const auto& file : LocaleFiles()) {
-        if (!file.path.starts_with(before) || !file.path.ends_with(after)) continue;
-        const auto language = file.path.substr(before.size(), file.path.size() - before.size() - after.size());
+        const auto language = file.path.substr(0, file.path.find('/'));  // of "de/editor.ini"
         auto& texts = texts_[std::string(language)];
         ForEachIniLine(file.bytes, [&](std::string_view section, std::string_view key, std::string_view text) {
             texts.emplace(section.empty() ? std::string(key) : std::string(section).append(".").append(key), text);

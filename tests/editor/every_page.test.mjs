@@ -1,6 +1,6 @@
 // Goes wherever the navigation and the tabs lead, so a new page is looked at without a line here.
 import assert from "node:assert/strict";
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { test } from "node:test";
 import { expectGone, expectVisible, withEditor } from "./browser.mjs";
 import { fillProject } from "./busy_project.mjs";
@@ -11,7 +11,10 @@ let browser;
 withEditor((given) => ({ server, browser } = given));
 
 // What a page shows in place of a text that is missing: its key, or the name of a value that wasn't filled in.
-const catalogue = readFileSync(new URL("../../src/config/locales/locale_en.ini", import.meta.url), "utf8");
+const english = new URL("../../src/config/locales/en/", import.meta.url);
+const catalogue = readdirSync(english)
+  .map((file) => readFileSync(new URL(file, english), "utf8"))
+  .join("\n");
 const sections = [...catalogue.matchAll(/^\[(\w+)\]$/gm)].map(([, name]) => name);
 const untranslated = new RegExp(`\\b(${sections.join("|")})\\.[a-z_]+\\b|\\b[a-z_]+_(menu|list)\\b|\\{[a-z]+\\}`);
 

@@ -8,8 +8,13 @@ const root = fileURLToPath(new URL("../..", import.meta.url));
 const locales = join(root, "src/config/locales");
 const problems = [];
 
-function readCatalogue(name) {
+function readCatalogue(language) {
   const texts = new Map();
+  for (const file of readdirSync(join(locales, language))) readFile(`${language}/${file}`, texts);
+  return texts;
+}
+
+function readFile(name, texts) {
   let section = "";
   readFileSync(join(locales, name), "utf8")
     .split("\n")
@@ -23,12 +28,11 @@ function readCatalogue(name) {
       else if (texts.has(section + entry[1])) problems.push(`${name}:${index + 1}: ${section + entry[1]} stands twice`);
       else texts.set(section + entry[1], entry[2]);
     });
-  return texts;
 }
 
 const placeholders = (text) => (text.match(/%s|\{\w+\}/g) ?? []).sort().join(" ");
 
-const english = readCatalogue("locale_en.ini");
+const english = readCatalogue("en");
 for (const name of readdirSync(locales)) {
   const texts = readCatalogue(name);
   for (const [key, text] of english) {
@@ -36,7 +40,7 @@ for (const name of readdirSync(locales)) {
     else if (placeholders(texts.get(key)) !== placeholders(text))
       problems.push(`${name}: ${key} has other placeholders`);
   }
-  for (const key of texts.keys()) if (!english.has(key)) problems.push(`${name}: ${key} is not in locale_en.ini`);
+  for (const key of texts.keys()) if (!english.has(key)) problems.push(`${name}: ${key} has no English text`);
 }
 
 const sources = join(root, "web/src");

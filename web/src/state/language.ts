@@ -8,7 +8,7 @@ type Load<Content> = () => Promise<{ default: Content }>;
 export interface Language {
   name: string;
   tag: string;
-  texts: Load<string>;
+  texts: Load<Record<string, string>>;
   element: Load<ElementTexts>;
 }
 
@@ -17,37 +17,37 @@ export const languages: Record<string, Language> = {
   en: {
     name: "English",
     tag: "en",
-    texts: () => import("../../../src/config/locales/locale_en.ini?raw"),
+    texts: () => import("./texts/en"),
     element: () => import("element-plus/es/locale/lang/en"),
   },
   de: {
     name: "Deutsch",
     tag: "de",
-    texts: () => import("../../../src/config/locales/locale_de.ini?raw"),
+    texts: () => import("./texts/de"),
     element: () => import("element-plus/es/locale/lang/de"),
   },
   ptBr: {
     name: "Português (Brasil)",
     tag: "pt-BR",
-    texts: () => import("../../../src/config/locales/locale_ptBr.ini?raw"),
+    texts: () => import("./texts/ptBr"),
     element: () => import("element-plus/es/locale/lang/pt-br"),
   },
   ru: {
     name: "Русский",
     tag: "ru",
-    texts: () => import("../../../src/config/locales/locale_ru.ini?raw"),
+    texts: () => import("./texts/ru"),
     element: () => import("element-plus/es/locale/lang/ru"),
   },
   zhCn: {
     name: "简体中文",
     tag: "zh-Hans",
-    texts: () => import("../../../src/config/locales/locale_zhCn.ini?raw"),
+    texts: () => import("./texts/zhCn"),
     element: () => import("element-plus/es/locale/lang/zh-cn"),
   },
   zhTc: {
     name: "繁體中文",
     tag: "zh-Hant",
-    texts: () => import("../../../src/config/locales/locale_zhTc.ini?raw"),
+    texts: () => import("./texts/zhTc"),
     element: () => import("element-plus/es/locale/lang/zh-tw"),
   },
 };
@@ -72,7 +72,7 @@ export function preferredLanguage(): string {
 
 export async function useLanguage(code: string) {
   const [catalogue, element] = await Promise.all([languages[code].texts(), languages[code].element()]);
-  texts.value = parseCatalogue(catalogue.default);
+  texts.value = Object.assign({}, ...Object.values(catalogue.default).map(parseCatalogue));
   elementTexts.value = element.default;
   language.value = code;
   document.documentElement.lang = languages[code].tag;

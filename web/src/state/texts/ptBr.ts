@@ -1,0 +1,6 @@
+// All files of this language as one download.
+export default import.meta.glob<string>("../../../../src/config/locales/ptBr/*.ini", {
+  query: "?raw",
+  import: "default",
+  eager: true,
+});
