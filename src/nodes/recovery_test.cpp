@@ -24,8 +24,8 @@ class Flaky final : public storage::Database {
 public:
     Flaky(std::unique_ptr<Database> real, const std::atomic<bool>& away) : real_(std::move(real)), away_(away) {}
 
-    void WriteLater(Job work, std::function<void(std::exception_ptr)> done) override {
-        real_->WriteLater(std::move(work), std::move(done));
+    void RunWriteLater(Job work, Done done, storage::Isolation isolation) override {
+        real_->WriteLater(std::move(work), std::move(done), isolation);
     }
     void Prepare(const std::vector<storage::Table>& tables) override { real_->Prepare(tables); }
 
@@ -34,7 +34,7 @@ private:
         if (away_ && std::this_thread::get_id() != test_) throw storage::Unavailable("away");
         real_->Read(job);
     }
-    void RunWrite(const Job& job) override { real_->Write(job); }
+    void RunWrite(const Job& job, storage::Isolation isolation) override { real_->Write(job, isolation); }
 
     const std::unique_ptr<Database> real_;
     const std::atomic<bool>& away_;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -42,6 +43,10 @@ public:
     virtual std::int64_t LastId() = 0;
     // For the few things that only one of them can do, such as searching a full-text index.
     virtual bool IsSqlite() const = 0;
+
+    // Inside a write: `call` follows once the transaction is durable, outside it, and not at all if it fails. A crash
+    // may lose the call, so it only brings forward what a periodic look would find.
+    void AfterCommit(std::function<void()> call) { after_commit_.push_back(std::move(call)); }
 
     template <class... Values>
     std::int64_t Execute(std::string_view sql, const Values&... values) {
@@ -125,6 +130,9 @@ public:
     }
 
 private:
+    friend class Database;
+    std::vector<std::function<void()>> after_commit_;
+
     static Bound ToBound(bool value) { return std::int64_t(value); }
     template <std::integral T>
     static Bound ToBound(T value) {

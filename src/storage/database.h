@@ -38,8 +38,17 @@ public:
     using Unavailable::Unavailable;
 };
 
+// What a write sees of others on MySQL. SQLite has one writer, so there both are the same.
+enum class Isolation {
+    Serializable,   // as if transactions ran one after the other
+    ReadCommitted,  // it locks only the rows that it changes, and each statement sees what is committed by then
+};
+
 class Database {
 public:
+    using Job = std::function<void(Connection&)>;
+    using Done = std::function<void(std::exception_ptr)>;
+
     virtual ~Database() = default;
 
     // Reads what is committed, in the caller's thread, never waiting for writers. Returns what `work` returns. Inside a
@@ -53,24 +62,28 @@ public:
     // happened. `work` may run again after a deadlock, so it changes nothing but the database, and it never waits for
     // anything else. A write inside a write throws std::logic_error.
     template <class Work>
-    auto Write(Work&& work) {
-        return Carry(work, [this](const Job& job) { RunWrite(job); });
+    auto Write(Work&& work, Isolation isolation = Isolation::Serializable) {
+        return Carry(work, [&](const Job& job) { Commit(job, isolation); });
     }
 
     // The same without waiting. `done` is called once, on another thread, with the failure or nothing. The database's
     // destructor waits until every `done` has returned.
-    virtual void WriteLater(std::function<void(Connection&)> work, std::function<void(std::exception_ptr)> done) = 0;
+    void WriteLater(Job work, Done done, Isolation isolation = Isolation::Serializable);
 
     // Creates what is missing of tables, columns and indexes, in one transaction where the database can; drops nothing
     // but an index that has another meaning now. A unique index that old duplicates prevent is logged and left out.
     virtual void Prepare(const std::vector<Table>& tables) = 0;
 
 protected:
-    using Job = std::function<void(Connection&)>;
     virtual void RunRead(const Job& job) = 0;
-    virtual void RunWrite(const Job& job) = 0;
+    virtual void RunWrite(const Job& job, Isolation isolation) = 0;
+    virtual void RunWriteLater(Job work, Done done, Isolation isolation) = 0;
 
 private:
+    using Calls = std::vector<std::function<void()>>;
+    static Calls RunJob(const Job& job, Connection& connection);
+    void Commit(const Job& job, Isolation isolation);
+
     template <class Work, class Runner>
     static auto Carry(Work& work, Runner&& run) {
         using Result = std::invoke_result_t<Work&, Connection&>;
@@ -103,6 +116,8 @@ public:
 
     Database& Main() { return *main_; }
     Database& OfProject(const std::string& /*project*/) { return *main_; }
+    // The main one first. They don't change while the process lives.
+    std::vector<Database*> All() { return {main_.get()}; }
 
 private:
     std::unique_ptr<Database> main_;

@@ -254,8 +254,10 @@ MysqlConnection::MysqlConnection(const MysqlAddress& address, Use use) : handle_
             throw Unavailable(cause);
         }
         Define(fmt::format(kSession, Collation()));
-        Define(use == Use::Write ? "set session transaction isolation level serializable"
-                                 : "set session transaction isolation level repeatable read");
+        const char* isolation = use == Use::Write       ? "serializable"
+                                : use == Use::WriteRows ? "read committed"
+                                                        : "repeatable read";
+        Define(fmt::format("set session transaction isolation level {}", isolation));
         if (use == Use::Read) Define("set session transaction read only");
         max_packet_bytes_ = Value<std::size_t>("select @@max_allowed_packet").value_or(max_packet_bytes_);
         DropIdleStatements();

@@ -22,8 +22,8 @@ public:
 // begins by itself with the first statement.
 class MysqlConnection final : public Connection {
 public:
-    // Writers see and lock like one transaction after the other, as on SQLite; readers see one snapshot.
-    enum class Use { Read, Write, Schema };
+    // `Write` is serializable and `WriteRows` read committed; readers see one snapshot.
+    enum class Use { Read, Write, WriteRows, Schema };
     MysqlConnection(const MysqlAddress& address, Use use);
     ~MysqlConnection() override;
     MysqlConnection(const MysqlConnection&) = delete;

@@ -13,7 +13,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::size_t kMaxConnections = 250;  // for each of the two pools
+constexpr std::size_t kMaxConnections = 250;  // for each pool
 constexpr int kMaxLater = 32;
 constexpr std::chrono::seconds kTimeout(30);
 
@@ -29,18 +29,19 @@ public:
     explicit MysqlDatabase(const MysqlAddress& address)
         : address_(address),
           readers_(address, MysqlConnection::Use::Read, kMaxConnections),
-          writers_(address, MysqlConnection::Use::Write, kMaxConnections) {
+          writers_(address, MysqlConnection::Use::Write, kMaxConnections),
+          row_writers_(address, MysqlConnection::Use::WriteRows, kMaxConnections) {
         const MysqlPool::Loan reachable(readers_);
     }
     ~MysqlDatabase() override { callbacks_.Finish(); }
 
-    void WriteLater(std::function<void(Connection&)> work, std::function<void(std::exception_ptr)> done) override {
+    void RunWriteLater(Job work, Done done, Isolation isolation) override {
         Scope::RefuseNestedWrite();
         callbacks_.Expect();
-        callbacks_.Post([this, work = std::move(work), done = std::move(done)] {
+        callbacks_.Post([this, work = std::move(work), done = std::move(done), isolation] {
             std::exception_ptr failure;
             try {
-                RunWrite(work);
+                RunWrite(work, isolation);
             } catch (...) {
                 failure = std::current_exception();
             }
@@ -59,9 +60,9 @@ protected:
         Repeat(readers_, job, false);
     }
 
-    void RunWrite(const Job& job) override {
+    void RunWrite(const Job& job, Isolation isolation) override {
         Scope::RefuseNestedWrite();
-        Repeat(writers_, job, true);
+        Repeat(isolation == Isolation::Serializable ? writers_ : row_writers_, job, true);
     }
 
 private:
@@ -92,6 +93,7 @@ private:
     Callbacks callbacks_{kMaxLater};
     MysqlPool readers_;
     MysqlPool writers_;
+    MysqlPool row_writers_;
 };
 
 }  // namespace

@@ -39,7 +39,7 @@ public:
     explicit SqliteDatabase(const std::string& file) : writer_(*this, file), readers_(file) {}
     ~SqliteDatabase() override { callbacks_.Finish(); }
 
-    void WriteLater(std::function<void(Connection&)> work, std::function<void(std::exception_ptr)> done) override {
+    void RunWriteLater(Job work, Done done, Isolation) override {
         Scope::RefuseNestedWrite();
         callbacks_.Expect();
         writer_.Add({std::move(work), [this, done = std::move(done)](std::exception_ptr failure) {
@@ -60,7 +60,7 @@ protected:
         job(*connection);
     }
 
-    void RunWrite(const Job& job) override { WriteAndWait(job); }
+    void RunWrite(const Job& job, Isolation) override { WriteAndWait(job); }
 
 private:
     // All reads of one job see the same state.
