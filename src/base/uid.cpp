@@ -40,6 +40,13 @@ Time SnowflakeUidToTime(std::string_view uid) {
     return kEpoch + std::chrono::milliseconds(number >> (kNodeBits + kSequenceBits));
 }
 
+std::optional<int> NodeNumberOfUid(std::string_view uid) {
+    std::int64_t number = 0;
+    const auto read = std::from_chars(uid.data(), uid.data() + uid.size(), number);
+    if (read.ec != std::errc() || read.ptr != uid.data() + uid.size() || number < 0) return std::nullopt;
+    return static_cast<int>(number >> 12 & 1023);
+}
+
 int NodeNumber(std::string_view address) { return static_cast<int>(Ip2Long(address) % (1 << kNodeBits)); }
 
 }  // namespace base

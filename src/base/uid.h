@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -30,6 +31,9 @@ private:
 
 // When the identifier was drawn. A text that is none counts as 0.
 Time SnowflakeUidToTime(std::string_view uid);
+
+// The node number of the process that drew it; nothing for a text that is no identifier.
+std::optional<int> NodeNumberOfUid(std::string_view uid);
 
 // The node number that an IPv4 address suggests: its low ten bits.
 int NodeNumber(std::string_view address);

@@ -37,7 +37,7 @@ struct CmdFlag {
     std::int64_t maxAppInstParallel = 10;
     std::int64_t maxContainerParallel = 5;
     std::int64_t maxScriptMemory = 1024;         // MiB that a script may take, with all that it starts
-    std::int64_t fastWorkflowMaxExecTime = 100;  // seconds for which finished "fast" runs stay readable
+    std::int64_t fastWorkflowMaxExecTime = 100;  // seconds after which a "fast" run ends as failed; 0: never
     bool enableScriptUser = false;
     bool enableDocker = false;
     std::string appHostAbsolutePath;
@@ -53,6 +53,7 @@ struct CmdFlag {
 
     bool IsSqlite() const { return dbDriver == "sqlite3"; }
     bool HasSchedulingRole() const { return nodeMode.empty() || nodeMode == "crontab"; }
+    bool HasWorkingRole() const { return nodeMode.empty() || nodeMode == "worker"; }
     bool HasGithubSignIn() const { return !githubClientId.empty() && !githubSecrets.empty(); }
 
     // The server's public base address from domain, port and HTTPS; without the port where it is the usual one.

@@ -12,6 +12,8 @@ namespace state {
 class IDistributedLock {
 public:
     virtual ~IDistributedLock() = default;
+    // Requested when this process may lose the lock to another one: the holder must end its work.
+    virtual std::stop_token StopToken() const { return {}; }
 };
 using LockHandle = std::shared_ptr<const IDistributedLock>;
 

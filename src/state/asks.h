@@ -1,0 +1,34 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <exception>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "state/broadcast.h"
+
+namespace state {
+
+// Questions to one process, for what lives only in its memory. A question is served at most once.
+class Asks {
+public:
+    virtual ~Asks() = default;
+
+    // Called once, on any thread: with the answer, or with what the other side threw, or with a failure when nobody
+    // answered in time.
+    using Done = std::function<void(std::exception_ptr failure, std::string answer)>;
+    // Holds no thread while it waits.
+    virtual void Ask(std::int64_t member, const std::string& topic, std::string body, std::chrono::milliseconds limit,
+                     Done done) = 0;
+
+    // `answer` runs on a worker thread and may block.
+    [[nodiscard]] virtual Subscription Serve(const std::string& topic,
+                                             std::function<std::string(const std::string& body)> answer) = 0;
+};
+
+// For a process that is the only member.
+std::unique_ptr<Asks> MemoryAsks();
+
+}  // namespace state
