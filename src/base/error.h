@@ -24,6 +24,9 @@ public:
     Error(std::string_view code, std::string message, std::string cause = {})
         : std::runtime_error(std::move(message)), code_(code), cause_(std::move(cause)) {}
 
+    // Where the code says it all.
+    explicit Error(std::string_view code) : Error(code, std::string(code)) {}
+
     const std::string& Code() const { return code_; }
     const std::string& Cause() const { return cause_; }
 
@@ -31,5 +34,9 @@ private:
     std::string code_;
     std::string cause_;
 };
+
+// What somebody asked for can't be; the message tells him why.
+[[noreturn]] inline void ThrowInvalid(std::string message) { throw Error(codes::kInvalidParams, std::move(message)); }
+[[noreturn]] inline void ThrowInternal(std::string message) { throw Error(codes::kInternal, std::move(message)); }
 
 }  // namespace base

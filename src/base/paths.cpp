@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 
 constexpr int kAsFolder = O_RDONLY | O_DIRECTORY;
 
-[[noreturn]] void RefuseName() { throw Error(codes::kIllegalParams, std::string(codes::kIllegalParams)); }
+[[noreturn]] void RefuseName() { throw Error(codes::kIllegalParams); }
 
 bool IsMissing(const File& file) { return !file.IsOpen() && (errno == ENOENT || errno == ENOTDIR); }
 

@@ -20,8 +20,6 @@ constexpr std::size_t kMaxSteps = 1'000'000;
 // memory nor hold up the end of the server.
 constexpr int kStepsInOneGo = 1000;
 
-[[noreturn]] void Refuse(std::string reason) { throw base::Error(base::codes::kInvalidParams, std::move(reason)); }
-
 constexpr auto kOutagePause = 500ms;
 
 const workflows::Definition::Node& NodeOf(runs::Run& run, std::size_t number) {
@@ -168,8 +166,9 @@ std::unique_ptr<BaseApp> StandardEngine::Build(runs::Run& run, std::size_t numbe
     {
         const std::lock_guard lock(run.mutex);
         if (run.IsFast() && (run.cost > kMaxFastCost || base::Now() - run.startAt > max_fast_run_time_))
-            Refuse("the run takes too long for the engine \"fast\": use \"standard\"");
-        if (run.Instances().size() > kMaxSteps) Refuse("the run has taken a million steps: does it ever end?");
+            base::ThrowInvalid("the run takes too long for the engine \"fast\": use \"standard\"");
+        if (run.Instances().size() > kMaxSteps)
+            base::ThrowInvalid("the run has taken a million steps: does it ever end?");
         instance = &run.At(number);
         const auto& node = run.NodeOf(*instance);
         if (node.app->isIgnore) return nullptr;

@@ -3,13 +3,11 @@
 namespace engine {
 namespace {
 
-[[noreturn]] void Refuse(std::string message) { throw base::Error(base::codes::kInvalidParams, std::move(message)); }
-
 void CheckAppComm(const workflows::AppData& app) {
-    if (app.instId.empty()) Refuse("[checkAppComm]InstId should be set");
-    if (app.template_.empty()) Refuse("[checkAppComm]Template should be set");
-    if (app.name.empty()) Refuse("[checkAppComm]Name should be set");
-    if (app.positions.size() != 2) Refuse("[checkAppComm]invalid Position field");
+    if (app.instId.empty()) base::ThrowInvalid("[checkAppComm]InstId should be set");
+    if (app.template_.empty()) base::ThrowInvalid("[checkAppComm]Template should be set");
+    if (app.name.empty()) base::ThrowInvalid("[checkAppComm]Name should be set");
+    if (app.positions.size() != 2) base::ThrowInvalid("[checkAppComm]invalid Position field");
 }
 
 }  // namespace
@@ -17,9 +15,9 @@ void CheckAppComm(const workflows::AppData& app) {
 std::unique_ptr<BaseApp> Factory::NewApp(const NodeSetup& setup) const {
     const auto& node = setup.run.NodeOf(setup.instance);
     CheckAppComm(*node.app);
-    if (is_hosted_ && node.type && !node.type->hosted) Refuse("Invalid template:" + node.app->template_);
+    if (is_hosted_ && node.type && !node.type->hosted) base::ThrowInvalid("Invalid template:" + node.app->template_);
     const auto kind = kinds_.find(node.app->template_);
-    if (kind == kinds_.end()) Refuse("invalid app template:" + node.app->template_);
+    if (kind == kinds_.end()) base::ThrowInvalid("invalid app template:" + node.app->template_);
     return kind->second.make(setup);
 }
 

@@ -30,8 +30,6 @@ struct Free {
 using Url = std::unique_ptr<CURLU, Free>;
 
 [[noreturn]] void Fail(std::string message) { throw base::Error(base::codes::kInternal, std::move(message)); }
-[[noreturn]] void Refuse(std::string message) { throw base::Error(base::codes::kInvalidParams, std::move(message)); }
-
 std::string Part(const Url& url, CURLUPart part, unsigned flags = 0) {
     char* text = nullptr;
     if (curl_url_get(url.get(), part, &text, flags) != CURLUE_OK) return {};
@@ -45,10 +43,10 @@ Url ParseUrl(const std::string& text) {
                                 ? curl_url_set(url.get(), CURLUPART_URL, text.c_str(), CURLU_URLENCODE)
                                 : CURLUE_MALFORMED_INPUT;
     if (wrong == CURLUE_BAD_SCHEME || wrong == CURLUE_UNSUPPORTED_SCHEME)
-        Refuse("the address must begin with http:// or https://");
-    if (wrong != CURLUE_OK) Refuse(fmt::format("the address can't be read: {}", curl_url_strerror(wrong)));
+        base::ThrowInvalid("the address must begin with http:// or https://");
+    if (wrong != CURLUE_OK) base::ThrowInvalid(fmt::format("the address can't be read: {}", curl_url_strerror(wrong)));
     const std::string scheme = Part(url, CURLUPART_SCHEME);
-    if (scheme != "http" && scheme != "https") Refuse("the address must begin with http:// or https://");
+    if (scheme != "http" && scheme != "https") base::ThrowInvalid("the address must begin with http:// or https://");
     return url;
 }
 
@@ -66,12 +64,12 @@ bool IsToken(std::string_view text) {
 
 // A line end in a value would begin a header of its own.
 void CheckHeaders(const Outgoing& request) {
-    if (!IsToken(request.method)) Refuse("the method is no word");
+    if (!IsToken(request.method)) base::ThrowInvalid("the method is no word");
     for (const auto& [name, value] : request.headers.Fields()) {
-        if (!IsToken(name)) Refuse("a header's name may hold letters, digits and hyphens only");
+        if (!IsToken(name)) base::ThrowInvalid("a header's name may hold letters, digits and hyphens only");
         if (std::any_of(value.begin(), value.end(),
                         [](unsigned char c) { return (c < ' ' && c != '\t') || c == 0x7f; }))
-            Refuse(fmt::format("the header {} holds a line end or another control character", name));
+            base::ThrowInvalid(fmt::format("the header {} holds a line end or another control character", name));
     }
 }
 

@@ -99,6 +99,12 @@ storage::Layout DailyExecCount::Table() {
                         {"daily_exec_count_date", {"project", "date"}}}};
 }
 
+storage::Layout AppInstCount::Table() {
+    return {.table = "app_inst_count",
+            .lengths = {{"inst_id_md5", 32}},
+            .indexes = {storage::Unique("app_inst_count_uniq", {"workflow_id", "inst_id_md5"})}};
+}
+
 storage::Layout DeDuplicateData::Table() {
     return {.table = "de_duplicate_data",
             .lengths = {{"md5", 32}, {"seen_by", 200}},
@@ -109,7 +115,8 @@ std::vector<storage::Table> Tables() {
     using storage::TableOf;
     return {TableOf<Execution>(),         TableOf<AppInst>(),        TableOf<SubExecution>(),
             TableOf<DelayAppinstQueue>(), TableOf<LocalVariable>(),  TableOf<LocalVariableInst>(),
-            TableOf<DeDuplicateData>(),   TableOf<DailyExecCount>(), TableOf<ExecutionSummary>()};
+            TableOf<DeDuplicateData>(),   TableOf<DailyExecCount>(), TableOf<AppInstCount>(),
+            TableOf<ExecutionSummary>()};
 }
 
 }  // namespace runs

@@ -16,8 +16,6 @@
 namespace triggers {
 namespace {
 
-[[noreturn]] void Refuse(std::string text) { throw base::Error(base::codes::kInvalidParams, std::move(text)); }
-
 std::vector<std::string> Fields(std::string_view expression) {
     std::vector<std::string> fields;
     const std::string_view text = base::Trim(expression);
@@ -42,21 +40,21 @@ void CheckCrontab(std::string_view expression) {
                                       {"month", "[1-9]|1[0-2]"},  {"weekday", "[0-6]"}};
     auto fields = Fields(expression);
     if (fields.size() != 5 && fields.size() != 6)
-        Refuse(fmt::format("Expected 5/6 fields(second minute hour day month week), found {}: {}", fields.size(),
-                           expression));
+        base::ThrowInvalid(fmt::format("Expected 5/6 fields(second minute hour day month week), found {}: {}",
+                                       fields.size(), expression));
     if (fields.size() == 5) fields.insert(fields.begin(), "0");
     for (std::size_t at = 0; at < fields.size(); ++at)
         if (!RE2::FullMatch(fields[at], forms[at].form))
-            Refuse(fmt::format("{} field({}) invalid", forms[at].name, fields[at]));
+            base::ThrowInvalid(fmt::format("{} field({}) invalid", forms[at].name, fields[at]));
     // What is well-formed may still run backwards: 30-10.
     ParseSchedule(fmt::format("{}", fmt::join(fields, " ")));
 }
 
 std::string GetCrontabExpression(const workflows::WorkflowData& document, std::int64_t workflow_id) {
     const auto node = std::ranges::find(document.apps, "crontab", &workflows::AppData::template_);
-    if (node == document.apps.end()) Refuse("can not find crontab app");
+    if (node == document.apps.end()) base::ThrowInvalid("can not find crontab app");
     const json::Value* expression = node->parameters.if_contains("expr");
-    if (!expression || !expression->is_string()) Refuse("invalid crontab expr");
+    if (!expression || !expression->is_string()) base::ThrowInvalid("invalid crontab expr");
     std::string text(expression->get_string());
     return Fields(text).size() == 5 ? fmt::format("{} {}", workflow_id % 60, text) : text;
 }

@@ -19,18 +19,19 @@ public:
 
     void Members(const json::Object& body) const {
         for (const std::string_view member : {"name", "desc", "engine", "apps"})
-            if (!json::Find(body, member)) Refuse(std::string(member) + Text("notice_field_is_required"));
+            if (!json::Find(body, member)) base::ThrowInvalid(std::string(member) + Text("notice_field_is_required"));
     }
 
     void Nodes() const {
         std::unordered_set<std::string_view> seen;
         for (const AppData& app : document_.apps) {
-            if (base::Trim(app.instId).empty()) Refuse(Text("notice_inst_field_not_set", {app.name}));
+            if (base::Trim(app.instId).empty()) base::ThrowInvalid(Text("notice_inst_field_not_set", {app.name}));
             const NodeType* type = types_.Find(app.template_);
-            if (!type) Refuse(Text("notice_template_invalid", {app.name, app.template_}));
-            if (!seen.insert(app.instId).second) Refuse(Text("notice_app_not_unique", {app.name, app.instId}));
+            if (!type) base::ThrowInvalid(Text("notice_template_invalid", {app.name, app.template_}));
+            if (!seen.insert(app.instId).second)
+                base::ThrowInvalid(Text("notice_app_not_unique", {app.name, app.instId}));
             if (app.connections.size() > 1 && !type->branches)
-                Refuse(Text("notice_not_parallel_app", {app.name, app.instId}));
+                base::ThrowInvalid(Text("notice_not_parallel_app", {app.name, app.instId}));
         }
     }
 
@@ -38,7 +39,7 @@ public:
         if (document_.engine != "fast") return;
         for (const AppData& app : document_.apps)
             if (!types_.Find(app.template_)->fast)
-                Refuse(Text("notice_not_allow_use_in_sync_api", {app.name, app.instId}));
+                base::ThrowInvalid(Text("notice_not_allow_use_in_sync_api", {app.name, app.instId}));
     }
 
     void Starts() const {
@@ -50,24 +51,21 @@ public:
             if (!types_.Find(app.template_)->starts) continue;
             names.append(starts++ == 0 ? "" : "/").append(app.name);
         }
-        if (starts > 2) Refuse(Text("notice_invalid_workflow_with_more_trigger_app", {names}));
+        if (starts > 2) base::ThrowInvalid(Text("notice_invalid_workflow_with_more_trigger_app", {names}));
         if (starts == 2 && !catches_errors)
-            Refuse(Text("notice_invalid_workflow_with_more_trigger_app_without_error_trigger", {names}));
-        if (starts == 0) Refuse(Text("notice_no_trigger_app"));
+            base::ThrowInvalid(Text("notice_invalid_workflow_with_more_trigger_app_without_error_trigger", {names}));
+        if (starts == 0) base::ThrowInvalid(Text("notice_no_trigger_app"));
     }
 
     void Connections() const {
         const Graph graph(document_.apps);
         for (const AppData& app : document_.apps)
             for (const std::string& to : app.connections)
-                if (graph.Find(to) == Graph::kUnknown) Refuse("App[" + app.name + "] " + to + Text("notice_not_exist"));
+                if (graph.Find(to) == Graph::kUnknown)
+                    base::ThrowInvalid("App[" + app.name + "] " + to + Text("notice_not_exist"));
     }
 
 private:
-    [[noreturn]] static void Refuse(std::string text) {
-        throw base::Error(base::codes::kInvalidParams, std::move(text));
-    }
-
     // The catalogue's text with the values where it has "%s". A value may hold "%s", too.
     std::string Text(std::string_view key, std::initializer_list<std::string_view> values = {}) const {
         std::string text(texts_.Text(language_, key));

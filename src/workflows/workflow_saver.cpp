@@ -68,9 +68,8 @@ Workflow WorkflowSaver::Save(Change change, std::string_view summary) {
 
 Workflow WorkflowSaver::GetOwn(std::string_view project, std::int64_t id) {
     auto workflow = workflows_.GetWorkflow(id);
-    if (!workflow) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
-    if (workflow->project != project)
-        throw base::Error(base::codes::kPermissionDenied, std::string(base::codes::kPermissionDenied));
+    if (!workflow) throw base::Error(base::codes::kNotExist);
+    if (workflow->project != project) throw base::Error(base::codes::kPermissionDenied);
     return *std::move(workflow);
 }
 
@@ -121,7 +120,7 @@ bool WorkflowSaver::EnabledWorkflow(std::string_view project, std::string_view u
         // Another process may have switched it since it was read, and each click counts.
         connection.Update<Workflow>("enabled=1-enabled where id=?", id);
         const auto enabled = connection.Value<bool>("select enabled from workflow where id=?", id);
-        if (!enabled) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
+        if (!enabled) throw base::Error(base::codes::kNotExist);
         attempt.after->enabled = *enabled;
         attempt.before->enabled = !*enabled;
     });

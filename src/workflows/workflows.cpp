@@ -107,7 +107,7 @@ Workflow Workflows::Store(Connection& connection, Workflow workflow, std::string
             workflow.outputSchema, workflow.storeInDb, workflow.desc, workflow.triggerApp, workflow.triggerToken,
             workflow.executeIp, workflow.startAppInstId, workflow.endAppInstId, workflow.engine, workflow.apps,
             workflow.isAiCreated, workflow.id, workflow.project);
-        if (changed == 0) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
+        if (changed == 0) throw base::Error(base::codes::kNotExist);
     }
     workflow.currentVersion = CreateWorkflowHistoryV2(connection, workflow, summary, user);
     connection.Update<Workflow>("current_version=? where id=?", workflow.currentVersion, workflow.id);

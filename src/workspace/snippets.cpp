@@ -20,8 +20,6 @@ namespace fs = std::filesystem;
 
 constexpr std::string_view kBuiltInUser = "quenrift";
 
-[[noreturn]] void Refuse(std::string text) { throw base::Error(base::codes::kInvalidParams, std::move(text)); }
-
 [[noreturn]] void RefuseRepeated() {
     throw base::Error(base::codes::kInternal, "repeated filename, please use other filename");
 }
@@ -68,10 +66,9 @@ Snippets::Snippets(storage::Databases& databases, SnippetUses& uses, fs::path fo
     : databases_(databases), uses_(uses), folder_(fs::absolute(folder)) {}
 
 std::string Snippets::PathOf(const std::string& project, const std::string& filename) const {
-    if (filename.find("..") != std::string::npos)
-        throw base::Error(base::codes::kIllegalParams, std::string(base::codes::kIllegalParams));
+    if (filename.find("..") != std::string::npos) throw base::Error(base::codes::kIllegalParams);
     std::string path = folder_ / "space" / base::Segment(project) / "snippet" / base::Segment(filename);
-    if (path.size() > CodeSnippet::kMaxPathBytes) Refuse("the file name is too long");
+    if (path.size() > CodeSnippet::kMaxPathBytes) base::ThrowInvalid("the file name is too long");
     return path;
 }
 
@@ -129,7 +126,7 @@ void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const
                              const std::string& code, const std::string& project) {
     const std::lock_guard lock(mutex_);
     const auto snippet = GetSnippet(id, project);
-    if (!snippet) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
+    if (!snippet) throw base::Error(base::codes::kNotExist);
     const bool is_renamed = filename != snippet->filename;
     const std::string path = is_renamed ? PathOf(project, filename) : snippet->filepath;
     if (is_renamed) RefuseIfUsed(*snippet);
@@ -158,8 +155,8 @@ void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const
 void Snippets::RefuseIfUsed(const CodeSnippet& snippet) {
     const auto ids = uses_.GetWorkflowIdsWithReferenceOperationBySnippet(snippet.project, snippet.filepath);
     if (!ids.empty())
-        Refuse(fmt::format("workflowIds [{}] is using snippet:[{}] {}", fmt::join(ids, " "), snippet.id,
-                           snippet.filename));
+        base::ThrowInvalid(fmt::format("workflowIds [{}] is using snippet:[{}] {}", fmt::join(ids, " "), snippet.id,
+                                       snippet.filename));
 }
 
 void Snippets::DeleteSnippet(const std::string& project, const std::vector<std::int64_t>& ids) {
@@ -260,8 +257,8 @@ std::string Snippets::CodeToRun(const std::string& project, const std::string& f
     const std::lock_guard lock(mutex_);
     const auto snippet = GetSnippetByFilepath(project, filepath);
     if (!snippet)
-        Refuse(fmt::format("the project has no snippet {}: choose one of its own",
-                           fs::path(filepath).filename().string()));
+        base::ThrowInvalid(fmt::format("the project has no snippet {}: choose one of its own",
+                                       fs::path(filepath).filename().string()));
     return Align(*snippet);
 }
 

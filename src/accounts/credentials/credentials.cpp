@@ -11,8 +11,6 @@
 namespace accounts {
 namespace {
 
-[[noreturn]] void Refuse(std::string message) { throw base::Error(base::codes::kInternal, std::move(message)); }
-
 std::string TextOf(const json::Object& parameters, std::string_view key) {
     const json::Value* value = parameters.if_contains(key);
     if (!value) return {};
@@ -113,10 +111,11 @@ std::vector<Credential> Credentials::GetEmbeddingCreditList(const std::string& p
 TypedCredential Credentials::Need(const std::string& project, const std::string& kind, std::int64_t id,
                                   std::string_view app) {
     const auto credential = GetCreditByIdOrDefaultCred(project, kind, id);
-    if (!credential) Refuse(fmt::format("invalid credential id:{} in app name:{} ", id, app));
+    if (!credential) base::ThrowInternal(fmt::format("invalid credential id:{} in app name:{} ", id, app));
     if (credential->template_ != kind)
-        Refuse(fmt::format("{} credential is required, not {} credential", kind, credential->template_));
-    if (credential->parameters.empty()) Refuse(fmt::format("the credential \"{}\" can't be read", credential->name));
+        base::ThrowInternal(fmt::format("{} credential is required, not {} credential", kind, credential->template_));
+    if (credential->parameters.empty())
+        base::ThrowInternal(fmt::format("the credential \"{}\" can't be read", credential->name));
     return NewCredential(kind, json::Parse(credential->parameters), flag_.isCloudQuenriftHost);
 }
 
@@ -160,7 +159,8 @@ bool Credentials::DelCredit(const std::string& project, std::int64_t id) {
         std::vector<std::string> bots;
         for (CredentialBinding* binding : bindings_)
             for (std::string& name : binding->BotsOf(connection, *before)) bots.push_back(std::move(name));
-        if (!bots.empty()) Refuse(fmt::format("current credential is used by chatbots:[{}]", fmt::join(bots, " ")));
+        if (!bots.empty())
+            base::ThrowInternal(fmt::format("current credential is used by chatbots:[{}]", fmt::join(bots, " ")));
         connection.Delete<Credential>("where id=?", id);
     });
 }
@@ -203,7 +203,7 @@ void Credentials::Prepare(Credential& credential) const {
     NewCredential(credential.template_, value, flag_.isCloudQuenriftHost);
     const json::Object& parameters = value.get_object();
     const json::Value* product = parameters.if_contains("product");
-    if (product && !product->is_string() && !product->is_null()) Refuse("product should be a text");
+    if (product && !product->is_string() && !product->is_null()) base::ThrowInternal("product should be a text");
     const auto of = [&](std::string_view key) { return TextOf(parameters, key); };
     const OnlyOnce* const once = FindOnlyOnce(credential.template_);
     credential.others = StoredAccount(credential.template_, once ? once->account(of) : of("product"));
@@ -215,7 +215,7 @@ void Credentials::RefuseDuplicate(storage::Connection& connection, const Credent
     const auto name = connection.Value<std::string>(
         "select name from credential where project=? and template=? and others=? and id<>?", credential.project,
         credential.template_, credential.others, credential.id);
-    if (name) Refuse(fmt::format("duplicated {} credential({})", once->name, *name));
+    if (name) base::ThrowInternal(fmt::format("duplicated {} credential({})", once->name, *name));
 }
 
 void Credentials::Open(Credential& credential) const {

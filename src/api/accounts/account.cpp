@@ -177,7 +177,7 @@ void AccountApi::Register(Routes& routes) {
     routes.Post("/user/enabled", [this, &users](const Caller& caller, const AccountId& request) {
         if (!users.IsAdministrator(caller.user)) throw base::Error(kPermissionDenied, "no permission");
         const auto user = users.GetUserById(request.id);
-        if (!user) throw base::Error(kNotExist, std::string(kNotExist));
+        if (!user) throw base::Error(kNotExist);
         if (user->name == caller.user) throw base::Error(kPermissionDenied, "Can not operate on yourself");
         users.EnableUser(*user);
         sessions_.Recheck(user->name);

@@ -48,7 +48,7 @@ struct CredentialFilter {
 };
 BOOST_DESCRIBE_STRUCT(CredentialFilter, (), (limit, offset, keyword, templates))
 
-[[noreturn]] void RefuseUnknown() { throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist)); }
+[[noreturn]] void RefuseUnknown() { throw base::Error(base::codes::kNotExist); }
 
 // An entry of a list.
 json::Value Entry(const Credential& credential) {

@@ -109,8 +109,7 @@ void ProjectApi::Register(Routes& routes) {
         const auto invited = cache_.GetCacheValueString(InvitationKey(link.token));
         if (!invited) throw caller.Refusal(kInvalidParams, "notice_link_expired");
         if (*invited != link.project) throw caller.Refusal(kInvalidParams, "notice_invalid_link");
-        if (!projects_.GetProjectByUuidAndUser(*invited, link.user))
-            throw base::Error(kNotExist, std::string(kNotExist));
+        if (!projects_.GetProjectByUuidAndUser(*invited, link.user)) throw base::Error(kNotExist);
         projects_.AddProjectMember(*invited, caller.user, accounts::permissions::kRead);
         return Ok(json::Object{{"msg", caller.Text("notice_join_project_success")}});
     });
@@ -119,7 +118,7 @@ void ProjectApi::Register(Routes& routes) {
 // A project that the caller owns, whichever one the request works in.
 accounts::Project ProjectApi::OwnProject(const Caller& caller, const std::string& uuid) {
     auto project = projects_.GetProjectByUuidAndUser(uuid, caller.user);
-    if (!project) throw base::Error(kNotExist, std::string(kNotExist));
+    if (!project) throw base::Error(kNotExist);
     return std::move(*project);
 }
 

@@ -144,8 +144,8 @@ void VariableApi::RegisterLocalVariables(Routes& routes) {
         CheckKey(caller, request.key);
         CheckValue(caller, request.type, request.value);
         const std::string project = workflows_.GetWorkflowProjectById(request.workflowId);
-        if (project.empty()) throw base::Error(kNotExist, std::string(kNotExist));
-        if (project != caller.project) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+        if (project.empty()) throw base::Error(kNotExist);
+        if (project != caller.project) throw base::Error(kPermissionDenied);
         local_variables_.AddLocalVariable({.workflowId = request.workflowId,
                                            .user = caller.user,
                                            .project = caller.project,
@@ -172,7 +172,7 @@ void VariableApi::RegisterLocalVariables(Routes& routes) {
 
     routes.Post("/workflow/variable_list", Right::Read, [this](const Caller& caller, const WorkflowVariables& request) {
         if (workflows_.GetWorkflowProjectById(request.workflowId) != caller.project)
-            throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+            throw base::Error(kPermissionDenied);
         std::vector<NameAndType> list;
         for (const auto& variable : local_variables_.GetAllLocalVariableList(caller.project, request.workflowId))
             list.push_back({variable.variableName, variable.variableType});

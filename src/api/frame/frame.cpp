@@ -137,7 +137,7 @@ void Frame::EnterProject(Call& call) {
 
     Caller& caller = call.caller;
     auto place = services_.accounts.projects.Enter(named, caller.user);
-    if (!place) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+    if (!place) throw base::Error(kPermissionDenied);
     caller.project = std::move(place->project.uuid);
     caller.projectOwner = std::move(place->project.user);
     caller.projectPermission = std::move(place->membership.permission);

@@ -236,7 +236,7 @@ void AnalyticsApi::RegisterNodes(Routes& routes) {
 Result AnalyticsApi::NodeHeat(const Caller& caller, std::int64_t workflow_id) {
     const auto document = workflows_.GetWorkflowData(workflow_id);
     if (!document) throw base::Error(kInternal, std::string(kInternal), "no such workflow");
-    if (document->project != caller.project) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+    if (document->project != caller.project) throw base::Error(kPermissionDenied);
     if (document->engine != runs::kStandard) throw caller.Refusal(kInvalidParams, "notice_only_support_std_engine");
     return kept_.Get(fmt::format("heat/{}", workflow_id), [&] {
         auto doing = archive_.figures.GetAppInstCountByStatus(caller.project, workflow_id, runs::Status::Doing);

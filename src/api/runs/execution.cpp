@@ -24,7 +24,7 @@ BOOST_DESCRIBE_STRUCT(Outcome, (), (uid, status, output))
 
 runs::RunPtr FindRun(runs::Runs& runs, const Caller& caller, const Uid& request) {
     runs::RunPtr run = runs.GetExecutionById(caller.project, request.uid);
-    if (!run) throw base::Error(kNotExist, std::string(kNotExist));
+    if (!run) throw base::Error(kNotExist);
     return run;
 }
 
@@ -48,7 +48,7 @@ void ExecutionApi::Register(Routes& routes) {
         });
 
         routes.Post(family + "stop", Right::Write, [this](const Caller& caller, const Uid& request) {
-            if (!runs_.StopExecution(caller.project, request.uid)) throw base::Error(kNotExist, std::string(kNotExist));
+            if (!runs_.StopExecution(caller.project, request.uid)) throw base::Error(kNotExist);
             return Ok();
         });
     }

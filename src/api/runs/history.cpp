@@ -175,7 +175,7 @@ void HistoryApi::Register(Routes& routes) {
 
 void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
     routes.Post(family + "info", Right::Read, [this](const Caller& caller) {
-        if (!caller.OwnsProject()) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+        if (!caller.OwnsProject()) throw base::Error(kPermissionDenied);
         const runs::ExecutionInfo info = archive_.figures.GetExecutionInfo(caller.project);
         return Ok(Counts{.todoCnt = info.todo,
                          .doingCnt = info.doing,
@@ -199,14 +199,14 @@ void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
 void HistoryApi::RegisterChanges(Routes& routes, const std::string& family) {
     routes.Post(family + "retry", Right::Write, [this](const Caller& caller, const RunId& request) {
         const runs::RunPtr run = runs_.GetExecutionById(caller.project, request.uid);
-        if (!run) throw base::Error(kNotExist, std::string(kNotExist));
+        if (!run) throw base::Error(kNotExist);
         return Ok(Explained(
             [&] { return RunId{runs_.CreateExecutionTask(run->Record().workflowId, run->Record().triggerData)}; }));
     });
 
     const auto mark = [this](const Caller& caller, const RunMark& request, Status status, std::string_view unknown) {
         const runs::RunPtr run = runs_.GetExecutionById(caller.project, request.uid);
-        if (!run) throw base::Error(unknown, std::string(unknown));
+        if (!run) throw base::Error(unknown);
         if (request.engine != runs::kFast && request.engine != runs::kStandard)
             throw base::Error(kInternal, std::string(kInternal), "invalid engine");
         Mark(runs_, run, status);

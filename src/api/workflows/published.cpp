@@ -109,8 +109,8 @@ std::string AnswerOf(const runs::Run& run) {
 void PublishedApi::Register(Routes& routes) {
     const auto call = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
         const auto target = tokens_.GetWebHookByToken(request.method + " " + request.path);
-        if (!target || !target->api) throw base::Error(kNotExist, std::string(kNotExist));
-        if (!target->workflow.enabled) throw base::Error(kNotEnabled, std::string(kNotEnabled));
+        if (!target || !target->api) throw base::Error(kNotExist);
+        if (!target->workflow.enabled) throw base::Error(kNotEnabled);
         CheckAddress(*target->api, caller.clientAddress);
         CheckSecrets(*target->api, request, caller);
 
@@ -133,7 +133,7 @@ void PublishedApi::Register(Routes& routes) {
     // Old addresses of the same workflows. Nobody is given such a token any more, so none is valid.
     const RouteOptions old_terms{Right::Public, {.session = SessionUse::Read}};
     routes.Post("/webhook/async-api/:token", old_terms, [this](const Caller& caller, const http::Request&) -> Result {
-        if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+        if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);
         throw caller.Refusal(kInvalidParams, "invalid_request_param");
     });
     routes.Post("/webhook/sync-api/:token", old_terms, [](const Caller&) { return Empty(); });

@@ -77,8 +77,8 @@ bool SuitsFast(const WorkflowData& document, const NodeTypes& types) {
 
 Workflow GetOwn(workflows::Workflows& workflows, const Caller& caller, std::int64_t id) {
     auto workflow = workflows.GetWorkflow(id);
-    if (!workflow) throw base::Error(kNotExist, std::string(kNotExist));
-    if (workflow->project != caller.project) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+    if (!workflow) throw base::Error(kNotExist);
+    if (workflow->project != caller.project) throw base::Error(kPermissionDenied);
     return *std::move(workflow);
 }
 
@@ -146,15 +146,14 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
         } catch (const base::Error& error) {
             base::log::Error("The document of workflow {} can't be read: {}", request.id, error.what());
         }
-        if (!document) throw base::Error(kNotExist, std::string(kNotExist));
-        if (document->project != caller.project) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+        if (!document) throw base::Error(kNotExist);
+        if (document->project != caller.project) throw base::Error(kPermissionDenied);
         if (document->engine.empty()) document->engine = runs::kFast;
         return Ok(*document);
     });
 
     routes.Post("/workflow/enabled", Right::Write, [this](const Caller& caller, const WorkflowId& request) {
-        if (workflows_.GetWorkflowProjectById(request.id) != caller.project)
-            throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+        if (workflows_.GetWorkflowProjectById(request.id) != caller.project) throw base::Error(kPermissionDenied);
         saver_.EnabledWorkflow(caller.project, caller.user, request.id);
         return Ok();
     });
@@ -165,17 +164,16 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
     });
 
     routes.Post("/workflow/publish", Right::Write, [this](const Caller&, const PublishRequest&) {
-        if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+        if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);
         return Ok();
     });
 
     // Adds an example to the administrator's own project, whichever one the request works in.
     routes.Post("/workflow/import_examples", [this](const Caller& caller, const http::Request& request) {
         if (settings_.isCloudQuenriftHost) return Ok();
-        if (accounts_.configs.HasExamplesImported())
-            throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+        if (accounts_.configs.HasExamplesImported()) throw base::Error(kPermissionDenied);
         const auto project = accounts_.projects.GetDefaultProject(accounts::kBuiltInAdministrator);
-        if (!project) throw base::Error(kNotExist, std::string(kNotExist));
+        if (!project) throw base::Error(kNotExist);
         const auto membership = accounts_.projects.GetProjectMemberRow(project->uuid, caller.user);
         Caller there = caller;
         there.project = project->uuid;

@@ -248,16 +248,19 @@ void WorkflowListsApi::RegisterRelations(Routes& routes) {
     routes.Get("/workflow/statistic/:id", Right::Read, [this](const Caller& caller, const Id& request) {
         if (request.id <= 0) throw caller.Refusal(kInvalidParams, "invalid_request_param");
         const auto document = Unexplained([&] { return workflows_.GetWorkflowData(request.id); });
-        if (!document) throw base::Error(kInternal, std::string(kInternal));
-        if (document->project != caller.project) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+        if (!document) throw base::Error(kInternal);
+        if (document->project != caller.project) throw base::Error(kPermissionDenied);
 
         runs::Statistics& counters = archive_.statistics;
         WorkflowCounts counts;
         counts.workflowSuccess = counters.GetWorkflowCnt(caller.project, request.id, runs::Status::Done);
         counts.workflowError = counters.GetWorkflowCnt(caller.project, request.id, runs::Status::Error);
         counts.workflow = counts.workflowSuccess + counts.workflowError;
-        for (const workflows::AppData& app : document->apps)
-            counts.appInsts.push_back({app.instId, app.name, counters.GetAppInstCnt(request.id, app.instId)});
+        std::vector<std::string> node_ids;
+        for (const workflows::AppData& app : document->apps) node_ids.push_back(app.instId);
+        const std::vector<std::int64_t> ran = counters.GetAppInstCnt(request.id, node_ids);
+        for (std::size_t at = 0; at < node_ids.size(); ++at)
+            counts.appInsts.push_back({node_ids[at], document->apps[at].name, ran[at]});
         return Ok(counts);
     });
 

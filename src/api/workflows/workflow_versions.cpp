@@ -82,7 +82,7 @@ void WorkflowVersionsApi::Register(Routes& routes) {
     routes.Post("/workflow/version/get", Right::Read, [this](const Caller& caller, const VersionRequest& request) {
         CheckVersionWorkflow(caller, request.workflowId);
         const auto version = workflows_.GetWorkflowVersion(request.workflowId, request.version);
-        if (!version) throw base::Error(kNotExist, std::string(kNotExist));
+        if (!version) throw base::Error(kNotExist);
         return Ok(json::To<Version>(json::ToValue(*version)));
     });
 
@@ -99,7 +99,7 @@ void WorkflowVersionsApi::Register(Routes& routes) {
 void WorkflowVersionsApi::CheckVersionWorkflow(const Caller& caller, std::int64_t workflow_id) {
     const std::string project = workflows_.GetWorkflowProjectById(workflow_id);
     if (project.empty()) throw base::Error(kNotExist, std::string(kNotExist), "workflow not exist");
-    if (project != caller.project) throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+    if (project != caller.project) throw base::Error(kPermissionDenied);
 }
 
 }  // namespace api

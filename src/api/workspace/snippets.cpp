@@ -133,7 +133,7 @@ std::string Printed(const json::Value& value) {
 }
 
 CodeSnippet Found(std::optional<CodeSnippet> snippet) {
-    if (!snippet) throw base::Error(kNotExist, std::string(kNotExist));
+    if (!snippet) throw base::Error(kNotExist);
     return *std::move(snippet);
 }
 
@@ -157,8 +157,7 @@ void SnippetApi::Register(Routes& routes) {
 
     routes.Post("/snippet/code", Right::Read, [this](const Caller& caller, const Place& request) {
         for (const std::string_view up : {"..", "%2e%2e"})
-            if (request.filepath.find(up) != std::string::npos)
-                throw base::Error(kPermissionDenied, std::string(kPermissionDenied));
+            if (request.filepath.find(up) != std::string::npos) throw base::Error(kPermissionDenied);
         if (request.id > 0) return Ok(Found(snippets_.GetSnippet(request.id, caller.project)));
         if (request.filepath.empty()) return Ok(CodeSnippet());
         return Ok(Found(snippets_.GetSnippetByFilepath(caller.project, request.filepath)));
@@ -166,7 +165,7 @@ void SnippetApi::Register(Routes& routes) {
 
     routes.Post("/snippet/edit", Right::Write, [this](const Caller& caller, const NewCode& request) {
         const std::string name = base::Segment(request.filename);
-        if (base::HasDangerousChars(name)) throw base::Error(kIllegalParams, std::string(kIllegalParams));
+        if (base::HasDangerousChars(name)) throw base::Error(kIllegalParams);
         const std::int64_t id = Explained([&] {
             if (request.id <= 0)
                 return snippets_.AddSnippet(caller.project, caller.user, name, request.language, request.code);

@@ -26,8 +26,6 @@ struct Free {
 
 const xmlChar* Bytes(const std::string& text) { return reinterpret_cast<const xmlChar*>(text.c_str()); }
 
-[[noreturn]] void Refuse(const char* reason) { throw base::Error(base::codes::kInternal, reason); }
-
 // Cuts at a sign that stands outside of quotes and brackets.
 std::vector<std::string> Cut(std::string_view text, char separator) {
     std::vector<std::string> pieces(1);
@@ -100,7 +98,7 @@ std::optional<std::vector<xmlNode*>> HtmlPage::Find(const std::string& expressio
                 const std::unique_ptr<xmlXPathObject, Free> some(xmlXPathCompiledEval(compiled.get(), context.get()));
                 if (!some &&
                     context->lastError.code == static_cast<int>(XML_XPATH_EXPRESSION_OK) + XPATH_OP_LIMIT_EXCEEDED)
-                    Refuse("the search in the page takes too long");
+                    base::ThrowInternal("the search in the page takes too long");
                 if (!some) return std::nullopt;
                 if (some->type != XPATH_NODESET || !some->nodesetval) continue;
                 // Namespaces are no part of the page: they end with the answer.

@@ -19,8 +19,6 @@ constexpr std::size_t kMaxDepth = 5000;
 constexpr std::size_t kMaxAttributes = 2000;
 constexpr std::size_t kMaxCommentsInARow = 1000;
 
-[[noreturn]] void Refuse(const char* reason) { throw base::Error(base::codes::kInternal, reason); }
-
 const xmlChar* Bytes(const char* text) { return reinterpret_cast<const xmlChar*>(text ? text : ""); }
 
 template <class T>
@@ -30,13 +28,13 @@ T* Allocated(T* pointer) {
 }
 
 void CheckDepth(std::size_t depth) {
-    if (depth > kMaxDepth) Refuse("the elements of the page are nested too deeply");
+    if (depth > kMaxDepth) base::ThrowInternal("the elements of the page are nested too deeply");
 }
 
 std::size_t CountAttributes(myhtml_tree_node_t* node) {
     std::size_t count = 0;
     for (auto* one = myhtml_node_attribute_first(node); one; one = one->next) ++count;
-    if (count > kMaxAttributes) Refuse("an element of the page has too many attributes");
+    if (count > kMaxAttributes) base::ThrowInternal("an element of the page has too many attributes");
     return count;
 }
 
@@ -52,7 +50,7 @@ public:
         };
         myhtml_callback_tree_node_insert_set(tree_.get(), inserted, this);
         if (myhtml_parse(tree_.get(), MyENCODING_UTF_8, text.data(), text.size()) != MyHTML_STATUS_OK)
-            Refuse("the page is no HTML");
+            base::ThrowInternal("the page is no HTML");
     }
 
     myhtml_tree_node_t* Document() const { return myhtml_tree_get_document(tree_.get()); }
@@ -62,9 +60,9 @@ private:
         if (node->tag_id == MyHTML_TAG__TEXT) return;
         CheckDepth(tree_->open_elements->length);
         comments_ = node->tag_id == MyHTML_TAG__COMMENT ? comments_ + 1 : 0;
-        if (comments_ > kMaxCommentsInARow) Refuse("the page has too many comments in a row");
+        if (comments_ > kMaxCommentsInARow) base::ThrowInternal("the page has too many comments in a row");
         parts_ += 1 + CountAttributes(node);
-        if (parts_ > kMaxParts) Refuse("the page has more than a million elements and attributes");
+        if (parts_ > kMaxParts) base::ThrowInternal("the page has more than a million elements and attributes");
     }
 
     const std::unique_ptr<myhtml_t, decltype(&myhtml_destroy)> parser_{Allocated(myhtml_create()), myhtml_destroy};

@@ -287,6 +287,28 @@ TEST_P(HistoryTest, EndedRunsAreCountedOncePerDay) {
     EXPECT_EQ(Count("daily_exec_count"), 3);
 }
 
+TEST_P(HistoryTest, NodeCountsOutliveARestart) {
+    const std::string long_id(300, 'n');
+    const auto definition = definitions->Get(R"({"apps":[{"instId":"a","template":"do-nothing"},{"instId":")" +
+                                             long_id + R"(","template":"do-nothing"}]})");
+    const auto step = [&](Statistics& statistics, std::int64_t workflow_id, int node) {
+        runs::Run run({.workflowId = workflow_id, .project = kProject, .engine = "fast"}, definition);
+        statistics.NodeRan(run, {.node = node});
+    };
+    const std::vector<std::string> ids = {long_id, "never", "a"};
+    const std::vector<std::int64_t> expected = {1, 0, 2};
+    {
+        Statistics statistics(*databases);
+        step(statistics, 7, 0);
+        step(statistics, 8, 0);
+        statistics.CacheDailyStatisticToDB();
+        step(statistics, 7, 0);
+        step(statistics, 7, 1);
+        EXPECT_EQ(statistics.GetAppInstCnt(7, ids), expected);
+    }
+    EXPECT_EQ(Statistics(*databases).GetAppInstCnt(7, ids), expected);
+}
+
 INSTANTIATE_TEST_SUITE_P(, HistoryTest, testing::Values(Kind::Sqlite, Kind::Mysql),
                          [](const auto& kind) { return kind.param == Kind::Sqlite ? "Sqlite" : "Mysql"; });
 

@@ -37,7 +37,7 @@ public:
 
     ExecutionRelationGraph Trace(const std::string& uid) {
         const std::optional<Relative> current = Read(uid);
-        if (!current) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
+        if (!current) throw base::Error(base::codes::kNotExist);
         Append(*current);
         graph_.nodes.front().isCurrent = true;
         TraceUp(*current);

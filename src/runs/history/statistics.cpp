@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/crypto.h"
 #include "base/log.h"
 
 namespace runs {
@@ -21,7 +22,7 @@ void Statistics::NodeRan(Run& run, const Instance& instance) {
     if (workflow_id <= 0) return;
     Shard& shard = Mine();
     const std::lock_guard lock(shard.mutex);
-    ++shard.nodes[workflow_id][run.NodeOf(instance).app->instId];
+    ++shard.counts.nodes[workflow_id][run.NodeOf(instance).app->instId];
 }
 
 void Statistics::Closed(Run& run) {
@@ -34,8 +35,45 @@ void Statistics::Closed(Run& run) {
         shard.minute = minute;
         shard.date = base::TimeText(minute).substr(0, 10);
     }
-    Count& count = shard.runs[{workflow_id, run.status, shard.date}];
+    Count& count = shard.counts.runs[{workflow_id, run.status, shard.date}];
     if (count.count++ == 0) count.project = run.Record().project;
+}
+
+void Statistics::Counts::Add(const Counts& other) {
+    for (const auto& [key, count] : other.runs) {
+        Count& sum = runs[key];
+        sum.project = count.project;
+        sum.count += count.count;
+    }
+    for (const auto& [workflow_id, of_workflow] : other.nodes)
+        for (const auto& [node_id, count] : of_workflow) nodes[workflow_id][node_id] += count;
+}
+
+void Statistics::Store(storage::Connection& connection, const Counts& counts) {
+    for (const auto& [key, count] : counts.runs) {
+        // Old tables may have several rows of a kind; their sum is what counts.
+        const auto id = connection.Value<std::int64_t>(
+            "select id from daily_exec_count where project=? and workflow_id=? and status=? and `date`=? "
+            "limit 1",
+            count.project, key.workflowId, Text(key.status), key.date);
+        if (id) {
+            connection.Update<DailyExecCount>("`count`=`count`+? where id=?", count.count, *id);
+            continue;
+        }
+        DailyExecCount row{.project = count.project,
+                           .workflowId = key.workflowId,
+                           .status = std::string(Text(key.status)),
+                           .count = count.count,
+                           .date = key.date};
+        connection.Insert(row);
+    }
+    for (const auto& [workflow_id, of_workflow] : counts.nodes)
+        for (const auto& [node_id, count] : of_workflow) {
+            AppInstCount row{.workflowId = workflow_id, .instIdMd5 = base::MD5(node_id), .count = count};
+            const std::int64_t updated = connection.Update<AppInstCount>(
+                "`count`=`count`+? where workflow_id=? and inst_id_md5=?", count, workflow_id, row.instIdMd5);
+            if (updated == 0) connection.Insert(row);
+        }
 }
 
 void Statistics::CacheDailyStatisticToDB() {
@@ -43,42 +81,16 @@ void Statistics::CacheDailyStatisticToDB() {
     Counts counts;
     for (Shard& shard : shards_) {
         const std::lock_guard lock(shard.mutex);
-        for (auto& [key, count] : std::exchange(shard.runs, {})) {
-            Count& sum = counts[key];
-            sum.project = std::move(count.project);
-            sum.count += count.count;
-        }
+        counts.Add(std::exchange(shard.counts, {}));
     }
-    if (counts.empty()) return;
+    if (counts.runs.empty() && counts.nodes.empty()) return;
     try {
-        databases_.Main().Write([&](storage::Connection& connection) {
-            for (const auto& [key, count] : counts) {
-                // Old tables may have several rows of a kind; their sum is what counts.
-                const auto id = connection.Value<std::int64_t>(
-                    "select id from daily_exec_count where project=? and workflow_id=? and status=? and `date`=? "
-                    "limit 1",
-                    count.project, key.workflowId, Text(key.status), key.date);
-                if (id) {
-                    connection.Update<DailyExecCount>("`count`=`count`+? where id=?", count.count, *id);
-                    continue;
-                }
-                DailyExecCount row{.project = count.project,
-                                   .workflowId = key.workflowId,
-                                   .status = std::string(Text(key.status)),
-                                   .count = count.count,
-                                   .date = key.date};
-                connection.Insert(row);
-            }
-        });
+        databases_.Main().Write([&](storage::Connection& connection) { Store(connection, counts); });
     } catch (const std::exception& error) {
         base::log::Warning("The daily statistics can't be written, trying again later: {}", error.what());
         Shard& shard = Mine();
         const std::lock_guard lock(shard.mutex);
-        for (auto& [key, count] : counts) {
-            Count& sum = shard.runs[key];
-            sum.project = std::move(count.project);
-            sum.count += count.count;
-        }
+        shard.counts.Add(counts);
     }
 }
 
@@ -93,20 +105,28 @@ std::int64_t Statistics::GetWorkflowCnt(const std::string& project, std::int64_t
     });
     for (Shard& shard : shards_) {
         const std::lock_guard lock(shard.mutex);
-        for (const auto& [key, count] : shard.runs)
+        for (const auto& [key, count] : shard.counts.runs)
             if (key.workflowId == workflow_id && key.status == status) total += count.count;
     }
     return total;
 }
 
-std::int64_t Statistics::GetAppInstCnt(std::int64_t workflow_id, const std::string& node_id) {
-    std::int64_t total = 0;
+std::vector<std::int64_t> Statistics::GetAppInstCnt(std::int64_t workflow_id,
+                                                    const std::vector<std::string>& node_ids) {
+    const std::shared_lock reading(moving_);
+    std::unordered_map<std::string, std::int64_t> by_md5;
+    const auto rows = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<AppInstCount>("where workflow_id=?", workflow_id);
+    });
+    for (const AppInstCount& row : rows) by_md5[row.instIdMd5] = row.count;
     for (Shard& shard : shards_) {
         const std::lock_guard lock(shard.mutex);
-        if (const auto nodes = shard.nodes.find(workflow_id); nodes != shard.nodes.end())
-            if (const auto node = nodes->second.find(node_id); node != nodes->second.end()) total += node->second;
+        if (const auto nodes = shard.counts.nodes.find(workflow_id); nodes != shard.counts.nodes.end())
+            for (const auto& [node_id, count] : nodes->second) by_md5[base::MD5(node_id)] += count;
     }
-    return total;
+    std::vector<std::int64_t> counts;
+    for (const std::string& node_id : node_ids) counts.push_back(by_md5[base::MD5(node_id)]);
+    return counts;
 }
 
 DailyCounts Statistics::GetDailyExecCountList(const std::string& project, std::int64_t workflow_id,
@@ -145,7 +165,7 @@ DailyCounts Statistics::GetDailyCounts(const std::string& project, std::int64_t 
     });
     for (Shard& shard : shards_) {
         const std::lock_guard lock(shard.mutex);
-        for (const auto& [key, count] : shard.runs)
+        for (const auto& [key, count] : shard.counts.runs)
             if (count.project == project && (workflow_id == 0 || key.workflowId == workflow_id))
                 add(key.status, key.date, count.count);
     }

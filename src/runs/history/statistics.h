@@ -31,13 +31,24 @@ struct DailyExecCount {
 BOOST_DESCRIBE_STRUCT(DailyExecCount, (),
                       (id, user, project, workflowId, engine, status, count, date, createAt, updateAt))
 
+// How often a node of a workflow ran.
+struct AppInstCount {
+    std::int64_t id = 0;
+    std::int64_t workflowId = 0;
+    std::string instIdMd5;  // a node's id may be longer than an index allows
+    std::int64_t count = 0;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(AppInstCount, (), (id, workflowId, instIdMd5, count))
+
 struct DailyCounts {
     std::map<std::string, std::int64_t> done;  // by date; every date that was asked for is there
     std::map<std::string, std::int64_t> error;
 };
 
 // Counts the runs and node runs of stored workflows: in memory, so that no run waits for it, and from there into the
-// table of days now and then. Readers see both as one.
+// tables now and then. Readers see both as one.
 class Statistics final : public Observer {
 public:
     explicit Statistics(storage::Databases& databases) : databases_(databases) {}
@@ -50,8 +61,8 @@ public:
 
     // All runs of the workflow that ever ended with this status.
     std::int64_t GetWorkflowCnt(const std::string& project, std::int64_t workflow_id, Status status);
-    // How often the node ran since the server started.
-    std::int64_t GetAppInstCnt(std::int64_t workflow_id, const std::string& node_id);
+    // How often each of these nodes ever ran, in their order.
+    std::vector<std::int64_t> GetAppInstCnt(std::int64_t workflow_id, const std::vector<std::string>& node_ids);
 
     // `dates` follow one another, as GetDateRange gives them.
     DailyCounts GetDailyExecCountList(const std::string& project, std::int64_t workflow_id,
@@ -69,16 +80,22 @@ private:
         std::string project;
         std::int64_t count = 0;
     };
-    using Counts = std::map<Key, Count>;
+    struct Counts {
+        std::map<Key, Count> runs;
+        std::unordered_map<std::int64_t, std::unordered_map<std::string, std::int64_t>> nodes;  // by workflow and id
+
+        void Add(const Counts& other);
+    };
 
     // Threads that count at the same time seldom meet.
     struct alignas(64) Shard {
         std::mutex mutex;
-        Counts runs;
-        std::unordered_map<std::int64_t, std::unordered_map<std::string, std::int64_t>> nodes;
+        Counts counts;
         base::Time minute;  // in which it is `date`
         std::string date;
     };
+
+    static void Store(storage::Connection& connection, const Counts& counts);
 
     Shard& Mine();
     DailyCounts GetDailyCounts(const std::string& project, std::int64_t workflow_id,
@@ -86,7 +103,7 @@ private:
 
     storage::Databases& databases_;
     std::array<Shard, 16> shards_;
-    std::shared_mutex moving_;  // nobody reads while counts move into the table
+    std::shared_mutex moving_;  // nobody reads while counts move into the tables
 };
 
 }  // namespace runs

@@ -189,7 +189,7 @@ void Runs::OnTimeout(const RunPtr& run, std::chrono::milliseconds timeout) {
 std::string Runs::CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data,
                                       const ExtraWrite& extra_write) {
     const std::optional<workflows::Workflow> workflow = workflows_.GetWorkflow(workflow_id);
-    if (!workflow) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
+    if (!workflow) throw base::Error(base::codes::kNotExist);
     Execution execution = ExecutionOf(*workflow);
     if (!AllowsRepeatedRuns(definitions_.Get(execution.apps)->Document())) {
         AwaitRecovery();

@@ -15,14 +15,12 @@ std::string TextOf(const AppData& app, std::string_view key) {
     return std::string(base::Trim(value->is_string() ? std::string(value->get_string()) : json::Text(*value)));
 }
 
-[[noreturn]] void Refuse(std::string text) { throw base::Error(base::codes::kInternal, std::move(text)); }
-
 std::string Normalised(const std::string& name, const std::string& input_schema) {
     ToolInputSchema schema;
     try {
         if (!input_schema.empty()) json::Read(json::Parse(input_schema), schema);
     } catch (const base::Error& error) {
-        Refuse(name + ": " + error.what());
+        base::ThrowInternal(name + ": " + error.what());
     }
     json::Value value = json::ToValue(schema);
     for (const std::string_view free : {"$defs", "properties"})
@@ -36,7 +34,7 @@ std::optional<McpServer> GetMCPToolParameter(const Workflow& workflow, const Wor
     const auto trigger = std::ranges::find(document.apps, kMcpTrigger, &AppData::template_);
     if (trigger == document.apps.end()) {
         if (std::ranges::find(document.apps, kMcpTool, &AppData::template_) == document.apps.end()) return std::nullopt;
-        Refuse(std::string(texts.Text(language, "no_mcp_trigger_notice")));
+        base::ThrowInternal(std::string(texts.Text(language, "no_mcp_trigger_notice")));
     }
     McpServer server{.about = {.project = workflow.project,
                                .workflowId = workflow.id,
@@ -51,7 +49,7 @@ std::optional<McpServer> GetMCPToolParameter(const Workflow& workflow, const Wor
         const std::string name = TextOf(app, "name");
         std::string input_schema = Normalised(name, TextOf(app, "input_schema"));
         if (std::ranges::find(server.tools, name, &MCPTool::name) != server.tools.end())
-            Refuse(name + " duplicated mcp tool");
+            base::ThrowInternal(name + " duplicated mcp tool");
         server.tools.push_back({.project = workflow.project,
                                 .workflowId = workflow.id,
                                 .appinstid = app.instId,
@@ -62,7 +60,7 @@ std::optional<McpServer> GetMCPToolParameter(const Workflow& workflow, const Wor
                                 .isAuto = true,
                                 .inputSchema = std::move(input_schema)});
     }
-    if (server.tools.empty()) Refuse(std::string(texts.Text(language, "no_enabled_mcp_tool_notice")));
+    if (server.tools.empty()) base::ThrowInternal(std::string(texts.Text(language, "no_enabled_mcp_tool_notice")));
     return server;
 }
 
