@@ -110,7 +110,7 @@ void Api::Handle(http::Request request, http::Answer answer) {
 
 bool Api::AllowsLargeBody(const http::Request& head) const {
     const auto match = state_->routes.Find(head.method, head.path);
-    return match && (match->route.right != Right::Public || match->route.options.largeBody);
+    return match && (match->route.right != Right::Public || match->route.flags.largeBody);
 }
 
 http::Response Api::Lost() {

@@ -35,7 +35,7 @@ storage::Layout Execution::Table() {
             .indexes = {storage::Unique("execution_uniq", {"uid"}),
                         {"execution_project_status", {"project", "status"}},
                         {"execution_workflow_status", {"project", "workflow_id", "status"}}},
-            .fullText = storage::FullText{.text = "search_text", .extra_write = {"project", "workflow_id", "status"}}};
+            .fullText = storage::FullText{.text = "search_text", .beside = {"project", "workflow_id", "status"}}};
 }
 
 storage::Layout ExecutionSummary::Table() {

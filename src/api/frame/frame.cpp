@@ -63,7 +63,7 @@ void Frame::Serve(Routes::Match match, http::Request request, http::Answer answe
 }
 
 void Frame::Prepare(Call& call) {
-    const RouteOptions& options = call.route.options;
+    const RouteFlags& flags = call.route.flags;
     Caller& caller = call.caller;
     caller.catalogues = &services_.catalogues;
     caller.secure = call.request.tls || services_.settings.enableHttps;
@@ -71,21 +71,21 @@ void Frame::Prepare(Call& call) {
         base::ClientAddress(call.request.peer, services_.settings.trustedProxies,
                             Joined(call.request.headers.All("X-Forwarded-For")), call.request.headers.Get("X-Real-Ip"));
     if (std::string lang = HeaderOrParameter(call.request, "Lang", "lang"); !lang.empty()) caller.lang = lang;
-    if (options.projectInPath) {
+    if (flags.projectInPath) {
         caller.project = call.values.front();
         caller.projectOwner = services_.accounts.projects.GetProjectOwnerFromCache(caller.project);
     }
     LimitRate(call);
 
     if (!call.request.headers.Get("X-Secret-Id").empty()) return IdentifyBySignature(call);
-    if (options.session != SessionUse::Ignore) IdentifyBySession(call);
+    if (flags.session != SessionUse::Ignore) IdentifyBySession(call);
     if (!caller.user.empty()) return EnterProject(call);
     if (call.route.right != Right::Public)
         throw base::Error(kLoginVerification, PublicLink(services_.settings, "/v1/user/login"));
 }
 
 void Frame::LimitRate(const Call& call) {
-    const bool sign_in = call.route.options.signIn;
+    const bool sign_in = call.route.flags.signIn;
     if (!sign_in && services_.settings.runMode != "dev" && !services_.settings.isCloudQuenriftHost) return;
     const Caller& caller = call.caller;
     const state::Limits::Hit hit = CountHit(call);
@@ -102,7 +102,7 @@ void Frame::LimitRate(const Call& call) {
 
 state::Limits::Hit Frame::CountHit(const Call& call) {
     state::Limits& limits = services_.limits;
-    if (call.route.options.signIn) return limits.Count(kSignIns, call.caller.clientAddress);
+    if (call.route.flags.signIn) return limits.Count(kSignIns, call.caller.clientAddress);
     // The callers of such a path share one count, wherever they are.
     const std::string& user = call.caller.projectOwner;
     if (const auto own = services_.accounts.rateLimits.Find(user, call.request.path))
@@ -127,11 +127,11 @@ void Frame::IdentifyBySession(Call& call) {
     if (!user) return;
     call.caller.session = session;
     call.caller.user = *user;
-    if (call.route.options.session == SessionUse::Renew) Sessions::SendCookie(session, call.caller.secure, call.reply);
+    if (call.route.flags.session == SessionUse::Renew) Sessions::SendCookie(session, call.caller.secure, call.reply);
 }
 
 void Frame::EnterProject(Call& call) {
-    if (call.route.options.signIn) return;
+    if (call.route.flags.signIn) return;
     const std::string named = HeaderOrParameter(call.request, "Project", "project");
     if (named.empty()) return;
 

@@ -125,18 +125,17 @@ void PublishedApi::Register(Routes& routes) {
             reply.SendRaw(std::move(response));
         });
     };
-    const RouteOptions options{Right::Public,
-                               {.session = SessionUse::Ignore, .projectInPath = true, .largeBody = true}};
+    const RouteSpec options{Right::Public, {.session = SessionUse::Ignore, .projectInPath = true, .largeBody = true}};
     routes.Get("/api/:user/:module/:function", options, call);
     routes.Post("/api/:user/:module/:function", options, call);
 
     // Old addresses of the same workflows. Nobody is given such a token any more, so none is valid.
-    const RouteOptions old_terms{Right::Public, {.session = SessionUse::Read}};
-    routes.Post("/webhook/async-api/:token", old_terms, [this](const Caller& caller, const http::Request&) -> Result {
+    const RouteSpec old_options{Right::Public, {.session = SessionUse::Read}};
+    routes.Post("/webhook/async-api/:token", old_options, [this](const Caller& caller, const http::Request&) -> Result {
         if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);
         throw caller.Refusal(kInvalidParams, "invalid_request_param");
     });
-    routes.Post("/webhook/sync-api/:token", old_terms, [](const Caller&) { return Empty(); });
+    routes.Post("/webhook/sync-api/:token", old_options, [](const Caller&) { return Empty(); });
 }
 
 void PublishedApi::Call(const workflows::Workflow& workflow, const http::Request& request,
