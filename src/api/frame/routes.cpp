@@ -39,13 +39,14 @@ struct Routes::Node {
 Routes::Routes() = default;
 Routes::~Routes() = default;
 
-void Routes::Add(std::string_view method, std::string_view path, RouteSpec spec, std::function<void(Call&)> handler) {
+void Routes::Add(std::string_view method, std::string_view path, RouteOptions options,
+                 std::function<void(Call&)> handler) {
     auto route = std::make_unique<Route>();
     route->method = method;
     route->path = "/v1" + std::string(path);
-    route->right = spec.right;
-    route->body = spec.body;
-    route->options = spec.options;
+    route->right = options.right;
+    route->body = options.body;
+    route->options = options.options;
     route->handler = std::move(handler);
 
     auto& root = methods_[route->method];

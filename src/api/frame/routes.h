@@ -72,11 +72,11 @@ struct Call {
 };
 
 // How a route differs from the usual: its right, the way to read its body, its flags.
-struct RouteSpec {
-    RouteSpec() = default;
-    RouteSpec(Right right, Body body = Body::Json) : right(right), body(body) {}
-    RouteSpec(Right right, RouteFlags flags) : right(right), flags(flags) {}
-    RouteSpec(Body body) : body(body) {}
+struct RouteOptions {
+    RouteOptions() = default;
+    RouteOptions(Right right, Body body = Body::Json) : right(right), body(body) {}
+    RouteOptions(Right right, RouteFlags flags) : right(right), flags(flags) {}
+    RouteOptions(Body body) : body(body) {}
     Right right = Right::SignedIn;
     Body body = Body::Json;
     RouteFlags flags;
@@ -90,36 +90,36 @@ public:
     // Paths stand below "/v1"; a segment ":name" takes any one segment. Throws std::logic_error for a second handler of
     // the same method and path.
     template <class Function>
-    void Get(std::string_view path, RouteSpec spec, Function handler) {
-        Add("GET", path, spec, Bind(std::move(handler), &Function::operator()));
+    void Get(std::string_view path, RouteOptions options, Function handler) {
+        Add("GET", path, options, Bind(std::move(handler), &Function::operator()));
     }
     template <class Function>
-    void Post(std::string_view path, RouteSpec spec, Function handler) {
-        Add("POST", path, spec, Bind(std::move(handler), &Function::operator()));
+    void Post(std::string_view path, RouteOptions options, Function handler) {
+        Add("POST", path, options, Bind(std::move(handler), &Function::operator()));
     }
     template <class Function>
-    void Put(std::string_view path, RouteSpec spec, Function handler) {
-        Add("PUT", path, spec, Bind(std::move(handler), &Function::operator()));
+    void Put(std::string_view path, RouteOptions options, Function handler) {
+        Add("PUT", path, options, Bind(std::move(handler), &Function::operator()));
     }
     template <class Function>
-    void Delete(std::string_view path, RouteSpec spec, Function handler) {
-        Add("DELETE", path, spec, Bind(std::move(handler), &Function::operator()));
+    void Delete(std::string_view path, RouteOptions options, Function handler) {
+        Add("DELETE", path, options, Bind(std::move(handler), &Function::operator()));
     }
     template <class Function>
     void Get(std::string_view path, Function handler) {
-        Get(path, RouteSpec(), std::move(handler));
+        Get(path, RouteOptions(), std::move(handler));
     }
     template <class Function>
     void Post(std::string_view path, Function handler) {
-        Post(path, RouteSpec(), std::move(handler));
+        Post(path, RouteOptions(), std::move(handler));
     }
     template <class Function>
     void Put(std::string_view path, Function handler) {
-        Put(path, RouteSpec(), std::move(handler));
+        Put(path, RouteOptions(), std::move(handler));
     }
     template <class Function>
     void Delete(std::string_view path, Function handler) {
-        Delete(path, RouteSpec(), std::move(handler));
+        Delete(path, RouteOptions(), std::move(handler));
     }
 
     struct Match {
@@ -134,7 +134,7 @@ public:
 private:
     struct Node;
 
-    void Add(std::string_view method, std::string_view path, RouteSpec spec, std::function<void(Call&)> handler);
+    void Add(std::string_view method, std::string_view path, RouteOptions options, std::function<void(Call&)> handler);
 
     template <class Function, class Returned, class... Arguments>
     static std::function<void(Call&)> Bind(Function function, Returned (Function::*)(Arguments...) const) {
