@@ -11,6 +11,7 @@
 #include "runs/history/relation_graph.h"
 #include "triggers/crontab.h"
 #include "workflows/bindings/published_apis.h"
+#include "workflows/node_types.h"
 #include "workflows/relations.h"
 #include "workflows/workflows.h"
 
@@ -168,7 +169,7 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
              .offset = request.offset});
         WorkflowListAnswer answer{.total = std::min(page.total, kMaxCounted)};
         for (const workflows::WorkflowItem& item : page.list) {
-            const std::string url = TriggerUrl(settings_, item.triggerApp, item.triggerToken);
+            const std::string url = TriggerUrl(settings_, types_.Traits(item.triggerApp), item.triggerToken);
             answer.list.push_back({.id = item.id,
                                    .name = item.name,
                                    .user = item.user,
@@ -267,7 +268,7 @@ void WorkflowListsApi::RegisterRelations(Routes& routes) {
     routes.Get("/workflow/relation_graph", Right::Read, [this](const Caller& caller) {
         if (caller.project.empty())
             throw caller.Refusal(kInvalidParams, "invalid_request_param", "project is required");
-        return Ok(workflows::GetWorkflowRelationGraph(databases_, caller.project));
+        return Ok(workflows::GetWorkflowRelationGraph(databases_, types_, caller.project));
     });
 
     routes.Get("/workflow/execution_relation", Right::Read, [this](const Caller& caller, const ExecutionUid& request) {
