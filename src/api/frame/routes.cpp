@@ -46,7 +46,7 @@ void Routes::Add(std::string_view method, std::string_view path, RouteOptions op
     route->path = "/v1" + std::string(path);
     route->right = options.right;
     route->body = options.body;
-    route->options = options.options;
+    route->flags = options.flags;
     route->handler = std::move(handler);
 
     auto& root = methods_[route->method];
