@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/error.h"
+#include "base/reason.h"
 #include "base/values.h"
 
 namespace http {
@@ -29,12 +30,14 @@ struct Free {
 };
 using Url = std::unique_ptr<CURLU, Free>;
 
-[[noreturn]] void Fail(std::string message) { throw base::Error(base::codes::kInternal, std::move(message)); }
 std::string Part(const Url& url, CURLUPart part, unsigned flags = 0) {
     char* text = nullptr;
     if (curl_url_get(url.get(), part, &text, flags) != CURLUE_OK) return {};
     return std::unique_ptr<char, Free>(text).get();
 }
+
+[[noreturn]] void RefuseUrl(std::string message) { base::ThrowInvalid(std::move(message), base::Because("address")); }
+[[noreturn]] void RefuseHeader(std::string message) { base::ThrowInvalid(std::move(message), base::Because("pairs")); }
 
 Url ParseUrl(const std::string& text) {
     Url url(curl_url());
@@ -43,10 +46,10 @@ Url ParseUrl(const std::string& text) {
                                 ? curl_url_set(url.get(), CURLUPART_URL, text.c_str(), CURLU_URLENCODE)
                                 : CURLUE_MALFORMED_INPUT;
     if (wrong == CURLUE_BAD_SCHEME || wrong == CURLUE_UNSUPPORTED_SCHEME)
-        base::ThrowInvalid("the address must begin with http:// or https://");
-    if (wrong != CURLUE_OK) base::ThrowInvalid(fmt::format("the address can't be read: {}", curl_url_strerror(wrong)));
+        RefuseUrl("the address must begin with http:// or https://");
+    if (wrong != CURLUE_OK) RefuseUrl(fmt::format("the address can't be read: {}", curl_url_strerror(wrong)));
     const std::string scheme = Part(url, CURLUPART_SCHEME);
-    if (scheme != "http" && scheme != "https") base::ThrowInvalid("the address must begin with http:// or https://");
+    if (scheme != "http" && scheme != "https") RefuseUrl("the address must begin with http:// or https://");
     return url;
 }
 
@@ -66,10 +69,10 @@ bool IsToken(std::string_view text) {
 void CheckHeaders(const Outgoing& request) {
     if (!IsToken(request.method)) base::ThrowInvalid("the method is no word");
     for (const auto& [name, value] : request.headers.Fields()) {
-        if (!IsToken(name)) base::ThrowInvalid("a header's name may hold letters, digits and hyphens only");
+        if (!IsToken(name)) RefuseHeader("a header's name may hold letters, digits and hyphens only");
         if (std::any_of(value.begin(), value.end(),
                         [](unsigned char c) { return (c < ' ' && c != '\t') || c == 0x7f; }))
-            base::ThrowInvalid(fmt::format("the header {} holds a line end or another control character", name));
+            RefuseHeader(fmt::format("the header {} holds a line end or another control character", name));
     }
 }
 
@@ -161,13 +164,30 @@ std::unique_ptr<curl_slist, Free> HeaderList(const Outgoing& request) {
 
 std::string Seconds(milliseconds time) { return fmt::format("{:g} s", static_cast<double>(time.count()) / 1000); }
 
-std::string Reason(CURLcode result, const Transfer& transfer, const char* words) {
+std::string MessageOf(CURLcode result, const Transfer& transfer, const char* words) {
     if (!transfer.refusal.empty()) return transfer.refusal;
     if (result != CURLE_OPERATION_TIMEDOUT) return *words ? words : curl_easy_strerror(result);
     const milliseconds limit = transfer.request.timeLimit;
     if (transfer.sendings == 0)
         return fmt::format("no connection within {}", Seconds(std::min<milliseconds>(limit, kConnectLimit)));
     return fmt::format("no complete answer within the time limit ({})", Seconds(limit));
+}
+
+base::Reason ReasonOf(CURLcode result, const Transfer& transfer, const std::string& url, std::string_view message) {
+    if (!transfer.refusal.empty()) return {};
+    switch (result) {
+        case CURLE_COULDNT_RESOLVE_HOST:
+            return base::Because("unknown_host").With("host", Part(ParseUrl(url), CURLUPART_HOST));
+        case CURLE_OPERATION_TIMEDOUT:
+            if (transfer.sendings > 0) return base::Because("too_slow");
+            [[fallthrough]];
+        case CURLE_COULDNT_CONNECT:
+        case CURLE_RECV_ERROR:
+        case CURLE_GOT_NOTHING: return base::Because("no_connection").Quoting(message);
+        case CURLE_SSL_CONNECT_ERROR:
+        case CURLE_PEER_FAILED_VERIFICATION: return base::Because("certificate").Quoting(message);
+        default: return {};
+    }
 }
 
 bool IsRedirect(int status) {
@@ -302,9 +322,10 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
     }
     curl_multi_remove_handle(line.multi, easy);
     curl_easy_reset(easy);  // it outlives what it was told to use
-    if (request.stop.stop_requested()) Fail("the request was canceled");
-    if (result != CURLE_OK) Fail(Reason(result, transfer, words));
-    return std::move(transfer.response);
+    if (request.stop.stop_requested()) base::ThrowInternal("the request was canceled");
+    if (result == CURLE_OK) return std::move(transfer.response);
+    const std::string message = MessageOf(result, transfer, words);
+    base::ThrowInternal(message, ReasonOf(result, transfer, url, message));
 }
 
 // The head as the body now is.
@@ -344,12 +365,12 @@ Response Client::Send(const Outgoing& first) {
                 state_->Return(std::move(line));
                 return response;
             }
-            if (redirects == first.redirects) Fail(fmt::format("stopped after {} redirects", redirects));
+            if (redirects == first.redirects) base::ThrowInternal(fmt::format("stopped after {} redirects", redirects));
             Url next = ParseUrl(location);
             Follow(request, response.status, MayKnowSecrets(url, next));
             url = std::move(next);
         } catch (const base::Error& error) {
-            Fail(fmt::format("{} {}: {}", request.method, server, error.what()));
+            base::ThrowInternal(fmt::format("{} {}: {}", request.method, server, error.what()), base::ReasonOf(error));
         }
     }
 }

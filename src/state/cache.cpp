@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "base/error.h"
-#include "state/expiring_map.h"
+#include "base/expiring_map.h"
 
 namespace state {
 namespace {
@@ -32,6 +32,12 @@ public:
         const std::lock_guard lock(mutex_);
         const auto now = Clock::now();
         if (!values_.Find(key, now)) values_.Set(key, std::move(value), now, End(now, seconds));
+    }
+
+    void ReplaceCacheValue(const std::string& key, std::string value, std::int64_t seconds) override {
+        const std::lock_guard lock(mutex_);
+        const auto now = Clock::now();
+        if (values_.Find(key, now)) values_.Set(key, std::move(value), now, End(now, seconds));
     }
 
     void DeleteCacheValue(const std::string& key) override {
@@ -78,12 +84,11 @@ public:
     }
 
 private:
-    using Values = ExpiringMap<std::string>;
+    using Values = base::ExpiringMap<std::string>;
     using Clock = Values::Clock;
 
     static Values::Moment End(Values::Moment now, std::int64_t seconds) {
-        static constexpr std::int64_t kCentury = 100LL * 365 * 24 * 3600;  // much more would overflow
-        return seconds <= 0 ? Values::kNever : now + std::chrono::seconds(std::min(seconds, kCentury));
+        return seconds <= 0 ? Values::kNever : now + std::chrono::seconds(std::min(seconds, kMaxSeconds));
     }
 
     std::mutex mutex_;

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "state/expiring_map.h"
+#include "base/expiring_map.h"
 
 namespace state {
 
@@ -42,7 +42,7 @@ private:
 
     const std::size_t max_windows_;
     std::mutex mutex_;
-    ExpiringMap<Window> windows_;
+    base::ExpiringMap<Window> windows_;
 };
 
 }  // namespace state

@@ -8,7 +8,7 @@
 
 #include "accounts/projects/api_keys.h"
 #include "accounts/projects/project.h"
-#include "accounts/ttl_cache.h"
+#include "base/ttl_cache.h"
 #include "storage/database.h"
 
 namespace accounts {
@@ -60,9 +60,9 @@ public:
 private:
     storage::Databases& databases_;
     ApiKeys& keys_;
-    TtlCache owners_{10'000, std::chrono::hours(24)};
+    base::TtlCache owners_{10'000, std::chrono::hours(24)};
     // Strangers choose these texts, so they get a small room of their own.
-    TtlCache unknown_{1'000, std::chrono::seconds(10)};
+    base::TtlCache unknown_{1'000, std::chrono::seconds(10)};
 };
 
 }  // namespace accounts

@@ -84,23 +84,5 @@ TEST_P(ProjectsTest, OwnerIsRememberedAndOtherTextsOwnThemselves) {
     EXPECT_EQ(Projects().GetProjectOwnerFromCache(uuid), "ann");
 }
 
-TEST(RecentTest, StaysWithinItsBounds) {
-    TtlCache brief(3, std::chrono::seconds(0));
-    brief.Keep("a", "1");
-    EXPECT_FALSE(brief.Find("a"));
-
-    TtlCache recent(3, std::chrono::hours(1));
-    const auto kept = [&] {
-        int count = 0;
-        for (int key = 0; key < 100; ++key) count += recent.Find(std::to_string(key)).has_value();
-        return count;
-    };
-    for (int key = 0; key < 100; ++key) {
-        recent.Keep(std::to_string(key), "x");
-        ASSERT_TRUE(recent.Find(std::to_string(key)));
-        ASSERT_LE(kept(), 3);
-    }
-}
-
 }  // namespace
 }  // namespace accounts

@@ -7,13 +7,11 @@
 namespace accounts {
 namespace {
 
-base::Error Failure(std::string text) { return {base::codes::kInternal, std::move(text)}; }
-
 // Writing the role first keeps others from renaming, deleting or assigning it until this transaction ends.
 Role Hold(storage::Connection& connection, std::int64_t id) {
     connection.Execute("update `role` set name=name where id=?", id);
     auto role = connection.Find<Role>("where id=?", id);
-    if (!role) throw Failure(fmt::format("role not found: {}", storage::kNoRow));
+    if (!role) base::ThrowInternal(fmt::format("role not found: {}", storage::kNoRow));
     return *std::move(role);
 }
 
@@ -59,7 +57,7 @@ void Roles::UpdateRole(std::int64_t id, std::string_view name, std::string_view 
     databases_.Main().Write([&](storage::Connection& connection) {
         const Role role = Hold(connection, id);
         if (role.name != name) {
-            if (role.isSystem) throw Failure("system role name cannot be changed");
+            if (role.isSystem) base::ThrowInternal("system role name cannot be changed");
             connection.Update<User>("`role`=? where `role`=?", name, role.name);
         }
         connection.Update<Role>("name=?, description=? where id=?", name, description, id);
@@ -71,9 +69,9 @@ void Roles::UpdateRole(std::int64_t id, std::string_view name, std::string_view 
 void Roles::DeleteRole(std::int64_t id) {
     databases_.Main().Write([&](storage::Connection& connection) {
         const Role role = Hold(connection, id);
-        if (role.isSystem) throw Failure("system role cannot be deleted");
+        if (role.isSystem) base::ThrowInternal("system role cannot be deleted");
         if (const auto holders = connection.Count<User>("where `role`=?", role.name); holders > 0)
-            throw Failure(fmt::format("role is in use by {} user(s), cannot delete", holders));
+            base::ThrowInternal(fmt::format("role is in use by {} user(s), cannot delete", holders));
         connection.Delete<RoleMenu>("where role_id=?", id);
         connection.Delete<Role>("where id=?", id);
     });
@@ -85,9 +83,9 @@ void Roles::AssignRoleToUser(std::int64_t user_id, std::string_view role_name) {
 
 void Roles::AssignRoleToUser(storage::Connection& connection, std::int64_t user_id, std::string_view role_name) {
     if (connection.Update<User>("`role`=? where id=?", role_name, user_id) == 0)
-        throw Failure(fmt::format("user not found: {}", storage::kNoRow));
+        base::ThrowInternal(fmt::format("user not found: {}", storage::kNoRow));
     if (!role_name.empty() && connection.Execute("update `role` set name=name where name=?", role_name) == 0)
-        throw Failure(fmt::format("role not found: {}", role_name));
+        base::ThrowInternal(fmt::format("role not found: {}", role_name));
 }
 
 }  // namespace accounts

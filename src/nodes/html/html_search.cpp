@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include "base/reason.h"
 #include "http/client.h"
 #include "nodes/html/html_page.h"
 #include "scripts/processes/stop_event.h"
@@ -20,10 +21,9 @@ constexpr std::int64_t kMaxMemory = std::int64_t(1) << 30;
 struct Answer {
     std::string error;  // "" when there was none
     std::vector<std::vector<std::string>> values;
+    base::Reason reason;  // of the error
 };
-BOOST_DESCRIBE_STRUCT(Answer, (), (error, values))
-
-[[noreturn]] void Fail(std::string message) { throw base::Error(base::codes::kInternal, std::move(message)); }
+BOOST_DESCRIBE_STRUCT(Answer, (), (error, values, reason))
 
 std::optional<std::string> ValueOf(xmlNode* node, const HtmlQuery& query) {
     if (!query.attribute.empty()) return HtmlPage::Attribute(node, query.attribute);
@@ -36,7 +36,9 @@ Answer Search(const HtmlPage& page, const std::vector<HtmlQuery>& queries) {
     std::size_t bytes = 0;
     for (const HtmlQuery& query : queries) {
         const auto found = page.Find(query.xpath);
-        if (!found) Fail(fmt::format("field:{} xpathnot a valid XPath expression", query.field));
+        if (!found)
+            base::ThrowInternal(fmt::format("field:{} xpathnot a valid XPath expression", query.field),
+                                base::Because("selector").At("extract").With("name", query.field));
         std::vector<std::string>& values = answer.values.emplace_back();
         for (xmlNode* node : *found) {
             auto value = ValueOf(node, query);
@@ -44,7 +46,9 @@ Answer Search(const HtmlPage& page, const std::vector<HtmlQuery>& queries) {
             bytes += values.emplace_back(std::move(value).value_or("")).size();
             CheckSizeOfValues(bytes);
         }
-        if (values.empty()) Fail(fmt::format("field:{} can not find matched elements", query.field));
+        if (values.empty())
+            base::ThrowInternal(fmt::format("field:{} can not find matched elements", query.field),
+                                base::Because("nothing_found").At("extract").With("name", query.field));
     }
     return answer;
 }
@@ -54,8 +58,8 @@ void AwaitAnswer(int socket, std::chrono::steady_clock::time_point deadline, con
     pollfd watched[] = {{.fd = socket, .events = POLLIN}, {.fd = stopped.Number(), .events = POLLIN}};
     while (watched[0].revents == 0) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
-        if (stop.stop_requested()) Fail("the reading of the page was canceled");
-        if (left.count() <= 0) Fail("the reading of the page takes too long");
+        if (stop.stop_requested()) base::ThrowInternal("the reading of the page was canceled");
+        if (left.count() <= 0) base::ThrowInternal("the reading of the page takes too long");
         ::poll(watched, std::size(watched), static_cast<int>(left.count()));
     }
 }
@@ -72,17 +76,17 @@ std::vector<std::vector<std::string>> SearchPage(std::string_view page, const st
     AwaitAnswer(process.Socket(), deadline, stop);
     const auto text = process.Receive();
     if (!text && process.ExceededMemory())
-        Fail(fmt::format("the reading of the page takes more than {} MiB of memory", kMaxMemory >> 20));
-    if (!text) Fail("the HTML parser has broken down over the page");
+        base::ThrowInternal(fmt::format("the reading of the page takes more than {} MiB of memory", kMaxMemory >> 20));
+    if (!text) base::ThrowInternal("the HTML parser has broken down over the page");
     auto answer = json::To<Answer>(json::Parse(*text));
-    if (!answer.error.empty()) Fail(std::move(answer.error));
-    if (answer.values.size() != queries.size()) Fail("the HTML parser has broken down over the page");
+    if (!answer.error.empty()) base::ThrowInternal(std::move(answer.error), std::move(answer.reason));
+    if (answer.values.size() != queries.size()) base::ThrowInternal("the HTML parser has broken down over the page");
     return std::move(answer.values);
 }
 
 void CheckSizeOfValues(std::size_t bytes) {
     if (bytes > http::kMaxAnswerBytes)
-        Fail(fmt::format("the values take more than {} MiB", http::kMaxAnswerBytes >> 20));
+        base::ThrowInternal(fmt::format("the values take more than {} MiB", http::kMaxAnswerBytes >> 20));
 }
 
 void ServeAsPageSearch(std::span<const char* const> arguments) {
@@ -94,6 +98,7 @@ void ServeAsPageSearch(std::span<const char* const> arguments) {
         answer = Search(page.emplace(scripts::worker::Receive()), queries);
     } catch (const std::exception& error) {
         answer.error = error.what();
+        answer.reason = base::ReasonOf(error);
     }
     scripts::worker::Send(json::Text(json::ToValue(answer)));
     ::_exit(0);

@@ -7,15 +7,12 @@
 #include <limits>
 
 #include "base/error.h"
+#include "base/reason.h"
 #include "base/values.h"
 #include "engine/number.h"
 
 namespace nodes::sql {
 namespace {
-
-[[noreturn]] void Refuse(std::string_view reason) {
-    throw base::Error(base::codes::kInvalidParams, std::string(reason));
-}
 
 bool IsWord(char c) {
     return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '$' ||
@@ -32,7 +29,7 @@ public:
         else Text(piece.text);
     }
     Statement Finish() {
-        if (place_ == Where::Quotes && holds_value_) Refuse("the statement ends within quotes");
+        if (place_ == Where::Quotes && holds_value_) base::ThrowInvalid("the statement ends within quotes");
         return std::move(statement_);
     }
 
@@ -41,7 +38,7 @@ private:
 
     void Text(std::string_view text) {
         if (text.empty()) return;
-        if (after_value_ && (IsWord(text[0]) || text[0] == '.')) Refuse(kOnlyValues);
+        if (after_value_ && (IsWord(text[0]) || text[0] == '.')) base::ThrowInvalid(kOnlyValues);
         after_value_ = false;
         while (!text.empty()) text.remove_prefix(Step(text));
     }
@@ -172,9 +169,9 @@ private:
         switch (place_) {
             case Where::Line:
             case Where::Block: return;
-            case Where::Dollars: Refuse(kOnlyValues);
+            case Where::Dollars: base::ThrowInvalid(kOnlyValues);
             case Where::Quotes:
-                if (!takes_values_) Refuse(kOnlyValues);
+                if (!takes_values_) base::ThrowInvalid(kOnlyValues);
                 literal_ += value;
                 holds_value_ = true;
                 return;
@@ -183,7 +180,7 @@ private:
         // The database would take a value here, and sort by nothing.
         static const re2::RE2 kOrder(R"((?i)\bby\s+$)");
         if (AfterWord() || after_value_ || statement_.text.ends_with('.') || re2::RE2::PartialMatch(Code(), kOrder))
-            Refuse(kOnlyValues);
+            base::ThrowInvalid(kOnlyValues);
         PutValue(value);
         after_value_ = true;
     }
@@ -192,7 +189,7 @@ private:
     void PutLiteral() {
         static const re2::RE2 kMysqlType(R"((?i)\b(?:date|time|timestamp)\s+$)");
         static const re2::RE2 kPostgresType(R"((?i)\b((?:date|time|timestamp|timestamptz|interval|uuid|jsonb?)\s+)$)");
-        if (has_code_) Refuse("a text with an expression in it can't give letters by their numbers");
+        if (has_code_) base::ThrowInvalid("a text with an expression in it can't give letters by their numbers");
         std::string type;
         if (dialect_ == Dialect::Postgres && re2::RE2::PartialMatch(Code(), kPostgresType, &type)) {
             statement_.text.resize(statement_.text.size() - type.size());
@@ -211,7 +208,7 @@ private:
             return;
         }
         const auto number = engine::ToInteger(value);
-        if (!number || *number < 0) Refuse("the number of rows must be a whole number");
+        if (!number || *number < 0) base::ThrowInvalid("the number of rows must be a whole number");
         statement_.text += std::to_string(*number);
     }
 
@@ -255,7 +252,7 @@ std::int64_t RowLimit(const std::string& text, Dialect dialect) {
     std::string first;
     std::string second;
     if (!re2::RE2::PartialMatch(text, dialect == Dialect::SqlServer ? kTop : kLimit, &first, &second))
-        Refuse("no limit found in sql statement");
+        base::ThrowInvalid("no limit found in sql statement", base::Because("limit").At("sql"));
     // "limit 100, 20" leaves out 100 rows and asks for 20.
     return engine::ToInteger(second.empty() ? first : second).value_or(std::numeric_limits<std::int64_t>::max());
 }

@@ -21,7 +21,7 @@ struct Statement {
     std::vector<std::string> values;
 };
 
-inline constexpr std::string_view kOnlyValues =
+inline constexpr const char* kOnlyValues =
     "an expression stands for a value, never for a name or another part of the statement";
 
 // Nobody's value ever becomes a part of the statement. One within quotes makes the whole text between them one value:

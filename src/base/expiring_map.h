@@ -7,7 +7,7 @@
 #include <unordered_map>
 #include <utility>
 
-namespace state {
+namespace base {
 
 // A map whose entries end by themselves. Each call with the present moment clears away a few that have ended, so that
 // they need no thread and never pile up. The owner locks it.
@@ -68,4 +68,4 @@ private:
     Ends ends_;
 };
 
-}  // namespace state
+}  // namespace base
