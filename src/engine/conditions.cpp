@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/reason.h"
 #include "engine/comparison.h"
 #include "engine/path.h"
 
@@ -9,6 +10,17 @@ namespace engine {
 namespace {
 
 constexpr ComparisonRules kRules{.equalTimesMatch = true};
+
+base::Reason ReasonOf(Unreadable::As wanted) {
+    switch (wanted) {
+        case Unreadable::As::Boolean: return base::Because("no_boolean");
+        case Unreadable::As::DateTime: return base::Because("no_date");
+        case Unreadable::As::Pattern: return base::Because("no_pattern");
+        case Unreadable::As::Number:
+        case Unreadable::As::Integer: break;
+    }
+    return base::Because("no_number");
+}
 
 [[noreturn]] void Refuse(std::size_t position, const Unreadable& failure, std::string_view value) {
     std::string_view wrong;
@@ -21,8 +33,8 @@ constexpr ComparisonRules kRules{.equalTimesMatch = true};
         case Unreadable::As::DateTime: wrong = "invalid format"; break;
         case Unreadable::As::Pattern: wrong = "invalid regular expression"; break;
     }
-    throw base::Error(base::codes::kInvalidParams,
-                      fmt::format("[{}]的value{}:{:.1000} {}", position, failure.value, value, wrong));
+    base::ThrowInvalid(fmt::format("[{}]的value{}:{:.1000} {}", position, failure.value, value, wrong),
+                       ReasonOf(failure.as).At("condition_list").With("value", value));
 }
 
 }  // namespace

@@ -1,9 +1,12 @@
 #include "engine/engine.h"
 
-#include "base/log.h"
+#include <algorithm>
+
 #include "engine/failure.h"
+#include "engine/parameters.h"
 #include "engine/successors.h"
 #include "runs/live/document.h"
+#include "runs/live/run_log.h"
 
 namespace engine {
 namespace {
@@ -21,6 +24,7 @@ constexpr std::size_t kMaxSteps = 1'000'000;
 constexpr int kStepsInOneGo = 1000;
 
 constexpr auto kOutagePause = 500ms;
+constexpr std::string_view kTooLongForFast = "the run takes too long for the engine \"fast\": use \"standard\"";
 
 const workflows::Definition::Node& NodeOf(runs::Run& run, std::size_t number) {
     const std::lock_guard lock(run.mutex);
@@ -29,6 +33,26 @@ const workflows::Definition::Node& NodeOf(runs::Run& run, std::size_t number) {
 
 bool NeedsWorker(const workflows::Definition::Node& node) {
     return node.type && (!node.type->effect.empty() || !node.type->pool.empty()) && !node.app->isIgnore;
+}
+
+// When an instance whose step has ended runs again by itself, if it waits at all. The caller has locked the run.
+std::optional<base::Time> NextStep(runs::Instance& instance, const workflows::ErrorHandler& handler,
+                                   const Outcome& outcome, bool refused, base::Time now) {
+    if (outcome.kind == Outcome::Kind::Waits) {
+        if (outcome.until != base::Time{} || instance.timedOut) instance.deadline = outcome.until;
+        return instance.deadline;
+    }
+    if (outcome.kind != Outcome::Kind::Failed || refused || handler.operation != "retry" ||
+        instance.tries >= handler.retryCount)
+        return std::nullopt;
+    ++instance.tries;
+    return now + std::chrono::seconds(std::clamp<std::int64_t>(handler.retryInterval, 0, 1'000'000'000));
+}
+
+// Without a reason of its own, a failure is told in the node's words, free of what the engine puts around them.
+base::Reason ReasonOf(const Outcome& failure) {
+    if (!failure.reason.empty()) return failure.reason;
+    return base::Because("other").At(failure.reason.setting).Quoting(failure.error);
 }
 
 }  // namespace
@@ -41,11 +65,14 @@ StandardEngine::StandardEngine(runs::Runs& runs, const Factory& factory, account
       locks_(locks),
       max_fast_run_time_(flag.fastWorkflowMaxExecTime),
       standard_("standard", static_cast<int>(flag.maxAppInstParallel)),
-      fast_("fast", static_cast<int>(flag.maxAppInstParallel) * 10) {}
+      fast_("fast", static_cast<int>(flag.maxAppInstParallel) * 10) {
+    runs.Observe(*this);
+}
 
-// Steps that run may end; what is left goes on after the next start.
+// Steps that take time end early; what is left goes on after the next start.
 StandardEngine::~StandardEngine() {
     ending_.request_stop();
+    runs_.Interrupt();
     standard_.Stop();
     fast_.Stop();
     runs_.End();
@@ -54,7 +81,16 @@ StandardEngine::~StandardEngine() {
 void StandardEngine::Drive(const runs::RunPtr& run, std::size_t instance) { Drive(run, Ready{instance}); }
 
 void StandardEngine::Post(const runs::RunPtr& run, std::size_t instance) {
-    PoolsOf(*run).Flow().Post([this, run, instance] { Drive(run, Ready{instance}); });
+    PoolsOf(*run).PostFlow([this, run, instance] { Drive(run, Ready{instance}); });
+}
+
+bool StandardEngine::NeedsSlot(const workflows::Definition& definition) const {
+    return std::ranges::any_of(definition.Nodes(),
+                               [](const auto& node) { return node.type && Pools::TakesSlot(*node.type); });
+}
+
+void StandardEngine::Cancelled(storage::Connection& connection, const runs::Cancellation& cancellation) {
+    factory_.Cancelled(cancellation.nodeType, connection, cancellation.instance, cancellation.reason);
 }
 
 // Flow nodes run one after another in this thread. Those that may take time get a worker each.
@@ -67,8 +103,9 @@ void StandardEngine::Drive(const runs::RunPtr& run, Ready ready) {
             continue;
         }
         if (!Claim(*run, number)) continue;
-        Step(run, number, ready);
+        Step(run, number, {}, ready);
         if (++steps < kStepsInOneGo) continue;
+        LimitTime(run);
         ready.erase(ready.begin(), ready.begin() + static_cast<std::ptrdiff_t>(next));
         return runs_.Save(run, [this, run, rest = std::move(ready)] {
             for (const std::size_t waiting : rest) Post(run, waiting);
@@ -78,10 +115,11 @@ void StandardEngine::Drive(const runs::RunPtr& run, Ready ready) {
 
 void StandardEngine::PostToPool(const runs::RunPtr& run, std::size_t number, const workflows::Definition::Node& node) {
     const auto begin = [this, run, number, &type = *node.type](const state::LockHandle& turn) {
-        PoolsOf(*run).Of(type).Post([this, run, number, &type, turn]() mutable {
+        PoolsOf(*run).Post(type, [this, run, number, &type, turn]() mutable {
             DriveInPool(run, number, !type.effect.empty(), std::move(turn));
         });
     };
+    LimitTime(run);
     if (!node.app->enableDistributedLock) return begin(nullptr);
     // Such a node works for one run of its workflow at a time.
     locks_.Lock(fmt::format("rdl#{}#{}", run->Record().workflowId, node.app->instId), ending_.get_token(), begin);
@@ -90,13 +128,27 @@ void StandardEngine::PostToPool(const runs::RunPtr& run, std::size_t number, con
 // Before a node with an effect begins, it is written down that it does: after a crash nobody could tell otherwise
 // whether it ran.
 void StandardEngine::DriveInPool(const runs::RunPtr& run, std::size_t number, bool has_effect, state::LockHandle turn) {
-    if (!Claim(*run, number) || (has_effect && !runs_.SaveNow(run))) return;
+    if (ending_.stop_requested() || !Claim(*run, number)) return;
+    const bool may_begin = !has_effect || (runs_.SaveNow(run) && runs_.IsSafelyOwned(*run));
+    if (!may_begin || ending_.stop_requested()) return Postpone(run, number);
     Ready follows;
-    Step(run, number, follows);
+    if (turn) StepHolding(*turn, run, number, follows);
+    else Step(run, number, {}, follows);
     turn.reset();
     Drive(run, std::move(follows));
     // Other branches may wait for days, and until it is stored a crash would make a failure of what it did.
     if (has_effect) runs_.Save(run);
+}
+
+// A "fast" run gets its timer only when it leaves the thread that began it: most never do.
+void StandardEngine::LimitTime(const runs::RunPtr& run) {
+    if (!run->IsFast() || max_fast_run_time_ <= 0s) return;
+    std::unique_lock lock(run->mutex);
+    if (std::exchange(run->hasTimeLimit, true)) return;
+    const base::Time start = run->startAt == base::Time{} ? base::Now() : run->startAt;
+    lock.unlock();
+    runs_.AbortAt(run, start + std::min<std::chrono::seconds>(max_fast_run_time_, std::chrono::years(100)),
+                  kTooLongForFast);
 }
 
 bool StandardEngine::Claim(runs::Run& run, std::size_t number) {
@@ -111,46 +163,75 @@ bool StandardEngine::Claim(runs::Run& run, std::size_t number) {
     runs::Instance& instance = run.At(number);
     instance.status = Status::Doing;
     if (instance.startAt == base::Time{}) instance.startAt = now;
+    instance.timedOut = instance.deadline != base::Time{} && instance.deadline <= now;
+    if (instance.timedOut) run.NoteCancelled(number, runs::CancelReason::TimedOut);
     run.Change(number);
     return true;
 }
 
-void StandardEngine::Step(const runs::RunPtr& run, std::size_t number, Ready& ready) {
+void StandardEngine::Step(const runs::RunPtr& run, std::size_t number, const std::stop_token& stop, Ready& ready) {
     bool refused = false;
-    std::optional<Outcome> outcome = Execute(*run, number, refused);
-    if (!outcome && Postpone(run, number)) return;
-    Record(run, number, std::move(outcome).value_or(Outcome{}), refused, ready);
+    std::optional<Outcome> outcome = Execute(*run, number, stop, refused);
+    if (!outcome) return Postpone(run, number);
+    // The server's end has most likely caused the failure: the next process finds the step as after a crash.
+    if (outcome->kind == Outcome::Kind::Failed && ending_.stop_requested()) return;
+    Record(run, number, *std::move(outcome), refused, ready);
 }
 
-// False when the instance was cancelled meanwhile.
-bool StandardEngine::Postpone(const runs::RunPtr& run, std::size_t number) {
-    {
-        const std::lock_guard lock(run->mutex);
-        if (run->ledger.IsCancelled(number)) return false;
-        run->ledger.Requeue(number);
+// A step under a named lock also ends when the lock is lost.
+void StandardEngine::StepHolding(const state::IDistributedLock& turn, const runs::RunPtr& run, std::size_t number,
+                                 Ready& ready) {
+    std::unique_lock lock(run->mutex);
+    const std::stop_token run_stop = run->StopToken();
+    lock.unlock();
+    std::stop_source stop;
+    const auto request_stop = [&] { stop.request_stop(); };
+    const std::stop_callback on_run_stop(run_stop, request_stop);
+    const std::stop_callback on_lost_lock(turn.StopToken(), request_stop);
+    Step(run, number, stop.get_token(), ready);
+}
+
+// A claimed instance that has done nothing gets another turn in a moment.
+void StandardEngine::Postpone(const runs::RunPtr& run, std::size_t number) {
+    std::unique_lock lock(run->mutex);
+    if (run->ledger.IsCancelled(number)) {
+        const bool closes = run->ledger.Finish(number);
         run->Change(number);
+        lock.unlock();
+        if (closes) runs_.Close(run);
+        return;
     }
+    run->ledger.Requeue(number);
+    run->Change(number);
+    lock.unlock();
+    runs_.Save(run);
     runs_.PostAt(run, number, base::Now() + kOutagePause);
-    return true;
 }
 
 // Nothing when the server's own database is away and the step can safely be repeated later.
 // `refused`: the node can't even be built. That is the author's mistake and goes past the node's failure policy.
-std::optional<Outcome> StandardEngine::Execute(runs::Run& run, std::size_t number, bool& refused) {
+std::optional<Outcome> StandardEngine::Execute(runs::Run& run, std::size_t number, const std::stop_token& stop,
+                                               bool& refused) {
     Outcome failure{.kind = Outcome::Kind::Failed, .error = "unknown failure"};
     std::unique_ptr<BaseApp> node;
+    bool has_begun = false;
     try {
-        node = Build(run, number);
-        return node ? node->Run() : Outcome{};
+        node = Build(run, number, stop);
+        if (!node) return Outcome{};
+        node->BeforeRun();
+        has_begun = true;
+        return node->Run();
     } catch (const storage::Unavailable& outage) {
-        const bool may_have_acted = node && NodeOf(run, number).type->effect == "outside";
+        const workflows::NodeType* type = NodeOf(run, number).type;
+        const bool may_have_acted = has_begun && type && type->effect == "outside";
         if (!run.IsFast() && !may_have_acted) return std::nullopt;
-        base::log::Error("[{}] {}: {}", run.Uid(), outage.what(), outage.Cause());
+        runs::WorkflowError(run.Uid(), "{}: {}", outage.what(), outage.Cause());
         failure.error = outage.what();
         return failure;
     } catch (const base::Error& error) {
-        if (!error.Cause().empty()) base::log::Error("[{}] {}: {}", run.Uid(), error.what(), error.Cause());
+        if (!error.Cause().empty()) runs::WorkflowError(run.Uid(), "{}: {}", error.what(), error.Cause());
         failure.error = error.what();
+        failure.reason = base::ReasonOf(error);
     } catch (const std::exception& error) {
         failure.error = error.what();
     } catch (...) {
@@ -159,90 +240,93 @@ std::optional<Outcome> StandardEngine::Execute(runs::Run& run, std::size_t numbe
     return failure;
 }
 
-// Null for one that is skipped.
-std::unique_ptr<BaseApp> StandardEngine::Build(runs::Run& run, std::size_t number) {
+// Null for one that is skipped or cancelled.
+std::unique_ptr<BaseApp> StandardEngine::Build(runs::Run& run, std::size_t number, const std::stop_token& stop) {
     runs::Instance* instance = nullptr;
     const json::Object* parameters = nullptr;
     {
         const std::lock_guard lock(run.mutex);
-        if (run.IsFast() && (run.cost > kMaxFastCost || base::Now() - run.startAt > max_fast_run_time_))
-            base::ThrowInvalid("the run takes too long for the engine \"fast\": use \"standard\"");
+        if (run.IsFast() && run.cost > kMaxFastCost)
+            base::ThrowInvalid(std::string(kTooLongForFast), base::Because("too_long_for_fast"));
         if (run.Instances().size() > kMaxSteps)
-            base::ThrowInvalid("the run has taken a million steps: does it ever end?");
+            base::ThrowInvalid("the run has taken a million steps: does it ever end?", base::Because("endless"));
         instance = &run.At(number);
         const auto& node = run.NodeOf(*instance);
-        if (node.app->isIgnore) return nullptr;
+        if (node.app->isIgnore || run.ledger.IsCancelled(number)) return nullptr;
         if (!node.expressions.empty())
             instance->parameters = ParseAppParameters({.run = run, .instance = *instance, .environment = environment_});
         parameters = instance->parameters ? &*instance->parameters : &node.parameters;
     }
-    return factory_.NewApp({.run = run, .instance = *instance, .parameters = *parameters});
+    return factory_.NewApp(
+        {.run = run, .instance = *instance, .parameters = *parameters, .environment = environment_, .stop = stop});
 }
 
 void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome outcome, bool refused, Ready& ready) {
-    bool closes = false;
-    base::Time until;
-    const runs::Instance* ended = nullptr;
-    {
-        const std::lock_guard lock(run->mutex);
-        runs::Instance& instance = run->At(number);
-        const workflows::AppData& app = *run->NodeOf(instance).app;
-        const workflows::ErrorHandler& handler = app.errorHandler;
-        const base::Time now = base::Now();
-        run->Change(number);
+    std::unique_lock lock(run->mutex);
+    runs::Instance& instance = run->At(number);
+    const base::Time now = base::Now();
+    run->Change(number);
 
-        const bool failed = outcome.kind == Outcome::Kind::Failed;
-        bool waits = outcome.kind == Outcome::Kind::Waits;
-        if (failed && !refused && handler.operation == "retry" && instance.tries < handler.retryCount) {
-            ++instance.tries;
-            waits = true;
-            outcome.until =
-                now + std::chrono::seconds(std::clamp<std::int64_t>(handler.retryInterval, 0, 1'000'000'000));
+    // The run was stopped, or a race was lost, while the node was at work: its result is discarded.
+    if (!run->ledger.IsCancelled(number)) {
+        instance.output = std::move(outcome.output);
+        if (outcome.write) run->AddNodeWrite(std::move(outcome.write));
+        if (const auto until = NextStep(instance, run->NodeOf(instance).app->errorHandler, outcome, refused, now)) {
+            instance.until = *until;
+            const bool is_parked = run->ledger.Park(number);
+            lock.unlock();
+            if (!is_parked) ready.push_back(number);
+            // Whoever shall wake it may know of it only when it is stored.
+            runs_.Save(run);
+            LimitTime(run);
+            if (is_parked && *until != base::Time{}) runs_.WakeAt(run, number, *until);
+            return;
         }
-        // A run that was stopped, or a race that was lost, while the node was at work: its word comes too late.
-        const bool cancelled = run->ledger.IsCancelled(number);
-        if (!cancelled) instance.output = std::move(outcome.output);
-        if (waits && !cancelled) {
-            instance.until = outcome.until;
-            if (run->ledger.Park(number)) until = instance.until;
-            else ready.push_back(number);
-        } else {
-            if (!cancelled) {
-                instance.endAt = now;
-                run->cost += instance.Cost();
-                if (refused) {
-                    instance.status = Status::Error;
-                    instance.error = fmt::format("NewApp {} error:{}", ToStringDesc(runs::WithRuntime(*run, instance)),
-                                                 outcome.error);
-                    FailRun(*run, instance.error);
-                } else if (failed && handler.operation != "ignore") {
-                    instance.status = Status::Error;
-                    RouteFailure(*run, instance, outcome.error, ready);
-                } else {
-                    instance.status = app.isIgnore ? Status::Ignore : failed ? Status::Error : Status::Done;
-                    instance.error = failed ? outcome.error : std::string();
-                    CancelRivals(*run, number);
-                    if (outcome.kind != Outcome::Kind::BranchEnds)
-                        QueueSuccessors(*run, number, outcome, factory_, environment_, ready);
-                }
-            }
-            closes = run->ledger.Finish(number);
-            ended = &instance;
-        }
+        instance.endAt = now;
+        run->cost += instance.Cost();
+        Finish(*run, number, outcome, refused, ready);
     }
-    if (ended) runs_.NodeRan(*run, *ended);
-    if (closes) return runs_.Close(run);
-    if (ended) return;
-    // It waits, and whoever shall wake it may know of it only when it is stored.
-    runs_.Save(run);
-    if (until != base::Time{}) runs_.WakeAt(run, number, until);
+    const bool closes = run->ledger.Finish(number);
+    const bool is_dropped = run->IsDropped();
+    lock.unlock();
+    if (!is_dropped) runs_.NodeRan(*run, instance);
+    if (closes) runs_.Close(run);
+}
+
+// Sets the final status of an instance and queues what follows on it. The caller has locked the run.
+void StandardEngine::Finish(runs::Run& run, std::size_t number, const Outcome& outcome, bool refused, Ready& ready) {
+    runs::Instance& instance = run.At(number);
+    const workflows::Definition::Node& node = run.NodeOf(instance);
+    const bool failed = outcome.kind == Outcome::Kind::Failed;
+    instance.status = node.app->isIgnore && !failed ? Status::Ignore : failed ? Status::Error : Status::Done;
+    if (failed) {
+        instance.reason = std::make_shared<const base::Reason>(ReasonOf(outcome));
+        run.NoteCancelled(number, runs::CancelReason::Failed);
+        runs::WorkflowError(run.Uid(), "{} ({}) has failed: {:.1000}", node.app->name, node.app->instId,
+                            ForLog(node, outcome.error));
+    }
+    if (refused) {
+        instance.error =
+            fmt::format("NewApp {} error:{}", ToStringDesc(runs::WithRuntime(run, instance)), outcome.error);
+        FailRun(run, instance.error);
+    } else if (failed && node.app->errorHandler.operation != "ignore") {
+        RouteFailure(run, instance, outcome.error, ready);
+    } else {
+        instance.error = outcome.error;
+        CancelRivals(run, number);
+        if (outcome.kind != Outcome::Kind::BranchEnds)
+            QueueSuccessors(run, number, outcome, factory_, environment_, ready);
+    }
 }
 
 void StandardEngine::CutOff(const runs::RunPtr& run, std::size_t instance) {
-    standard_.Flow().Post([this, run, instance] {
+    standard_.PostFlow([this, run, instance] {
         Ready ready;
-        Record(run, instance, {.kind = Outcome::Kind::Failed, .error = "interrupted by a restart of the server"}, false,
-               ready);
+        Record(run, instance,
+               {.kind = Outcome::Kind::Failed,
+                .error = "interrupted by a restart of the server",
+                .reason = base::Because("restart")},
+               false, ready);
         Drive(run, std::move(ready));
     });
 }

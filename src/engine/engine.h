@@ -14,7 +14,7 @@ namespace engine {
 
 // Runs the nodes of all runs: takes a queued instance, builds its node, lets it work, records what came of it and
 // queues what follows. "fast" and "standard" runs take the same steps.
-class StandardEngine final : public runs::Driver {
+class StandardEngine final : public runs::Driver, private runs::Observer {
 public:
     StandardEngine(runs::Runs& runs, const Factory& factory, accounts::EnvVars& environment, state::Locks& locks,
                    const config::CmdFlag& flag);
@@ -23,19 +23,26 @@ public:
     void Drive(const runs::RunPtr& run, std::size_t instance) override;
     void Post(const runs::RunPtr& run, std::size_t instance) override;
     void CutOff(const runs::RunPtr& run, std::size_t instance) override;
+    bool NeedsSlot(const workflows::Definition& definition) const override;
+    int FreeSlots() const override { return standard_.FreeSlots(); }
 
 private:
     using Ready = std::vector<std::size_t>;
 
+    void Cancelled(storage::Connection& connection, const runs::Cancellation& cancellation) override;
+
     void Drive(const runs::RunPtr& run, Ready ready);
     void PostToPool(const runs::RunPtr& run, std::size_t number, const workflows::Definition::Node& node);
     void DriveInPool(const runs::RunPtr& run, std::size_t number, bool has_effect, state::LockHandle turn);
+    void LimitTime(const runs::RunPtr& run);
     bool Claim(runs::Run& run, std::size_t number);
-    void Step(const runs::RunPtr& run, std::size_t number, Ready& ready);
-    std::optional<Outcome> Execute(runs::Run& run, std::size_t number, bool& refused);
-    bool Postpone(const runs::RunPtr& run, std::size_t number);
-    std::unique_ptr<BaseApp> Build(runs::Run& run, std::size_t number);
+    void Step(const runs::RunPtr& run, std::size_t number, const std::stop_token& stop, Ready& ready);
+    void StepHolding(const state::IDistributedLock& turn, const runs::RunPtr& run, std::size_t number, Ready& ready);
+    std::optional<Outcome> Execute(runs::Run& run, std::size_t number, const std::stop_token& stop, bool& refused);
+    std::unique_ptr<BaseApp> Build(runs::Run& run, std::size_t number, const std::stop_token& stop);
+    void Postpone(const runs::RunPtr& run, std::size_t number);
     void Record(const runs::RunPtr& run, std::size_t number, Outcome outcome, bool refused, Ready& ready);
+    void Finish(runs::Run& run, std::size_t number, const Outcome& outcome, bool refused, Ready& ready);
     Pools& PoolsOf(const runs::Run& run) { return run.IsFast() ? fast_ : standard_; }
 
     runs::Runs& runs_;

@@ -26,4 +26,10 @@ bool Factory::MayStart(const runs::Run& run, int node) const {
     return kind == kinds_.end() || !kind->second.mayStart || kind->second.mayStart(run, node);
 }
 
+void Factory::Cancelled(std::string_view key, storage::Connection& connection, const runs::InstanceKey& instance,
+                        runs::CancelReason reason) const {
+    const auto kind = kinds_.find(key);
+    if (kind != kinds_.end() && kind->second.cancelled) kind->second.cancelled(connection, instance, reason);
+}
+
 }  // namespace engine

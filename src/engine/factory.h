@@ -24,7 +24,8 @@ public:
         }};
         // A join may decide itself whether enough branches have arrived.
         if constexpr (requires { &App::MayStart; }) kind.mayStart = &App::MayStart;
-        kinds_.emplace(std::move(key), std::move(kind));
+        if constexpr (requires { &App::Cancelled; }) kind.cancelled = &App::Cancelled;
+        kinds_.insert_or_assign(std::move(key), std::move(kind));
     }
 
     // Throws Error when the node can't be built; its text tells the author why.
@@ -33,10 +34,15 @@ public:
     // Whether a join whose branch arrives may start now. The caller has locked the run.
     bool MayStart(const runs::Run& run, int node) const;
 
+    // Tells a kind that waits that one of its instances won't get what it waits for.
+    void Cancelled(std::string_view key, storage::Connection& connection, const runs::InstanceKey& instance,
+                   runs::CancelReason reason) const;
+
 private:
     struct Kind {
         std::function<std::unique_ptr<BaseApp>(const NodeSetup&)> make;
         bool (*mayStart)(const runs::Run& run, int node) = nullptr;
+        void (*cancelled)(storage::Connection&, const runs::InstanceKey&, runs::CancelReason) = nullptr;
     };
 
     std::map<std::string, Kind, std::less<>> kinds_;

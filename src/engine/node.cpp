@@ -5,10 +5,14 @@
 #include <cmath>
 #include <limits>
 
+#include "base/addresses.h"
+#include "base/crypto.h"
 #include "base/json_structure.h"
 #include "base/log.h"
 #include "base/values.h"
 #include "engine/number.h"
+#include "engine/parameters.h"
+#include "runs/records/week.h"
 
 namespace engine {
 
@@ -47,28 +51,58 @@ json::Value BaseApp::TriggerData() const {
 }
 
 std::stop_token BaseApp::StopToken() const {
-    const std::lock_guard lock(Execution().mutex);
-    return Execution().StopToken();
+    if (setup_.stop.stop_possible()) return setup_.stop;
+    const std::lock_guard lock(setup_.run.mutex);
+    return setup_.run.StopToken();
 }
 
-void BaseApp::Refuse(std::string_view reason) const {
-    throw base::Error(base::codes::kInvalidParams,
-                      fmt::format("App Name:{},Template: {},error:{}", App().name, App().template_, reason));
+std::vector<std::string> BaseApp::ValuesOf(const workflows::Template& text) const {
+    const std::lock_guard lock(setup_.run.mutex);
+    return engine::ValuesOf(text, {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment});
 }
 
-std::string BaseApp::Tagged(std::string_view message) const {
-    return fmt::format("[{}] [Template:{},Index:{},InstId:{},Name:{}] {}", Execution().Uid(), App().template_,
-                       Instance().index, App().instId, App().name, message);
+void BaseApp::SetRunOutput(std::string output) const {
+    const std::lock_guard lock(setup_.run.mutex);
+    setup_.run.output = std::move(output);
+    setup_.run.MarkDirty();
 }
 
-void BaseApp::Debug(std::string_view message) const {
-    if (base::log::Enabled(base::log::Level::Debug)) base::log::Write(base::log::Level::Debug, Tagged(message));
+void BaseApp::SetVariable(runs::LocalVariableInst variable) const {
+    const std::lock_guard lock(setup_.run.mutex);
+    setup_.run.SetVariable(std::move(variable));
 }
-void BaseApp::Info(std::string_view message) const {
-    if (base::log::Enabled(base::log::Level::Info)) base::log::Write(base::log::Level::Info, Tagged(message));
+
+std::string BaseApp::Token() const {
+    const std::lock_guard lock(setup_.run.mutex);
+    std::string& token = setup_.instance.triggerToken;
+    // The week says in which table the instance lies; the rest is known only to those whom the node tells.
+    if (token.empty()) token = runs::Week::OfRun(Execution().Uid()).Text() + base::RandomHex(13);
+    return token;
 }
-void BaseApp::Warn(std::string_view message) const { base::log::Write(base::log::Level::Warning, Tagged(message)); }
-void BaseApp::Error(std::string_view message) const { base::log::Write(base::log::Level::Error, Tagged(message)); }
+
+std::optional<std::string> BaseApp::Answer() const {
+    const std::lock_guard lock(setup_.run.mutex);
+    return setup_.instance.answered ? std::optional(setup_.instance.triggerData) : std::nullopt;
+}
+
+void BaseApp::Refuse(std::string_view message, base::Reason reason) const {
+    if (reason.empty()) reason = base::Because("other").Quoting(message);
+    base::ThrowInvalid(fmt::format("App Name:{},Template: {},error:{}", App().name, App().template_, message),
+                       std::move(reason));
+}
+
+void BaseApp::Log(base::log::Level level, std::string_view message) const {
+    static const std::string local_ip = base::GetLocalIpV4();
+    if (!base::log::Enabled(level)) return;
+    base::log::Write(level,
+                     fmt::format("[{}] [Template:{},Index:{},InstId:{},Name:{}] {} ## [{}]", Execution().Uid(),
+                                 App().template_, Instance().index, App().instId, App().name, local_ip, message));
+}
+
+void BaseApp::Debug(std::string_view message) const { Log(base::log::Level::Debug, message); }
+void BaseApp::Info(std::string_view message) const { Log(base::log::Level::Info, message); }
+void BaseApp::Warn(std::string_view message) const { Log(base::log::Level::Warning, message); }
+void BaseApp::Error(std::string_view message) const { Log(base::log::Level::Error, message); }
 
 json::Value StrToJsonObj(std::string text) {
     auto structure = json::ParseStructure(text);

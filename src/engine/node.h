@@ -5,9 +5,17 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/json.h"
+#include "base/log.h"
+#include "base/reason.h"
 #include "runs/live/run.h"
+#include "workflows/expression.h"
+
+namespace accounts {
+class EnvVars;
+}
 
 // What a kind of node is made of: a class derived from BaseApp, in a file of its own in src/nodes, beside the .json
 // that describes it; and one line where the kinds are registered.
@@ -24,10 +32,18 @@ struct Outcome {
     Kind kind = Kind::Done;
     json::Value output;                 // null: none
     std::string error;                  // of Failed
+    base::Reason reason;                // of Failed: what the editor's advice follows from
     std::optional<std::string> outlet;  // of Done: only the node that this parameter names follows
     std::optional<int> successor;       // of Done: only this node of the definition follows
     bool race = false;                  // of Done: of the nodes that follow, the first to finish cancels the others
-    base::Time until;                   // of Waits: it is woken then, if nothing else does so earlier
+    base::Time until;                   // of Waits: its deadline; without one, an earlier step's still holds
+    // Stored in one transaction with this outcome, in the project's database; never if the instance was cancelled.
+    runs::Write write;
+
+    Outcome Writing(runs::Write statements) && {
+        write = std::move(statements);
+        return std::move(*this);
+    }
 };
 
 // A node's settings as its author meant them: forgiving about numbers that are texts and texts that are numbers.
@@ -53,24 +69,56 @@ struct NodeSetup {
     runs::Run& run;
     runs::Instance& instance;
     const json::Object& parameters;  // resolved
+    accounts::EnvVars& environment;
+    std::stop_token stop = {};  // in place of the run's own
 };
 
 // One step of one node instance: built, run once, and gone. A constructor that throws refuses the node's settings, and
 // ends the run as failed.
+//
+// A node that waits for people or other programs has the effect "kept", and its rows carry its `Key()`:
+//  - its first step finds no row and returns `Wait(output, deadline).Writing(...)`, which inserts them;
+//  - whoever stores a vote or a reply calls `Runs::Signal` in the same transaction, and the node runs again: it reads
+//    its rows, and waits on or is done;
+//  - with `static void Cancelled(storage::Connection&, const runs::InstanceKey&, runs::CancelReason)` it closes what is
+//    still open of them, in the transaction that cancels it, stops it or times it out. After a time-out it runs once
+//    more, and its rows tell whether a vote was first.
 class BaseApp {
 public:
     explicit BaseApp(const NodeSetup& setup) : setup_(setup), settings_(setup.parameters) {}
     virtual ~BaseApp() = default;
     BaseApp(const BaseApp&) = delete;
 
+    // Reads what the work needs from the server's database, and changes nothing: during an outage the step is repeated
+    // later, also that of a node which works outside.
+    virtual void BeforeRun() {}
     // Does the node's work, on a thread of its own if the description names an effect, and without any lock.
     virtual Outcome Run() = 0;
 
 protected:
     const engine::Settings& Settings() const { return settings_; }
-    runs::Run& Execution() const { return setup_.run; }
+    // For what never changes of the run and the instance. Other branches change the rest: it is reached through the
+    // members below, which lock the run.
+    const runs::Run& Execution() const { return setup_.run; }
     const runs::Instance& Instance() const { return setup_.instance; }
-    const workflows::AppData& App() const { return *setup_.run.NodeOf(setup_.instance).app; }
+    const workflows::Definition::Node& Node() const { return setup_.run.NodeOf(setup_.instance); }
+    const workflows::AppData& App() const { return *Node().app; }
+    runs::InstanceKey Key() const { return setup_.run.KeyOf(setup_.instance); }
+
+    template <class Read>
+    auto ReadRun(Read&& read) const {
+        const std::lock_guard lock(setup_.run.mutex);
+        return read(Execution());
+    }
+    // The values of a text's expressions, in their order and unescaped.
+    std::vector<std::string> ValuesOf(const workflows::Template& text) const;
+    void SetRunOutput(std::string output) const;
+    void SetVariable(runs::LocalVariableInst variable) const;
+    // The secret by which `Runs::Answer` finds this instance, drawn when it is first asked for; and what it brought.
+    std::string Token() const;
+    std::optional<std::string> Answer() const;
+    bool TimedOut() const { return setup_.instance.timedOut; }
+
     // What the run was started with, read as JSON where it is an object or a list, else as text. The editor's test run
     // uses `debug_data` instead.
     json::Value TriggerData() const;
@@ -89,11 +137,14 @@ protected:
     static Outcome Wait(json::Value output = nullptr, base::Time until = {}) {
         return {.kind = Outcome::Kind::Waits, .output = std::move(output), .until = until};
     }
-    static Outcome Fail(std::string error, json::Value output = nullptr) {
-        return {.kind = Outcome::Kind::Failed, .output = std::move(output), .error = std::move(error)};
+    static Outcome Fail(std::string error, base::Reason reason = {}, json::Value output = nullptr) {
+        return {.kind = Outcome::Kind::Failed,
+                .output = std::move(output),
+                .error = std::move(error),
+                .reason = std::move(reason)};
     }
     // For constructors: a setting that can't be.
-    [[noreturn]] void Refuse(std::string_view reason) const;
+    [[noreturn]] void Refuse(std::string_view message, base::Reason reason = {}) const;
 
     void Debug(std::string_view message) const;
     void Info(std::string_view message) const;
@@ -101,7 +152,7 @@ protected:
     void Error(std::string_view message) const;
 
 private:
-    std::string Tagged(std::string_view message) const;
+    void Log(base::log::Level level, std::string_view message) const;
 
     const NodeSetup setup_;
     const engine::Settings settings_;

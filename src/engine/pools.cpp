@@ -11,6 +11,13 @@ constexpr int kMaxFlowThreads = 32;
 Pools::Pools(std::string engine, int max_parallel)
     : engine_(std::move(engine)), max_parallel_(max_parallel), flow_(engine_, kMaxFlowThreads) {}
 
+void Pools::Post(const workflows::NodeType& type, std::function<void()> job) {
+    if (!TakesSlot(type)) return Of(type).Post(std::move(job));
+    ++taken_slots_;
+    const std::shared_ptr<void> slot(nullptr, [this](void*) { --taken_slots_; });
+    Of(type).Post([slot, job = std::move(job)] { job(); });
+}
+
 base::Workers& Pools::Of(const workflows::NodeType& type) {
     if (type.pool.empty() && type.effect != "outside") return flow_;
     const std::string& name = type.pool.empty() ? type.effect : type.pool;

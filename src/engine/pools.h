@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <string>
@@ -17,14 +19,20 @@ public:
     // At most `max_parallel` nodes work in each named pool, and in that of the other "outside" nodes.
     Pools(std::string engine, int max_parallel);
 
-    base::Workers& Flow() { return flow_; }
-    base::Workers& Of(const workflows::NodeType& type);
+    void PostFlow(std::function<void()> job) { flow_.Post(std::move(job)); }
+    void Post(const workflows::NodeType& type, std::function<void()> job);
+    // Slots are the threads for the "outside" nodes that name no pool. Below 0 when nodes wait for one.
+    static bool TakesSlot(const workflows::NodeType& type) { return type.effect == "outside" && type.pool.empty(); }
+    int FreeSlots() const { return max_parallel_ - taken_slots_; }
     // Finishes what runs and drops what is queued.
     void Stop();
 
 private:
+    base::Workers& Of(const workflows::NodeType& type);
+
     const std::string engine_;
     const int max_parallel_;
+    std::atomic<int> taken_slots_ = 0;
     base::Workers flow_;
     std::mutex mutex_;
     bool stopped_ = false;

@@ -11,37 +11,37 @@ namespace {
 
 constexpr ComparisonRules kRules{.ignoresBlanks = true, .takesAnyBoolean = true};
 
-[[noreturn]] void Fail(std::string message) { throw base::Error(base::codes::kInvalidParams, std::move(message)); }
-
 // Everything that isn't plainly "after" means "before".
 std::string_view TimeOperation(std::string_view operation) {
     if (operation.starts_with("unix_timestamp")) return operation == kUnixAfter ? kUnixAfter : kUnixBefore;
     const auto mark = operation.find('#');
     if (mark == std::string_view::npos || operation.find('#', mark + 1) != std::string_view::npos)
-        Fail(fmt::format("invalid datetime operation format: {}", operation));
+        base::ThrowInvalid(fmt::format("invalid datetime operation format: {}", operation));
     const std::string_view layout = operation.substr(0, mark);
     if (layout != kDateTimeLayout)
-        Fail(fmt::format("value1 parse error with layout {}: the only layout is {}", layout, kDateTimeLayout));
+        base::ThrowInvalid(
+            fmt::format("value1 parse error with layout {}: the only layout is {}", layout, kDateTimeLayout));
     return operation.substr(mark + 1) == "after" ? kAfter : kBefore;
 }
 
 [[noreturn]] void Fail(const Unreadable& failure, std::string_view value) {
     switch (failure.as) {
-        case Unreadable::As::Number: Fail(fmt::format("value{} is not a valid number: {:.1000}", failure.value, value));
+        case Unreadable::As::Number:
+            base::ThrowInvalid(fmt::format("value{} is not a valid number: {:.1000}", failure.value, value));
         case Unreadable::As::Integer:
-            Fail(fmt::format("value{} is not a valid unix timestamp: {:.1000}", failure.value, value));
+            base::ThrowInvalid(fmt::format("value{} is not a valid unix timestamp: {:.1000}", failure.value, value));
         case Unreadable::As::DateTime:
-            Fail(fmt::format("value{} parse error with layout {}: {:.1000} doesn't fit", failure.value, kDateTimeLayout,
-                             value));
-        default: Fail(failure.reason);
+            base::ThrowInvalid(fmt::format("value{} parse error with layout {}: {:.1000} doesn't fit", failure.value,
+                                           kDateTimeLayout, value));
+        default: base::ThrowInvalid(failure.reason);
     }
 }
 
 [[noreturn]] void FailUnsupported(const workflows::StopCondition& condition) {
     const std::string_view type = condition.type;
     if (type == "Number" || type == "String" || type == "Boolean")
-        Fail(fmt::format("unsupported {} operation: {}", base::Lower(type), condition.operation));
-    Fail(fmt::format("unsupported stop condition type: {}", type));
+        base::ThrowInvalid(fmt::format("unsupported {} operation: {}", base::Lower(type), condition.operation));
+    base::ThrowInvalid(fmt::format("unsupported stop condition type: {}", type));
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
 #include "engine/successors.h"
 
-#include "base/log.h"
 #include "engine/stop_condition.h"
 #include "runs/live/document.h"
+#include "runs/live/run_log.h"
 
 namespace engine {
 namespace {
@@ -17,7 +17,7 @@ bool RunsAgain(const runs::Run& run, const runs::Instance& instance, accounts::E
         return !EvaluateStopCondition({.run = run, .instance = instance, .environment = environment});
     } catch (const base::Error& error) {
         // The limit still ends the repetition.
-        base::log::Error("[{}] evaluate stop condition error: {}", run.Uid(), error.what());
+        runs::WorkflowError(run.Uid(), "evaluate stop condition error: {}", error.what());
         return true;
     }
 }
@@ -25,6 +25,7 @@ bool RunsAgain(const runs::Run& run, const runs::Instance& instance, accounts::E
 // The nodes that the outcome leads to, `kUnknown` for an id that names none.
 std::vector<int> Next(const runs::Run& run, const Definition::Node& node, const Outcome& outcome) {
     if (outcome.successor) return {*outcome.successor};
+    if (node.type && node.type->choosesSuccessor) return {};
     std::optional<std::string> outlet = outcome.outlet;
     // A node that was skipped or whose failure is ignored has not chosen: its last outlet is for everything else.
     if (!outlet && node.type && !node.type->outlets.empty()) outlet = node.type->outlets.back();
@@ -42,6 +43,12 @@ int IndexFor(const runs::Run& run, const Definition::Node& from, int index, int 
     return place < passes.size() && passes[place] >= 0 ? run.NextIndex(successor) : index;
 }
 
+bool HasCaughtFailure(const runs::Run& run, int node) {
+    const runs::Instance* newest = run.Newest(node);
+    return newest && newest->status == runs::Status::Error &&
+           run.NodeOf(*newest).app->errorHandler.operation == "catch";
+}
+
 }  // namespace
 
 void FailRun(runs::Run& run, std::string reason) {
@@ -57,13 +64,9 @@ std::size_t QueueWithData(runs::Run& run, int node, std::string data) {
 void CancelRivals(runs::Run& run, std::size_t number) {
     const int gateway = run.At(number).gateway;
     if (gateway < 0) return;
-    for (auto other = static_cast<std::size_t>(gateway) + 1; other < run.Instances().size(); ++other) {
-        runs::Instance& rival = run.At(other);
-        if (other == number || rival.gateway != gateway || !run.ledger.Cancel(other)) continue;
-        rival.status = runs::Status::Cancel;
-        rival.endAt = base::Now();
-        run.Change(other);
-    }
+    for (auto other = static_cast<std::size_t>(gateway) + 1; other < run.Instances().size(); ++other)
+        if (other != number && run.At(other).gateway == gateway)
+            run.Cancel(other, runs::Status::Cancel, runs::CancelReason::LostRace);
 }
 
 void QueueSuccessors(runs::Run& run, std::size_t number, const Outcome& outcome, const Factory& factory,
@@ -85,13 +88,22 @@ void QueueSuccessors(runs::Run& run, std::size_t number, const Outcome& outcome,
 
     for (const int successor : Next(run, node, outcome)) {
         if (successor == Definition::kUnknown) {
-            FailRun(run, ToStringDesc(runs::WithRuntime(run, instance)) + " leads to a node that does not exist");
+            const std::string reason =
+                fmt::format("\"{}\" ({}) leads to a node that does not exist", node.app->name, node.app->instId);
+            runs::WorkflowError(run.Uid(), "{}", reason);
+            FailRun(run, reason);
             continue;
         }
         const Definition::Node& next = run.Definition().At(successor);
-        if (next.isJoin && !next.isInLoop && (run.HasRun(successor) || !factory.MayStart(run, successor))) continue;
+        if (next.isJoin && !next.isInLoop && (run.HasRun(successor) || !factory.MayStart(run, successor))) {
+            if (HasCaughtFailure(run, successor))
+                runs::WorkflowWarn(run.Uid(),
+                                   "the branch from {} back to {} is dropped: a node that has failed doesn't run again",
+                                   node.app->name, next.app->name);
+            continue;
+        }
         if (next.isInLoop && run.NextIndex(successor) == 1 && !runs::IsFinal(run.Newest(successor)->status))
-            base::log::Warning("[{}] {} is part of a cycle and runs once for each branch that reaches it", run.Uid(),
+            runs::WorkflowWarn(run.Uid(), "{} is part of a cycle and runs once for each branch that reaches it",
                                next.app->name);
         ready.push_back(run.Queue({.node = successor,
                                    .index = IndexFor(run, node, instance.index, successor),

@@ -192,7 +192,10 @@ async function checkRuns(endings) {
     assert.deepEqual([run.status, run.workflow_output], [planned.status, output], story());
     assert.deepEqual(run.starts, planned.starts, story());
     // A "stop" node answers the caller at once, while other branches go on.
-    if (outputs.has(call) && planned.status !== "stop") assert.equal(outputs.get(call), output, story());
+    if (!outputs.has(call) || planned.status === "stop") continue;
+    if (planned.status === "error" && !output)
+      assert.match(outputs.get(call), new RegExp(`${run.uid} failed`), story());
+    else assert.equal(outputs.get(call), output, story());
   }
   for (const call of outputs.keys()) assert.ok(seen.has(call), `call ${call} was answered, but has no run`);
 }
@@ -202,6 +205,8 @@ async function checkNothingIsLeft() {
     app_inst: `status in ${kOpen}`,
     delay_appinst_queue: "true",
     sub_execution: "c_status<>'done'",
+    open_run: "true",
+    run_signal: "true",
   };
   for (const [table, condition] of Object.entries(leftovers))
     assert.deepEqual(await rows(`select * from ${table} where ${condition} limit 3`), [], table);

@@ -1,7 +1,7 @@
 #include "api/runs/execution.h"
 
 #include "api/frame/routes.h"
-#include "runs/live/document.h"
+#include "api/workflows/secrets.h"
 #include "runs/live/runs.h"
 
 namespace api {
@@ -15,17 +15,14 @@ struct Uid {
 };
 BOOST_DESCRIBE_STRUCT(Uid, (), (uid))
 
-struct Outcome {
-    std::string uid;
-    std::string status;
-    std::string output;
-};
-BOOST_DESCRIBE_STRUCT(Outcome, (), (uid, status, output))
-
-runs::RunPtr FindRun(runs::Runs& runs, const Caller& caller, const Uid& request) {
-    runs::RunPtr run = runs.GetExecutionById(caller.project, request.uid);
+// As the caller may see it.
+runs::Snapshot FindRun(runs::Runs& runs, const workflows::NodeTypes& types, const Caller& caller, const Uid& request,
+                       runs::Runs::Detail detail) {
+    if (!caller.MayWrite()) detail = runs::Runs::Detail::Document;  // which tells whether the output is masked
+    std::optional<runs::Snapshot> run = runs.GetExecutionById(caller.project, request.uid, detail);
     if (!run) throw base::Error(kNotExist);
-    return run;
+    if (!caller.MayWrite()) MaskRun(run->execution, run->document, types);
+    return *std::move(run);
 }
 
 }  // namespace
@@ -33,18 +30,19 @@ runs::RunPtr FindRun(runs::Runs& runs, const Caller& caller, const Uid& request)
 void ExecutionApi::Register(Routes& routes) {
     for (const std::string family : {"/execution/", "/job/"}) {
         routes.Post(family + "get", Right::Read, [this](const Caller& caller, const Uid& request) {
-            const runs::RunPtr run = FindRun(runs_, caller, request);
-            const std::lock_guard lock(run->mutex);
-            json::Object answer = json::ToValue(runs::Document(*run)).as_object();
-            answer["startAt"] = json::ToValue(run->startAt);
-            answer["endAt"] = json::ToValue(run->endAt);
+            const runs::Snapshot run = FindRun(runs_, types_, caller, request, runs::Runs::Detail::Document);
+            json::Object answer = json::ToValue(run.document).as_object();
+            answer["startAt"] = json::ToValue(base::TimeFromText(run.execution.startAt));
+            answer["endAt"] = json::ToValue(base::TimeFromText(run.execution.endAt));
+            answer["failure"] = run.execution.error;
             return Result{std::move(answer)};
         });
 
         routes.Post(family + "result", Right::Read, [this](const Caller& caller, const Uid& request) {
-            const runs::RunPtr run = FindRun(runs_, caller, request);
-            const std::lock_guard lock(run->mutex);
-            return Ok(Outcome{run->Uid(), std::string(runs::Text(run->status)), run->output});
+            const runs::Execution run = FindRun(runs_, types_, caller, request, runs::Runs::Detail::Record).execution;
+            json::Object answer{{"uid", run.uid}, {"status", run.status}, {"output", run.workflowOutput}};
+            if (!run.error.empty()) answer["failure"] = run.error;
+            return Result{std::move(answer)};
         });
 
         routes.Post(family + "stop", Right::Write, [this](const Caller& caller, const Uid& request) {

@@ -18,16 +18,13 @@ bool IsCallbackId(std::string_view id) {
            id.find_first_not_of("0123456789abcdef", kWeek) == std::string_view::npos;
 }
 
-void SendAnswered(const Reply& reply, runs::Runs::Answered answered, const std::string& node) {
-    const auto fail = [&](std::string_view code, const std::string& message = {}) {
-        reply.Fail(std::make_exception_ptr(base::Error(code, message.empty() ? std::string(code) : message)));
-    };
-    switch (answered) {
-        case runs::Runs::Answered::Yes: return reply.Send(Ok());
-        case runs::Runs::Answered::NotExist: return fail(base::codes::kNotExist);
-        case runs::Runs::Answered::Repeated: return fail(kRepeatedOperation);
-        case runs::Runs::Answered::Cancelled: return fail(kRepeatedOperation, node + " is canceled");
-        case runs::Runs::Answered::NotReady: return fail(base::codes::kNotReady);
+void Check(const runs::Runs::Verdict& verdict) {
+    switch (verdict.answered) {
+        case runs::Runs::Answered::Yes: return;
+        case runs::Runs::Answered::NotExist: throw base::Error(base::codes::kNotExist);
+        case runs::Runs::Answered::Repeated: throw base::Error(kRepeatedOperation);
+        case runs::Runs::Answered::Cancelled: throw base::Error(kRepeatedOperation, verdict.node + " is canceled");
+        case runs::Runs::Answered::NotReady: throw base::Error(base::codes::kNotReady);
     }
 }
 
@@ -35,12 +32,11 @@ void SendAnswered(const Reply& reply, runs::Runs::Answered answered, const std::
 
 void WebHookApi::Register(Routes& routes) {
     // The caller sends whatever he likes: the body reaches the run as it is.
-    const auto callback = [this](const http::Request& request, const Reply& reply) {
+    const auto callback = [this](const http::Request& request) {
         const std::string id = request.path.substr(request.path.rfind('/') + 1);
         if (!IsCallbackId(id)) throw base::Error(base::codes::kInvalidParams, "Invalid callback_id");
-        runs_.Answer(id, request.body, [reply](runs::Runs::Answered answered, const std::string& node) {
-            SendAnswered(reply, answered, node);
-        });
+        Check(runs_.Answer(id, request.body));
+        return Ok();
     };
     const RouteOptions options{Right::Public, {.session = SessionUse::Ignore, .largeBody = true}};
     routes.Get("/webhook/callback/:callback_id", options, callback);

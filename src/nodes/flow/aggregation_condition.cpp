@@ -28,8 +28,7 @@ public:
     }
 
     engine::Outcome Run() override {
-        const std::lock_guard lock(Execution().mutex);
-        return Done(MayStart(Execution(), Instance().node));
+        return Done(ReadRun([this](const runs::Run& run) { return MayStart(run, Instance().node); }));
     }
 
 private:

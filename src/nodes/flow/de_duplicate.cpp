@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include "nodes/nodes.h"
+#include "runs/bundle.h"
 #include "runs/live/seen_data.h"
 
 namespace nodes {
@@ -33,7 +34,7 @@ private:
 }  // namespace
 
 void AddDeDuplicate(engine::Factory& factory, const Services& services) {
-    factory.Add<DeDuplicate>("de-duplicate", services.seenData);
+    factory.Add<DeDuplicate>("de-duplicate", services.runs.seenData);
 }
 
 }  // namespace nodes

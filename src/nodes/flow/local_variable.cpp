@@ -2,6 +2,7 @@
 
 #include "engine/number.h"
 #include "nodes/nodes.h"
+#include "runs/bundle.h"
 #include "runs/live/local_variables.h"
 
 namespace nodes {
@@ -20,35 +21,37 @@ public:
     engine::Outcome Run() override {
         const runs::Execution& record = Execution().Record();
         const auto declared = variables_.GetLocalVariableByUser(record.workflowId, key_, record.project);
-        if (!declared) return Fail(fmt::format("{} is not exist", key_));
-        const std::lock_guard lock(Execution().mutex);
+        if (!declared) return Fail(fmt::format("{} is not exist", key_), base::Because("gone").At("key"));
         return operation_ == "set" ? Set(*declared) : Get(*declared);
     }
 
 private:
     engine::Outcome Set(const runs::LocalVariable& declared) {
-        if (declared.variableType == "number" && !engine::ToNumber(value_)) return NotOfType(value_, declared);
-        Execution().SetVariable({.executionUid = Execution().Uid(),
-                                 .workflowId = declared.workflowId,
-                                 .user = declared.user,
-                                 .project = declared.project,
-                                 .variableName = declared.variableName,
-                                 .variableType = declared.variableType,
-                                 .variableValue = value_});
+        if (declared.variableType == "number" && !engine::ToNumber(value_)) return NotOfType(value_, declared, "value");
+        SetVariable({.executionUid = Execution().Uid(),
+                     .workflowId = declared.workflowId,
+                     .user = declared.user,
+                     .project = declared.project,
+                     .variableName = declared.variableName,
+                     .variableType = declared.variableType,
+                     .variableValue = value_});
         return Done();
     }
 
     engine::Outcome Get(const runs::LocalVariable& declared) {
-        const auto set = Execution().Variables().find(declared.variableName);
-        const std::string& value =
-            set == Execution().Variables().end() ? declared.variableValue : set->second.variableValue;
+        const std::string value = ReadRun([&](const runs::Run& run) {
+            const auto set = run.Variables().find(declared.variableName);
+            return set == run.Variables().end() ? declared.variableValue : set->second.variableValue;
+        });
         if (declared.variableType != "number") return Done(json::Value(value));
         const std::optional<double> number = engine::ToNumber(value);
-        return number ? Done(*number) : NotOfType(value, declared);
+        return number ? Done(*number) : NotOfType(value, declared, "key");
     }
 
-    static engine::Outcome NotOfType(const std::string& value, const runs::LocalVariable& declared) {
-        return Fail(fmt::format("{} is not {} format", value, declared.variableType));
+    static engine::Outcome NotOfType(const std::string& value, const runs::LocalVariable& declared,
+                                     std::string_view setting) {
+        return Fail(fmt::format("{} is not {} format", value, declared.variableType),
+                    base::Because("no_number").At(setting).With("value", value));
     }
 
     const std::string operation_;
@@ -60,7 +63,7 @@ private:
 }  // namespace
 
 void AddLocalVariable(engine::Factory& factory, const Services& services) {
-    factory.Add<LocalVariable>("local-variable", services.localVariables);
+    factory.Add<LocalVariable>("local-variable", services.runs.localVariables);
 }
 
 }  // namespace nodes

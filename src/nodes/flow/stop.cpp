@@ -1,4 +1,5 @@
 #include "nodes/nodes.h"
+#include "runs/bundle.h"
 #include "runs/live/runs.h"
 
 namespace nodes {
@@ -10,7 +11,7 @@ public:
     Stop(const engine::NodeSetup& setup, runs::Runs& runs) : BaseApp(setup), runs_(runs) {}
 
     engine::Outcome Run() override {
-        runs_.MarkStopped(Execution());
+        runs_.MarkStopped(Execution().Uid());
         return EndBranch();
     }
 
@@ -20,6 +21,6 @@ private:
 
 }  // namespace
 
-void AddStop(engine::Factory& factory, const Services& services) { factory.Add<Stop>("stop", services.runs); }
+void AddStop(engine::Factory& factory, const Services& services) { factory.Add<Stop>("stop", services.runs.live); }
 
 }  // namespace nodes

@@ -10,7 +10,9 @@ public:
         : BaseApp(setup), name_(Settings().Text("name")), content_(Settings().Text("content")) {}
 
     engine::Outcome Run() override {
-        return Fail(json::Text({{"name", name_}, {"content", content_}}, json::Escape::Html));
+        const std::string words = name_ + (name_.empty() || content_.empty() ? "" : ": ") + content_;
+        return Fail(json::Text({{"name", name_}, {"content", content_}}, json::Escape::Html),
+                    base::Because("raised").Quoting(words));
     }
 
 private:

@@ -1,7 +1,9 @@
 #include <fmt/format.h>
 
 #include "nodes/nodes.h"
+#include "runs/bundle.h"
 #include "runs/live/runs.h"
+#include "workflows/bundle.h"
 #include "workflows/definitions.h"
 #include "workflows/workflows.h"
 
@@ -15,7 +17,7 @@ public:
         : BaseApp(setup), waits_(Settings().Text("operation") == "sync"), runs_(runs), workflows_(workflows) {}
 
     engine::Outcome Run() override {
-        const auto link = runs_.GetSubExecution(Execution(), Instance());
+        const auto link = runs_.GetSubExecution(Key());
         // Only a child that hasn't started is checked: it may be switched off while it runs.
         if (!link) {
             const std::string uid = Start(FindChild(Settings().Integer("child_workflow_id")));
@@ -29,9 +31,11 @@ public:
 private:
     workflows::Workflow FindChild(std::int64_t id) const {
         auto child = workflows_.GetWorkflow(id);
-        if (!child) Refuse(fmt::format("{} not exist!", id));
-        if (!child->enabled) Refuse(fmt::format("{} is not enabled!", id));
-        if (child->project != Execution().Record().project) Refuse(fmt::format("{} is not permitted!", id));
+        if (!child) Refuse(fmt::format("{} not exist!", id), base::Because("gone").At("child_workflow_id"));
+        if (!child->enabled)
+            Refuse(fmt::format("{} is not enabled!", id), base::Because("child_off").At("child_workflow_id"));
+        if (child->project != Execution().Record().project)
+            Refuse(fmt::format("{} is not permitted!", id), base::Because("gone").At("child_workflow_id"));
         return *std::move(child);
     }
 
@@ -56,7 +60,7 @@ private:
                                 .pNodeId = App().instId,
                                 .cWorkflowId = workflow.id,
                                 .depth = Execution().link ? Execution().link->depth + 1 : 1};
-        std::string uid = runs_.CreateChild(std::move(child), std::move(link));
+        std::string uid = runs_.CreateChild(Execution(), std::move(child), std::move(link));
         Info(fmt::format("[subworkflow] add execution(id:{}) with workflow id:{}, name:{} success", uid, workflow.id,
                          workflow.name));
         return uid;
@@ -74,7 +78,7 @@ private:
 }  // namespace
 
 void AddWorkflowExecute(engine::Factory& factory, const Services& services) {
-    factory.Add<WorkflowExecute>("workflow-execute", services.runs, services.workflows);
+    factory.Add<WorkflowExecute>("workflow-execute", services.runs.live, services.workflows.store);
 }
 
 }  // namespace nodes

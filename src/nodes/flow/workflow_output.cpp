@@ -12,11 +12,7 @@ public:
     }
 
     engine::Outcome Run() override {
-        {
-            const std::lock_guard lock(Execution().mutex);
-            Execution().output = output_;
-            Execution().MarkDirty();
-        }
+        SetRunOutput(output_);
         return Done(engine::StrToJsonObj(output_));
     }
 

@@ -17,9 +17,13 @@ public:
     ~Background() { End(); }
 
     // The call comes on the timers' thread and only hands work on.
-    void At(base::Time moment, std::function<void()> call) {
+    Timers::Id At(base::Time moment, std::function<void()> call) {
         const std::lock_guard lock(mutex_);
-        if (!ending_) timers_->At(moment, std::move(call));
+        return ending_ ? Timers::Id() : timers_->At(moment, std::move(call));
+    }
+    void Cancel(const Timers::Id& timer) {
+        const std::lock_guard lock(mutex_);
+        if (!ending_) timers_->Cancel(timer);
     }
     void Later(std::function<void()> job) {
         const std::lock_guard lock(mutex_);

@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/addresses.h"
-#include "base/log.h"
+#include "runs/history/search_text.h"
 #include "runs/live/document.h"
+#include "runs/live/run_rows.h"
+#include "runs/ownership/open_run_rows.h"
 
 namespace runs {
 namespace {
@@ -16,21 +17,32 @@ std::int64_t CeilSeconds(base::Time time) {
 
 }  // namespace
 
-Changes::Changes(Run& run, base::UidGenerator& uids) : then(std::move(run.after_save_)) {
-    run.after_save_.clear();
+bool Changes::Any(const Run& run) {
+    return run.changed_ || !run.changed_instances_.empty() || !run.changed_variables_.empty() ||
+           !run.node_writes_.empty() || !run.closing_writes_.empty() || !run.cancelled_.empty() ||
+           run.has_open_row_ != run.NeedsOpenRow() || run.applied_signals_ > run.deleted_signals_;
+}
+
+Changes::Changes(Run& run, base::UidGenerator& uids, bool with_search_text)
+    : then(std::exchange(run.after_save_, {})),
+      is_empty_(!Any(run)),
+      stored_in_(run.storedIn),
+      open_(run.OpenRow()),
+      had_open_row_(run.has_open_row_),
+      keeps_open_row_(run.NeedsOpenRow()),
+      deletes_signals_(run.applied_signals_ > run.deleted_signals_),
+      node_writes_(std::exchange(run.node_writes_, {})),
+      closing_writes_(std::exchange(run.closing_writes_, {})) {
     if (run.changed_) {
-        execution_ = run.execution_;
-        execution_.status = Text(run.status);
-        execution_.startAt = base::TimeText(run.startAt);
-        execution_.endAt = base::TimeText(run.endAt);
-        execution_.workflowOutput = run.output;
-        execution_.error = run.error;
+        execution_ = run.CurrentRecord();
         // What it was started with may be what is too large.
-        if (run.gave_up_) execution_.triggerData.clear();
+        if (run.give_ups_ > 0) execution_.triggerData.clear();
         if (run.IsFast()) {
             workflows::WorkflowData document = Document(run);
             document.triggerData = execution_.triggerData;
             execution_.apps = json::Text(json::ToValue(document));
+        } else if (with_search_text && IsFinal(run.status)) {
+            execution_.searchText = ExtractSearchText(execution_, Document(run));
         }
         insert_ = !run.stored_;
         update_ = run.stored_;
@@ -43,9 +55,10 @@ Changes::Changes(Run& run, base::UidGenerator& uids) : then(std::move(run.after_
     taken_ = std::exchange(run.changed_instances_, {});
     for (const std::string& name : run.changed_variables_) variables_.push_back(run.variables_.at(name));
     run.changed_variables_.clear();
-    if (run.link_changed_)
-        (run.link->id == 0 && run.link->cStatus != Text(Status::Done) ? new_link_ : ended_link_) = run.link;
-    run.link_changed_ = false;
+    for (const auto& [number, reason] : std::exchange(run.cancelled_, {})) {
+        const Instance& instance = run.At(number);
+        cancellations_.push_back({number, {run.KeyOf(instance), run.NodeOf(instance).app->template_, reason}});
+    }
 }
 
 void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uids) {
@@ -63,6 +76,7 @@ void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uid
                 .status = std::string(Text(instance.status)),
                 .state = static_cast<std::int64_t>(state),
                 .tries = instance.tries,
+                .deadline = instance.deadline.time_since_epoch().count(),
                 .executeIp = run.Record().executeIp,
                 .triggerData = instance.triggerData,
                 .answered = instance.answered,
@@ -105,51 +119,117 @@ void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uid
     new_.push_back(number);
 }
 
+void Changes::Confirm(Run& run) const {
+    if (is_empty_) return;
+    run.has_open_row_ = keeps_open_row_;
+    run.fence_ = open_.fence + 1;
+    run.deleted_signals_ = open_.signals;
+    if (keeps_open_row_) run.saved_at_ = base::Now();
+}
+
+// What its nodes wanted written is lost with their results.
 void Changes::PutBack(Run& run) const {
     run.after_save_.insert(run.after_save_.begin(), then.begin(), then.end());
     run.stored_ = run.stored_ && !insert_;
     run.changed_ = run.changed_ || insert_ || update_;
-    run.link_changed_ = run.link_changed_ || new_link_ || ended_link_;
+    run.closing_writes_.insert(run.closing_writes_.begin(), closing_writes_.begin(), closing_writes_.end());
+    for (const auto& [number, cancellation] : cancellations_) run.cancelled_.emplace_back(number, cancellation.reason);
     for (const std::size_t number : taken_) run.Change(number);
     for (const std::size_t number : new_) run.At(number).stored = false;
     for (const Delay& delay : delays_) run.At(delay.instance).delayed = delay.before;
     for (const LocalVariableInst& variable : variables_) run.changed_variables_.push_back(variable.variableName);
 }
 
-void Changes::Write(storage::Connection& connection, bool again) {
-    constexpr std::string_view kInstance = "where execution_uid=? and node_id=? and `index`=? and loop_index=?";
-    constexpr std::string_view kDelay = "where execution_uid=? and app_inst_id=? and `index`=? and loop_index=?";
-    if (insert_) {
-        if (again) connection.Delete<Execution>("where uid=?", execution_.uid);
-        execution_.id = 0;
-        connection.Insert(execution_);
-    } else if (update_) {
-        connection.Update<Execution>("status=?, start_at=?, end_at=?, workflow_output=?, error=? where uid=?",
-                                     execution_.status, execution_.startAt, execution_.endAt, execution_.workflowOutput,
-                                     execution_.error, execution_.uid);
-    }
-    if (new_link_) {
-        if (again) connection.Delete<SubExecution>("where c_uid=?", new_link_->cUid);
-        new_link_->id = 0;
-        connection.Insert(*new_link_);
-    }
-    if (ended_link_)
-        connection.Update<SubExecution>("c_status=?, c_output=? where c_uid=?", ended_link_->cStatus,
-                                        ended_link_->cOutput, ended_link_->cUid);
-    for (AppInst& row : new_instances_) {
-        if (again) connection.Delete<AppInst>(kInstance, row.executionUid, row.nodeId, row.index, row.loopIndex);
-        row.id = 0;
+void Changes::Write(storage::Connection& connection, const Observers& observers, bool again) {
+    unreadSignals.clear();
+    if (!PassFence(connection, again)) return;
+    WriteRows(connection);
+    for (const runs::Write& write : node_writes_) write(connection);
+    for (const auto& [number, cancellation] : cancellations_)
+        for (Observer* observer : observers.All()) observer->Cancelled(connection, cancellation);
+    for (const runs::Write& write : closing_writes_) write(connection);
+}
+
+// The first statement of every save. False when an earlier try of this one was committed.
+bool Changes::PassFence(storage::Connection& connection, bool again) {
+    if (had_open_row_) return keeps_open_row_ ? RaiseFence(connection, again) : DeleteOpenRow(connection, again);
+    // Unlike a read, an update waits for a commit that is still under way.
+    if (again && insert_ && TouchExecution(connection)) return false;
+    if (keeps_open_row_) {
+        OpenRun row = open_;
+        ++row.fence;
+        if (row.owner == 0) row.due = base::Now().time_since_epoch().count();
         connection.Insert(row);
     }
+    return true;
+}
+
+bool Changes::TouchExecution(storage::Connection& connection) const try {
+    return TablesIn(connection).Update<Execution>("uid=uid where uid=?", execution_.uid) > 0;
+} catch (const storage::NoSuchTable&) {
+    return false;
+}
+
+bool Changes::RaiseFence(storage::Connection& connection, bool again) {
+    constexpr std::string_view kRaise = "fence=fence+1, frees=0 where uid=? and owner=? and fence=? and signals=?";
+    if (connection.Update<OpenRun>(kRaise, open_.uid, open_.owner, open_.fence, open_.signals) == 0) {
+        if (!LockOwned(connection, open_.uid, open_.owner)) throw Fenced();
+        const OpenRun row = connection.Find<OpenRun>("where uid=?", open_.uid).value();
+        unreadSignals = ReadSignals(connection, open_.uid);
+        if (again && row.fence == open_.fence + 1) return false;
+        if (connection.Update<OpenRun>(kRaise, open_.uid, open_.owner, open_.fence, row.signals) == 0) throw Fenced();
+    }
+    if (deletes_signals_) connection.Delete<RunSignal>("where uid=? and number<=?", open_.uid, open_.signals);
+    return true;
+}
+
+bool Changes::DeleteOpenRow(storage::Connection& connection, bool again) {
+    if (DeleteOpenRun(connection, open_)) return true;
+    const std::optional<Execution> stored = again ? ReadExecution(connection, open_.project, open_.uid) : std::nullopt;
+    if (stored && stored->endAt == execution_.endAt && stored->status == execution_.status) return false;
+    // A "fast" run goes on nowhere else, also when another process has taken it for lost.
+    if (open_.fast) return true;
+    throw Fenced();
+}
+
+RunTables Changes::TablesIn(storage::Connection& connection) const {
+    return {connection, stored_in_ ? *stored_in_ : WeekForNewRun(connection, open_.uid), open_.project};
+}
+
+void Changes::UpdateExecution(const RunTables& tables) const {
+    const Execution& row = execution_;
+    const std::string columns = "status=?, start_at=?, end_at=?, workflow_output=?, error=?, execute_ip=?";
+    if (row.searchText.empty())
+        tables.Update<Execution>(columns + " where uid=?", row.status, row.startAt, row.endAt, row.workflowOutput,
+                                 row.error, row.executeIp, row.uid);
+    else
+        tables.Update<Execution>(columns + ", search_text=? where uid=?", row.status, row.startAt, row.endAt,
+                                 row.workflowOutput, row.error, row.executeIp, row.searchText, row.uid);
+}
+
+void Changes::WriteRows(storage::Connection& connection) {
+    const RunTables tables = TablesIn(connection);
+    constexpr std::string_view kDelay = "where execution_uid=? and app_inst_id=? and `index`=? and loop_index=?";
+    if (insert_) {
+        execution_.id = 0;
+        tables.Insert(execution_);
+    } else if (update_) {
+        UpdateExecution(tables);
+    }
+    for (AppInst& row : new_instances_) {
+        row.id = 0;
+        tables.Insert(row);
+    }
     for (const AppInst& row : changed_instances_)
-        connection.Update<AppInst>(
-            "apps=?, status=?, state=?, tries=?, execute_ip=?, trigger_data=?, answered=?, trigger_token=?, cost=? "
+        tables.Update<AppInst>(
+            "apps=?, status=?, state=?, tries=?, deadline=?, execute_ip=?, trigger_data=?, answered=?, "
+            "trigger_token=?, cost=? "
             "where execution_uid=? and node_id=? and `index`=? and loop_index=?",
-            row.apps, row.status, row.state, row.tries, row.executeIp, row.triggerData, row.answered, row.triggerToken,
-            row.cost, row.executionUid, row.nodeId, row.index, row.loopIndex);
+            row.apps, row.status, row.state, row.tries, row.deadline, row.executeIp, row.triggerData, row.answered,
+            row.triggerToken, row.cost, row.executionUid, row.nodeId, row.index, row.loopIndex);
     for (Delay& delay : delays_) {
         DelayAppinstQueue& row = delay.row;
-        if (again || delay.before != base::Time{})
+        if (delay.before != base::Time{})
             connection.Delete<DelayAppinstQueue>(kDelay, row.executionUid, row.appInstId, row.index, row.loopIndex);
         row.id = 0;
         if (delay.after != base::Time{}) connection.Insert(row);
@@ -161,58 +241,6 @@ void Changes::Write(storage::Connection& connection, bool again) {
         variable.id = 0;
         connection.Insert(variable);
     }
-}
-
-bool Changes::WereWritten(storage::Connection& connection) const {
-    // Unlike a read, an update waits for the transaction that holds the row.
-    if (insert_) return connection.Update<Execution>("uid=uid where uid=?", execution_.uid) > 0;
-    return new_link_ && connection.Update<SubExecution>("c_uid=c_uid where c_uid=?", new_link_->cUid) > 0;
-}
-
-RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::DefinitionPtr definition) {
-    const auto run = std::make_shared<Run>(std::move(execution), std::move(definition));
-    const std::string& uid = run->Uid();
-    run->RestoreSelf();
-    const auto rows = connection.Select<AppInst>("where execution_uid=? order by id", uid);
-    const auto delays = connection.Select<DelayAppinstQueue>("where execution_uid=?", uid);
-    for (const AppInst& row : rows) {
-        Instance instance{.node = run->Definition().Find(row.nodeId),
-                          .index = static_cast<int>(row.index),
-                          .loopIndex = static_cast<int>(row.loopIndex),
-                          .status = ToStatus(row.status),
-                          .tries = static_cast<int>(row.tries),
-                          .triggerToken = row.triggerToken,
-                          .triggerData = row.triggerData,
-                          .answered = row.answered};
-        if (instance.node == workflows::Definition::kUnknown) {
-            base::log::Error("[{}] The stored instance of node {} belongs to no node of the document", uid, row.nodeId);
-            continue;
-        }
-        if (!row.eventGatewayInstid.empty()) {
-            const auto gateway = std::ranges::find_if(run->Instances(), [&](const Instance& other) {
-                return other.index == row.eventGatewayIndex && run->NodeOf(other).app->instId == row.eventGatewayInstid;
-            });
-            if (gateway != run->Instances().end())
-                instance.gateway = static_cast<int>(gateway - run->Instances().begin());
-        }
-        const auto delay = std::ranges::find_if(delays, [&](const DelayAppinstQueue& waiting) {
-            return waiting.appInstId == row.nodeId && waiting.index == row.index && waiting.loopIndex == row.loopIndex;
-        });
-        if (delay != delays.end())
-            instance.until = instance.delayed = base::Time(std::chrono::milliseconds(delay->milliseconds));
-        TakeRuntime(json::To<workflows::AppData>(json::Parse(row.apps)), instance);
-        auto state = static_cast<Ledger::State>(row.state);
-        // What changed nothing outside may simply run again; what was stopped while it ran is over.
-        if (state == Ledger::State::Running &&
-            (!run->NodeOf(instance).type || run->NodeOf(instance).type->effect != "outside"))
-            state = Ledger::State::Queued;
-        if (IsFinal(instance.status)) state = Ledger::State::Gone;
-        run->Restore(std::move(instance), state);
-    }
-    if (!run->Record().pUid.empty()) run->link = connection.Find<SubExecution>("where c_uid=?", uid);
-    for (LocalVariableInst& variable : connection.Select<LocalVariableInst>("where execution_uid=?", uid))
-        run->RestoreVariable(std::move(variable));
-    return run;
 }
 
 }  // namespace runs

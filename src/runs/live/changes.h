@@ -2,37 +2,49 @@
 
 #include <functional>
 #include <optional>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
 #include "base/uid.h"
+#include "runs/live/observer.h"
 #include "runs/live/run.h"
 #include "runs/records/app_inst.h"
 #include "runs/records/delay_appinst_queue.h"
+#include "runs/records/open_run.h"
+#include "runs/records/run_signal.h"
+#include "runs/records/run_tables.h"
 #include "storage/database.h"
 
 namespace runs {
+
+// The run has another owner by now: nothing of this process may reach its rows.
+class Fenced : public std::runtime_error {
+public:
+    Fenced() : std::runtime_error("another process has taken the run over") {}
+};
 
 // What the rows of a run lack at one moment, ready to be written in one transaction.
 class Changes {
 public:
     // Takes them from the run, which the caller has locked, together with the steps that wait for this save.
-    Changes(Run& run, base::UidGenerator& uids);
+    // `with_search_text`: a run that has ended gets its search text in this save.
+    Changes(Run& run, base::UidGenerator& uids, bool with_search_text);
 
-    static bool Any(const Run& run) {
-        return run.changed_ || run.link_changed_ || !run.changed_instances_.empty() || !run.changed_variables_.empty();
-    }
+    static bool Any(const Run& run);
+    bool IsEmpty() const { return is_empty_; }
 
-    // After a failure whose end is unknown, `again` replaces what may be there already.
-    void Write(storage::Connection& connection, bool again);
+    // Throws Fenced. `again`: an earlier try failed and may have been committed all the same; then nothing is written
+    // twice.
+    void Write(storage::Connection& connection, const Observers& observers, bool again);
 
-    // Whether the first save of a run, whose commit had no answer, has happened. Waits for a commit that is under way.
-    bool WereWritten(storage::Connection& connection) const;
-
+    // They are durable. The caller has locked the run.
+    void Confirm(Run& run) const;
     // They were not written and never will be as they are: the run, which the caller has locked, lacks them again.
     void PutBack(Run& run) const;
 
     std::vector<std::function<void()>> then;
+    std::vector<RunSignal> unreadSignals;  // which `Write` has found
 
 private:
     // An instance waits until another moment than before. The beginning of time stands for none.
@@ -44,7 +56,23 @@ private:
     };
 
     void TakeInstance(Run& run, std::size_t number, base::UidGenerator& uids);
+    bool PassFence(storage::Connection& connection, bool again);
+    bool TouchExecution(storage::Connection& connection) const;
+    bool RaiseFence(storage::Connection& connection, bool again);
+    bool DeleteOpenRow(storage::Connection& connection, bool again);
+    void WriteRows(storage::Connection& connection);
+    void UpdateExecution(const RunTables& tables) const;
+    RunTables TablesIn(storage::Connection& connection) const;
 
+    const bool is_empty_;
+    const std::optional<Week> stored_in_;
+    OpenRun open_;  // as this process knows the row
+    bool had_open_row_ = false;
+    bool keeps_open_row_ = false;
+    bool deletes_signals_ = false;
+
+    std::vector<runs::Write> node_writes_;
+    std::vector<runs::Write> closing_writes_;
     std::vector<std::size_t> taken_;  // instances
     std::vector<std::size_t> new_;    // those of them that had no row
     Execution execution_;             // only the uid when the row is up to date
@@ -54,11 +82,7 @@ private:
     std::vector<AppInst> changed_instances_;
     std::vector<Delay> delays_;
     std::vector<LocalVariableInst> variables_;
-    std::optional<SubExecution> new_link_;
-    std::optional<SubExecution> ended_link_;
+    std::vector<std::pair<std::size_t, Cancellation>> cancellations_;
 };
-
-// The run as its rows tell it, or null. Open instances are as they were stored; nothing runs yet.
-RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::DefinitionPtr definition);
 
 }  // namespace runs

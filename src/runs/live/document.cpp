@@ -16,6 +16,7 @@ workflows::AppRuntimeData RuntimeOf(const Run& run, const Instance& instance) {
                                       .name = node.app->name,
                                       .cost = instance.Cost()};
     if (instance.output) runtime.output.push_back(*instance.output);
+    if (instance.reason) runtime.reason = *instance.reason;
     return runtime;
 }
 
@@ -34,6 +35,8 @@ void TakeRuntime(workflows::AppData app, Instance& instance) {
     instance.parameters = std::move(app.runtime->parameters);
     if (!app.runtime->output.empty()) instance.output = std::move(app.runtime->output.front());
     instance.error = std::move(app.runtime->error);
+    if (!app.runtime->reason.empty())
+        instance.reason = std::make_shared<const base::Reason>(std::move(app.runtime->reason));
     instance.startAt = base::TimeFromText(app.runtime->startAt);
     instance.endAt = base::TimeFromText(app.runtime->endAt);
 }

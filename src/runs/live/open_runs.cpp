@@ -15,7 +15,8 @@ void OpenRuns::Remove(const Run& run, bool keep_a_while) {
     Shard& shard = Of(run.Uid());
     const std::lock_guard lock(shard.mutex);
     const auto found = shard.open.find(run.Uid());
-    if (found == shard.open.end()) return;
+    // A run that was dropped and taken up again is another object.
+    if (found == shard.open.end() || found->second.get() != &run) return;
     if (keep_a_while) {
         shard.ended.push_back(std::move(found->second));
         if (shard.ended.size() > kKept) {

@@ -1,5 +1,7 @@
 #include "runs/live/run.h"
 
+#include <utility>
+
 namespace runs {
 
 std::int64_t Instance::Cost() const {
@@ -59,25 +61,109 @@ std::optional<std::size_t> Run::FindInstance(std::string_view node, std::int64_t
     return std::nullopt;
 }
 
+InstanceKey Run::KeyOf(const Instance& instance) const {
+    return {execution_.project, execution_.uid, NodeOf(instance).app->instId, instance.index, instance.loopIndex};
+}
+
+Execution Run::CurrentRecord() const {
+    Execution record = execution_;
+    record.status = Text(status);
+    record.startAt = base::TimeText(startAt);
+    record.endAt = base::TimeText(endAt);
+    record.workflowOutput = output;
+    record.error = error;
+    return record;
+}
+
+bool Run::Wake(std::size_t number) {
+    if (ledger.Wake(number) != Ledger::Woken::Queued) return false;
+    Change(number);
+    return true;
+}
+
+void Run::Cancel(std::size_t number, Status as, CancelReason reason) {
+    if (!ledger.Cancel(number)) return;
+    instances_[number].status = as;
+    instances_[number].endAt = base::Now();
+    Change(number);
+    NoteCancelled(number, reason);
+}
+
+// Only a node with an effect that has begun can have stored something.
+void Run::NoteCancelled(std::size_t number, CancelReason reason) {
+    const Instance& instance = instances_[number];
+    const workflows::NodeType* type = NodeOf(instance).type;
+    if (!is_fast_ && type && !type->effect.empty() && instance.startAt != base::Time{})
+        cancelled_.emplace_back(number, reason);
+}
+
 bool Run::CancelAll() {
     const bool was_open = ledger.Open() > 0;
-    for (std::size_t number = 0; number < ledger.Size(); ++number) {
-        if (!ledger.Cancel(number)) continue;
-        instances_[number].status = Status::Stop;
-        instances_[number].endAt = base::Now();
-        Change(number);
-    }
+    RequestStop();
+    for (std::size_t number = 0; number < ledger.Size(); ++number) Cancel(number, Status::Stop, CancelReason::Stopped);
     return was_open && ledger.Open() == 0;
+}
+
+void Run::TakeUp(const OpenRun& claimed) {
+    owner = claimed.owner;
+    wasTakenUp = true;
+    has_open_row_ = true;
+    fence_ = claimed.fence;
+    applied_signals_ = deleted_signals_ = claimed.signals;
+    saved_at_ = base::Now();
+}
+
+OpenRun Run::OpenRow() const {
+    return {.uid = execution_.uid,
+            .project = execution_.project,
+            .workflowId = execution_.workflowId,
+            .owner = owner,
+            .fence = fence_,
+            .signals = applied_signals_,
+            .fast = is_fast_,
+            .needsSlot = needsSlot};
+}
+
+bool Run::TakeSignal(std::int64_t number) {
+    if (number <= applied_signals_) return false;
+    applied_signals_ = number;
+    return true;
+}
+
+bool Run::RestsSince(base::Time moment) const {
+    if (!has_open_row_ || dropped_ || saving_ || saved_at_ >= moment || ledger.Open() == 0) return false;
+    for (std::size_t number = 0; number < ledger.Size(); ++number)
+        if (ledger.At(number) != Ledger::State::Waiting && ledger.At(number) != Ledger::State::Gone) return false;
+    return true;
+}
+
+base::Time Run::NextWakeUp() const {
+    base::Time next;
+    for (std::size_t number = 0; number < ledger.Size(); ++number) {
+        const base::Time until = instances_[number].until;
+        if (ledger.At(number) != Ledger::State::Waiting || until == base::Time{}) continue;
+        if (next == base::Time{} || until < next) next = until;
+    }
+    return next;
+}
+
+Run::Callbacks Run::Drop() {
+    dropped_ = true;
+    RequestStop();
+    for (std::size_t number = 0; number < ledger.Size(); ++number) ledger.Cancel(number);
+    return std::exchange(after_save_, {});
 }
 
 void Run::ForgetResults() {
     constexpr std::size_t kShort = 1000;
     output.clear();
     if (link) link->cOutput.clear();
+    node_writes_.clear();
     for (Instance& instance : instances_) {
         instance.parameters.reset();
         instance.output.reset();
         instance.triggerData.clear();
+        instance.reason.reset();
         if (instance.error.size() > kShort) instance.error.resize(kShort);
     }
 }

@@ -12,13 +12,42 @@
 #include <vector>
 
 #include "runs/live/ledger.h"
+#include "runs/live/timers.h"
 #include "runs/records/execution.h"
 #include "runs/records/local_variable.h"
+#include "runs/records/open_run.h"
+#include "runs/records/run_signal.h"
 #include "runs/records/status.h"
 #include "runs/records/sub_execution.h"
+#include "runs/records/week.h"
 #include "workflows/definition.h"
 
+namespace storage {
+class Connection;
+}
+
 namespace runs {
+
+// Statements for a transaction in the run's database. They may be repeated, so they change nothing else.
+using Write = std::function<void(storage::Connection&)>;
+
+// Why a node instance will not get what it waits for.
+enum class CancelReason : std::uint8_t {
+    LostRace,  // another branch of its event gateway was first
+    Stopped,   // its run was stopped, or was ended as failed
+    TimedOut,  // its own deadline has passed; it runs once more
+    Failed,    // it has failed itself
+};
+
+// What the caller of a run gets.
+struct Result {
+    std::string uid;
+    Status status = Status::Todo;
+    std::string output = {};
+    std::string error = {};
+    bool late = false;  // the caller's timeout came first
+};
+using ResultHandler = std::function<void(Result)>;
 
 // One pass of one node through a run.
 struct Instance {
@@ -33,11 +62,14 @@ struct Instance {
     std::optional<json::Object> parameters;
     std::optional<json::Value> output;
     std::string error;
+    std::shared_ptr<const base::Reason> reason;  // of the error; a pointer, since most instances have none
     base::Time startAt;
     base::Time endAt;
 
     int tries = 0;             // further runs after a failure
-    base::Time until;          // it waits for this moment
+    base::Time until;          // it waits for this moment: its deadline, or the end of the pause before a further try
+    base::Time deadline;       // until when the node itself wants to wait
+    bool timedOut = false;     // the deadline had passed when its step began
     std::string triggerToken;  // names it to an outside caller
     std::string triggerData;   // what it was started or answered with
     bool answered = false;     // what it waited for has come
@@ -78,6 +110,10 @@ public:
     const Instance& At(std::size_t number) const { return instances_[number]; }
     const workflows::Definition::Node& NodeOf(const Instance& instance) const { return definition_->At(instance.node); }
 
+    InstanceKey KeyOf(const Instance& instance) const;
+    // The record with the status, times, output and error of this moment.
+    Execution CurrentRecord() const;
+
     // Queues a new instance; the row follows with the next save.
     std::size_t Queue(Instance instance);
     // Bring back what the rows hold.
@@ -101,7 +137,18 @@ public:
     const std::map<std::string, LocalVariableInst>& Variables() const { return variables_; }
     void SetVariable(LocalVariableInst variable);
 
-    // Takes every open instance out. True when that ends the run; else the steps that are at work end first.
+    // Written together with the next save, or not at all.
+    void AddNodeWrite(Write write) { node_writes_.push_back(std::move(write)); }
+    void AddClosingWrite(Write write) { closing_writes_.push_back(std::move(write)); }
+
+    // True when the instance waited and is now queued.
+    bool Wake(std::size_t number);
+    // Takes an instance out; one that is at work ends without successors.
+    void Cancel(std::size_t number, Status as, CancelReason reason);
+    // Lets the next save tell the instance's node type that the wait is over.
+    void NoteCancelled(std::size_t number, CancelReason reason);
+    // Stops its steps and takes every open instance out. True when that ends the run; else the steps that are at work
+    // end first.
     bool CancelAll();
     // What its nodes got and gave is lost.
     void ForgetResults();
@@ -112,17 +159,44 @@ public:
 
     // The node instance of another run that started this one. Set before it begins.
     std::optional<SubExecution> link;
-    void ChangeLink() { link_changed_ = true; }
-    // Who waits for the run: called once, when it has ended or was told to stop, and that is durable; or when his
-    // timeout has passed.
-    std::function<void(Run&)> answer;
-    bool late = false;  // the timeout came first
+    // Who waits for the run: called once, when it has ended or was told to stop, and that is durable; or at his
+    // deadline.
+    ResultHandler answer;
+    base::Time callerDeadline;
+    bool hasTimeLimit = false;  // a timer will end it
+    // Cancelled when the run leaves memory, and nothing from then on.
+    std::optional<std::vector<Timers::Id>> timers{std::in_place};
+
+    // Where its rows were found, if it was read from them. Set before the run is known to other threads.
+    std::optional<Week> storedIn;
+
+    // Ownership. These three are set before the run is known to other threads.
+    std::int64_t owner = 0;
+    bool needsSlot = false;
+    bool wasTakenUp = false;  // from its rows: another process may wait for its end
+    void TakeUp(const OpenRun& claimed);
+    // Also a "fast" run gets a row in `open_run`, since others depend on knowing of it.
+    void RequireOpenRow() { requires_open_row_ = true; }
+    OpenRun OpenRow() const;
+    bool HasRows() const { return stored_; }
+    bool IsAwaitingFirstSave() const { return !has_open_row_ && !answer; }
+    // False for a signal that was applied before.
+    bool TakeSignal(std::int64_t number);
+    // Whether it only waits, and all of it was stored before this moment.
+    bool RestsSince(base::Time moment) const;
+    base::Time NextWakeUp() const;  // the beginning of time when no instance waits for a moment
+    // This process no longer owns it: its steps end, and nothing more of it is stored. Returns the calls that waited
+    // for a save, to be discarded outside the lock.
+    using Callbacks = std::vector<std::function<void()>>;
+    [[nodiscard]] Callbacks Drop();
+    bool IsDropped() const { return dropped_; }
 
 private:
     friend class Changes;
     friend class RunWriter;
 
     void Note(const Instance& instance, int number);
+    bool NeedsOpenRow() const { return requires_open_row_ && !IsFinal(status); }
 
     const Execution execution_;
     const workflows::DefinitionPtr definition_;
@@ -135,14 +209,24 @@ private:
     // What the rows still lack.
     bool stored_ = false;
     bool changed_;
-    bool link_changed_ = false;
     std::vector<std::size_t> changed_instances_;
     std::vector<std::string> changed_variables_;
+    std::vector<std::pair<std::size_t, CancelReason>> cancelled_;
+    std::vector<Write> node_writes_;
+    std::vector<Write> closing_writes_;
+    // Its row in `open_run`, as this process knows it.
+    bool requires_open_row_ = !is_fast_;
+    bool has_open_row_ = false;
+    bool dropped_ = false;
+    std::int64_t fence_ = 0;
+    std::int64_t applied_signals_ = 0;
+    std::int64_t deleted_signals_ = 0;
     // Saving: one at a time, in order.
-    bool gave_up_ = false;  // its results can't be stored
+    int give_ups_ = 0;  // how often the database has refused its results
     bool saving_ = false;
     bool save_again_ = false;
-    std::vector<std::function<void()>> after_save_;
+    base::Time saved_at_;
+    Callbacks after_save_;
 };
 
 using RunPtr = std::shared_ptr<Run>;

@@ -1,10 +1,9 @@
 #include "runs/live/run_writer.h"
 
 #include <algorithm>
-#include <future>
 #include <utility>
 
-#include "base/log.h"
+#include "runs/live/run_log.h"
 
 namespace runs {
 namespace {
@@ -14,108 +13,160 @@ using namespace std::chrono_literals;
 // A save that meets an outage is tried for ever, since the run can't go on without it. Only data that the database
 // refuses is given up.
 constexpr std::chrono::milliseconds kFirstPause = 100ms;
-constexpr std::chrono::milliseconds kMaxPause = 2s;
+constexpr std::chrono::milliseconds kMaxPause = 1s;
 constexpr int kMaxRefusals = 3;
-constexpr int kTriesPerLogLine = 30;
+constexpr int kTriesPerLogLine = 60;
 
 struct Failure {
+    enum class Kind { Outage, Refusal, Fenced };
+    Kind kind;
     std::string reason;
-    bool isOutage = false;
 };
 
 Failure Examine(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
+    } catch (const Fenced& error) {
+        return {Failure::Kind::Fenced, error.what()};
     } catch (const base::Error& error) {
-        return {.reason = std::string(error.what()) + (error.Cause().empty() ? "" : ": " + error.Cause()),
-                .isOutage = dynamic_cast<const storage::Unavailable*>(&error) != nullptr};
+        return {dynamic_cast<const storage::Unavailable*>(&error) ? Failure::Kind::Outage : Failure::Kind::Refusal,
+                std::string(error.what()) + (error.Cause().empty() ? "" : ": " + error.Cause())};
     } catch (const std::exception& error) {
-        return {.reason = error.what()};
+        return {Failure::Kind::Refusal, error.what()};
     }
 }
+
+// Lets a thread wait for a call that may also be discarded.
+struct Latch {
+    void Open(bool was_called) {
+        const std::lock_guard lock(mutex);
+        isOpen = true;
+        wasCalled = wasCalled || was_called;
+        opened.notify_one();
+    }
+
+    std::mutex mutex;
+    std::condition_variable_any opened;
+    bool isOpen = false;
+    bool wasCalled = false;
+};
 
 }  // namespace
 
+RunWriter::RunWriter(storage::Databases& databases, base::UidGenerator& uids, Background& background,
+                     const Observers& observers, Events events)
+    : databases_(databases),
+      uids_(uids),
+      background_(background),
+      observers_(observers),
+      events_(std::move(events)),
+      writes_search_text_(
+          !databases.Main().Read([](storage::Connection& connection) { return connection.IsSqlite(); })) {}
+
+void RunWriter::SaveFirst(const RunPtr& run, const Write& also) {
+    const ChangesPtr changes = Take(*run);
+    databases_.OfProject(run->Record().project)
+        .Write(
+            [&](storage::Connection& connection) {
+                changes->Write(connection, observers_, false);
+                if (also) also(connection);
+            },
+            kRunIsolation);
+    Saved(run, changes);
+}
+
 void RunWriter::Save(const RunPtr& run, std::function<void()> then) {
     {
-        const std::lock_guard lock(run->mutex);
-        // The save in flight looks again when it has ended.
-        if (run->saving_ || Changes::Any(*run)) {
-            if (then) run->after_save_.push_back(std::move(then));
-            if (run->saving_) {
-                run->save_again_ = true;
-                return;
-            }
-            run->saving_ = true;
-            then = nullptr;
-        } else {
-            if (!then) return;
+        std::unique_lock lock(run->mutex);
+        if (run->IsDropped()) return;
+        if (!run->saving_ && !Changes::Any(*run)) {
+            lock.unlock();
+            if (then) then();
+            return;
         }
+        if (then) run->after_save_.push_back(std::move(then));
+        // The save in flight looks again when it has ended.
+        run->save_again_ = true;
+        if (std::exchange(run->saving_, true)) return;
     }
-    if (then) return then();
-    Write(run);
+    Submit(run, Take(*run), {});
 }
 
-bool RunWriter::SaveNow(const RunPtr& run) {
-    const auto saved = std::make_shared<std::promise<void>>();
-    std::future<void> future = saved->get_future();
-    Save(run, [saved] { saved->set_value(); });
-    try {
-        future.get();
-        return true;
-    } catch (const std::future_error&) {
-        return false;
-    }
+bool RunWriter::SaveNow(const RunPtr& run, std::stop_token stop, std::chrono::milliseconds timeout) {
+    const auto latch = std::make_shared<Latch>();
+    std::shared_ptr<void> on_discard(nullptr, [latch](void*) { latch->Open(false); });
+    Save(run, [latch, on_discard = std::move(on_discard)] { latch->Open(true); });
+    std::unique_lock lock(latch->mutex);
+    latch->opened.wait_for(lock, stop, timeout, [&] { return latch->isOpen; });
+    return latch->wasCalled;
 }
 
-void RunWriter::Write(const RunPtr& run) {
-    std::shared_ptr<Changes> changes;
-    {
-        const std::lock_guard lock(run->mutex);
-        run->save_again_ = false;
-        changes = std::make_shared<Changes>(*run, uids_);
-    }
-    Submit(run, changes, {});
+RunWriter::ChangesPtr RunWriter::Take(Run& run) {
+    const std::lock_guard lock(run.mutex);
+    run.saving_ = true;
+    run.save_again_ = false;
+    // What a drop has cancelled in memory must never be stored.
+    return run.IsDropped() ? nullptr : std::make_shared<Changes>(run, uids_, writes_search_text_);
 }
 
 void RunWriter::Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries) {
+    if (!changes) return;
+    if (changes->IsEmpty()) return Saved(run, changes);
+    storage::Database* database = nullptr;
+    try {
+        database = &databases_.OfProject(run->Record().project);
+    } catch (const base::Error&) {
+        return Retry(run, changes, tries, std::current_exception());
+    }
     {
         const std::lock_guard lock(mutex_);
         ++saves_;
     }
-    databases_.OfProject(run->Record().project)
-        .WriteLater([changes, tries](storage::Connection& connection) { changes->Write(connection, tries.failed > 0); },
-                    [this, run, changes, tries](std::exception_ptr failure) {
-                        if (failure) Retry(run, changes, tries, failure);
-                        else Saved(run, changes);
-                        const std::lock_guard lock(mutex_);
-                        --saves_;
-                        changed_.notify_all();
-                    });
+    database->WriteLater(
+        [this, changes, tries](storage::Connection& connection) {
+            changes->Write(connection, observers_, tries.failed > 0);
+        },
+        [this, run, changes, tries](std::exception_ptr failure) {
+            if (failure) Retry(run, changes, tries, failure);
+            else Saved(run, changes);
+            const std::lock_guard lock(mutex_);
+            --saves_;
+            changed_.notify_all();
+        },
+        kRunIsolation);
 }
 
 void RunWriter::Retry(const RunPtr& run, const ChangesPtr& changes, Tries tries, const std::exception_ptr& thrown) {
     const Failure failure = Examine(thrown);
+    if (failure.kind == Failure::Kind::Fenced) {
+        WorkflowWarn(run->Uid(), "{}", failure.reason);
+        return events_.fenced(run);
+    }
     if (tries.failed % kTriesPerLogLine == 0)
-        base::log::Error("[{}] The run can't be stored, trying again: {}", run->Uid(), failure.reason);
+        WorkflowError(run->Uid(), "the run can't be stored, trying again: {}", failure.reason);
     const auto pause = std::min(kMaxPause, kFirstPause * (1 << std::min(tries.failed, 10)));
     ++tries.failed;
-    if (!failure.isOutage) ++tries.refused;
+    if (failure.kind == Failure::Kind::Refusal) ++tries.refused;
     background_.At(base::Now() + pause, [this, run, changes, tries, reason = failure.reason] {
-        if (tries.refused <= kMaxRefusals) return Submit(run, changes, tries);
-        background_.Later([this, run, changes, reason] { GiveUp(run, *changes, reason); });
+        background_.Later([this, run, changes, tries, reason] {
+            if (tries.refused <= kMaxRefusals) Submit(run, changes, tries);
+            else GiveUp(run, *changes, reason);
+        });
     });
 }
 
 void RunWriter::Saved(const RunPtr& run, const ChangesPtr& changes) {
+    // Before the steps that waited for this save: a stop must reach a node before it begins.
+    if (!changes->unreadSignals.empty()) events_.signalled(run, changes->unreadSignals);
     bool again = false;
     {
         const std::lock_guard lock(run->mutex);
+        changes->Confirm(*run);
         again = run->save_again_;
         run->saving_ = again;
     }
-    if (again) Write(run);
-    for (const auto& next : changes->then) next();
+    if (again) Submit(run, Take(*run), {});
+    for (const auto& next : std::exchange(changes->then, {})) next();
 }
 
 // The database refuses something in this run, most likely for its size: the run ends without its results, and when that
@@ -124,21 +175,25 @@ void RunWriter::GiveUp(const RunPtr& run, const Changes& changes, const std::str
     bool closes = false;
     {
         const std::lock_guard lock(run->mutex);
+        if (run->IsDropped()) return;
         changes.PutBack(*run);
         run->ForgetResults();
         run->error = "what the run brought can't be stored: " + reason;
         if (run->status == Status::Done) run->status = Status::Error;
         run->MarkDirty();
-        run->RequestStop();
         closes = run->CancelAll();
         // They stay marked as changed, and so are never tried again.
-        if (std::exchange(run->gave_up_, true)) {
+        if (run->give_ups_++ > 0) {
             run->changed_instances_.clear();
             run->changed_variables_.clear();
         }
+        if (run->give_ups_ > 2) {
+            run->cancelled_.clear();
+            run->closing_writes_.clear();
+        }
     }
-    Write(run);
-    if (closes) close_(run);
+    Submit(run, Take(*run), {});
+    if (closes) events_.mustClose(run);
 }
 
 std::size_t RunWriter::CountSaves() {

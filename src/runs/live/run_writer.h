@@ -1,11 +1,14 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <exception>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <stop_token>
 #include <string>
+#include <vector>
 
 #include "base/uid.h"
 #include "runs/live/background.h"
@@ -15,32 +18,42 @@
 
 namespace runs {
 
+// Transactions on the rows of runs lock only the rows that they touch: a process that freezes inside one must not keep
+// others from inserting theirs.
+inline constexpr storage::Isolation kRunIsolation = storage::Isolation::ReadCommitted;
+
 // Writes what has happened to runs: one transaction at a time for each run, with everything that has gathered
 // meanwhile.
 class RunWriter {
 public:
-    // `close` ends a run whose last open instance had to be given up.
+    // What a save may bring about. All are called without the run's lock.
+    struct Events {
+        std::function<void(const RunPtr&)> mustClose;  // its last open instance had to be given up
+        std::function<void(const RunPtr&)> fenced;
+        std::function<void(const RunPtr&, const std::vector<RunSignal>&)> signalled;
+    };
     RunWriter(storage::Databases& databases, base::UidGenerator& uids, Background& background,
-              std::function<void(const RunPtr&)> close)
-        : databases_(databases), uids_(uids), background_(background), close_(std::move(close)) {}
+              const Observers& observers, Events events);
 
+    // The first save of a run that is being accepted, in this thread and with one try: it throws what went wrong.
+    void SaveFirst(const RunPtr& run, const Write& also);
     // Makes everything durable that has happened to the run, then calls `then`, on any thread; it only hands work on.
+    // For a run that is dropped it is never called.
     void Save(const RunPtr& run, std::function<void()> then);
-    // The same, waiting for it. False when the server ends before that.
-    bool SaveNow(const RunPtr& run);
+    // The same, waiting for it. False when the run is dropped, `stop` is requested or the timeout passes before that.
+    bool SaveNow(const RunPtr& run, std::stop_token stop, std::chrono::milliseconds timeout);
 
     std::size_t CountSaves();  // on their way to the database
     void WaitForSaves();
 
 private:
     using ChangesPtr = std::shared_ptr<Changes>;
-
     struct Tries {
         int failed = 0;
         int refused = 0;  // those of them that were no outage
     };
 
-    void Write(const RunPtr& run);
+    ChangesPtr Take(Run& run);
     void Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries);
     void Retry(const RunPtr& run, const ChangesPtr& changes, Tries tries, const std::exception_ptr& thrown);
     void Saved(const RunPtr& run, const ChangesPtr& changes);
@@ -49,7 +62,9 @@ private:
     storage::Databases& databases_;
     base::UidGenerator& uids_;
     Background& background_;
-    const std::function<void(const RunPtr&)> close_;
+    const Observers& observers_;
+    const Events events_;
+    const bool writes_search_text_;  // on SQLite the SearchIndex does, a little later
     std::mutex mutex_;
     std::condition_variable changed_;
     std::size_t saves_ = 0;

@@ -1,13 +1,16 @@
+// Runs from their acceptance to their end, in the process that owns them.
+
 #include "runs/live/runs.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "base/addresses.h"
-#include "base/log.h"
-#include "runs/live/changes.h"
-#include "runs/live/document.h"
-#include "runs/records/execution_rows.h"
+#include "runs/live/run_log.h"
+#include "runs/ownership/dispatcher.h"
+#include "runs/ownership/open_run_rows.h"
+#include "runs/ownership/waiters.h"
+#include "state/asks.h"
+#include "state/membership.h"
 
 namespace runs {
 namespace {
@@ -17,26 +20,15 @@ using namespace std::chrono_literals;
 // A workflow that calls itself would grow without end.
 constexpr std::int64_t kMaxDepth = 50;
 constexpr std::size_t kMaxUnsaved = 10'000;
+// A caller whose run has ended in time waits so much longer for its last save.
+constexpr auto kLastSaveGrace = 10s;
 
-bool IsOpen(const Run& run) { return !IsFinal(run.status); }
+// Undoes the start of a run beside an open one.
+struct AlreadyRunning {
+    std::int64_t count;
+};
 
-// Whether the schedule may start a run beside an open one.
-bool AllowsRepeatedRuns(const workflows::WorkflowData& document) {
-    const auto node = std::ranges::find(document.apps, "crontab", &workflows::AppData::template_);
-    if (node == document.apps.end()) return true;
-    const json::Value* allowed = node->parameters.if_contains("allow_repeated");
-    return !allowed || *allowed == true || *allowed == "true";
-}
-
-// Nothing when nobody waits or the caller has heard already.
-std::function<void(Run&)> TakeAnswer(Run& run) {
-    const std::lock_guard lock(run.mutex);
-    return std::exchange(run.answer, nullptr);
-}
-
-void AnswerCaller(Run& run) {
-    if (const auto answer = TakeAnswer(run)) answer(run);
-}
+bool LeavesRow(const Run& run) { return !run.IsFast() || run.IsTest() || run.Definition().Document().storeInDb; }
 
 }  // namespace
 
@@ -53,24 +45,61 @@ Execution ExecutionOf(const workflows::Workflow& workflow) {
 }
 
 Runs::Runs(storage::Databases& databases, workflows::Workflows& workflows, workflows::Definitions& definitions,
-           const config::CmdFlag& flag)
+           state::Bundle& state, const config::CmdFlag& flag)
     : databases_(databases),
       workflows_(workflows),
       definitions_(definitions),
+      state_(state),
       flag_(flag),
-      local_ip_(base::GetLocalIpV4()),
-      uids_(base::NodeNumber(local_ip_)) {}
+      local_ip_(state.membership->Self().address),
+      uids_(state.membership->Self().nodeNumber),
+      writer_(databases, uids_, background_, observers_,
+              {.mustClose = [this](const RunPtr& run) { Close(run); },
+               .fenced = [this](const RunPtr& run) { Drop(run); },
+               .signalled = [this](const RunPtr& run, const auto& signals) { Apply(run, signals); }}),
+      waiters_(std::make_unique<Waiters>(databases, *state.broadcast, background_)),
+      dispatcher_(std::make_unique<Dispatcher>(*this)) {}
 
 Runs::~Runs() { End(); }
 
+void Runs::Start() {
+    questions_ = state_.asks->Serve("run", [this](const std::string& body) { return AnswerQuestion(body); });
+    dispatcher_->Start();
+}
+
+void Runs::Interrupt() {
+    if (!interrupted_.request_stop()) return;
+    questions_.reset();
+    dispatcher_->Stop();
+    for (const RunPtr& run : open_.All()) {
+        const std::lock_guard lock(run->mutex);
+        run->RequestStop();
+    }
+}
+
 void Runs::End() {
+    Interrupt();
+    waiters_->Stop();
     background_.End();
     writer_.WaitForSaves();
+    const std::vector<RunPtr> left = open_.All();
+    for (const RunPtr& run : left) {
+        Run::Callbacks discarded;
+        const std::lock_guard lock(run->mutex);
+        discarded = run->Drop();
+    }
+    dispatcher_->FreeAll();
 }
 
 void Runs::Save(const RunPtr& run, std::function<void()> then) { writer_.Save(run, std::move(then)); }
 
-bool Runs::SaveNow(const RunPtr& run) { return writer_.SaveNow(run); }
+bool Runs::SaveNow(const RunPtr& run, std::chrono::milliseconds timeout) {
+    return writer_.SaveNow(run, interrupted_.get_token(), timeout);
+}
+
+bool Runs::IsSafelyOwned(const Run& run) const {
+    return run.IsFast() || (state_.membership->HasFreshLease() && run.owner == state_.membership->Id());
+}
 
 RunPtr Runs::Accept(Execution execution) {
     if (execution.engine != kFast && execution.engine != kStandard)
@@ -79,267 +108,240 @@ RunPtr Runs::Accept(Execution execution) {
     execution.uid = uids_.GenerateUid();
     execution.executeIp = local_ip_;
     auto run = std::make_shared<Run>(std::move(execution), std::move(definition));
+    run->owner = state_.membership->Id();
+    if (!run->IsFast()) WorkflowInfo(run->Uid(), "started: {}", run->Record().name);
     try {
         const int start = run->Definition().StartNode(run->Record().startAppInstId, run->Record().triggerApp);
         run->Queue({.node = start});
     } catch (const base::Error& error) {
         // It is accepted all the same, and ends at once: its author finds the reason where he looks for the run.
-        run->error = error.what();
+        const std::string& wanted = run->Record().startAppInstId;
+        run->error = wanted.empty() ? error.what() : fmt::format("{} \"{}\"", error.what(), wanted);
+        WorkflowError(run->Uid(), "{}", run->error);
     }
-    if (!run->IsFast()) base::log::Info("[{}] started: {}", run->Uid(), run->Record().name);
     return run;
+}
+
+// Whether this process goes on with a run that it accepts. If not, the run will be stored without an owner.
+bool Runs::Keeps(Run& run) {
+    if (run.IsFast() || run.ledger.Open() == 0) return true;
+    if (flag_.HasWorkingRole() && state_.membership->IsAlone()) return true;
+    const bool needs_slot = driver_->NeedsSlot(run.Definition());
+    if (flag_.HasWorkingRole() && (!needs_slot || dispatcher_->FreeSlots() > 0)) return true;
+    run.owner = 0;
+    run.needsSlot = needs_slot;
+    return false;
 }
 
 std::string Runs::CreateExecution(Execution execution) {
     const RunPtr run = Accept(std::move(execution));
-    Begin(run);
+    BeginOrAbort(run);
     return run->Uid();
 }
 
-std::string Runs::CreateChild(Execution execution, SubExecution link) {
+std::string Runs::CreateChild(const Run& parent, Execution execution, SubExecution link) {
     if (link.depth > kMaxDepth)
         throw base::Error(base::codes::kInvalidParams,
                           fmt::format("more than {} workflows have started each other in a row", kMaxDepth));
     const RunPtr run = Accept(std::move(execution));
     link.cUid = run->Uid();
-    run->link = std::move(link);
-    run->ChangeLink();
-    Begin(run);
+    run->link = link;
+    run->RequireOpenRow();
+    Begin(run, [&](storage::Connection& connection) {
+        if (!parent.IsFast() && !LockOwned(connection, parent.Uid(), parent.owner)) throw Fenced();
+        link.id = 0;
+        connection.Insert(link);
+    });
     return run->Uid();
-}
-
-void Runs::Begin(const RunPtr& run, const ExtraWrite& extra_write) {
-    if (extra_write || Changes::Any(*run)) {
-        Changes changes(*run, uids_);
-        try {
-            databases_.OfProject(run->Record().project).Write([&](storage::Connection& connection) {
-                changes.Write(connection, false);
-                if (extra_write) extra_write(connection, run->Uid());
-            });
-        } catch (const storage::UnclearCommit&) {
-            // A schedule or a parent tries again and then finds its own row: for them the run must go on.
-            ResolveUnclearStart(run, std::move(changes), extra_write || run->link);
-            throw;
-        }
-    }
-    if (Open(run)) driver_->Post(run, 0);
-}
-
-// The caller has got an error. If the run was stored all the same, it goes on (`adopt`) or ends without having begun.
-void Runs::ResolveUnclearStart(const RunPtr& run, Changes changes, bool adopt) {
-    RetryUntilDone([this, run, changes = std::move(changes), adopt] {
-        if (!databases_.OfProject(run->Record().project).Write([&](storage::Connection& connection) {
-                return changes.WereWritten(connection);
-            }))
-            return;
-        if (!adopt) {
-            run->error = "not started: the database went away while the run was accepted, and its caller got an error";
-            run->CancelAll();
-        }
-        if (Open(run)) driver_->Post(run, 0);
-    });
-}
-
-// Makes an accepted run known. False when it has nothing to do and is closed at once.
-bool Runs::Open(const RunPtr& run) {
-    const bool has_work = run->ledger.Open() > 0;
-    open_.Add(run);
-    for (Observer* observer : observers_) observer->Accepted(*run);
-    if (!has_work) Close(run);
-    return has_work;
-}
-
-RunPtr Runs::Call(Execution execution, std::function<void(Run&)> answer, std::chrono::milliseconds timeout) {
-    const base::Time deadline = base::Now() + timeout;
-    const RunPtr run = Accept(std::move(execution));
-    run->answer = std::move(answer);
-    // Only quick steps run in this thread, and most calls end with them: those need no timer.
-    if (Open(run)) driver_->Drive(run, 0);
-    if (timeout != kNoTimeout) SetTimeout(run, timeout, deadline);
-    return run;
-}
-
-void Runs::SetTimeout(const RunPtr& run, std::chrono::milliseconds timeout, base::Time deadline) {
-    {
-        const std::lock_guard lock(run->mutex);
-        if (!run->answer) return;
-    }
-    background_.At(deadline, [this, uid = run->Uid(), timeout] {
-        if (const RunPtr late = open_.Find(uid)) background_.Later([this, late, timeout] { OnTimeout(late, timeout); });
-    });
-}
-
-void Runs::OnTimeout(const RunPtr& run, std::chrono::milliseconds timeout) {
-    std::function<void(Run&)> answer;
-    {
-        const std::lock_guard lock(run->mutex);
-        if (!run->answer) return;
-        // One that has just ended is being stored, and then its caller gets the output.
-        if (IsOpen(*run) || base::Now() - run->endAt >= timeout) {
-            answer.swap(run->answer);
-            run->late = true;
-        }
-    }
-    if (!answer) return SetTimeout(run, timeout, base::Now() + timeout);
-    base::log::Warning("[{}] takes too long for its caller, stop it", run->Uid());
-    answer(*run);
-    Stop(run);
 }
 
 std::string Runs::CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data,
                                       const ExtraWrite& extra_write) {
     const std::optional<workflows::Workflow> workflow = workflows_.GetWorkflow(workflow_id);
-    if (!workflow) throw base::Error(base::codes::kNotExist);
+    if (!workflow) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
     Execution execution = ExecutionOf(*workflow);
-    if (!AllowsRepeatedRuns(definitions_.Get(execution.apps)->Document())) {
-        AwaitRecovery();
-        const auto open = std::ranges::count_if(
-            open_.All(), [&](const RunPtr& run) { return run->Record().workflowId == workflow_id; });
-        if (open > 0) {
-            base::log::Warning("[CreateExecutionTask] =>{}-{} has running execution count:{}, ignore", workflow_id,
-                               workflow->name, open);
-            return {};
-        }
-    }
     execution.triggerData = std::move(trigger_data);
     const RunPtr run = Accept(std::move(execution));
-    Begin(run, extra_write);
+    const bool is_exclusive = !run->Definition().AllowsRepeatedRuns();
+    if (is_exclusive) run->RequireOpenRow();
+    const auto also = [&](storage::Connection& connection) {
+        if (const auto others = is_exclusive ? CountOtherRuns(connection, workflow_id, run->Uid()) : 0)
+            throw AlreadyRunning{others};
+        if (extra_write) extra_write(connection, run->Uid());
+    };
+    try {
+        Begin(run, is_exclusive || extra_write ? Write(also) : Write());
+    } catch (const AlreadyRunning& open) {
+        base::log::Warning("[CreateExecutionTask] =>{}-{} has running execution count:{}, ignore", workflow_id,
+                           workflow->name, open.count);
+        return {};
+    } catch (const storage::UnclearCommit&) {
+        // A schedule tries again and then finds its own row: for it the run must go on.
+        if (!extra_write) AbortUnclearStart(*run);
+        throw;
+    }
     return run->Uid();
 }
 
-std::optional<SubExecution> Runs::GetSubExecution(const Run& parent, const Instance& instance) {
-    return databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Find<SubExecution>("where p_uid=? and p_node_id=? and p_index=? and p_loop_index=?",
-                                             parent.Uid(), parent.NodeOf(instance).app->instId, instance.index,
-                                             instance.loopIndex);
+void Runs::Begin(const RunPtr& run, const Write& also) {
+    const bool has_work = run->ledger.Open() > 0;
+    const bool keeps = run->owner != 0 && Keeps(*run);
+    // Known before its row is: the tick frees a run whose owner doesn't have it in memory.
+    if (keeps) open_.Add(run);
+    try {
+        if (also || !run->IsFast()) writer_.SaveFirst(run, also);
+    } catch (...) {
+        if (keeps) open_.Remove(*run, false);
+        throw;
+    }
+    observers_.Notify(*run, [&](Observer& observer) { observer.Accepted(*run); });
+    if (!keeps) dispatcher_->HandOver(*run);
+    else if (has_work) driver_->Post(run, 0);
+    else Close(run);
+}
+
+// For a caller who has no way to find the run after a failure.
+void Runs::BeginOrAbort(const RunPtr& run) {
+    try {
+        Begin(run);
+    } catch (const storage::UnclearCommit&) {
+        AbortUnclearStart(*run);
+        throw;
+    }
+}
+
+// If the run was stored after all, the tick finds it; this signal is there first.
+void Runs::AbortUnclearStart(const Run& run) {
+    SendUntilDone({.project = run.Record().project,
+                   .uid = run.Uid(),
+                   .kind = std::string(RunSignal::kAbort),
+                   .data = "the database went away while the run was accepted, and its caller got an error"});
+}
+
+std::string Runs::Call(Execution execution, ResultHandler answer, std::chrono::milliseconds timeout) {
+    const base::Time deadline = base::Now() + timeout;
+    const RunPtr run = Accept(std::move(execution));
+    run->callerDeadline = deadline;
+    if (!Keeps(*run)) {
+        BeginOrAbort(run);
+        AwaitOrStop(*run, std::move(answer));
+        return run->Uid();
+    }
+    run->answer = std::move(answer);
+    const bool has_work = run->ledger.Open() > 0;
+    open_.Add(run);
+    observers_.Notify(*run, [&](Observer& observer) { observer.Accepted(*run); });
+    if (has_work) driver_->Drive(run, 0);
+    else Close(run);
+
+    // Only quick steps ran in this thread, and most calls have ended with them: those need no timer.
+    std::unique_lock lock(run->mutex);
+    const bool waits = run->answer != nullptr;
+    lock.unlock();
+    if (waits && timeout != kNoTimeout) At(run, deadline, [this](const RunPtr& late) { OnTimeout(late); });
+    return run->Uid();
+}
+
+// For the caller of a run that another process has.
+void Runs::AwaitOrStop(const Run& run, ResultHandler answer) {
+    const std::string& project = run.Record().project;
+    waiters_->Add(project, run.Uid(), run.callerDeadline, [this, project, answer = std::move(answer)](Result result) {
+        if (result.late) SendUntilDone({.project = project, .uid = result.uid, .kind = std::string(RunSignal::kStop)});
+        answer(std::move(result));
     });
 }
 
-RunPtr Runs::Find(const std::string& uid) {
-    if (RunPtr run = open_.Find(uid)) return run;
-    AwaitRecovery();
-    return open_.Find(uid);
+void Runs::OnTimeout(const RunPtr& run) {
+    std::unique_lock lock(run->mutex);
+    if (!run->answer) return;
+    if (const base::Time grace = run->endAt + kLastSaveGrace; IsFinal(run->status) && base::Now() < grace) {
+        lock.unlock();
+        return At(run, grace, [this](const RunPtr& late) { OnTimeout(late); });
+    }
+    const ResultHandler answer = std::exchange(run->answer, nullptr);
+    const Status status = run->status;
+    lock.unlock();
+    WorkflowWarn(run->Uid(), "takes too long for its caller, stop it");
+    answer({.uid = run->Uid(), .status = status, .late = true});
+    Apply(run, {{.kind = std::string(RunSignal::kStop)}});
 }
 
-RunPtr Runs::GetExecutionById(const std::string& project, const std::string& uid) {
-    if (RunPtr run = Find(uid)) return run->Record().project == project ? run : nullptr;
-    return databases_.OfProject(project).Read([&](storage::Connection& connection) -> RunPtr {
-        auto execution = connection.Find<Execution>("where uid=? and project=?", uid, project);
-        if (!execution) return nullptr;
-        auto definition = definitions_.Get(execution->apps);
-        return ReadRun(connection, std::move(*execution), std::move(definition));
+// Does nothing for one who has heard already.
+void Runs::AnswerCaller(Run& run) {
+    std::unique_lock lock(run.mutex);
+    const ResultHandler answer = std::exchange(run.answer, nullptr);
+    if (!answer && waiters_->IsEmpty()) return;
+    Result result{.uid = run.Uid(), .status = run.status, .output = run.output, .error = run.error};
+    lock.unlock();
+    waiters_->Tell(result);
+    if (answer) answer(std::move(result));
+}
+
+// The call comes on a worker thread, and not at all once the run has left this process's memory.
+void Runs::At(const RunPtr& run, base::Time moment, std::function<void(const RunPtr&)> call) {
+    const auto timer = background_.At(moment, [this, weak = std::weak_ptr(run), call = std::move(call)] {
+        if (const RunPtr alive = weak.lock()) background_.Later([alive, call] { call(alive); });
     });
-}
-
-void Runs::MarkStopped(Run& run) {
-    {
-        const std::lock_guard lock(run.mutex);
-        if (!IsOpen(run)) return;
-        run.status = Status::Stopping;
-        run.MarkDirty();
-    }
-    const RunPtr self = run.shared_from_this();
-    Save(self, [this, self] { background_.Later([self] { AnswerCaller(*self); }); });
-}
-
-bool Runs::StopExecution(const std::string& project, const std::string& uid) {
-    const RunPtr run = Find(uid);
-    if (!run || run->Record().project != project) return GetExecutionById(project, uid) != nullptr;
-    if (!Stop(run)) return true;
-    SaveNow(run);
-    AnswerCaller(*run);
-    return true;
-}
-
-// False when it has ended already.
-bool Runs::Stop(const RunPtr& run) {
-    bool closes = false;
-    {
-        const std::lock_guard lock(run->mutex);
-        if (!IsOpen(*run)) return false;
-        run->status = Status::Stopping;
-        run->MarkDirty();
-        run->RequestStop();
-        closes = run->CancelAll();
-    }
-    for (Observer* observer : observers_) observer->Stopped(*run);
-    if (closes) Close(run);
-    Save(run);
-    return true;
-}
-
-void Runs::Answer(const std::string& token, std::string data, std::function<void(Answered, std::string)> done) {
-    const auto row = databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Find<AppInst>("where trigger_token=? and trigger_token<>'' order by id desc limit 1", token);
-    });
-    if (!row) return done(Answered::NotExist, {});
-    Status status = ToStatus(row->status);
-    if (const RunPtr run = Find(row->executionUid)) {
-        std::optional<std::size_t> answered;
-        bool queued = false;
-        {
-            const std::lock_guard lock(run->mutex);
-            if (const auto number = run->FindInstance(row->nodeId, row->index, row->loopIndex)) {
-                Instance& instance = run->At(*number);
-                status = instance.answered && instance.status == Status::Doing ? Status::Done : instance.status;
-                if (status == Status::Doing) {
-                    instance.triggerData = std::move(data);
-                    instance.answered = true;
-                    run->Change(*number);
-                    answered = number;
-                    // One that is still inside its step hears of it when the step ends.
-                    queued = run->ledger.Wake(*number) == Ledger::Woken::Queued;
-                }
-            }
-        }
-        if (answered) {
-            if (queued) driver_->Post(run, *answered);
-            return Save(run, [done = std::move(done)] { done(Answered::Yes, {}); });
-        }
-    }
-    if (status == Status::Done || status == Status::Error) return done(Answered::Repeated, {});
-    if (status == Status::Cancel) return done(Answered::Cancelled, row->nodeId + "-" + row->name);
-    done(Answered::NotReady, {});
+    std::unique_lock lock(run->mutex);
+    if (run->timers) return run->timers->push_back(timer);
+    lock.unlock();
+    background_.Cancel(timer);
 }
 
 void Runs::WakeAt(const RunPtr& run, std::size_t instance, base::Time moment) {
-    background_.At(moment, [this, weak = std::weak_ptr(run), instance] {
-        if (const RunPtr waiting = weak.lock()) Wake(waiting, instance);
+    At(run, moment, [this, instance, moment](const RunPtr& waiting) {
+        std::unique_lock lock(waiting->mutex);
+        const bool waits_for_it = waiting->At(instance).until == moment;
+        lock.unlock();
+        if (waits_for_it) Wake(waiting, instance);
     });
 }
 
 void Runs::PostAt(const RunPtr& run, std::size_t instance, base::Time moment) {
-    background_.At(moment, [this, run, instance] { driver_->Post(run, instance); });
+    At(run, moment, [this, instance](const RunPtr& queued) { driver_->Post(queued, instance); });
+}
+
+void Runs::AbortAt(const RunPtr& run, base::Time moment, std::string_view reason) {
+    At(run, moment, [this, reason](const RunPtr& late) {
+        Apply(late, {{.kind = std::string(RunSignal::kAbort), .data = std::string(reason)}});
+    });
 }
 
 void Runs::Wake(const RunPtr& run, std::size_t instance) {
     {
         const std::lock_guard lock(run->mutex);
-        if (run->ledger.Wake(instance) != Ledger::Woken::Queued) return;
-        run->Change(instance);
+        if (!run->Wake(instance)) return;
     }
     driver_->Post(run, instance);
 }
 
 void Runs::NodeRan(Run& run, const Instance& instance) {
-    for (Observer* observer : observers_) observer->NodeRan(run, instance);
+    observers_.Notify(run, [&](Observer& observer) { observer.NodeRan(run, instance); });
 }
 
 void Runs::Close(const RunPtr& run) {
     bool leaves_nothing = false;
     {
         const std::lock_guard lock(run->mutex);
+        if (run->IsDropped()) return;
         run->endAt = base::Now();
         if (run->startAt == base::Time{}) run->startAt = run->endAt;
         if (run->status == Status::Stopping) run->status = Status::Stop;
         else run->status = run->error.empty() ? Status::Done : Status::Error;
-        run->MarkDirty();
-        if (run->IsFast() && (run->IsTest() || run->Definition().Document().storeInDb)) run->PersistAtEnd();
+        if (LeavesRow(*run)) run->PersistAtEnd();
         if (run->link) {
-            run->link->cStatus = Text(Status::Done);
             run->link->cOutput = run->output;
-            run->ChangeLink();
+            // The output is read when it is written: one that the database refuses is gone by the next try.
+            run->AddClosingWrite([this, run = run.get()](storage::Connection& connection) {
+                std::unique_lock again(run->mutex);
+                const SubExecution link = *run->link;
+                again.unlock();
+                EndLink(connection, run->Record().project, link);
+            });
         }
+        observers_.Notify(*run, [&](Observer& observer) {
+            if (Write write = observer.Closing(*run)) run->AddClosingWrite(std::move(write));
+        });
         leaves_nothing = !Changes::Any(*run);
     }
     if (leaves_nothing) return Closed(run);
@@ -350,25 +352,35 @@ void Runs::Close(const RunPtr& run) {
 
 void Runs::Closed(const RunPtr& run) {
     if (!run->IsFast())
-        base::log::Info("[{}] ended: {}, {} ms", run->Uid(), Text(run->status), (run->endAt - run->startAt).count());
+        WorkflowInfo(run->Uid(), "ended: {}, {} ms", Text(run->status), (run->endAt - run->startAt).count());
     // A caller takes the result with him; otherwise somebody may ask for it a moment later.
-    const bool has_row = !run->IsFast() || run->IsTest() || run->Definition().Document().storeInDb;
-    const auto answer = TakeAnswer(*run);
-    open_.Remove(*run, !has_row && !answer);
-    for (Observer* observer : observers_) observer->Closed(*run);
-    if (answer) answer(*run);
-    if (run->link) WakeParent(*run->link);
+    Forget(run, !LeavesRow(*run) && run->callerDeadline == base::Time{});
+    observers_.Notify(*run, [&](Observer& observer) { observer.Closed(*run); });
+    AnswerCaller(*run);
+    if (run->wasTakenUp) waiters_->Announce(run->Uid());
 }
 
-void Runs::WakeParent(const SubExecution& link) {
-    const RunPtr parent = open_.Find(link.pUid);
-    if (!parent) return;
-    std::optional<std::size_t> instance;
-    {
-        const std::lock_guard lock(parent->mutex);
-        instance = parent->FindInstance(link.pNodeId, link.pIndex, link.pLoopIndex);
-    }
-    if (instance) Wake(parent, *instance);
+// The run goes on elsewhere, or nowhere until something wakes it. Its steps here end, and observers hear nothing.
+void Runs::Drop(const RunPtr& run) {
+    Run::Callbacks discarded;
+    std::unique_lock lock(run->mutex);
+    discarded = run->Drop();
+    ResultHandler answer = std::exchange(run->answer, nullptr);
+    const bool has_rows = run->HasRows();
+    lock.unlock();
+    Forget(run, false);
+    if (!answer) return;
+    if (has_rows) AwaitOrStop(*run, std::move(answer));
+    else answer({.uid = run->Uid(), .status = Status::Error, .error = "the server has lost its place in the cluster"});
+}
+
+void Runs::Forget(const RunPtr& run, bool keep_a_while) {
+    open_.Remove(*run, keep_a_while);
+    std::unique_lock lock(run->mutex);
+    const auto timers = std::exchange(run->timers, std::nullopt);
+    lock.unlock();
+    if (timers)
+        for (const Timers::Id& timer : *timers) background_.Cancel(timer);
 }
 
 }  // namespace runs

@@ -17,10 +17,17 @@ Timers::~Timers() {
     thread_.join();
 }
 
-void Timers::At(base::Time moment, std::function<void()> call) {
+Timers::Id Timers::At(base::Time moment, std::function<void()> call) {
     const std::lock_guard lock(mutex_);
-    const auto added = calls_.emplace(moment, std::move(call));
+    const auto added = calls_.emplace(Id(moment, ++added_), std::move(call)).first;
     if (added == calls_.begin()) changed_.notify_one();
+    return added->first;
+}
+
+void Timers::Cancel(const Id& id) {
+    decltype(calls_)::node_type call;  // dies outside the lock
+    const std::lock_guard lock(mutex_);
+    call = calls_.extract(id);
 }
 
 void Timers::Run() {
@@ -31,18 +38,19 @@ void Timers::Run() {
             changed_.wait(lock);
             continue;
         }
-        const base::Time next = calls_.begin()->first;
+        const base::Time next = calls_.begin()->first.first;
         if (base::Now() < next) {
             changed_.wait_until(lock, next);
             continue;
         }
-        const auto call = std::move(calls_.extract(calls_.begin()).mapped());
+        auto call = std::move(calls_.extract(calls_.begin()).mapped());
         lock.unlock();
         try {
             call();
         } catch (const std::exception& error) {
             base::log::Error("timers: {}", error.what());
         }
+        call = nullptr;
         lock.lock();
     }
 }

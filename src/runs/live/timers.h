@@ -1,10 +1,12 @@
 #pragma once
 
 #include <condition_variable>
+#include <cstdint>
 #include <functional>
 #include <map>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 #include "base/time.h"
 
@@ -17,14 +19,18 @@ public:
     ~Timers();  // drops what isn't due yet
     Timers(const Timers&) = delete;
 
-    void At(base::Time moment, std::function<void()> call);
+    using Id = std::pair<base::Time, std::uint64_t>;
+    Id At(base::Time moment, std::function<void()> call);
+    // Does nothing for one that has fired.
+    void Cancel(const Id& id);
 
 private:
     void Run();
 
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::multimap<base::Time, std::function<void()>> calls_;
+    std::map<Id, std::function<void()>> calls_;
+    std::uint64_t added_ = 0;
     bool ending_ = false;
     std::thread thread_;
 };

@@ -25,8 +25,9 @@ struct AppInst {
     std::string project;
     std::string apps;  // the node with its results, as in the document
     std::string status;
-    std::int64_t state = 0;  // the ledger's word: queued, running, waiting or gone
-    std::int64_t tries = 0;  // further runs after a failure
+    std::int64_t state = 0;     // the ledger's word: queued, running, waiting or gone
+    std::int64_t tries = 0;     // further runs after a failure
+    std::int64_t deadline = 0;  // Unix milliseconds until which the node itself wants to wait
     std::string executeIp;
     std::string triggerData;
     bool answered = false;  // what it waited for has come; the data may be empty
@@ -39,7 +40,7 @@ struct AppInst {
 };
 BOOST_DESCRIBE_STRUCT(AppInst, (),
                       (id, uid, index, loopIndex, executionUid, workflowId, nodeId, name, desc, eventGatewayInstid,
-                       eventGatewayIndex, template_, user, project, apps, status, state, tries, executeIp, triggerData,
-                       answered, triggerToken, cost, createAt, updateAt))
+                       eventGatewayIndex, template_, user, project, apps, status, state, tries, deadline, executeIp,
+                       triggerData, answered, triggerToken, cost, createAt, updateAt))
 
 }  // namespace runs

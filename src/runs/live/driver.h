@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstddef>
+
+#include "runs/live/run.h"
+
+namespace runs {
+
+// Moves runs on: takes queued instances and runs their nodes.
+class Driver {
+public:
+    virtual ~Driver() = default;
+    // The queued instance has its turn, in this thread as far as its steps are quick.
+    virtual void Drive(const RunPtr& run, std::size_t instance) = 0;
+    // The same on another thread.
+    virtual void Post(const RunPtr& run, std::size_t instance) = 0;
+    // An instance whose step was cut off by the end of a process, and which must not simply run again.
+    virtual void CutOff(const RunPtr& run, std::size_t instance) = 0;
+
+    // Whether runs of this document take one of the slots for nodes that work outside, and how many of those are free;
+    // below 0 when nodes wait for one.
+    virtual bool NeedsSlot(const workflows::Definition&) const { return false; }
+    virtual int FreeSlots() const { return 1; }
+};
+
+}  // namespace runs

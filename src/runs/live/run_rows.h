@@ -1,0 +1,34 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "runs/live/run.h"
+#include "runs/records/app_inst.h"
+#include "runs/records/run_signal.h"
+#include "storage/database.h"
+#include "workflows/definitions.h"
+
+// The rows of single runs, in their project's database. `Changes` writes them.
+namespace runs {
+
+std::optional<Execution> ReadExecution(storage::Connection& connection, const std::string& project,
+                                       const std::string& uid);
+// The run as its rows tell it. Open instances are as they were stored; nothing runs yet.
+RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::Definitions& definitions);
+std::optional<AppInst> ReadInstance(storage::Connection& connection, const InstanceKey& key);
+
+// The results of those among a project's runs that have ended or were told to stop.
+std::vector<Result> ReadResults(storage::Connection& connection, const std::string& project,
+                                std::span<const std::string> uids);
+
+// The newest instance with this token, in whichever database.
+std::optional<InstanceKey> FindWaiting(storage::Databases& databases, const std::string& token);
+
+// Ends a run that can't be brought into memory as failed.
+void FailRows(storage::Connection& connection, const std::string& project, const std::string& uid,
+              const std::string& reason);
+
+}  // namespace runs

@@ -1,0 +1,264 @@
+// How a run that has no owner comes into the memory of one process.
+
+#include "runs/ownership/dispatcher.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "runs/live/run_log.h"
+#include "runs/live/run_rows.h"
+#include "runs/live/runs.h"
+#include "runs/ownership/old_runs.h"
+#include "runs/ownership/open_run_rows.h"
+#include "state/membership.h"
+#include "state/queues.h"
+
+namespace runs {
+namespace {
+
+using namespace std::chrono_literals;
+
+const std::string kQueue = state::Queues::FullName("execution#queue", kStandard);
+const std::string kSignalChannel = "run_signal";  // "owner#project#uid"
+const std::string kFreedChannel = "runs_freed";
+
+// A run whose owners keep vanishing before it gets anywhere may be what kills them.
+constexpr std::int64_t kMaxFrees = 5;
+constexpr auto kSlotPoll = 2ms;
+constexpr auto kQueueRetryPause = 250ms;
+
+// "project#uid"
+std::pair<std::string, std::string> SplitEntry(std::string_view entry) {
+    const std::size_t mark = std::min(entry.rfind('#'), entry.size());
+    return {std::string(entry.substr(0, mark)), std::string(entry.substr(std::min(mark + 1, entry.size())))};
+}
+
+}  // namespace
+
+Dispatcher::Dispatcher(Runs& runs)
+    : runs_(runs),
+      max_claims_(static_cast<int>(std::clamp<std::int64_t>(runs.flag_.maxExecutionParallel, 1, 1000))),
+      workers_("claims", max_claims_) {}
+
+Dispatcher::~Dispatcher() { Stop(); }
+
+void Dispatcher::Start() {
+    has_started_ = true;
+    AdoptOldRuns(runs_.databases_.Main());
+    state::Broadcast& broadcast = *runs_.state_.broadcast;
+    subscriptions_.push_back(broadcast.Subscribe(kSignalChannel, [this](const std::string& message) {
+        std::int64_t owner = 0;
+        std::from_chars(message.data(), message.data() + message.size(), owner);
+        const auto [project, uid] = SplitEntry(std::string_view(message).substr(message.find('#') + 1));
+        OnSignalled(owner, project, uid);
+    }));
+    subscriptions_.push_back(broadcast.Subscribe(
+        kFreedChannel, [this](const std::string&) { Poke(); }, [this] { Poke(); }));
+    // One that is away must not hold up the others.
+    for (storage::Database* database : runs_.databases_.All())
+        threads_.emplace_back([this, database](const std::stop_token& stop) { Watch(*database, stop); });
+    if (runs_.flag_.HasWorkingRole()) threads_.emplace_back([this](const std::stop_token& stop) { PopQueue(stop); });
+    sweep_.emplace("sweep runs in memory", 1s, [this](std::stop_token) { SweepMemory(); });
+}
+
+void Dispatcher::Stop() {
+    subscriptions_.clear();
+    for (std::jthread& thread : threads_) thread.request_stop();
+    threads_.clear();
+    sweep_.reset();
+    workers_.Stop();
+}
+
+void Dispatcher::FreeAll() {
+    if (!std::exchange(has_started_, false)) return;
+    const std::int64_t member = runs_.state_.membership->Id();
+    for (storage::Database* database : runs_.databases_.All()) {
+        try {
+            database->Write([&](storage::Connection& connection) { FreeRunsOf(connection, member, false); },
+                            kRunIsolation);
+        } catch (const base::Error& error) {
+            base::log::Warning("The open runs can't be freed, they wait for the end of the lease: {}", error.what());
+        }
+    }
+    runs_.state_.broadcast->Publish(kFreedChannel, "");
+}
+
+int Dispatcher::FreeSlots() const { return runs_.driver_->FreeSlots() - posted_claims_; }
+
+void Dispatcher::HandOver(const Run& run) {
+    try {
+        if (!runs_.state_.membership->IsAlone())
+            runs_.state_.queues->Push(kQueue, run.Record().project + "#" + run.Uid());
+    } catch (const base::Error&) {
+        // The tick finds the run without an entry.
+    }
+}
+
+void Dispatcher::PopQueue(const std::stop_token& stop) {
+    // A few runs wait in memory for a slot, so that none stays empty while the next run is claimed.
+    const auto reserve = static_cast<int>(std::min<std::int64_t>(runs_.flag_.maxAppInstParallel / 2, 1000));
+    const auto pause = [&](std::chrono::milliseconds time) {
+        std::unique_lock lock(mutex_);
+        changed_.wait_for(lock, stop, time, [] { return false; });
+    };
+    while (!stop.stop_requested()) {
+        if (FreeSlots() + reserve <= 0) {
+            pause(kSlotPoll);
+            continue;
+        }
+        try {
+            const std::optional<std::string> entry = runs_.state_.queues->WaitAndPop(kQueue, stop);
+            if (!entry) continue;
+            const auto [project, uid] = SplitEntry(*entry);
+            TakeUpLater(project, uid, stop);
+        } catch (const base::Error&) {
+            pause(kQueueRetryPause);
+        }
+    }
+}
+
+void Dispatcher::Notify(const OpenRun& open) {
+    const bool is_for_this_process =
+        open.owner == 0 ? runs_.flag_.HasWorkingRole() : open.owner == runs_.state_.membership->Id();
+    if (is_for_this_process) return OnSignalled(open.owner, open.project, open.uid);
+    runs_.state_.broadcast->Publish(kSignalChannel, fmt::format("{}#{}#{}", open.owner, open.project, open.uid));
+}
+
+void Dispatcher::OnSignalled(std::int64_t owner, const std::string& project, const std::string& uid) {
+    if (const RunPtr run = runs_.open_.Find(uid)) workers_.Post([this, run] { runs_.Deliver(run); });
+    else if (owner == 0 && runs_.flag_.HasWorkingRole()) workers_.Post([this, project, uid] { TakeUp(project, uid); });
+}
+
+RunPtr Dispatcher::Reach(const OpenRun& open) {
+    try {
+        if (RunPtr run = runs_.open_.Find(open.uid)) {
+            runs_.Deliver(run);
+            return run;
+        }
+        if (open.owner == 0 && runs_.flag_.HasWorkingRole()) return TakeUp(open.project, open.uid);
+        Notify(open);
+    } catch (const storage::Unavailable&) {
+        // The signal is durable, and the tick finds it.
+    }
+    return nullptr;
+}
+
+void Dispatcher::Poke() {
+    const std::lock_guard lock(mutex_);
+    ++pokes_;
+    changed_.notify_all();
+}
+
+// Waits while as many runs are being taken up as may be at once.
+void Dispatcher::TakeUpLater(const std::string& project, const std::string& uid, const std::stop_token& stop) {
+    {
+        std::unique_lock lock(mutex_);
+        if (!changed_.wait(lock, stop, [this] { return posted_claims_ < max_claims_; })) return;
+        ++posted_claims_;
+    }
+    workers_.Post([this, project, uid] {
+        const std::shared_ptr<void> at_end(nullptr, [this](void*) {
+            const std::lock_guard lock(mutex_);
+            --posted_claims_;
+            changed_.notify_all();
+        });
+        TakeUp(project, uid);
+    });
+}
+
+// Null when somebody else was first. After a failure the row may be this member's all the same: the tick frees it.
+RunPtr Dispatcher::TakeUp(const std::string& project, const std::string& uid) {
+    {
+        const std::lock_guard lock(mutex_);
+        if (!claiming_.insert(uid).second) return nullptr;
+    }
+    const std::shared_ptr<void> at_end(nullptr, [&](void*) {
+        const std::lock_guard lock(mutex_);
+        claiming_.erase(uid);
+    });
+    state::Membership& membership = *runs_.state_.membership;
+    if (!membership.HasFreshLease()) return nullptr;
+    storage::Database& database = runs_.databases_.OfProject(project);
+    const std::optional<OpenRun> open = database.Write(
+        [&](storage::Connection& connection) { return Claim(connection, uid, membership.Id()); }, kRunIsolation);
+    if (!open) return nullptr;
+    const RunPtr run = Read(database, *open);
+    if (run) Resume(run, *open);
+    return run;
+}
+
+// Null for a run that can't go on, which has then ended.
+RunPtr Dispatcher::Read(storage::Database& database, const OpenRun& open) {
+    std::string reason = "the process that had the run has ended";
+    try {
+        // Beyond the limit not even ending it in memory has worked.
+        if (!open.fast && open.frees <= kMaxFrees) {
+            const RunPtr run = database.Read([&](storage::Connection& connection) -> RunPtr {
+                std::optional<Execution> execution = ReadExecution(connection, open.project, open.uid);
+                if (!execution || IsFinal(ToStatus(execution->status))) return nullptr;
+                execution->executeIp = runs_.local_ip_;
+                return ReadRun(connection, *std::move(execution), runs_.definitions_);
+            });
+            if (run) return run;
+        }
+    } catch (const storage::Unavailable&) {
+        throw;
+    } catch (const std::exception& error) {
+        reason = error.what();
+    }
+    WorkflowError(open.uid, "the run can't go on: {}", reason);
+    EndByRows(database, open, reason);
+    return nullptr;
+}
+
+void Dispatcher::EndByRows(storage::Database& database, const OpenRun& open, const std::string& reason) {
+    const auto end = [&](storage::Connection& connection) {
+        if (!DeleteOpenRun(connection, open)) return;
+        FailRows(connection, open.project, open.uid, reason);
+        if (const auto link = connection.Find<SubExecution>("where c_uid=?", open.uid))
+            runs_.EndLink(connection, open.project, *link);
+    };
+    database.Write(end, kRunIsolation);
+}
+
+void Dispatcher::Resume(const RunPtr& run, const OpenRun& open) {
+    run->TakeUp(open);
+    // What to do with each instance is decided before anybody else can move it on.
+    std::vector<std::size_t> queued, cut_off;
+    std::vector<std::pair<std::size_t, base::Time>> timers;
+    for (std::size_t number = 0; number < run->ledger.Size(); ++number) {
+        const Ledger::State state = run->ledger.At(number);
+        const base::Time until = run->At(number).until;
+        if (state == Ledger::State::Queued) queued.push_back(number);
+        if (state == Ledger::State::Running) cut_off.push_back(number);
+        if (state == Ledger::State::Waiting && until != base::Time{}) timers.emplace_back(number, until);
+    }
+    const bool is_over = run->ledger.Open() == 0;
+    // A copy from before this process lost the run may still be in memory.
+    if (const RunPtr stale = runs_.open_.Find(open.uid)) runs_.Drop(stale);
+    runs_.open_.Add(run);
+    if (is_over) return runs_.Close(run);
+
+    if (open.frees >= kMaxFrees)
+        runs_.Apply(run,
+                    {{.kind = std::string(RunSignal::kAbort),
+                      .data = fmt::format("{} processes in a row have ended while they had the run", open.frees)}});
+    try {
+        runs_.Deliver(run);
+    } catch (const storage::Unavailable&) {
+        // The next save finds the signals, before any node works outside.
+    }
+    for (const auto& [number, until] : timers) runs_.WakeAt(run, number, until);
+    for (const std::size_t number : cut_off) runs_.driver_->CutOff(run, number);
+    for (const std::size_t number : queued) runs_.driver_->Drive(run, number);
+    if (open.frees == 0) return;
+    // It has got this far, so it is not to blame for the end of its last owner: a save clears the count.
+    {
+        const std::lock_guard lock(run->mutex);
+        if (IsFinal(run->status)) return;
+        run->MarkDirty();
+    }
+    runs_.Save(run);
+}
+
+}  // namespace runs

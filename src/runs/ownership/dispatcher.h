@@ -1,0 +1,87 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <stop_token>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "base/workers.h"
+#include "runs/live/run.h"
+#include "runs/records/open_run.h"
+#include "state/broadcast.h"
+#include "storage/database.h"
+
+namespace runs {
+
+class Runs;
+
+// Sees to it that each open run with work has one owner. A tick each second finds all work in `open_run`; queue entries
+// and broadcasts only bring it forward. The same goes for a process that is on its own: there it takes up what the last
+// one left open, and what rests outside memory.
+class Dispatcher {
+public:
+    explicit Dispatcher(Runs& runs);
+    ~Dispatcher();
+
+    void Start();
+    // Takes up no more runs.
+    void Stop();
+    // Leaves the runs of this process to the next one at once, as far as the databases answer.
+    void FreeAll();
+
+    // How many more runs with nodes that work outside this process should begin.
+    int FreeSlots() const;
+    // A run was stored without an owner.
+    void HandOver(const Run& run);
+    // A signal for this run was committed. `Notify` only hands work on; `Reach` applies the signal in this thread where
+    // it can, and then returns the run.
+    void Notify(const OpenRun& open);
+    RunPtr Reach(const OpenRun& open);
+    // Brings the next tick forward.
+    void Poke();
+
+private:
+    // The fences of this member's runs that the last tick didn't find in memory, by uid.
+    using Missing = std::map<std::string, std::int64_t>;
+
+    // tick.cpp
+    void Watch(storage::Database& database, const std::stop_token& stop);
+    void FreeLostRuns(storage::Database& database, Missing& missing);
+    void DeliverSignals(storage::Database& database);
+    bool ClaimDueRuns(storage::Database& database, const std::stop_token& stop);
+    void SweepMemory();
+    void ReleaseIfResting(const RunPtr& run, base::Time since);
+
+    // dispatcher.cpp
+    void PopQueue(const std::stop_token& stop);
+    void OnSignalled(std::int64_t owner, const std::string& project, const std::string& uid);
+    void TakeUpLater(const std::string& project, const std::string& uid, const std::stop_token& stop);
+    RunPtr TakeUp(const std::string& project, const std::string& uid);
+    RunPtr Read(storage::Database& database, const OpenRun& open);
+    void Resume(const RunPtr& run, const OpenRun& open);
+    void EndByRows(storage::Database& database, const OpenRun& open, const std::string& reason);
+
+    Runs& runs_;
+    const int max_claims_;
+    bool has_started_ = false;
+
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    std::uint64_t pokes_ = 0;
+    std::atomic<int> posted_claims_ = 0;
+    std::set<std::string> claiming_;  // uids that may be this member's without being in memory yet
+
+    base::Workers workers_;
+    std::vector<state::Subscription> subscriptions_;
+    std::vector<std::jthread> threads_;
+    std::optional<base::PeriodicTask> sweep_;
+};
+
+}  // namespace runs

@@ -1,0 +1,163 @@
+// What the dispatcher looks at each second.
+
+#include <algorithm>
+
+#include "runs/live/run_log.h"
+#include "runs/live/runs.h"
+#include "runs/ownership/dispatcher.h"
+#include "runs/ownership/open_run_rows.h"
+#include "state/membership.h"
+
+namespace runs {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr auto kTick = 1s;
+// While due runs are left over, they are looked for this often.
+constexpr auto kBacklogPause = 50ms;
+// A run is in memory before its time comes.
+constexpr auto kLookAhead = 2s;
+constexpr int kClaimBatch = 200;
+// Taking a run up reads all its rows.
+constexpr std::size_t kMaxInstancesToRelease = 1000;
+
+}  // namespace
+
+void Dispatcher::Watch(storage::Database& database, const std::stop_token& stop) {
+    Missing missing;
+    Clock::time_point next_tick;
+    std::uint64_t seen_pokes = 0;
+    bool was_poked = false;
+    bool is_away = false;
+    while (!stop.stop_requested()) {
+        bool has_backlog = false;
+        try {
+            const bool ticks = Clock::now() >= next_tick;
+            if (ticks) next_tick = Clock::now() + kTick;
+            if (ticks) FreeLostRuns(database, missing);
+            if (ticks || was_poked) DeliverSignals(database);
+            has_backlog = ClaimDueRuns(database, stop);
+            is_away = false;
+        } catch (const std::exception& error) {
+            if (!std::exchange(is_away, true)) base::log::Error("The open runs can't be read: {}", error.what());
+            missing.clear();
+        }
+        std::unique_lock lock(mutex_);
+        const auto until = has_backlog ? std::min(next_tick, Clock::now() + kBacklogPause) : next_tick;
+        was_poked = changed_.wait_until(lock, stop, until, [&] { return pokes_ != seen_pokes; });
+        seen_pokes = pokes_;
+    }
+}
+
+void Dispatcher::FreeLostRuns(storage::Database& database, Missing& missing) {
+    state::Membership& membership = *runs_.state_.membership;
+    const std::int64_t self = membership.Id();
+    // Owners first: one that joins between the two reads must not look as if it had vanished.
+    std::vector<std::int64_t> owners = database.Read(ReadOwners);
+    const bool owns_any = std::erase(owners, self) > 0;
+    if (!owners.empty())
+        for (const state::Member& member : membership.Living()) std::erase(owners, member.id);
+    for (const std::int64_t vanished : owners) {
+        const auto free = [&](storage::Connection& connection) { return FreeRunsOf(connection, vanished, true); };
+        if (const std::int64_t count = database.Write(free, kRunIsolation))
+            base::log::Info("{} runs go on that another process left open", count);
+    }
+
+    // After a commit without an answer, a row may name this member while the run isn't in its memory.
+    const Missing before = std::exchange(missing, {});
+    if (!owns_any) return;
+    const auto read_own = [&](storage::Connection& connection) {
+        return connection.Select<OpenRun>("where owner=?", self);
+    };
+    for (const OpenRun& open : database.Read(read_own)) {
+        {
+            const std::lock_guard lock(mutex_);
+            if (claiming_.contains(open.uid) || runs_.open_.Find(open.uid)) continue;
+        }
+        if (const auto known = before.find(open.uid); known == before.end() || known->second != open.fence)
+            missing.emplace(open.uid, open.fence);
+        else
+            database.Write([&](storage::Connection& connection) { Release(connection, open, base::Now()); },
+                           kRunIsolation);
+    }
+}
+
+void Dispatcher::DeliverSignals(storage::Database& database) {
+    const auto signalled = database.Read([](storage::Connection& connection) {
+        return connection.List<std::string>("select distinct uid from run_signal");
+    });
+    if (signalled.empty()) return;
+    for (const std::string& uid : signalled)
+        if (const RunPtr run = runs_.open_.Find(uid)) workers_.Post([this, run] { runs_.Deliver(run); });
+
+    // Signals that were written beside a cause in the main database. One that is carried twice only wakes twice.
+    const auto to_carry = database.Read(
+        [](storage::Connection& connection) { return connection.Select<RunSignal>("where number=0 order by id"); });
+    for (const RunSignal& signal : to_carry) {
+        try {
+            runs_.databases_.OfProject(signal.project)
+                .Write([&](storage::Connection& connection) { runs_.Send(connection, signal); }, kRunIsolation);
+        } catch (const storage::Unavailable&) {
+            continue;
+        }
+        database.Write([&](storage::Connection& connection) { connection.Delete<RunSignal>("where id=?", signal.id); },
+                       kRunIsolation);
+    }
+}
+
+// True when more may be due than were taken.
+bool Dispatcher::ClaimDueRuns(storage::Database& database, const std::stop_token& stop) {
+    if (!runs_.flag_.HasWorkingRole()) return false;
+    bool has_backlog = false;
+    for (const bool needs_slot : {false, true}) {
+        const int room = needs_slot ? std::clamp(FreeSlots(), 0, kClaimBatch) : kClaimBatch;
+        const auto due = database.Read([&](storage::Connection& connection) {
+            return ReadDue(connection, base::Now() + kLookAhead, needs_slot, room + 1);
+        });
+        has_backlog = has_backlog || std::ssize(due) > room;
+        for (int taken = 0; taken < std::min<int>(room, static_cast<int>(due.size())); ++taken)
+            TakeUpLater(due[static_cast<std::size_t>(taken)].project, due[static_cast<std::size_t>(taken)].uid, stop);
+    }
+    return has_backlog;
+}
+
+void Dispatcher::SweepMemory() {
+    const state::Membership& membership = *runs_.state_.membership;
+    const base::Time now = base::Now();
+    runs_.open_.Forget(now - kRemembered);
+    for (const RunPtr& run : runs_.open_.All()) {
+        if (run->IsFast()) continue;
+        if (run->owner == membership.Id()) {
+            ReleaseIfResting(run, now - 2 * membership.Lease());
+            continue;
+        }
+        // This process was evicted. Whether a run that has ended still counts, the fence decides in its last save.
+        std::unique_lock lock(run->mutex);
+        if (IsFinal(run->status) || run->IsAwaitingFirstSave()) continue;
+        lock.unlock();
+        WorkflowWarn(run->Uid(), "this process was taken for dead: the run goes on elsewhere");
+        runs_.Drop(run);
+    }
+}
+
+// A run that only waits needs no memory.
+void Dispatcher::ReleaseIfResting(const RunPtr& run, base::Time since) {
+    std::unique_lock lock(run->mutex);
+    if (run->answer || run->Instances().size() > kMaxInstancesToRelease || !run->RestsSince(since) ||
+        Changes::Any(*run))
+        return;
+    const base::Time due = run->NextWakeUp();
+    if (due != base::Time{} && due < base::Now() + 2 * kLookAhead) return;
+    const OpenRun open = run->OpenRow();
+    const Run::Callbacks discarded = run->Drop();
+    lock.unlock();
+    runs_.Forget(run, false);
+    // If this fails, the tick finds the row without the run.
+    runs_.databases_.OfProject(open.project)
+        .WriteLater([open, due](storage::Connection& connection) { Release(connection, open, due); },
+                    [](std::exception_ptr) {}, kRunIsolation);
+}
+
+}  // namespace runs

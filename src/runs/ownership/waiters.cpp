@@ -1,0 +1,86 @@
+#include "runs/ownership/waiters.h"
+
+#include "runs/live/run_rows.h"
+
+namespace runs {
+namespace {
+
+constexpr std::chrono::milliseconds kPollInterval{100};
+const std::string kChannel = "run_end";
+
+}  // namespace
+
+Waiters::Waiters(storage::Databases& databases, state::Broadcast& broadcast, Background& background)
+    : databases_(databases), broadcast_(broadcast), background_(background) {
+    ends_ = broadcast.Subscribe(kChannel, [this](const std::string& uid) { OnAnnounced(uid); });
+    poll_.emplace("poll awaited runs", kPollInterval, [this](std::stop_token) { LookAtAll(); });
+}
+
+void Waiters::Stop() {
+    ends_.reset();
+    poll_.reset();
+}
+
+void Waiters::Add(const std::string& project, const std::string& uid, base::Time deadline, ResultHandler answer) {
+    const std::lock_guard lock(mutex_);
+    const Key key(uid, ++added_);
+    const auto timer = background_.At(deadline, [this, key] { background_.Later([this, key] { OnDeadline(key); }); });
+    waiters_.emplace(key, Waiter{project, std::move(answer), timer});
+    ++count_;
+}
+
+void Waiters::Tell(const Result& result) {
+    if (IsEmpty()) return;
+    std::vector<Waiter> told;
+    {
+        const std::lock_guard lock(mutex_);
+        auto place = waiters_.lower_bound({result.uid, 0});
+        for (; place != waiters_.end() && place->first.first == result.uid; place = waiters_.erase(place))
+            told.push_back(std::move(place->second));
+        count_ -= told.size();
+    }
+    for (const Waiter& waiter : told) {
+        background_.Cancel(waiter.timer);
+        waiter.answer(result);
+    }
+}
+
+void Waiters::Announce(const std::string& uid) { broadcast_.Publish(kChannel, uid); }
+
+void Waiters::OnDeadline(const Key& key) {
+    std::unique_lock lock(mutex_);
+    const auto waiter = waiters_.extract(key);
+    if (!waiter) return;
+    --count_;
+    lock.unlock();
+    waiter.mapped().answer({.uid = key.first, .status = Status::Doing, .late = true});
+}
+
+void Waiters::OnAnnounced(const std::string& uid) {
+    if (IsEmpty()) return;
+    const std::lock_guard lock(mutex_);
+    const auto place = waiters_.lower_bound({uid, 0});
+    if (place == waiters_.end() || place->first.first != uid) return;
+    background_.Later([this, project = place->second.project, uid] { LookAt(project, {uid}); });
+}
+
+void Waiters::LookAtAll() {
+    if (IsEmpty()) return;
+    std::map<std::string, std::vector<std::string>> by_project;
+    {
+        const std::lock_guard lock(mutex_);
+        for (const auto& [key, waiter] : waiters_) by_project[waiter.project].push_back(key.first);
+    }
+    for (const auto& [project, uids] : by_project) LookAt(project, uids);
+}
+
+void Waiters::LookAt(const std::string& project, const std::vector<std::string>& uids) {
+    try {
+        const auto read = [&](storage::Connection& connection) { return ReadResults(connection, project, uids); };
+        for (const Result& result : databases_.OfProject(project).Read(read)) Tell(result);
+    } catch (const storage::Unavailable&) {
+        // The next look comes soon, and the deadline in any case.
+    }
+}
+
+}  // namespace runs

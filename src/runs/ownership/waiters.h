@@ -1,0 +1,59 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/workers.h"
+#include "runs/live/background.h"
+#include "runs/live/run.h"
+#include "state/broadcast.h"
+#include "storage/database.h"
+
+namespace runs {
+
+// Callers who wait for runs that any process may end. They hold no thread: a broadcast tells of an end, and one
+// periodic query for all of them makes up for broadcasts that got lost.
+class Waiters {
+public:
+    Waiters(storage::Databases& databases, state::Broadcast& broadcast, Background& background);
+
+    // `answer` is called once: with the run's result, or with a late one at the deadline.
+    void Add(const std::string& project, const std::string& uid, base::Time deadline, ResultHandler answer);
+    bool IsEmpty() const { return count_ == 0; }
+
+    // A run of this process has its result.
+    void Tell(const Result& result);
+    // Tells the other processes that a run has ended here.
+    void Announce(const std::string& uid);
+    void Stop();
+
+private:
+    struct Waiter {
+        std::string project;
+        ResultHandler answer;
+        Timers::Id timer = {};
+    };
+    using Key = std::pair<std::string, std::uint64_t>;  // the run's uid, and a number of the waiter's own
+
+    void OnDeadline(const Key& key);
+    void OnAnnounced(const std::string& uid);
+    void LookAtAll();
+    void LookAt(const std::string& project, const std::vector<std::string>& uids);
+
+    storage::Databases& databases_;
+    state::Broadcast& broadcast_;
+    Background& background_;
+    std::mutex mutex_;
+    std::map<Key, Waiter> waiters_;
+    std::uint64_t added_ = 0;
+    std::atomic<std::size_t> count_ = 0;
+    state::Subscription ends_;
+    std::optional<base::PeriodicTask> poll_;
+};
+
+}  // namespace runs

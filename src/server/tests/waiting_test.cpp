@@ -1,0 +1,259 @@
+#include <gtest/gtest.h>
+
+#include <future>
+#include <thread>
+
+#include "server/tests/test_services.h"
+
+// The contract for nodes that wait, tried with the smallest such node: it asks for one vote.
+namespace server {
+
+struct Ballot {
+    std::int64_t id = 0;
+    std::string uid;
+    std::int64_t pass = 0;
+    std::string status = "open";
+
+    static storage::Layout Table() { return {.table = "ballot", .lengths = {{"uid", 32}}, .indexed = {"uid"}}; }
+};
+BOOST_DESCRIBE_STRUCT(Ballot, (), (id, uid, pass, status))
+
+namespace {
+
+using namespace std::chrono_literals;
+using Kind = storage::TestDatabase::Kind;
+
+bool Decide(storage::Connection& connection, const runs::InstanceKey& key, std::string_view status) {
+    return connection.Update<Ballot>("status=? where uid=? and pass=? and status='open'", status, key.executionUid,
+                                     key.loopIndex) > 0;
+}
+
+class VoteNode final : public engine::BaseApp {
+public:
+    VoteNode(const engine::NodeSetup& setup, storage::Databases& databases) : BaseApp(setup), databases_(databases) {}
+
+    engine::Outcome Run() override {
+        const runs::InstanceKey key = Key();
+        const auto ballot = databases_.OfProject(key.project).Read([&](storage::Connection& connection) {
+            return connection.Find<Ballot>("where uid=? and pass=?", key.executionUid, key.loopIndex);
+        });
+        if (ballot) return ballot->status == "open" ? Wait() : Done(json::Value(ballot->status));
+        const std::chrono::milliseconds limit(Settings().Integer("limit"));
+        return Wait(nullptr, limit > 0ms ? base::Now() + limit : base::Time()).Writing([key](auto& connection) {
+            Ballot row{.uid = key.executionUid, .pass = key.loopIndex};
+            connection.Insert(row);
+        });
+    }
+
+    static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason reason) {
+        constexpr std::string_view kWords[] = {"lost", "stopped", "timed out", "failed"};
+        Decide(connection, key, kWords[static_cast<int>(reason)]);
+    }
+
+private:
+    storage::Databases& databases_;
+};
+
+// Leaves a row for each run that ends, and throws wherever a crash could lose its call anyway.
+struct Alerts final : runs::Observer {
+    void Accepted(runs::Run&) override { throw std::runtime_error("planned"); }
+    void NodeRan(runs::Run&, const runs::Instance&) override { throw std::runtime_error("planned"); }
+    void Closed(runs::Run&) override { throw std::runtime_error("planned"); }
+    runs::Write Closing(const runs::Run& run) override {
+        return [uid = run.Uid(), status = std::string(Text(run.status))](storage::Connection& connection) {
+            Ballot row{.uid = uid, .pass = -1, .status = status};
+            connection.Insert(row);
+        };
+    }
+};
+
+// The node borrows the description of a kind whose effect is "kept".
+const std::string kVote = "de-duplicate";
+
+class Waiting : public testing::TestWithParam<Kind> {
+protected:
+    void SetUp() override {
+        if (GetParam() == Kind::Mysql && !storage::TestDatabase::HasMysql())
+            GTEST_SKIP() << storage::TestDatabase::kHowTo;
+        home_.emplace(GetParam());
+        Restart();
+    }
+
+    void Restart(const config::CmdFlag& flag = {}) {
+        services_.reset();
+        services_.emplace(*home_, flag, [this](Assembly& assembly) {
+            assembly.databases->Main().Prepare({storage::TableOf<Ballot>()});
+            assembly.factory.Add<VoteNode>(kVote, *assembly.databases);
+            assembly.runs.live.Observe(alerts_);
+        });
+    }
+
+    static workflows::AppData Node(std::string id, std::string kind, std::vector<std::string> next = {},
+                                   json::Object parameters = {}) {
+        return {.instId = id,
+                .name = id,
+                .template_ = std::move(kind),
+                .positions = {0, 0},
+                .connections = std::move(next),
+                .parameters = std::move(parameters)};
+    }
+
+    // The first of the nodes follows the start.
+    std::string Start(std::vector<workflows::AppData> nodes, std::string_view engine = runs::kStandard) {
+        nodes.push_back(Node("start", "start-trigger", {nodes.front().instId}));
+        const workflows::WorkflowData document{.name = "waiting", .apps = std::move(nodes)};
+        return services_->runs.CreateExecution({.name = document.name,
+                                                .mode = "trigger",
+                                                .project = "p",
+                                                .engine = std::string(engine),
+                                                .apps = json::Text(json::ToValue(document))});
+    }
+    std::string StartVote(std::int64_t limit = 0) {
+        return Start({Node("vote", kVote, {"out"}, {{"limit", limit}}),
+                      Node("out", "workflow-output", {}, {{"workflow_output", "{{vote.output.0}}"}})});
+    }
+
+    storage::Database& Database() { return services_->assembly.databases->Main(); }
+    std::string StatusOf(const std::string& uid, std::int64_t pass = 0) {
+        return Database().Read([&](storage::Connection& connection) {
+            const auto rows =
+                connection.List<std::string>("select status from ballot where uid=? and pass=?", uid, pass);
+            return fmt::format("{}", fmt::join(rows, " and "));
+        });
+    }
+    static bool Eventually(const std::function<bool()>& condition) {
+        for (int tries = 0; tries < 10'000 && !condition(); ++tries) std::this_thread::sleep_for(2ms);
+        return condition();
+    }
+    bool IsAsked(const std::string& uid, std::int64_t pass = 0) {
+        return Eventually([&] { return !StatusOf(uid, pass).empty(); });
+    }
+
+    bool Vote(const std::string& uid, std::int64_t pass = 0) {
+        const runs::InstanceKey key{"p", uid, "vote", 0, pass};
+        const auto vote = [&](storage::Connection& connection) {
+            return services_->runs.Signal(connection, key) && Decide(connection, key, "yes");
+        };
+        return Database().Write(vote, runs::kRunIsolation);
+    }
+
+    runs::Result End(const std::string& uid, std::chrono::milliseconds timeout = 20s) {
+        std::promise<runs::Result> told;
+        services_->runs.Await("p", uid, timeout, [&](runs::Result result) { told.set_value(std::move(result)); });
+        return told.get_future().get();
+    }
+
+    Alerts alerts_;
+    std::optional<storage::TestDatabase> home_;
+    std::optional<TestServices> services_;
+};
+
+TEST_P(Waiting, EachPassOfALoopWaitsForItsOwnVote) {
+    auto vote = Node("vote", kVote);
+    vote.loopHandler = {.loopType = "for", .maxIteration = 2};
+    const std::string uid = Start({vote});
+    ASSERT_TRUE(IsAsked(uid, 0));
+    EXPECT_TRUE(Vote(uid, 0));
+    ASSERT_TRUE(IsAsked(uid, 1));
+    EXPECT_FALSE(Vote(uid, 0));
+    EXPECT_TRUE(End(uid, 200ms).late);
+    EXPECT_TRUE(Vote(uid, 1));
+    EXPECT_EQ(End(uid).status, runs::Status::Done);
+    EXPECT_FALSE(Vote(uid, 1));
+}
+
+TEST_P(Waiting, AVoteCountsThoughTheServerEndsRightAfterIt) {
+    const std::string uid = StartVote();
+    ASSERT_TRUE(IsAsked(uid));
+    services_->runs.Interrupt();
+    EXPECT_TRUE(Vote(uid));
+    Restart();
+    EXPECT_EQ(End(uid).output, "yes");
+}
+
+TEST_P(Waiting, ANodeHearsWhyItsWaitIsOver) {
+    const std::string stopped = StartVote();
+    ASSERT_TRUE(IsAsked(stopped));
+    services_->runs.StopExecution("p", stopped);
+    EXPECT_EQ(End(stopped).status, runs::Status::Stop);
+    EXPECT_EQ(StatusOf(stopped), "stopped");
+
+    const std::string lost = Start({Node("race", "event-gateway", {"vote", "clock"}), Node("vote", kVote),
+                                    Node("clock", "interval", {}, {{"interval", 1}})});
+    EXPECT_EQ(End(lost).status, runs::Status::Done);
+    EXPECT_EQ(StatusOf(lost), "lost");
+
+    // A wake-up for nothing keeps the deadline.
+    const std::string late = StartVote(500);
+    ASSERT_TRUE(IsAsked(late));
+    Database().Write([&](storage::Connection& connection) { services_->runs.Signal(connection, {"p", late, "vote"}); });
+    EXPECT_EQ(End(late).output, "timed out");
+}
+
+TEST_P(Waiting, AVoteAndATimeOutAtOnceAreDecidedOnce) {
+    for (int round = 0; round < 40; ++round) {
+        const std::string uid = StartVote(20);
+        ASSERT_TRUE(IsAsked(uid));
+        std::this_thread::sleep_for(round * 600us);
+        const bool counts = Vote(uid);
+        EXPECT_EQ(End(uid).output, counts ? "yes" : "timed out");
+    }
+}
+
+TEST_P(Waiting, AStopAtAnyMomentLeavesNothingOpen) {
+    for (int round = 0; round < 40; ++round) {
+        const std::string uid = StartVote();
+        std::this_thread::sleep_for(round * 100us);
+        services_->runs.StopExecution("p", uid);
+        ASSERT_TRUE(services_->closings.WaitFor(uid));
+        EXPECT_NE(StatusOf(uid), "open");
+    }
+}
+
+TEST_P(Waiting, WhatFollowsARunsEndIsStoredWithIt) {
+    for (const std::string_view engine : {runs::kStandard, runs::kFast}) {
+        const std::string uid = Start({Node("bad", "throw-exception", {}, {{"name", "x"}})}, engine);
+        ASSERT_TRUE(services_->closings.WaitFor(uid)) << engine;
+        EXPECT_EQ(StatusOf(uid, -1), "error") << engine;
+    }
+}
+
+TEST_P(Waiting, RunsThatRestLeaveMemoryAndComeBack) {
+    Restart({.leaseSeconds = 1});
+    const std::string voted = StartVote();
+    const std::string stopped = StartVote();
+    const std::string timed = StartVote(9000);
+    ASSERT_TRUE(IsAsked(voted) && IsAsked(stopped) && IsAsked(timed));
+    ASSERT_TRUE(Eventually([&] { return services_->runs.CountOpen() == 0; }));
+    EXPECT_EQ(StatusOf(timed), "open");
+
+    EXPECT_TRUE(Vote(voted));
+    EXPECT_EQ(End(voted).output, "yes");
+    EXPECT_TRUE(services_->runs.StopExecution("p", stopped));
+    EXPECT_EQ(End(stopped).status, runs::Status::Stop);
+    EXPECT_EQ(End(timed).output, "timed out");
+}
+
+TEST_P(Waiting, AnOwnerWhoHasLostARunWritesNothingMore) {
+    const std::string uid = StartVote();
+    ASSERT_TRUE(IsAsked(uid));
+    const runs::RunPtr stale = services_->runs.Find(uid);
+    ASSERT_TRUE(stale && services_->runs.SaveNow(stale));
+    Database().Write(
+        [](storage::Connection& connection) { connection.Update<runs::OpenRun>("owner=0, fence=fence+1"); });
+    {
+        const std::lock_guard lock(stale->mutex);
+        stale->error = "from the old owner";
+        stale->MarkDirty();
+    }
+    EXPECT_FALSE(services_->runs.SaveNow(stale));
+    EXPECT_TRUE(Vote(uid));
+    EXPECT_EQ(End(uid).status, runs::Status::Done);
+    EXPECT_EQ(StatusOf(uid, -1), "done");
+}
+
+INSTANTIATE_TEST_SUITE_P(Databases, Waiting, testing::Values(Kind::Sqlite, Kind::Mysql),
+                         [](const auto& info) { return info.param == Kind::Sqlite ? "Sqlite" : "Mysql"; });
+
+}  // namespace
+}  // namespace server
