@@ -17,6 +17,7 @@
 #include "api/runs/execution.h"
 #include "api/runs/history.h"
 #include "api/runs/webhook.h"
+#include "api/system/system.h"
 #include "api/workflows/mcp.h"
 #include "api/workflows/published.h"
 #include "api/workflows/workflow.h"
@@ -24,6 +25,12 @@
 #include "api/workflows/workflow_versions.h"
 #include "api/workspace/snippets.h"
 #include "base/log.h"
+#include "config/settings.h"
+#include "runs/bundle.h"
+#include "scripts/bundle.h"
+#include "state/bundle.h"
+#include "workflows/bundle.h"
+#include "workspace/bundle.h"
 
 std::span<const base::EmbeddedFile> EditorFiles();
 
@@ -36,6 +43,18 @@ std::string ProgramMark(const std::string& version) {
     struct stat program;
     if (stat("/proc/self/exe", &program) != 0) return version;
     return version + "|" + std::to_string(program.st_size) + "|" + std::to_string(program.st_mtime);
+}
+
+// In a cluster a proxy serves the editor, and asks "/" whether the process lives.
+http::Response AnswerWithoutEditor(const http::Request& request) {
+    http::Response response;
+    if (request.path == "/") {
+        response.headers.Add("Content-Type", "text/plain; charset=utf-8");
+        response.body = "OK";
+    } else {
+        response.status = 404;
+    }
+    return response;
 }
 
 }  // namespace
@@ -58,6 +77,7 @@ struct Api::State {
         published.Register(routes);
         mcp.Register(routes);
         snippets.Register(routes);
+        system.Register(routes);
     }
 
     Services services;
@@ -67,24 +87,28 @@ struct Api::State {
     Routes routes;
 
     OwnAccountApi ownAccount{services.settings, services.accounts, sessions};
-    AccountApi accounts{services.settings, services.accounts, sessions};
+    AccountApi accounts{services.settings, services.accounts, sessions, services.runs.deletedProjects};
     RoleApi roles{services.accounts.roles, services.accounts.menus};
-    ProjectApi projects{services.settings, services.accounts.projects, services.cache};
-    PublishedApi published{services.settings, services.triggerTokens, services.runs};
-    WorkflowApi workflows{services.settings,  services.catalogues, services.accounts, services.nodeTypes,
-                          services.workflows, services.saver,      services.runs,     published};
-    WorkflowListsApi workflowLists{services.settings,  services.databases,     services.accounts,
-                                   services.workflows, services.publishedApis, services.archive};
-    WorkflowVersionsApi workflowVersions{services.workflows, services.saver};
-    VariableApi variables{services.accounts.envVars, services.localVariables, services.workflows};
+    ProjectApi projects{services.settings, services.accounts.projects, *services.state.cache};
+    PublishedApi published{services.settings, services.workflows.types, services.workflows.triggerTokens,
+                           services.runs.live};
+    WorkflowApi workflows{
+        services.settings,        services.catalogues,      services.accounts,  services.workflows.types,
+        services.workflows.store, services.workflows.saver, services.runs.live, published};
+    WorkflowListsApi workflowLists{services.settings,        services.databases,       services.accounts,
+                                   services.workflows.types, services.workflows.store, services.workflows.publishedApis,
+                                   services.runs.archive};
+    WorkflowVersionsApi workflowVersions{services.workflows.types, services.workflows.store, services.workflows.saver};
+    VariableApi variables{services.accounts.envVars, services.runs.localVariables, services.workflows.store};
     CredentialApi credentials{services.accounts.credentials};
-    ExecutionApi executions{services.runs};
-    HistoryApi history{services.settings, services.accounts.configs, services.archive, services.runs};
-    AnalyticsApi analytics{services.workflows, services.archive};
-    WebHookApi webHooks{services.runs};
-    McpApi mcp{services.settings, services.triggerTokens, services.mcpServers, services.runs};
-    SnippetApi snippets{services.settings,  services.snippets,       services.snippetUses,
-                        services.workflows, services.accounts.usage, services.scripts};
+    ExecutionApi executions{services.workflows.types, services.runs.live};
+    HistoryApi history{services.settings, services.accounts.configs, services.runs.archive, services.runs.live};
+    AnalyticsApi analytics{services.workflows.store, services.runs.archive};
+    WebHookApi webHooks{services.runs.live};
+    McpApi mcp{services.settings, services.workflows.triggerTokens, services.workflows.mcpServers, services.runs.live};
+    SnippetApi snippets{services.settings,        services.workspace.snippets, services.workspace.snippetUses,
+                        services.workflows.store, services.accounts.usage,     services.scripts.runner};
+    SystemApi system{services.settings, *services.state.nodeList};
 };
 
 Api::Api(const Services& services) : state_(std::make_unique<State>(services)) {
@@ -102,7 +126,8 @@ void Api::Handle(http::Request request, http::Answer answer) {
             return state_->frame.Serve(std::move(*match), std::move(request), std::move(answer), std::move(headers));
 
     http::Response response;
-    if (WebFront::Owns(request.path)) response = state_->front.Answer(request);
+    if (state_->services.settings.IsCluster()) response = AnswerWithoutEditor(request);
+    else if (WebFront::Owns(request.path)) response = state_->front.Answer(request);
     else response.status = 404;
     for (const auto& [name, value] : headers.Fields()) response.headers.Add(name, value);
     answer.Send(std::move(response));

@@ -81,11 +81,22 @@ Definition::Definition(WorkflowData document, const NodeTypes& types)
         }
         node.stopValue1 = ParseTemplate(app.loopHandler.stopCond.value1);
         node.stopValue2 = ParseTemplate(app.loopHandler.stopCond.value2);
-        if (app.template_ == "error-trigger") error_trigger_ = static_cast<int>(at);
+        if (node.type && node.type->catchesErrors) error_trigger_ = static_cast<int>(at);
         bytes_ +=
             sizeof(node) + sizeof(app) + app.desc.size() + app.ico.size() + 3 * node.next.size() * sizeof(std::string);
     }
     for (std::size_t at = 0; at < nodes_.size(); ++at) nodes_[at].isJoin = arrivals[at] > 1;
+}
+
+bool Definition::AllowsRepeatedRuns() const {
+    constexpr std::string_view kKey = "allow_repeated";
+    for (const Node& node : nodes_) {
+        if (!node.type || !node.type->starts) continue;
+        if (std::ranges::find(node.type->settings, kKey, &NodeSetting::key) == node.type->settings.end()) continue;
+        const json::Value* allowed = node.app->parameters.if_contains(kKey);
+        return !allowed || *allowed == true || *allowed == "true";
+    }
+    return true;
 }
 
 int Definition::StartNode(std::string_view inst_id, std::string_view trigger_app) const {

@@ -55,8 +55,10 @@ public:
     // Where a run starts that `trigger_app` started: the node with this id; without an id the first one of that kind,
     // else the first that may start a workflow. Throws Error "can not find start app".
     int StartNode(std::string_view inst_id, std::string_view trigger_app) const;
-    // The last node of the kind "error-trigger", or kUnknown.
+    // The last node whose kind catches errors, or kUnknown.
     int ErrorTrigger() const { return error_trigger_; }
+    // Whether a run may start beside an open one. A kind of start forbids it through a setting "allow_repeated".
+    bool AllowsRepeatedRuns() const;
     std::size_t Bytes() const { return bytes_; }  // a rough measure of its memory
 
 private:

@@ -24,6 +24,21 @@ TEST(NodeTypes, HostedServiceRefusesCodeLoopsAndPages) {
     for (const char* key : {"IF", "api-request"}) EXPECT_TRUE(types.Find(key)->hosted) << key;
 }
 
+TEST(NodeTypes, ANodeReplacesSingleMembersOfASharedSetting) {
+    const base::EmbeddedFile files[] = {
+        {"a.json", R"({"key":"a","settings":[{"use":"limit","initial":10,"required":false}]})"},
+        {"b.json", R"({"key":"b","settings":[{"use":"limit"}]})"},
+        {"z/shared_settings.json", R"({"limit":{"key":"timeout","initial":60,"required":true,"title":{"en":"T"}}})"}};
+    const NodeTypes types(files);
+    ASSERT_EQ(types.All().size(), 2u);
+    const NodeSetting& changed = types.Find("a")->settings.at(0);
+    EXPECT_EQ(changed.key, "timeout");
+    EXPECT_EQ(changed.title.at("en"), "T");
+    EXPECT_EQ(changed.initial, 10);
+    EXPECT_FALSE(changed.required);
+    EXPECT_EQ(types.Find("b")->settings.at(0).initial, 60);
+}
+
 TEST(NodeTypes, RefusesWhatWouldSilentlyDoNothing) {
     const std::pair<const char*, const char*> cases[] = {
         {R"({"key":"b"})", ""},
@@ -34,6 +49,8 @@ TEST(NodeTypes, RefusesWhatWouldSilentlyDoNothing) {
         {R"({"key":"b","branch":true})", "unknown member \"branch\""},
         {R"({"key":"b","settings":[{"key":"x","titel":{}}]})", "unknown member \"titel\""},
         {R"({"key":"b","effect":"some"})", "unknown effect \"some\""},
+        {R"({"key":"b","settings":[{"key":"x","calls":"some"}]})", "unknown calls \"some\""},
+        {R"({"key":"b","settings":[{"use":"some"}]})", "unknown shared setting \"some\""},
     };
     for (const auto& [text, problem] : cases) {
         const base::EmbeddedFile files[] = {{"a.json", R"({"key":"a"})"}, {"b.json", text}};

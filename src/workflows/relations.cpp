@@ -11,6 +11,7 @@
 #include "base/values.h"
 #include "workflows/bindings/published_api.h"
 #include "workflows/document.h"
+#include "workflows/node_types.h"
 
 namespace workflows {
 namespace {
@@ -82,30 +83,32 @@ std::int64_t GetInt64FromParam(const AppData& app, std::string_view key) {
 // Collects the calls of one workflow after the other, the first one of each type between the same two.
 class Calls {
 public:
-    Calls(const RouteMap& routes, const std::set<std::int64_t>& known) : routes_(routes), known_(known) {}
+    Calls(const NodeTypes& types, const RouteMap& routes, const std::set<std::int64_t>& known)
+        : types_(types), routes_(routes), known_(known) {}
 
     void AddFrom(std::int64_t source, const WorkflowData& document) {
-        for (const AppData& app : document.apps) {
-            if (app.template_ == "workflow-execute") {
-                const std::int64_t target = GetInt64FromParam(app, "child_workflow_id");
-                if (known_.contains(target)) Add(source, target, "sub_workflow", app);
-            } else if (app.template_ == "api-request") {
-                const std::string url = GetStringFromParam(app, "url");
-                std::string_view rest = url;
-                AddPath(source, NextApiPath(rest), "api_request", app);
-            } else if (app.template_ == "script-task") {
-                AddScript(source, GetStringFromParam(app, "code"), app);
-            } else if (app.template_ == "multi-script-task") {
-                const json::Value* snippets = app.parameters.if_contains("snippet_list");
-                if (!snippets || !snippets->is_array()) continue;
-                for (const json::Value& snippet : snippets->get_array()) AddScript(source, TextOf(snippet), app);
-            }
-        }
+        for (const AppData& app : document.apps)
+            for (const NodeSetting& setting : types_.Traits(app.template_).settings) AddSetting(source, setting, app);
     }
 
     std::vector<RelationEdge> edges;
 
 private:
+    void AddSetting(std::int64_t source, const NodeSetting& setting, const AppData& app) {
+        if (setting.calls == "sub_workflow") {
+            const std::int64_t target = GetInt64FromParam(app, setting.key);
+            if (known_.contains(target)) Add(source, target, "sub_workflow", app);
+        } else if (setting.calls == "api_request") {
+            const std::string url = GetStringFromParam(app, setting.key);
+            std::string_view rest = url;
+            AddPath(source, NextApiPath(rest), "api_request", app);
+        } else if (setting.calls == "script_call") {
+            const json::Value* code = app.parameters.if_contains(setting.key);
+            if (!code || !code->is_array()) return AddScript(source, GetStringFromParam(app, setting.key), app);
+            for (const json::Value& script : code->get_array()) AddScript(source, TextOf(script), app);
+        }
+    }
+
     void AddScript(std::int64_t source, std::string_view script, const AppData& app) {
         for (std::string_view path = NextApiPath(script); !path.empty(); path = NextApiPath(script))
             AddPath(source, path, "script_call", app);
@@ -127,6 +130,7 @@ private:
                          .nodeTemplate = app.template_});
     }
 
+    const NodeTypes& types_;
     const RouteMap& routes_;
     const std::set<std::int64_t>& known_;
     std::set<std::tuple<std::int64_t, std::int64_t, std::string_view>> seen_;
@@ -210,13 +214,14 @@ void AddCycles(WorkflowRelationGraph& graph) {
 
 }  // namespace
 
-WorkflowRelationGraph GetWorkflowRelationGraph(storage::Databases& databases, std::string_view project) {
+WorkflowRelationGraph GetWorkflowRelationGraph(storage::Databases& databases, const NodeTypes& types,
+                                               std::string_view project) {
     WorkflowRelationGraph graph;
     databases.Main().Read([&](storage::Connection& connection) {
         const RouteMap routes = ReadRoutes(connection, project);
         const auto ids = connection.List<std::int64_t>("select id from workflow where project=? order by id", project);
         const std::set<std::int64_t> known(ids.begin(), ids.end());
-        Calls calls(routes, known);
+        Calls calls(types, routes, known);
         for (std::int64_t last = 0;;) {
             const auto rows =
                 connection.Select<Row>("where project=? and id>? order by id limit ?", project, last, kRowsAtOnce);

@@ -9,6 +9,8 @@
 
 namespace workflows {
 
+class NodeTypes;
+
 // A workflow and how many others it calls and is called by.
 struct RelationNode {
     std::int64_t workflowId = 0;
@@ -44,6 +46,7 @@ struct WorkflowRelationGraph {
 BOOST_DESCRIBE_STRUCT(WorkflowRelationGraph, (), (nodes, edges, cycleCount))
 
 // Which workflows of the project call which, as their stored documents tell.
-WorkflowRelationGraph GetWorkflowRelationGraph(storage::Databases& databases, std::string_view project);
+WorkflowRelationGraph GetWorkflowRelationGraph(storage::Databases& databases, const NodeTypes& types,
+                                               std::string_view project);
 
 }  // namespace workflows

@@ -36,11 +36,20 @@ protected:
     // "1>2 sub_workflow", with a "*" where the call lies on a cycle.
     std::vector<std::string> Edges() {
         std::vector<std::string> edges;
-        for (const RelationEdge& edge : GetWorkflowRelationGraph(databases_, "p").edges)
+        for (const RelationEdge& edge : GetWorkflowRelationGraph(databases_, types_, "p").edges)
             edges.push_back(fmt::format("{}>{} {}{}", edge.source, edge.target, edge.type, edge.inCycle ? "*" : ""));
         return edges;
     }
 
+    // The server's own kinds, and one with a list of scripts.
+    static NodeTypes Types() {
+        std::vector<base::EmbeddedFile> files(NodeTypeFiles().begin(), NodeTypeFiles().end());
+        files.push_back(
+            {"list.json", R"({"key":"scripts","settings":[{"key":"snippet_list","calls":"script_call"}]})"});
+        return NodeTypes(files);
+    }
+
+    const NodeTypes types_ = Types();
     storage::TestDatabase home_;
     storage::Databases databases_{home_.Open()};
     Workflows workflows_{databases_};
@@ -52,7 +61,7 @@ TEST_F(RelationsTest, FindCallsInDocuments) {
     const std::string twice = "get('/v1/api/p/m/2'); get(\"http://h/v1/api/p/m/3?x\"); get(`/v1/api/p/m/2`)";
     Add({Asks("http://h/v1/api/p/m/2?a=/v1/api/p/m/3"),
          Node("script-task", "code", json::Value(std::string_view(twice))),
-         Node("multi-script-task", "snippet_list", json::Array{"/v1/api/p/m/4", json::Object{{"c", "/v1/api/p/m/2"}}}),
+         Node("scripts", "snippet_list", json::Array{"/v1/api/p/m/4", json::Object{{"c", "/v1/api/p/m/2"}}}),
          Calls("2"), Calls(3), Calls(4.9), Calls("99"), Calls("x"), Calls(nullptr)});
     EXPECT_EQ(Edges(), Texts{});
     Add({Asks("/v1/api/p/m/2"), Asks("/v1/api/q/m/1"), Asks("/v1/api/p/m"), Asks("/v1/api//m/1"), Asks("")});
@@ -70,14 +79,14 @@ TEST_F(RelationsTest, MarkCycles) {
     Add({});
     EXPECT_EQ(Edges(), (Texts{"1>2 sub_workflow", "2>3 sub_workflow*", "3>2 sub_workflow*", "3>4 sub_workflow",
                               "4>4 sub_workflow*"}));
-    const auto graph = GetWorkflowRelationGraph(databases_, "p");
+    const auto graph = GetWorkflowRelationGraph(databases_, types_, "p");
     EXPECT_EQ(graph.cycleCount, 3);
     using accounts::Each;
     EXPECT_EQ(Each(graph.nodes, &RelationNode::inCycle), (std::vector{false, true, true, true, false}));
     EXPECT_EQ(Each(graph.nodes, &RelationNode::isEntry), (std::vector{true, false, false, false, false}));
     EXPECT_EQ(Each(graph.nodes, &RelationNode::isIsolated), (std::vector{false, false, false, false, true}));
     EXPECT_EQ(Each(graph.nodes, &RelationNode::inDegree), (std::vector<std::int64_t>{0, 2, 1, 2, 0}));
-    EXPECT_TRUE(GetWorkflowRelationGraph(databases_, "q").nodes.empty());
+    EXPECT_TRUE(GetWorkflowRelationGraph(databases_, types_, "q").nodes.empty());
 }
 
 }  // namespace

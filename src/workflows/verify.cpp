@@ -36,6 +36,7 @@ public:
     }
 
     void Engine() const {
+        VerifyEngine(document_.engine);
         if (document_.engine != "fast") return;
         for (const AppData& app : document_.apps)
             if (!types_.Find(app.template_)->fast)
@@ -47,8 +48,9 @@ public:
         bool catches_errors = false;
         std::string names;
         for (const AppData& app : document_.apps) {
-            if (app.template_ == "error-trigger") catches_errors = true;
-            if (!types_.Find(app.template_)->starts) continue;
+            const NodeType& type = *types_.Find(app.template_);
+            if (type.catchesErrors) catches_errors = true;
+            if (!type.starts) continue;
             names.append(starts++ == 0 ? "" : "/").append(app.name);
         }
         if (starts > 2) base::ThrowInvalid(Text("notice_invalid_workflow_with_more_trigger_app", {names}));
@@ -86,6 +88,11 @@ private:
 };
 
 }  // namespace
+
+void VerifyEngine(std::string_view engine) {
+    if (!engine.empty() && engine != "fast" && engine != "standard")
+        base::ThrowInvalid("invalid engine \"" + std::string(engine) + "\": use \"fast\" or \"standard\"");
+}
 
 void VerifyWorkflow(const json::Object& body, const WorkflowData& document, const NodeTypes& types,
                     const config::Catalogues& texts, std::string_view language) {

@@ -5,6 +5,7 @@
 
 #include "base/crypto.h"
 #include "base/error.h"
+#include "base/log.h"
 #include "workflows/graph.h"
 
 namespace workflows {
@@ -216,10 +217,6 @@ std::vector<Workflow> Workflows::GetEnabled(const std::vector<std::string>& trig
     });
 }
 
-std::vector<Workflow> Workflows::GetEnabledCronTriggerWorkflows() { return GetEnabled({"crontab", "rss-trigger"}); }
-std::vector<Workflow> Workflows::GetEnabledRedisTriggerWorkflows() { return GetEnabled({"redis-trigger"}); }
-std::vector<Workflow> Workflows::GetEnabledKafkaTriggerWorkflows() { return GetEnabled({"kafka-trigger"}); }
-
 std::vector<std::int64_t> Workflows::GetAllEnabledWorkflowIds() {
     return databases_.Main().Read([](Connection& connection) {
         return connection.List<std::int64_t>("select id from workflow where enabled=? order by id desc", true);
@@ -244,17 +241,15 @@ bool Workflows::IsWorkflowEnable(std::int64_t id) {
     });
 }
 
-std::optional<std::int64_t> Workflows::GetIdByTriggerToken(std::string_view token) {
-    if (token.empty()) return std::nullopt;  // most workflows have none
-    return databases_.Main().Read([&](Connection& connection) {
-        return connection.Value<std::int64_t>("select id from workflow where trigger_token=? order by id limit 1",
-                                              token);
-    });
-}
-
-void Workflows::ResetAllWorkflow() {
+void Workflows::ResetAllWorkflow() try {
+    // Mostly there is nothing to do, and then the end of the server must not wait for a locked database.
+    const auto assigned = databases_.Main().Read(
+        [](Connection& connection) { return connection.Count<Workflow>("where execute_ip>?", ""); });
+    if (assigned == 0) return;
     databases_.Main().Write(
-        [](Connection& connection) { connection.Update<Workflow>("execute_ip=? where execute_ip<>?", "", ""); });
+        [](Connection& connection) { connection.Update<Workflow>("execute_ip=? where execute_ip>?", "", ""); });
+} catch (const base::Error& error) {
+    base::log::Warning("The workflows' servers can't be reset: {} {}", error.what(), error.Cause());
 }
 
 accounts::Page<WorkflowVersion> Workflows::GetWorkflowVersionList(std::int64_t id, std::int64_t limit,

@@ -60,18 +60,15 @@ public:
     std::vector<WorkflowInterface> GetWorkflowsByIds(std::string_view project, const std::vector<std::int64_t>& ids);
     std::map<std::int64_t, std::string> GetWorkflowNameByIds(const std::vector<std::int64_t>& ids);
 
-    std::vector<Workflow> GetEnabledCronTriggerWorkflows();  // feeds are read by the clock, too
-    std::vector<Workflow> GetEnabledRedisTriggerWorkflows();
-    std::vector<Workflow> GetEnabledKafkaTriggerWorkflows();
+    std::vector<Workflow> GetEnabled(const std::vector<std::string>& trigger_apps);  // that start with these kinds
     std::vector<std::int64_t> GetAllEnabledWorkflowIds();
 
     // "" or false when there is no such workflow.
     std::string GetWorkflowNameById(std::int64_t id);
     std::string GetWorkflowProjectById(std::int64_t id);
     bool IsWorkflowEnable(std::int64_t id);
-    std::optional<std::int64_t> GetIdByTriggerToken(std::string_view token);
 
-    // Forgets which server runs which workflow.
+    // Forgets which server runs which workflow. A failure is only logged.
     void ResetAllWorkflow();
 
     accounts::Page<WorkflowVersion> GetWorkflowVersionList(std::int64_t id, std::int64_t limit, std::int64_t offset);
@@ -80,8 +77,6 @@ public:
     std::optional<std::string> GetWorkflowAppsFromMd5(std::string_view digest);
 
 private:
-    std::vector<Workflow> GetEnabled(const std::vector<std::string>& trigger_apps);
-
     storage::Databases& databases_;
 };
 

@@ -152,16 +152,14 @@ TEST_P(WorkflowsTest, ListsWhatTheFilterAsksFor) {
               Ids{alpha});
     EXPECT_EQ(workflows_->GetWorkflowNameByIds({beta, foreign, 999}),
               (std::map<std::int64_t, std::string>{{beta, "Beta"}, {foreign, "Alpha"}}));
-    EXPECT_EQ(Each(workflows_->GetEnabledCronTriggerWorkflows(), &Workflow::id), (Ids{alpha, foreign}));
+    EXPECT_EQ(Each(workflows_->GetEnabled({"crontab"}), &Workflow::id), (Ids{alpha, foreign}));
     EXPECT_EQ(workflows_->GetAllEnabledWorkflowIds(), (Ids{foreign, alpha}));
     EXPECT_TRUE(workflows_->IsWorkflowEnable(alpha));
     EXPECT_FALSE(workflows_->IsWorkflowEnable(999));
     EXPECT_FALSE(workflows_->GetWorkflowByProject(foreign, "p"));
     EXPECT_FALSE(workflows_->GetWorkflowData(999));
 
-    Execute("update workflow set trigger_token='GET /v1/api/p/m/f', execute_ip='10.0.0.1' where name='Beta'");
-    EXPECT_EQ(workflows_->GetIdByTriggerToken("GET /v1/api/p/m/f"), beta);
-    EXPECT_EQ(workflows_->GetIdByTriggerToken(""), std::nullopt);
+    Execute("update workflow set execute_ip='10.0.0.1' where name='Beta'");
     workflows_->ResetAllWorkflow();
     EXPECT_EQ(workflows_->GetWorkflow(beta)->executeIp, "");
 }

@@ -8,6 +8,7 @@
 #include "config/settings.h"
 #include "runs/live/runs.h"
 #include "workflows/bindings/trigger_tokens.h"
+#include "workflows/node_types.h"
 
 namespace api {
 
@@ -89,19 +90,19 @@ runs::Execution ExecutionOf(const workflows::Workflow& workflow, const http::Req
     return execution;
 }
 
-std::string LateAnswer(const runs::Run& run) {
+std::string LateAnswer(const runs::Result& run) {
     return SuccessBody(json::Object{{"data", json::Object()},
                                     {"code", -1},
                                     {"msg", fmt::format("execute timeout(more than {}s)", kCallTimeout.count())},
-                                    {"uid", run.Uid()}});
+                                    {"uid", run.uid}});
 }
 
-// Under the run's lock. The cause of a failure is for the workflow's author, who finds it by the uid.
-std::string AnswerOf(const runs::Run& run) {
+// The cause of a failure is for the workflow's author, who finds it by the uid.
+std::string AnswerOf(runs::Result run) {
     if (run.late) return LateAnswer(run);
     if (run.output.empty() && run.status == runs::Status::Error)
-        return ErrorBody(base::codes::kInternal, fmt::format("execution {} failed", run.Uid()));
-    return run.output;
+        return ErrorBody(base::codes::kInternal, fmt::format("execution {} failed", run.uid));
+    return std::move(run.output);
 }
 
 }  // namespace
@@ -116,7 +117,7 @@ void PublishedApi::Register(Routes& routes) {
 
         // Only now is the body parsed, which takes many times its size.
         runs::Execution execution = ExecutionOf(target->workflow, request);
-        if (execution.triggerApp == "async-api")
+        if (!types_.Traits(execution.triggerApp).callerWaits)
             return reply.Send(Ok(json::Object{{"uid", runs_.CreateExecution(std::move(execution))}}));
         Wait(std::move(execution), [reply](std::string body) {
             http::Response response;
@@ -125,12 +126,13 @@ void PublishedApi::Register(Routes& routes) {
             reply.SendRaw(std::move(response));
         });
     };
-    const RouteSpec options{Right::Public, {.session = SessionUse::Ignore, .projectInPath = true, .largeBody = true}};
+    const RouteOptions options{Right::Public,
+                               {.session = SessionUse::Ignore, .projectInPath = true, .largeBody = true}};
     routes.Get("/api/:user/:module/:function", options, call);
     routes.Post("/api/:user/:module/:function", options, call);
 
     // Old addresses of the same workflows. Nobody is given such a token any more, so none is valid.
-    const RouteSpec old_options{Right::Public, {.session = SessionUse::Read}};
+    const RouteOptions old_options{Right::Public, {.session = SessionUse::Read}};
     routes.Post("/webhook/async-api/:token", old_options, [this](const Caller& caller, const http::Request&) -> Result {
         if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);
         throw caller.Refusal(kInvalidParams, "invalid_request_param");
@@ -144,13 +146,8 @@ void PublishedApi::Call(const workflows::Workflow& workflow, const http::Request
 }
 
 void PublishedApi::Wait(runs::Execution execution, std::function<void(std::string)> answer) {
-    const auto hear = [answer = std::move(answer)](runs::Run& run) {
-        std::unique_lock lock(run.mutex);
-        std::string body = AnswerOf(run);
-        lock.unlock();
-        answer(std::move(body));
-    };
-    runs_.Call(std::move(execution), hear, kCallTimeout);
+    auto hear = [answer = std::move(answer)](runs::Result run) { answer(AnswerOf(std::move(run))); };
+    runs_.Call(std::move(execution), std::move(hear), kCallTimeout);
 }
 
 }  // namespace api

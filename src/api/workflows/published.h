@@ -15,6 +15,7 @@ class Runs;
 struct Execution;
 }  // namespace runs
 namespace workflows {
+class NodeTypes;
 class TriggerTokens;
 struct Workflow;
 }  // namespace workflows
@@ -29,8 +30,9 @@ inline constexpr std::chrono::seconds kCallTimeout{10};
 // The addresses under which outside programs call published workflows.
 class PublishedApi {
 public:
-    PublishedApi(const config::CmdFlag& settings, workflows::TriggerTokens& tokens, runs::Runs& runs)
-        : settings_(settings), tokens_(tokens), runs_(runs) {}
+    PublishedApi(const config::CmdFlag& settings, const workflows::NodeTypes& types, workflows::TriggerTokens& tokens,
+                 runs::Runs& runs)
+        : settings_(settings), types_(types), tokens_(tokens), runs_(runs) {}
 
     void Register(Routes& routes);
 
@@ -43,6 +45,7 @@ private:
     void Wait(runs::Execution execution, std::function<void(std::string body)> answer);
 
     const config::CmdFlag& settings_;
+    const workflows::NodeTypes& types_;
     workflows::TriggerTokens& tokens_;
     runs::Runs& runs_;
 };

@@ -3,8 +3,13 @@
 #include <algorithm>
 
 #include "accounts/accounts.h"
+#include "accounts/projects/configs.h"
+#include "accounts/projects/projects.h"
+#include "accounts/user.h"
+#include "accounts/users.h"
 #include "api/frame/routes.h"
 #include "api/workflows/published.h"
+#include "api/workflows/secrets.h"
 #include "api/workflows/trigger_url.h"
 #include "base/log.h"
 #include "config/settings.h"
@@ -125,8 +130,8 @@ Result WorkflowApi::Create(const Caller& caller, const http::Request& request) {
     WorkflowData document = ReadDocument(caller, request);
     const Workflow workflow =
         Explained([&] { return saver_.CreateWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
-    return Ok(
-        Created{workflow.id, workflow.enabled, TriggerUrl(settings_, workflow.triggerApp, workflow.triggerToken)});
+    return Ok(Created{workflow.id, workflow.enabled,
+                      TriggerUrl(settings_, types_.Traits(workflow.triggerApp), workflow.triggerToken)});
 }
 
 void WorkflowApi::RegisterChanges(Routes& routes) {
@@ -149,6 +154,7 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
         if (!document) throw base::Error(kNotExist);
         if (document->project != caller.project) throw base::Error(kPermissionDenied);
         if (document->engine.empty()) document->engine = runs::kFast;
+        if (!caller.MayWrite()) MaskSettings(*document, types_);
         return Ok(*document);
     });
 
@@ -203,8 +209,7 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
             document.apps[at].exprNodeList = workflows::GetAppDataExprNodeList(document.apps[at]);
         }
         const std::string trigger = StartNode(document, types_).template_;
-        // Their callers wait for the output.
-        if (trigger == "sync-api" || trigger == "mcp-trigger")
+        if (types_.Traits(trigger).callerWaits)
             document.engine = SuitsFast(document, types_) ? runs::kFast : runs::kStandard;
         if (document.engine.empty()) document.engine = runs::kStandard;
         // The run counts for the workflow only where the caller may say so.
@@ -233,7 +238,7 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                         return reply.Send(Ok());
                     }
                     if (!workflow.enabled) throw base::Error("requestError.workflowNotEnabled", "workflow is disabled");
-                    if (workflow.triggerApp != "sync-api")
+                    if (const auto& start = types_.Traits(workflow.triggerApp); !start.api || !start.callerWaits)
                         return reply.Send(
                             Ok(Started{Explained([&] { return runs_.CreateExecutionTask(workflow.id, *run.data); })}));
 

@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "accounts/accounts.h"
+#include "accounts/projects/projects.h"
 #include "api/frame/links.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
+#include "api/workflows/secrets.h"
 #include "api/workflows/trigger_url.h"
 #include "runs/history/archive.h"
 #include "runs/history/relation_graph.h"
@@ -158,7 +160,7 @@ void WorkflowListsApi::Register(Routes& routes) {
 
 void WorkflowListsApi::RegisterLists(Routes& routes) {
     routes.Post("/workflow/list", Right::Read, [this](const Caller& caller, const WorkflowListRequest& request) {
-        const auto page = workflows_.GetWorkflowList(
+        auto page = workflows_.GetWorkflowList(
             {.project = caller.project,
              .keyword = request.keyword,
              .created = {request.beginTime, request.endTime},
@@ -168,7 +170,9 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
              .limit = request.limit,
              .offset = request.offset});
         WorkflowListAnswer answer{.total = std::min(page.total, kMaxCounted)};
-        for (const workflows::WorkflowItem& item : page.list) {
+        for (workflows::WorkflowItem& item : page.list) {
+            // The address of an API is no secret; any other token admits whoever knows it.
+            if (!caller.MayWrite() && !types_.Traits(item.triggerApp).api) Mask(item.triggerToken);
             const std::string url = TriggerUrl(settings_, types_.Traits(item.triggerApp), item.triggerToken);
             answer.list.push_back({.id = item.id,
                                    .name = item.name,

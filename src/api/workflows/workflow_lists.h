@@ -15,6 +15,7 @@ namespace storage {
 class Databases;
 }
 namespace workflows {
+class NodeTypes;
 class PublishedApis;
 class Workflows;
 }  // namespace workflows
@@ -29,10 +30,12 @@ struct Caller;
 class WorkflowListsApi {
 public:
     WorkflowListsApi(const config::CmdFlag& settings, storage::Databases& databases, accounts::Accounts& accounts,
-                     workflows::Workflows& workflows, workflows::PublishedApis& published_apis, runs::Archive& archive)
+                     const workflows::NodeTypes& types, workflows::Workflows& workflows,
+                     workflows::PublishedApis& published_apis, runs::Archive& archive)
         : settings_(settings),
           databases_(databases),
           accounts_(accounts),
+          types_(types),
           workflows_(workflows),
           published_apis_(published_apis),
           archive_(archive) {}
@@ -46,6 +49,7 @@ private:
     const config::CmdFlag& settings_;
     storage::Databases& databases_;
     accounts::Accounts& accounts_;
+    const workflows::NodeTypes& types_;
     workflows::Workflows& workflows_;
     workflows::PublishedApis& published_apis_;
     runs::Archive& archive_;

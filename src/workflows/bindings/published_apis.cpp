@@ -7,9 +7,9 @@
 namespace workflows {
 namespace {
 
-bool IsPublished(const Workflow& workflow) {
-    return workflow.triggerApp == "sync-api" || workflow.triggerApp == "async-api";
-}
+bool IsApi(std::string_view kind) { return kind == "sync-api" || kind == "async-api"; }
+
+bool IsPublished(const Workflow& workflow) { return IsApi(workflow.triggerApp); }
 
 std::string TextOf(const json::Value& value) {
     if (value.is_null()) return {};
@@ -26,7 +26,7 @@ API ReadSettings(const Workflow& workflow, const WorkflowData& document) {
             .enabled = workflow.enabled};
     const auto read = [&](std::string_view key, std::string& target) {
         for (const AppData& app : document.apps) {
-            if (app.template_ != "sync-api" && app.template_ != "async-api") continue;
+            if (!IsApi(app.template_)) continue;
             if (const json::Value* value = app.parameters.if_contains(key)) target = base::Trim(TextOf(*value));
         }
     };
@@ -47,10 +47,25 @@ API ReadSettings(const Workflow& workflow, const WorkflowData& document) {
     return api;
 }
 
-std::string TokenOf(const API& api) {
+std::string MethodOf(const API& api) {
     std::string method = api.method;
     std::ranges::transform(method, method.begin(), [](char c) { return c >= 'a' && c <= 'z' ? char(c - 32) : c; });
-    return method + " /v1/api/" + api.project + "/" + api.module + "/" + api.function;
+    return method;
+}
+
+std::string TokenOf(const API& api) {
+    return MethodOf(api) + " /v1/api/" + api.project + "/" + api.module + "/" + api.function;
+}
+
+bool IsPathSegment(std::string_view name) {
+    return !name.empty() && name != "." && name != ".." && name.find('/') == std::string_view::npos;
+}
+
+// Any other word admits everybody. So does none at all, which can't be meant beside a token or a password.
+bool HasValidVerification(const API& api) {
+    const std::string& kind = api.loginVerification;
+    if (kind.empty()) return api.headerToken.empty() && api.headerPassword.empty();
+    return kind == "None" || kind == "Token" || kind == "Password";
 }
 
 }  // namespace
@@ -61,6 +76,9 @@ void PublishedApis::Check(Change& change) {
     const auto refuse = [&](std::string_view key) {
         throw base::Error(base::codes::kInternal, std::string(texts_.Text(change.language, key)));
     };
+    if (MethodOf(api) != "GET" && MethodOf(api) != "POST") refuse("notice_api_method_invalid");
+    if (!IsPathSegment(api.module) || !IsPathSegment(api.function)) refuse("notice_api_path_invalid");
+    if (!HasValidVerification(api)) refuse("notice_api_verification_invalid");
     if (api.loginVerification == "Token" && api.headerToken.empty()) refuse("notice_token_required");
     if (api.loginVerification == "Password" && (api.headerUser.empty() || api.headerPassword.empty()))
         refuse("notice_user_pwd_field_required");

@@ -43,17 +43,6 @@ samples.go_vm = samples.go;
 
 export const isSample = (code: string): boolean => !code.trim() || Object.values(samples).includes(code);
 
-// In which way a node runs its code.
-export function wayOf(template: string, parameters: Record<string, unknown>): string {
-  const fixed: Record<string, string> = {
-    "python-script": "python3",
-    "php-script": "php",
-    "shell-script": "shell",
-    "lua-function": "lua_vm",
-  };
-  return fixed[template] ?? String(parameters.language ?? "");
-}
-
 // Stored snippets know the language only, however it is run.
 export const languageOf = (way: string): string => way.replace(/_vm$/, "");
 

@@ -2,6 +2,14 @@ import { findType } from "./nodeTypes";
 
 export type Parameters = Record<string, unknown>;
 
+// Why a node failed, as src/base/reason.h has it.
+export interface Reason {
+  code: string;
+  setting?: string;
+  values?: Record<string, string>;
+  detail?: string;
+}
+
 // What a node got and gave in a run.
 export interface Runtime {
   parameters: Parameters | null;
@@ -10,6 +18,7 @@ export interface Runtime {
   startAt: string;
   endAt: string;
   error: string;
+  reason?: Reason;
   status: string;
   cost: number;
 }
@@ -95,7 +104,7 @@ export const startNode = (workflow: Workflow): Node | undefined =>
 
 // Whether a branch begins with this kind, so that no connection leads to it.
 export const begins = (template: string): boolean =>
-  Boolean(findType(template)?.starts) || template === "error-trigger";
+  Boolean(findType(template)?.starts || findType(template)?.catchesErrors);
 
 export function changeNode(workflow: Workflow, id: string, change: (node: Node) => Partial<Node>): Workflow {
   return {

@@ -1,6 +1,6 @@
-import { samples, wayOf } from "../snippets/languages";
+import { samples } from "../snippets/languages";
 import { blankCondition, type Node, type Parameters, type Workflow } from "./document";
-import { findType, isApi, typeTitle } from "./nodeTypes";
+import { findType, isApi, typeTitle, wayOf } from "./nodeTypes";
 import { sampleCall } from "./samples";
 
 // Hands out ids and names that nothing in the workflow has, and none of them twice.

@@ -15,11 +15,13 @@ export interface Setting {
   escaping?: string;
   // Other settings and the values with which this one counts.
   when?: Record<string, string>;
+  // Of a number that the node's card shows: "second".
+  unit?: string;
   title: Texts;
   help?: Texts;
 }
 
-// What a kind of node is, as the file beside its source says.
+// What a kind of node is, as the file beside its source says. src/workflows/node_types.h explains the members.
 export interface NodeType {
   key: string;
   group: string;
@@ -28,6 +30,18 @@ export interface NodeType {
   branches?: boolean;
   outlets?: string[];
   fast?: boolean;
+  api?: boolean;
+  address?: string;
+  callerWaits?: boolean;
+  catchesErrors?: boolean;
+  tool?: string;
+  answers?: boolean;
+  givesOutput?: boolean;
+  oneAtATime?: boolean;
+  language?: string;
+  remark?: "callback-address" | "http-status";
+  frequent?: boolean;
+  rank?: number;
   settings?: Setting[];
   title: Texts;
   help?: Texts;
@@ -46,30 +60,31 @@ export const inWords = (texts: Texts | undefined): string => texts?.[language.va
 export const typeTitle = (key: string): string => inWords(byKey.get(key)?.title) || key;
 
 // Whether other programs start a workflow that begins with this kind by calling an address of its own.
-export const isApi = (key: string): boolean => key === "sync-api" || key === "async-api";
+export const isApi = (key: string): boolean => Boolean(byKey.get(key)?.api);
 
-export const hasAddress = (key: string): boolean => isApi(key) || key === "mcp-trigger";
+export const hasAddress = (key: string): boolean => isApi(key) || Boolean(byKey.get(key)?.address);
 
 // The callers of these kinds wait for the run's answer, for `callTimeout` seconds.
-export const keepsCallerWaiting = (key: string): boolean => key === "sync-api" || key === "mcp-trigger";
+export const keepsCallerWaiting = (key: string): boolean => Boolean(byKey.get(key)?.callerWaits);
 export const callTimeout = 10;
+
+// The title of the first kind that has a trait, for texts that recommend it.
+export const titleOfKind = (has: (type: NodeType) => unknown): string => inWords(types.find(has)?.title);
+
+// Kinds without a rank come last.
+export const byRank = (one: NodeType, other: NodeType): number =>
+  (one.rank ?? types.length) - (other.rank ?? types.length);
 
 // Nothing has run before a trigger: it reads its settings as they stand.
 export const takesValues = (key: string): boolean => byKey.get(key)?.group !== "triggers";
 
-const silent = [
-  "do-nothing",
-  "end-for-loop",
-  "event-gateway",
-  "interval",
-  "parallel",
-  "start-trigger",
-  "stop",
-  "throw-exception",
-];
-
 // Whether it has something to hand on, besides the way that it takes.
-export const givesOutput = (key: string): boolean => !silent.includes(key) && !byKey.get(key)?.outlets?.length;
+export const givesOutput = (key: string): boolean =>
+  byKey.get(key)?.givesOutput !== false && !byKey.get(key)?.outlets?.length;
+
+// In which way a node runs its code.
+export const wayOf = (key: string, parameters: Record<string, unknown>): string =>
+  byKey.get(key)?.language ?? String(parameters.language ?? "");
 
 // Whether a setting counts beside the others. One that a document leaves out has its initial value.
 export function counts(

@@ -94,7 +94,7 @@ export function settingFault(node: Node, setting: Setting, scope: Scope): Fault 
 export function placeProblems(workflow: Workflow): (node: Node) => string[] {
   const first = startNode(workflow);
   const reached = new Set(workflow.apps.flatMap(connectionsOf).map(({ to }) => to));
-  const catches = workflow.apps.some((node) => node.template === "error-trigger");
+  const catches = workflow.apps.some((node) => findType(node.template)?.catchesErrors);
   return (node) => {
     const type = findType(node.template);
     if (!type) return [t("canvas.unknown_kind", { kind: node.template })];
@@ -102,8 +102,7 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
     if (workflow.engine === "fast" && type.fast === false) problems.push(t("canvas.not_fast"));
     if (type.starts && node !== first && !catches) problems.push(t("canvas.second_start"));
     if (!begins(node.template) && !reached.has(node.instId)) problems.push(t("canvas.unreached"));
-    if (node.template === "mcp-trigger" && !node.connections?.length)
-      problems.push(t("field.no_tool", { node: typeTitle("mcp-tool") }));
+    if (type.tool && !node.connections?.length) problems.push(t("field.no_tool", { node: typeTitle(type.tool) }));
     return problems;
   };
 }

@@ -23,7 +23,7 @@ export const withSample = (workflow: Workflow, id: string, text: string): Workfl
 export const toolsOf = (workflow: Workflow, start: Node): Node[] =>
   (start.connections ?? [])
     .flatMap((id) => findNode(workflow, id) ?? [])
-    .filter((node) => node.template === "mcp-tool");
+    .filter((node) => node.template === findType(start.template)?.tool);
 
 const member = (value: unknown, key: string): Record<string, unknown> =>
   isRecord(value) && isRecord(value[key]) ? value[key] : {};

@@ -1,6 +1,6 @@
-import { isSample, samples, wayOf } from "../snippets/languages";
+import { isSample, samples } from "../snippets/languages";
 import type { Node, Parameters } from "./document";
-import { counts, findType, isApi, type Setting } from "./nodeTypes";
+import { counts, findType, isApi, wayOf, type Setting } from "./nodeTypes";
 import { sampleCall } from "./samples";
 
 // How the settings of a node depend on each other, beyond what their descriptions can say.

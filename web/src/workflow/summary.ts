@@ -11,11 +11,11 @@ export function summaryOf(node: Node): string {
   const { parameters } = node;
   if (node.desc) return node.desc;
   if (isApi(node.template)) return `${parameters.method} …/${parameters.module}/${parameters.function}`;
-  if (node.template === "interval" && Number(parameters.interval))
-    return `${typeTitle(node.template)}: ${formatNumber(Number(parameters.interval), { style: "unit", unit: "second" })}`;
   for (const setting of findType(node.template)?.settings ?? []) {
     const value = parameters[setting.key];
     if (!value || !counts(setting, node)) continue;
+    if (setting.unit && Number(value))
+      return `${typeTitle(node.template)}: ${formatNumber(Number(value), { style: "unit", unit: setting.unit })}`;
     if (setting.kind === "conditions" && Array.isArray(value) && value.length > 0)
       return value
         .filter(({ value1 }) => value1)

@@ -17,6 +17,6 @@ export const codeLanguages: Record<string, () => Promise<Extension>> = {
   shell: () => legacy(import("@codemirror/legacy-modes/mode/shell"), "shell"),
 };
 
-// The language that a node's kind or settings name, such as "python-script".
+// The language within a name such as "python3" or "lua_vm".
 export const languageIn = (text: string): string =>
   Object.keys(codeLanguages).find((language) => text.includes(language)) ?? "plain";
