@@ -37,7 +37,7 @@ public:
 
     // The answer, whatever its status, its body unpacked. Without an answer it throws Error, whose text names the
     // server but never the query, where people put their secrets; its code is kInvalidParams when the request could
-    // not even be made. A POST or PATCH goes out once at most.
+    // not even be made, and it has a Reason where one is known. A POST or PATCH goes out once at most.
     Response Send(const Outgoing& request);
 
 private:

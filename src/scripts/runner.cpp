@@ -7,6 +7,7 @@
 #include "base/error.h"
 #include "base/files.h"
 #include "base/paths.h"
+#include "base/reason.h"
 #include "base/utf8.h"
 #include "scripts/interpreters/lua.h"
 #include "scripts/sandbox/hidden_params.h"
@@ -72,9 +73,14 @@ const Tool* ToolOf(Language language) {
                                                text.size() - kMaxErrorText, text.substr(text.size() - kHalf))));
 }
 
+[[noreturn]] void FailAsTooSlow(std::string_view text) {
+    base::ThrowInternal(std::string(text), base::Because("too_slow"));
+}
+
 Output OutputOf(Evaluated evaluated, std::string_view timeout) {
     if (evaluated.why == Ended::Why::Stopped) Fail(kCanceled);
-    if (evaluated.why == Ended::Why::TimedOut) Fail(timeout);
+    if (evaluated.why == Ended::Why::TimedOut) FailAsTooSlow(timeout);
+    if (evaluated.returned.lacksHandler) base::ThrowInternal(evaluated.returned.error, base::Because("no_handler"));
     if (!evaluated.returned.error.empty()) Fail(evaluated.returned.error);
     return {std::move(evaluated.returned.value), evaluated.returned.mayHoldJson};
 }
@@ -155,8 +161,10 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop) {
     const auto deadline = Clock::now() + script.limit;
     const Tool& tool = *ToolOf(script.language);
     if (!FindProgram(tool.command[0]))
-        Fail(fmt::format("{} is not installed on the server: install the Debian package {}", tool.command[0],
-                         tool.package));
+        base::ThrowInternal(
+            fmt::format("{} is not installed on the server: install the Debian package {}", tool.command[0],
+                        tool.package),
+            base::Because("not_installed").With("program", tool.command[0]).With("package", tool.package));
     Command command = CommandFor(script.project, tool.command);
     Scratch scratch(command.ownFolders.back(), script.name, command.user);
     // A stored file belongs to the server, and Go takes none of another extension.
@@ -179,7 +187,7 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop) {
 
     Ended ended = processes_.Run(command, deadline, stop);
     if (ended.why == Ended::Why::Stopped) Fail(kCanceled);
-    if (ended.why == Ended::Why::TimedOut) Fail(kTimeout);
+    if (ended.why == Ended::Why::TimedOut) FailAsTooSlow(kTimeout);
     if (ended.why == Ended::Why::Excess) Fail(ended.excess);
     // A script that was killed, or fails without a word, would otherwise leave its author without one.
     if (!ended.Succeeded())

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "base/reason.h"
 
 // The workflow document: what the editor draws, what is stored, and what a run shows with its results filled in.
 // Members stand in the order of their JSON text, on which digests depend.
@@ -50,9 +51,13 @@ struct AppRuntimeData {
     std::string template_;
     std::string name;
     std::int64_t cost = 0;  // milliseconds
+    base::Reason reason;    // of `error`
+
+    static constexpr std::string_view kJsonOptional[] = {"reason"};
 };
 BOOST_DESCRIBE_STRUCT(AppRuntimeData, (),
-                      (parameters, output, startAt, endAt, error, status, index, loopIndex, template_, name, cost))
+                      (parameters, output, startAt, endAt, error, status, index, loopIndex, template_, name, cost,
+                       reason))
 
 // A node.
 struct AppData {

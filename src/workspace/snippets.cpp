@@ -12,6 +12,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/paths.h"
+#include "base/reason.h"
 
 namespace workspace {
 namespace {
@@ -72,6 +73,25 @@ std::string Snippets::PathOf(const std::string& project, const std::string& file
     return path;
 }
 
+// The stored path begins with the folder in which the server stood when the snippet was made.
+fs::path Snippets::FileOf(const std::string& filepath) const {
+    const fs::path stored(filepath);
+    const fs::path parent = stored.parent_path();
+    if (parent.filename() == "snippet")
+        return folder_ / "space" / parent.parent_path().filename() / "snippet" / stored.filename();
+    return folder_ / "snippet" / parent.filename() / stored.filename();
+}
+
+void Snippets::RefuseIfTaken(const CodeSnippet& snippet) {
+    const auto others = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.List<std::string>(
+            "select filepath from code_snippet where project=? and filename=? and id<>?", snippet.project,
+            snippet.filename, snippet.id);
+    });
+    for (const std::string& other : others)
+        if (FileOf(other) == FileOf(snippet.filepath)) RefuseRepeated();
+}
+
 std::optional<CodeSnippet> Snippets::GetSnippet(std::int64_t id, const std::string& project) {
     return databases_.Main().Read([&](storage::Connection& connection) {
         return connection.Find<CodeSnippet>("where id=? and project=?", id, project);
@@ -110,15 +130,13 @@ std::int64_t Snippets::AddSnippet(const std::string& project, const std::string&
                         .filepath = PathOf(project, filename),
                         .md5 = base::MD5(code),
                         .code = code};
+    RefuseIfTaken(snippet);
     try {
-        databases_.Main().Write([&](storage::Connection& connection) {
-            if (connection.Count<CodeSnippet>("where filepath=?", snippet.filepath) > 0) RefuseRepeated();
-            connection.Insert(snippet);
-        });
+        databases_.Main().Write([&](storage::Connection& connection) { connection.Insert(snippet); });
     } catch (const storage::DuplicateKey&) {
         RefuseRepeated();
     }
-    SnippetFile(snippet.filepath).Write(code);
+    SnippetFile(FileOf(snippet.filepath)).Write(code);
     return snippet.id;
 }
 
@@ -130,13 +148,10 @@ void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const
     const bool is_renamed = filename != snippet->filename;
     const std::string path = is_renamed ? PathOf(project, filename) : snippet->filepath;
     if (is_renamed) RefuseIfUsed(*snippet);
-    const bool is_taken = databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Count<CodeSnippet>("where filepath=? and id<>?", path, id) > 0;
-    });
-    if (is_taken) RefuseRepeated();
+    RefuseIfTaken({.id = id, .project = project, .filename = filename, .filepath = path});
 
     // The file comes first and goes last, so that whoever runs the snippet always finds one.
-    const SnippetFile file(path);
+    const SnippetFile file(FileOf(path));
     file.Write(code);
     try {
         databases_.Main().Write([&](storage::Connection& connection) {
@@ -149,7 +164,7 @@ void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const
         else file.Write(snippet->code);
         throw;
     }
-    if (is_renamed) SnippetFile(snippet->filepath).Remove();
+    if (is_renamed) SnippetFile(FileOf(snippet->filepath)).Remove();
 }
 
 void Snippets::RefuseIfUsed(const CodeSnippet& snippet) {
@@ -167,18 +182,18 @@ void Snippets::DeleteSnippet(const std::string& project, const std::vector<std::
         RefuseIfUsed(*snippet);
         databases_.Main().Write(
             [&](storage::Connection& connection) { connection.Delete<CodeSnippet>("where id=?", id); });
-        SnippetFile(snippet->filepath).Remove();
-        base::log::Warning("delete local snippet {}", snippet->filepath);
+        SnippetFile(FileOf(snippet->filepath)).Remove();
+        base::log::Warning("delete local snippet {}", FileOf(snippet->filepath).string());
     }
 }
 
 // Whichever of the two was changed later counts; in the same second, the row. Returns the code that both then hold.
 std::string Snippets::Align(const CodeSnippet& snippet) {
-    const SnippetFile file(snippet.filepath);
+    const SnippetFile file(FileOf(snippet.filepath));
     const auto content = file.Read();
     if (!content) {
         file.Write(snippet.code);
-        base::log::Warning("create code snippet file from db to local {}", snippet.filepath);
+        base::log::Warning("create code snippet file from db to local {}", FileOf(snippet.filepath).string());
         return snippet.code;
     }
     const std::string md5 = base::MD5(content->bytes);
@@ -257,8 +272,9 @@ std::string Snippets::CodeToRun(const std::string& project, const std::string& f
     const std::lock_guard lock(mutex_);
     const auto snippet = GetSnippetByFilepath(project, filepath);
     if (!snippet)
-        base::ThrowInvalid(fmt::format("the project has no snippet {}: choose one of its own",
-                                       fs::path(filepath).filename().string()));
+        base::ThrowInvalid(
+            fmt::format("the project has no snippet {}: choose one of its own", fs::path(filepath).filename().string()),
+            base::Because("gone").At("snippet"));
     return Align(*snippet);
 }
 

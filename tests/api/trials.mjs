@@ -44,7 +44,11 @@ export async function tryNode(person, ...wanted) {
   const uid = await startNode(person, ...wanted);
   await end(person, uid);
   const { runtime } = (await person.post("/v1/execution/get", { uid })).apps.find((app) => app.instId === "work");
-  return { output: runtime.output?.[0], error: errorOf(runtime.error) };
+  return {
+    output: runtime.output?.[0],
+    error: errorOf(runtime.error),
+    ...(runtime.reason && { reason: runtime.reason }),
+  };
 }
 
 // Stops the run as soon as the node `isAtWork()`. Give it a time limit of ten seconds or more: it must end long before.

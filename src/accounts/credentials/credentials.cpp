@@ -7,6 +7,7 @@
 
 #include "base/crypto.h"
 #include "base/log.h"
+#include "base/reason.h"
 
 namespace accounts {
 namespace {
@@ -111,7 +112,9 @@ std::vector<Credential> Credentials::GetEmbeddingCreditList(const std::string& p
 TypedCredential Credentials::Need(const std::string& project, const std::string& kind, std::int64_t id,
                                   std::string_view app) {
     const auto credential = GetCreditByIdOrDefaultCred(project, kind, id);
-    if (!credential) base::ThrowInternal(fmt::format("invalid credential id:{} in app name:{} ", id, app));
+    if (!credential)
+        base::ThrowInternal(fmt::format("invalid credential id:{} in app name:{} ", id, app),
+                            base::Because("no_credential").At("cred"));
     if (credential->template_ != kind)
         base::ThrowInternal(fmt::format("{} credential is required, not {} credential", kind, credential->template_));
     if (credential->parameters.empty())

@@ -6,6 +6,7 @@
 #include <charconv>
 
 #include "base/error.h"
+#include "base/reason.h"
 #include "base/values.h"
 
 namespace nodes {
@@ -42,8 +43,8 @@ public:
 
 private:
     [[noreturn]] void Refuse() const {
-        throw base::Error(base::codes::kInvalidParams,
-                          fmt::format("\"{:.200}\" is no CSS selector that can be used", text_));
+        base::ThrowInvalid(fmt::format("\"{:.200}\" is no CSS selector that can be used", text_),
+                           base::Because("no_selector").At("extract").With("value", text_));
     }
 
     char Next() const { return at_ < text_.size() ? text_[at_] : '\0'; }

@@ -27,24 +27,25 @@ public:
         try {
             rules = json::Parse(Settings().Text("extract"));
         } catch (const base::Error&) {
-            Refuse("invalid extract json value");
+            RefuseRules("invalid extract json value");
         }
-        if (!rules.is_object()) Refuse("invalid json format, map is required not array");
+        if (!rules.is_object()) RefuseRules("invalid json format, map is required not array");
         for (const auto& [name, rule] : rules.get_object()) fields_.push_back(ReadRule(name, rule));
-        if (Settings().Text("url").empty()) Refuse("url should be set");
+        if (Settings().Text("url").empty()) Refuse("url should be set", base::Because("empty").At("url"));
     }
 
     engine::Outcome Run() override {
-        const auto log = [this](std::string_view error) {
-            Error(engine::ForLog(Execution().NodeOf(Instance()), error));
-        };
+        const auto log = [this](std::string_view error) { Error(engine::ForLog(Node(), error)); };
         try {
             engine::Outcome outcome = Extract();
             if (outcome.kind == engine::Outcome::Kind::Failed) log(outcome.error);
             return outcome;
         } catch (const base::Error& error) {
             log(error.what());
-            throw;
+            // Only the client's reasons name no setting.
+            base::Reason reason = base::ReasonOf(error, base::Because("other").At("extract").Quoting(error.what()));
+            if (reason.setting.empty()) reason.setting = "url";
+            return Fail(error.what(), std::move(reason));
         }
     }
 
@@ -55,7 +56,8 @@ private:
         const http::Response response = client_.Send({.url = url, .timeLimit = kTimeLimit, .stop = StopToken()});
         if (response.status != 200)
             return Fail(fmt::format("{} status code=={}, not 200, response:{}", http::WithoutSecrets(url),
-                                    response.status, base::ToUtf8(response.body.substr(0, kMaxShown))));
+                                    response.status, base::ToUtf8(response.body.substr(0, kMaxShown))),
+                        base::Because("status").At("url").With("status", std::to_string(response.status)));
         LookUp(PageText(response), end);
 
         std::optional<std::size_t> count;
@@ -64,7 +66,8 @@ private:
             if (field.isConstant) continue;
             counts[field.name] = field.values.size();
             if (count.value_or(field.values.size()) != field.values.size())
-                return Fail("the element size of fields is not equal:" + json::Text(counts));
+                return Fail("the element size of fields is not equal:" + json::Text(counts),
+                            base::Because("uneven").At("extract").Quoting(json::Text(counts)));
             count = field.values.size();
         }
         if (!count) return Done();
@@ -89,10 +92,14 @@ private:
         std::vector<std::string> values;
     };
 
+    [[noreturn]] void RefuseRules(const std::string& message) const {
+        Refuse(message, base::Because("other").At("extract").Quoting(message));
+    }
+
     Field ReadRule(std::string_view name, const json::Value& rule) const {
-        if (!rule.is_object()) Refuse(fmt::format("invalid json format(key:{}), map is required not array", name));
+        if (!rule.is_object()) RefuseRules(fmt::format("invalid json format(key:{}), map is required not array", name));
         if (rule.get_object().size() != 2)
-            Refuse("invalid map field count, (css,value) or (xpath,value) is required, " + json::Text(rule));
+            RefuseRules("invalid map field count, (css,value) or (xpath,value) is required, " + json::Text(rule));
         Field field{.name = std::string(name)};
         for (const auto& [key, value] : rule.get_object()) {
             if (key == "value") {
@@ -101,8 +108,8 @@ private:
                 field.isCss = key == "css";
                 field.expression = engine::TextOf(value);
             } else {
-                Refuse(fmt::format("invalid key name:{}, only css and xpath is required, demo input: {} or {}",
-                                   std::string_view(key), kCssExample, kXPathExample));
+                RefuseRules(fmt::format("invalid key name:{}, only css and xpath is required, demo input: {} or {}",
+                                        std::string_view(key), kCssExample, kXPathExample));
             }
         }
         const std::string& value = field.value;

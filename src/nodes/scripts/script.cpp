@@ -4,13 +4,15 @@
 #include <algorithm>
 #include <utility>
 
-#include "accounts/projects/env_vars.h"
 #include "base/log.h"
 #include "engine/parameters.h"
 #include "engine/path.h"
 #include "nodes/nodes.h"
+#include "nodes/scripts/code_failure.h"
 #include "nodes/scripts/filled_code.h"
+#include "scripts/bundle.h"
 #include "scripts/runner.h"
+#include "workspace/bundle.h"
 #include "workspace/snippets.h"
 
 namespace nodes {
@@ -58,13 +60,8 @@ LogWords LogWordsOf(Language language) {
 // Runs code that its author wrote, or a stored snippet. What it prints or returns is the output.
 class Script final : public engine::BaseApp {
 public:
-    Script(const engine::NodeSetup& setup, scripts::Runner& runner, workspace::Snippets& snippets,
-           accounts::EnvVars& environment)
-        : BaseApp(setup),
-          runner_(runner),
-          snippets_(snippets),
-          environment_(environment),
-          node_(setup.run.NodeOf(setup.instance)) {
+    Script(const engine::NodeSetup& setup, scripts::Runner& runner, workspace::Snippets& snippets)
+        : BaseApp(setup), runner_(runner), snippets_(snippets) {
         const std::string type = Settings().Text("type");
         const bool needs_type = App().template_ != "shell-script" && App().template_ != "lua-function";
         if (needs_type && type != "cmd" && type != "file")
@@ -76,7 +73,12 @@ public:
         seconds_ = Settings().Integer("timeout");
         if (language_ == Language::Lua) CheckLua();
         else if (Settings().Number("timeout") <= 0.1) seconds_ = kDefaultSeconds;
-        else if (seconds_ <= 0 && language_ != Language::Shell) Refuse("timeout should be > 0");
+        else if (seconds_ <= 0 && language_ != Language::Shell)
+            Refuse("timeout should be > 0", base::Because("no_time").At("timeout"));
+    }
+
+    void BeforeRun() override {
+        code_ = snippet_.empty() ? Code() : snippets_.CodeToRun(Execution().Record().project, snippet_);
     }
 
     engine::Outcome Run() override {
@@ -87,7 +89,7 @@ public:
                                .project = Execution().Record().project,
                                .name = fmt::format("{}#{}#{}#{}", Execution().Uid(), App().instId, Instance().index,
                                                    Instance().loopIndex)};
-        script.code = snippet_.empty() ? Code() : snippets_.CodeToRun(script.project, snippet_);
+        script.code = std::move(code_);
         script.file = snippet_;
         auto [value, may_hold_json] = RunAndLog(script);
         return Done(may_hold_json ? engine::StrToJsonObj(std::string(value.as_string())) : std::move(value));
@@ -98,7 +100,7 @@ private:
         const LogWords words = LogWordsOf(language_);
         if (!words.program.empty() && base::log::Enabled(base::log::Level::Debug))
             Debug(fmt::format("'{} {} {:.1000}'", words.program, script.file.empty() ? script.name : script.file,
-                              engine::ForLog(node_, fmt::format("{}", fmt::join(script.params, " ")))));
+                              engine::ForLog(Node(), fmt::format("{}", fmt::join(script.params, " ")))));
         try {
             scripts::Output output = runner_.Run(script, StopToken());
             Debug(fmt::format("{} script done...", words.name));
@@ -107,19 +109,23 @@ private:
             const std::string_view text = error.what();
             if (text == scripts::kCanceled) Warn(fmt::format("{} script receive stop signal", words.name));
             if (text == scripts::kCanceled || text == scripts::kTimeout) Error(text);
-            else Error(fmt::format("{}{}", words.failure, engine::ForLog(node_, text)));
-            throw;
+            else Error(fmt::format("{}{}", words.failure, engine::ForLog(Node(), text)));
+            throw base::Failure(error.Code(), error.what(), Blame(error));
         }
     }
 
+    base::Reason Blame(const base::Error& error) const {
+        const std::string_view code_setting = snippet_.empty() ? "code" : "snippet";
+        base::Reason reason = base::ReasonOf(error);
+        if (reason.empty()) return CodeFailure(error.what(), code_setting, snippet_.empty());
+        if (reason.code == "too_slow") reason.setting = "timeout";
+        if (reason.code == "no_handler") reason.setting = code_setting;
+        return reason;
+    }
+
     Language ReadLanguage() const {
-        const std::string_view kind = App().template_;
-        std::string name = Settings().Text("language");
-        if (kind == "python-script") name = "python3";
-        if (kind == "javascript-script" && name != "javascript_vm") name = "javascript";
-        if (kind == "php-script") name = "php";
-        if (kind == "shell-script") name = "shell";
-        if (kind == "lua-function") name = "lua_vm";
+        std::string name = Node().type->language.empty() ? Settings().Text("language") : Node().type->language;
+        if (App().template_ == "javascript-script" && name != "javascript_vm") name = "javascript";
         for (const auto& [known, language] : kLanguages)
             if (known == name) return language;
         throw base::Error(base::codes::kInvalidParams, "invalid language");
@@ -127,16 +133,20 @@ private:
 
     // Values are no code, unless one is the whole of it.
     void CheckPython() const {
-        const workflows::Template* written = engine::TemplateOf(node_, "code");
+        const workflows::Template* written = engine::TemplateOf(Node(), "code");
         const std::string code =
-            (written && written->IsWhole() ? Settings() : engine::Settings(node_.parameters)).Text("code");
+            (written && written->IsWhole() ? Settings() : engine::Settings(Node().parameters)).Text("code");
         for (const std::string_view word : {"os.environ", "func_globals"})
-            if (code.find(word) != std::string::npos) Refuse(fmt::format("can not use dangerous function: {}", word));
+            if (code.find(word) != std::string::npos)
+                Refuse(fmt::format("can not use dangerous function: {}", word),
+                       base::Because("forbidden").At("code").With("name", word));
     }
 
     void CheckLua() const {
-        if (seconds_ < 1 || seconds_ > kMaxLuaSeconds) Refuse("timeout should be > 0 && < 8 hours");
-        if (snippet_.empty() && Settings().Text("code").empty()) Refuse("code should be set");
+        if (seconds_ < 1 || seconds_ > kMaxLuaSeconds)
+            Refuse("timeout should be > 0 && < 8 hours", base::Because("no_time").At("timeout"));
+        if (snippet_.empty() && Settings().Text("code").empty())
+            Refuse("code should be set", base::Because("empty").At("code"));
     }
 
     // A whole list may come from one expression.
@@ -151,23 +161,16 @@ private:
     // The engine escapes values for quotes of no language in particular, which doesn't keep them from becoming code.
     // Code that is one expression as a whole is meant to.
     std::string Code() const {
-        const workflows::Template* code = engine::TemplateOf(node_, "code");
+        const workflows::Template* code = engine::TemplateOf(Node(), "code");
         if (!code || code->IsWhole()) return Settings().Text("code");
-
-        std::vector<std::string> values;
-        {
-            const std::lock_guard lock(Execution().mutex);
-            values = engine::ValuesOf(*code, {.run = Execution(), .instance = Instance(), .environment = environment_});
-        }
-        return FilledCode(language_, *code, values);
+        return FilledCode(language_, *code, ValuesOf(*code));
     }
 
     scripts::Runner& runner_;
     workspace::Snippets& snippets_;
-    accounts::EnvVars& environment_;
-    const workflows::Definition::Node& node_;
     Language language_ = Language::Python;
     std::string snippet_;  // the path of the stored file to run in place of the code
+    std::string code_;
     bool params_as_files_ = false;
     std::int64_t seconds_ = 0;
 };
@@ -177,7 +180,7 @@ private:
 void AddScript(engine::Factory& factory, const Services& services) {
     for (const char* kind :
          {"python-script", "javascript-script", "php-script", "shell-script", "script-task", "lua-function"})
-        factory.Add<Script>(kind, services.scripts, services.snippets, services.environment);
+        factory.Add<Script>(kind, services.scripts.runner, services.workspace.snippets);
 }
 
 }  // namespace nodes

@@ -34,12 +34,12 @@ public:
           query_(ReadObject<std::map<std::string, json::Value>>("query_parameters", "invalid query parameters")) {
         const double timeout = Settings().Number("timeout");
         const std::int64_t seconds = timeout > 0.1 ? std::min<std::int64_t>(Settings().Integer("timeout"), 86'400) : 10;
-        if (seconds <= 0) Refuse("timeout should > 0");
+        if (seconds <= 0) Refuse("timeout should > 0", base::Because("no_time").At("timeout"));
         const std::string method = Settings().Text("method");
         request_.method = boost::to_upper_copy(method);
         if (std::ranges::find(kMethods, request_.method) == std::end(kMethods))
             Refuse(method + " method is not allowed, only get/post/put/delete/head/patch is supported");
-        if (Settings().Text("url").empty()) Refuse("url should be set");
+        if (Settings().Text("url").empty()) Refuse("url should be set", base::Because("empty").At("url"));
         request_.timeLimit = std::chrono::seconds(seconds);
     }
 
@@ -53,7 +53,9 @@ public:
         } catch (const base::Error& error) {
             const bool sent = error.Code() != base::codes::kInvalidParams;
             Error((sent ? "request error" : "new request error") + std::string(error.what()));
-            return Fail(error.what());
+            base::Reason reason = base::ReasonOf(error);
+            reason.setting = reason.code == "pairs" ? "headers" : reason.code == "too_slow" ? "timeout" : "url";
+            return Fail(error.what(), std::move(reason));
         }
     }
 
@@ -67,7 +69,7 @@ private:
         try {
             return json::To<T>(json::Parse(text));
         } catch (const base::Error&) {
-            throw base::Error(base::codes::kInvalidParams, refusal);
+            base::ThrowInvalid(refusal, base::Because("pairs").At(key));
         }
     }
 

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
-#include "accounts/projects/env_vars.h"
 #include "base/values.h"
 #include "engine/parameters.h"
 #include "nodes/nodes.h"
@@ -32,17 +32,26 @@ constexpr Kind kKinds[] = {
 // Runs one statement on a database of the author's.
 class DatabaseApp final : public engine::BaseApp {
 public:
-    DatabaseApp(const engine::NodeSetup& setup, accounts::Credentials& credentials, accounts::EnvVars& environment)
+    DatabaseApp(const engine::NodeSetup& setup, accounts::Credentials& credentials)
         : BaseApp(setup),
-          environment_(environment),
           account_(credentials.Need<accounts::Database>(Execution().Record().project, "database-config",
                                                         Settings().Integer("cred"), App().name)) {
         const double timeout = Settings().Number("timeout");
         timeout_ = std::chrono::seconds(timeout > 0.1 && timeout <= 10 ? std::max(1, int(timeout)) : 10);
-        if (Settings().Trimmed("sql").size() < 6) Refuse("invalid sql");
+        if (Settings().Trimmed("sql").size() < 6) Refuse("invalid sql", base::Because("empty").At("sql"));
     }
 
     engine::Outcome Run() override {
+        try {
+            return RunStatement();
+        } catch (const base::Error& error) {
+            return Fail(error.what(),
+                        base::ReasonOf(error, base::Because("statement").At("sql").Quoting(error.what())));
+        }
+    }
+
+private:
+    engine::Outcome RunStatement() {
         const std::string key = Settings().Text("db_type");
         const Kind* const kind = key.empty() ? kKinds : std::ranges::find(kKinds, key, &Kind::key);
         if (kind == std::end(kKinds)) {
@@ -53,7 +62,7 @@ public:
         const std::string verb = base::Lower(statement.text.substr(0, 6));
         if (verb == "select") {
             if (sql::RowLimit(statement.text, kind->dialect) > kMaxRows)
-                return Fail("limit too large, which should be less than 1000");
+                return Fail("limit too large, which should be less than 1000", base::Because("limit").At("sql"));
             sql::Rows rows;
             Send(*kind, statement, &rows);
             return Done(rows.Take());
@@ -63,10 +72,17 @@ public:
         return Done(changes_rows ? json::ToValue(changes) : json::Value("ok"));
     }
 
-private:
-    sql::Changes Send(const Kind& kind, const sql::Statement& statement, sql::Rows* rows) const {
+    std::unique_ptr<sql::Connection> Connect(const Kind& kind) const {
         const auto login_time = std::min(std::chrono::seconds(account_.connectTimeout), kMaxLoginTime);
-        const auto connection = kind.connect(account_, sql::Limits::OfLogin(login_time, StopToken()));
+        try {
+            return kind.connect(account_, sql::Limits::OfLogin(login_time, StopToken()));
+        } catch (const base::Error& error) {
+            base::ThrowInternal(error.what(), base::Because("no_database").At("cred").Quoting(error.what()));
+        }
+    }
+
+    sql::Changes Send(const Kind& kind, const sql::Statement& statement, sql::Rows* rows) const {
+        const auto connection = Connect(kind);
         try {
             return connection->Run(statement, sql::Limits::OfStatement(timeout_, StopToken()), rows);
         } catch (const base::Error& error) {
@@ -89,13 +105,12 @@ private:
 
     // The engine has pasted the values into the text of the setting; here they stay apart from what its author wrote.
     std::vector<sql::Piece> Pieces() const {
-        const std::lock_guard lock(Execution().mutex);
         std::vector<sql::Piece> pieces;
-        for (const auto& parameter : Execution().NodeOf(Instance()).expressions) {
-            const auto* text = std::get_if<workflows::Template>(&parameter.value);
-            if (parameter.key != "sql" || !text) continue;
+        if (const workflows::Template* text = engine::TemplateOf(Node(), "sql")) {
+            std::vector<std::string> values = ValuesOf(*text);
+            auto value = values.begin();
             for (const auto& piece : text->pieces)
-                pieces.push_back({piece.isExpression ? Resolve(piece) : piece.text, piece.isExpression});
+                pieces.push_back({piece.isExpression ? std::move(*value++) : piece.text, piece.isExpression});
         }
         // White space around the statement isn't a part of it.
         if (!pieces.empty() && !pieces.front().isValue) boost::trim_left(pieces.front().text);
@@ -107,12 +122,6 @@ private:
         return pieces;
     }
 
-    std::string Resolve(const workflows::Template::Piece& piece) const {
-        return engine::GetParsedParameters(workflows::Template{.pieces = {piece}},
-                                           {.run = Execution(), .instance = Instance(), .environment = environment_});
-    }
-
-    accounts::EnvVars& environment_;
     const accounts::Database account_;
     std::chrono::seconds timeout_;
 };
@@ -120,7 +129,7 @@ private:
 }  // namespace
 
 void AddDatabase(engine::Factory& factory, const Services& services) {
-    factory.Add<DatabaseApp>("database", services.credentials, services.environment);
+    factory.Add<DatabaseApp>("database", services.accounts.credentials);
 }
 
 }  // namespace nodes

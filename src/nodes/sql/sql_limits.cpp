@@ -35,7 +35,8 @@ Limits Limits::OfStatement(std::chrono::seconds time, std::stop_token stop) {
 
 std::optional<Abandoned> Limits::Passed(int socket) const {
     if (stop_.stop_requested()) return Abandoned("the statement was canceled");
-    if (std::chrono::steady_clock::now() >= end_) return Abandoned(fmt::format("{} within {} s", late_, time_.count()));
+    if (std::chrono::steady_clock::now() >= end_)
+        return Abandoned(fmt::format("{} within {} s", late_, time_.count()), base::Because("too_slow").At("timeout"));
     if (IsFlooded(socket)) return TooMuch();
     return std::nullopt;
 }

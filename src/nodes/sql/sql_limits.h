@@ -5,13 +5,14 @@
 #include <stop_token>
 #include <string>
 
-#include "base/error.h"
+#include "base/reason.h"
 
 namespace nodes::sql {
 
 // The database has not refused, but nobody waits for it any more. It may still be at work.
-struct Abandoned : base::Error {
-    explicit Abandoned(std::string reason) : base::Error(base::codes::kInternal, std::move(reason)) {}
+struct Abandoned : base::Failure {
+    explicit Abandoned(std::string message, base::Reason reason = {})
+        : base::Failure(base::codes::kInternal, std::move(message), std::move(reason)) {}
 };
 
 // What ends the wait for a database: the time, a stop of the run, and an answer without end. The client libraries' own

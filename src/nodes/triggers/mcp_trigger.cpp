@@ -1,3 +1,4 @@
+#include "accounts/accounts.h"
 #include "accounts/languages.h"
 #include "config/catalogues.h"
 #include "nodes/nodes.h"
@@ -11,7 +12,7 @@ class McpTrigger final : public engine::BaseApp {
 public:
     McpTrigger(const engine::NodeSetup& setup, accounts::Languages& languages, const config::Catalogues& texts)
         : BaseApp(setup), saved_(App().parameters) {
-        if (saved_.Text("name").empty()) Refuse("name required");
+        if (saved_.Text("name").empty()) Refuse("name required", base::Because("incomplete"));
         if (Execution().IsTest() && Execution().Record().workflowId == 0)
             Refuse(texts.Text(languages.GetLanguage(Execution().Record().user), "save_workflow_first_notice"));
     }
@@ -43,7 +44,7 @@ private:
 }  // namespace
 
 void AddMcpTrigger(engine::Factory& factory, const Services& services) {
-    factory.Add<McpTrigger>(std::string(workflows::kMcpTrigger), services.languages, services.texts);
+    factory.Add<McpTrigger>(std::string(workflows::kMcpTrigger), services.accounts.languages, services.catalogues);
 }
 
 }  // namespace nodes

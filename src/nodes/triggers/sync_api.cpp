@@ -8,7 +8,7 @@ class SyncApi final : public engine::BaseApp {
 public:
     explicit SyncApi(const engine::NodeSetup& setup) : BaseApp(setup) {
         if (Settings().Trimmed("module").empty() || Settings().Trimmed("method").empty())
-            Refuse("Module/Method is required");
+            Refuse("Module/Method is required", base::Because("incomplete"));
     }
 
     engine::Outcome Run() override { return Done(TriggerData()); }

@@ -124,12 +124,15 @@ Returned JavaScript::Run(const Job& job) {
     const auto object = [&](JSValueRef value) { return js.JSValueToObject(context, value, nullptr); };
 
     Returned returned;
+    bool seeks_handler = false;
     try {
         // Taken before the script may change what it stands on.
         const JSObjectRef call = object(evaluate(kCall));
         evaluate(job.code.c_str());
         // Not a member of the global object when it was declared with const or let.
+        seeks_handler = true;
         const JSValueRef handler = evaluate("main_handler");
+        seeks_handler = false;
         const JSStringRef parameters = js.JSStringCreateWithUTF8CString(json::Text(job.parameters).c_str());
         const JSValueRef arguments[] = {handler, js.JSValueMakeFromJSONString(context, parameters)};
         js.JSStringRelease(parameters);
@@ -149,6 +152,7 @@ Returned JavaScript::Run(const Job& job) {
     } catch (const base::Error& error) {
         returned = {};
         returned.error = error.what();
+        returned.lacksHandler = seeks_handler;
     }
     return returned;
 }

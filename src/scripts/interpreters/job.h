@@ -21,10 +21,11 @@ BOOST_DESCRIBE_STRUCT(Job, (), (code, parameters, isCondition, memory))
 // What came of it.
 struct Returned {
     json::Value value;
-    bool mayHoldJson = false;  // a text that is read as JSON where it is an object or a list
-    std::string error;         // in the interpreter's words; "" when there was none
-    bool isSpent = false;      // the interpreter has grown or changed, or has processes left: it must end
+    bool mayHoldJson = false;   // a text that is read as JSON where it is an object or a list
+    std::string error;          // in the interpreter's words; "" when there was none
+    bool isSpent = false;       // the interpreter has grown or changed, or has processes left: it must end
+    bool lacksHandler = false;  // the error is that the code has no main_handler
 };
-BOOST_DESCRIBE_STRUCT(Returned, (), (value, mayHoldJson, error, isSpent))
+BOOST_DESCRIBE_STRUCT(Returned, (), (value, mayHoldJson, error, isSpent, lacksHandler))
 
 }  // namespace scripts

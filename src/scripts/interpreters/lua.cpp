@@ -173,7 +173,11 @@ int Perform(lua_State* lua) {
     if (luaL_loadbuffer(lua, job.code.data(), job.code.size(), "=script") != 0) lua_error(lua);
     lua_call(lua, 0, 0);
     lua_getglobal(lua, "main_handler");
-    if (lua_isnil(lua, -1)) luaL_error(lua, "the code has no function main_handler");
+    if (lua_isnil(lua, -1)) {
+        returned.error = "the code has no function main_handler";
+        returned.lacksHandler = true;
+        return 0;
+    }
     lua_newtable(lua);
     for (const auto& [key, value] : job.parameters) {
         const std::string_view text = value.is_string() ? std::string_view(value.get_string()) : std::string_view();

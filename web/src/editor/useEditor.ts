@@ -1,7 +1,7 @@
 import { computed, inject, provide, ref, shallowRef, type InjectionKey } from "vue";
 import { session } from "../state/session";
 import { connectionsOf, disconnect, nodesBefore } from "../workflow/connections";
-import { changeNode, type Node, type Workflow } from "../workflow/document";
+import { changeNode, type Node, type Runtime, type Workflow } from "../workflow/document";
 import { explainFailure, type Failure } from "../workflow/failures";
 import { around, boxesOf } from "../workflow/geometry";
 import { onlyMoved } from "../workflow/placing";
@@ -58,8 +58,8 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   const problems = computed(() => (readOnly ? new Map<string, string[]>() : findProblems(unmoved.value, scope.value)));
 
   // A value whose source is gone arrives empty, and the node then fails for what is only the consequence.
-  function failureOf(node: Node, error: string): Failure {
-    const failure = explainFailure(node, error);
+  function failureOf(node: Node, runtime: Runtime): Failure {
+    const failure = explainFailure(node, runtime);
     const setting = settingsOf(node).find(({ key }) => key === failure.setting);
     const ranWith = scopeOf(run.document.value ?? workflow.value, resources.known.value);
     return { ...failure, text: (setting && sourceProblem(node, setting, ranWith)) || failure.text };
