@@ -29,7 +29,7 @@ public:
     virtual ~Binding() = default;
 
     // Before anything is written: refuses by an Error whose text tells the author what to mend, and completes the new
-    // row, for example with the token by which outside callers find it.
+    // row, for example with the token by which outside callers find it. Not asked when a workflow is switched off.
     virtual void Check(Change& /*change*/) {}
     // In the same transaction as the workflow's row, which has its id by now. May run again after a deadlock.
     virtual void Write(storage::Connection& /*connection*/, const Change& /*change*/) {}

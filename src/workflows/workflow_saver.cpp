@@ -7,6 +7,7 @@
 
 #include "base/error.h"
 #include "base/log.h"
+#include "workflows/verify.h"
 
 namespace workflows {
 namespace {
@@ -23,13 +24,27 @@ std::optional<WorkflowData> ReadOldDocument(const Workflow& workflow) {
     }
 }
 
+Change SwitchOf(Workflow stored, std::string_view user) {
+    const auto document = ReadOldDocument(stored);
+    Change change{.before = stored,
+                  .oldDocument = document,
+                  .after = std::move(stored),
+                  .document = document,
+                  .user = std::string(user)};
+    change.after->enabled = !change.before->enabled;
+    return change;
+}
+
 }  // namespace
+
+void WorkflowSaver::Check(Change& change) {
+    if (change.after) VerifyEngine(change.after->engine);
+    for (Binding* binding : bindings_) binding->Check(change);
+}
 
 // All changes happen in one transaction, in which `write` changes each workflow's own row.
 template <class Write>
 std::vector<Change> WorkflowSaver::Carry(std::vector<Change> changes, Write write) {
-    for (Change& change : changes)
-        for (Binding* binding : bindings_) binding->Check(change);
     changes = databases_.Main().Write([&](storage::Connection& connection) {
         std::vector<Change> attempts = changes;
         for (Change& attempt : attempts) {
@@ -56,6 +71,7 @@ std::vector<Change> WorkflowSaver::Carry(std::vector<Change> changes, Write writ
 Workflow WorkflowSaver::Save(Change change, std::string_view summary) {
     // Whoever needs a token for the new document sets it.
     change.after->triggerToken.clear();
+    Check(change);
     const auto saved = Carry({std::move(change)}, [&](storage::Connection& connection, Change& attempt) {
         attempt.after = workflows_.Store(connection, *attempt.after, summary, attempt.user);
         // Going back to the newest version adds none, and still shows who went back.
@@ -108,14 +124,9 @@ Workflow WorkflowSaver::Replace(Workflow stored, WorkflowData document, std::str
 
 bool WorkflowSaver::EnabledWorkflow(std::string_view project, std::string_view user, std::int64_t id) {
     const std::lock_guard lock(mutex_);
-    Workflow stored = GetOwn(project, id);
-    const auto document = ReadOldDocument(stored);
-    Change change{.before = stored,
-                  .oldDocument = document,
-                  .after = std::move(stored),
-                  .document = document,
-                  .user = std::string(user)};
-    change.after->enabled = !change.before->enabled;
+    Change change = SwitchOf(GetOwn(project, id), user);
+    // Whatever is stored can be switched off.
+    if (change.IsLive()) Check(change);
     const auto switched = Carry({std::move(change)}, [&](storage::Connection& connection, Change& attempt) {
         // Another process may have switched it since it was read, and each click counts.
         connection.Update<Workflow>("enabled=1-enabled where id=?", id);
@@ -127,6 +138,25 @@ bool WorkflowSaver::EnabledWorkflow(std::string_view project, std::string_view u
     return switched.front().after->enabled;
 }
 
+void WorkflowSaver::DisableOrphans() {
+    const std::lock_guard lock(mutex_);
+    auto orphans = databases_.Main().Read([](storage::Connection& connection) {
+        return connection.Select<Workflow>("where enabled=? and project not in (select uuid from project)", true);
+    });
+    // One by one, so that a failure leaves no other workflow on.
+    for (Workflow& orphan : orphans) {
+        const std::int64_t id = orphan.id;
+        try {
+            Carry({SwitchOf(std::move(orphan), "")}, [&](storage::Connection& connection, const Change&) {
+                connection.Update<Workflow>("enabled=? where id=?", false, id);
+            });
+            base::log::Warning("Workflow {} was switched off, since its project is deleted", id);
+        } catch (const base::Error& error) {
+            base::log::Error("Switching off workflow {} of a deleted project: {} {}", id, error.what(), error.Cause());
+        }
+    }
+}
+
 void WorkflowSaver::DeleteWorkflow(std::string_view project, std::string_view user,
                                    const std::vector<std::int64_t>& ids) {
     const std::lock_guard lock(mutex_);
@@ -136,6 +166,7 @@ void WorkflowSaver::DeleteWorkflow(std::string_view project, std::string_view us
         if (!stored) continue;
         auto document = ReadOldDocument(*stored);
         changes.push_back({.before = std::move(stored), .oldDocument = std::move(document), .user = std::string(user)});
+        Check(changes.back());
     }
     Carry(std::move(changes), [](storage::Connection& connection, const Change& attempt) {
         connection.Delete<Workflow>("where id=?", attempt.Id());

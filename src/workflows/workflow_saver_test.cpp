@@ -6,6 +6,8 @@
 #include <set>
 #include <thread>
 
+#include "accounts/projects/project.h"
+#include "accounts/schema.h"
 #include "accounts/test_accounts.h"
 #include "workflows/bindings/published_apis.h"
 #include "workflows/schema.h"
@@ -85,6 +87,37 @@ protected:
     Thing last_;
 };
 ON_EACH_DATABASE(SavingTest);
+
+TEST_P(SavingTest, WhateverIsStoredCanBeSwitchedOffButNotOn) {
+    for (const auto& [damage, failure] :
+         {std::pair("name='refused'", "mend it"),
+          std::pair("engine='turbo'", R"(invalid engine "turbo": use "fast" or "standard")")}) {
+        const std::int64_t id = Create("good");
+        databases_->Main().Write([&](storage::Connection& connection) {
+            connection.Update<Workflow>(std::string(damage) + " where id=?", id);
+        });
+        EXPECT_FALSE(saver_->EnabledWorkflow("p", "ann", id));
+        EXPECT_EQ(FailureOf([&] { saver_->EnabledWorkflow("p", "ann", id); }),
+                  std::string("requestError.invalidParams: ") + failure);
+    }
+}
+
+TEST_P(SavingTest, WorkflowsOfDeletedProjectsAreSwitchedOff) {
+    databases_->Main().Prepare(accounts::Tables());
+    const std::int64_t orphan = Create("one");
+    const std::int64_t second = Create("two");
+    const std::int64_t kept = saver_->CreateWorkflow("en", "q", "ann", Document("elsewhere")).id;
+    databases_->Main().Write([](storage::Connection& connection) {
+        accounts::Project project{.uuid = "q"};
+        connection.Insert(project);
+    });
+    first_.fails = true;
+    saver_->DisableOrphans();
+    EXPECT_EQ(last_.live, std::set{kept});
+    EXPECT_FALSE(workflows_->IsWorkflowEnable(orphan));
+    EXPECT_FALSE(workflows_->IsWorkflowEnable(second));
+    EXPECT_TRUE(workflows_->IsWorkflowEnable(kept));
+}
 
 TEST_P(SavingTest, WhatFailsLeavesEverythingAsItWas) {
     const std::int64_t id = Create("good");

@@ -1,10 +1,13 @@
 #include "api/accounts/account.h"
 
 #include "accounts/accounts.h"
+#include "accounts/roles/roles.h"
+#include "accounts/users.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
 #include "api/frame/sessions.h"
 #include "base/values.h"
+#include "runs/deleted_projects.h"
 
 namespace api {
 
@@ -167,10 +170,13 @@ void AccountApi::Register(Routes& routes) {
             if (user->name == caller.user) throw caller.Refusal(kPermissionDenied, "notice_can_not_delete_yourself");
             if (user->name == accounts::kBuiltInAdministrator)
                 throw caller.Refusal(kPermissionDenied, "notice_builtin_admin_role_change");
+            if (!accounts::Users::IsDeletable(user->name))
+                throw base::Error(kPermissionDenied, caller.Text("notice_account_not_deletable", user->name));
             names.push_back(user->name);
         }
         users.DeleteUser(request.ids);
         for (const std::string& name : names) sessions_.Recheck(name);
+        deleted_projects_.StopTheirWork();
         return Ok();
     });
 

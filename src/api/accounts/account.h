@@ -6,6 +6,9 @@ struct Accounts;
 namespace config {
 struct CmdFlag;
 }
+namespace runs {
+class DeletedProjects;
+}
 
 namespace api {
 
@@ -16,8 +19,9 @@ struct Caller;
 // What administrators do with everybody's accounts.
 class AccountApi {
 public:
-    AccountApi(const config::CmdFlag& settings, accounts::Accounts& accounts, Sessions& sessions)
-        : settings_(settings), accounts_(accounts), sessions_(sessions) {}
+    AccountApi(const config::CmdFlag& settings, accounts::Accounts& accounts, Sessions& sessions,
+               runs::DeletedProjects& deleted_projects)
+        : settings_(settings), accounts_(accounts), sessions_(sessions), deleted_projects_(deleted_projects) {}
 
     void Register(Routes& routes);
 
@@ -27,6 +31,7 @@ private:
     const config::CmdFlag& settings_;
     accounts::Accounts& accounts_;
     Sessions& sessions_;
+    runs::DeletedProjects& deleted_projects_;
 };
 
 }  // namespace api

@@ -1,0 +1,30 @@
+#pragma once
+
+namespace storage {
+class Databases;
+}
+namespace workflows {
+class WorkflowSaver;
+}
+
+namespace runs {
+
+class Runs;
+
+// Ends what still works for deleted projects, since nobody can see or stop it any more: switches their workflows off
+// and stops their open runs. Their data stays. It goes by what is stored, so the next call completes one that was cut
+// off.
+class DeletedProjects {
+public:
+    DeletedProjects(storage::Databases& databases, workflows::WorkflowSaver& saver, Runs& runs)
+        : databases_(databases), saver_(saver), runs_(runs) {}
+
+    void StopTheirWork();
+
+private:
+    storage::Databases& databases_;
+    workflows::WorkflowSaver& saver_;
+    Runs& runs_;
+};
+
+}  // namespace runs
