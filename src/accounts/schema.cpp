@@ -19,7 +19,7 @@ storage::Layout User::Table() {
                         {"role", 100},
                         {"tel", 100},
                         {"email", 100},
-                        {"password", 32},
+                        {"password", 255},
                         {"wxwork_id", 100},
                         {"telegram_id", 100},
                         {"dingtalk_id", 100},

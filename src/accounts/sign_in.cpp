@@ -35,8 +35,7 @@ User SignIn::CheckPassword(std::string_view name, std::string_view password, con
         RefuseAbove(kShort, *short_failures, cache_, client);
     }
 
-    auto user = users_.GetUser(name);
-    if (user && users_.HasPassword(*user, password) && user->enabled) return *std::move(user);
+    if (auto user = users_.Authenticate(name, password)) return *std::move(user);
 
     const std::array counters = {state::Cache::Counter{KeyOf(kShort, client), kShort.window},
                                  state::Cache::Counter{KeyOf(kLong, client), kLong.window}};

@@ -20,7 +20,7 @@ struct User {
     std::string role;  // a role's name, or nothing
     std::string tel;
     std::string email;
-    std::string password;  // the salted digest
+    std::string password;  // its digest, as Passwords makes it
     bool enabled = false;
     std::string wxworkId;
     std::string telegramId;

@@ -1,5 +1,7 @@
 #include "accounts/users.h"
 
+#include <algorithm>
+
 #include "accounts/roles/role.h"
 #include "accounts/roles/roles.h"
 #include "base/crypto.h"
@@ -21,16 +23,18 @@ Page<User> FindPage(storage::Database& database, const std::string& where, std::
     });
 }
 
-base::Error NotExist() { return {base::codes::kNotExist, std::string(base::codes::kNotExist)}; }
-
 }  // namespace
 
 Users::Users(storage::Databases& databases, Projects& projects, const config::CmdFlag& flag)
     : databases_(databases), projects_(projects), flag_(flag) {}
 
 bool Users::IsValidName(std::string_view name) {
-    return !name.empty() && name.size() <= 100 && name.find_first_of(",;/#") == std::string_view::npos;
+    const auto is_control = [](unsigned char c) { return c < 0x20 || c == 0x7f; };
+    return !name.empty() && name.size() <= 100 && name != "." && name != ".." &&
+           name.find_first_of(",;#/\\") == std::string_view::npos && std::ranges::none_of(name, is_control);
 }
+
+bool Users::IsDeletable(std::string_view name) { return name != kBuiltInAdministrator && name != "admin"; }
 
 std::int64_t Users::CreateUser(const NewUser& account) {
     if (!IsValidName(account.name)) throw base::Error(base::codes::kInvalidParams, "Invalid parameters");
@@ -99,8 +103,8 @@ std::optional<User> Users::GetUserByTelegramId(std::string_view telegram_id) {
     });
 }
 
-bool Users::HasUsers() {
-    return databases_.Main().Read([](storage::Connection& connection) {
+bool HasUsers(storage::Database& database) {
+    return database.Read([](storage::Connection& connection) {
         return connection.Value<std::int64_t>("select id from `user` limit 1").has_value();
     });
 }
@@ -133,22 +137,58 @@ bool Users::IsAdministrator(std::string_view name) {
     return user && user->role == kAdministratorRole;
 }
 
-std::string Users::Hash(std::string_view password) const { return base::MD5(flag_.salt + std::string(password)); }
+std::string Users::Hash(std::string_view password) {
+    std::string digest = passwords_.Hash(password);
+    RememberInitial(digest, base::SameSecret(password, flag_.initPassword));
+    return digest;
+}
 
-bool Users::HasPassword(const User& user, std::string_view password) const {
-    return base::SameSecret(Hash(password), user.password);
+void Users::RememberInitial(const std::string& digest, bool is_initial) {
+    initial_.Keep(digest, is_initial ? "yes" : "no");
+}
+
+bool Users::HasPassword(const User& user, std::string_view password) {
+    if (!passwords_.Verify(password, user.password)) return false;
+    RememberInitial(user.password, base::SameSecret(password, flag_.initPassword));
+    return true;
+}
+
+bool Users::HasInitialPassword(const User& user) {
+    if (flag_.initPassword.empty()) return false;
+    if (const auto known = initial_.Find(user.password)) return *known == "yes";
+    const bool is_initial = passwords_.Verify(flag_.initPassword, user.password);
+    RememberInitial(user.password, is_initial);
+    return is_initial;
+}
+
+std::optional<User> Users::Authenticate(std::string_view name, std::string_view password) {
+    User user = GetUser(name).value_or(User());
+    if (!HasPassword(user, password) || !user.enabled) return std::nullopt;
+    if (!Passwords::IsOutdated(user.password)) return user;
+
+    const std::string digest = Hash(password);
+    const bool replaced = databases_.Main().Write([&](storage::Connection& connection) {
+        return connection.Update<User>("password=? where id=? and password=?", digest, user.id, user.password) > 0;
+    });
+    // Another sign-in or a change of the password came between.
+    if (!replaced) return Authenticate(name, password);
+    user.password = digest;
+    return user;
 }
 
 void Users::UpdatePassword(std::string_view name, std::string_view password) {
+    const std::string digest = Hash(password);
     databases_.Main().Write([&](storage::Connection& connection) {
-        if (connection.Update<User>("password=? where name=?", Hash(password), name) == 0) throw NotExist();
+        if (connection.Update<User>("password=? where name=?", digest, name) == 0)
+            throw base::Error(base::codes::kNotExist);
     });
 }
 
 void Users::UpdatePassword(std::string_view name, std::string_view password, std::string_view telegram_id) {
+    const std::string digest = Hash(password);
     databases_.Main().Write([&](storage::Connection& connection) {
-        if (connection.Update<User>("password=?, telegram_id=? where name=?", Hash(password), telegram_id, name) == 0)
-            throw NotExist();
+        if (connection.Update<User>("password=?, telegram_id=? where name=?", digest, telegram_id, name) == 0)
+            throw base::Error(base::codes::kNotExist);
     });
 }
 
@@ -156,7 +196,7 @@ void Users::EnableUser(const User& user) {
     databases_.Main().Write([&](storage::Connection& connection) {
         if (connection.Update<User>("enabled=? where id=? and enabled=?", !user.enabled, user.id, user.enabled) == 0 &&
             connection.Count<User>("where id=?", user.id) == 0)
-            throw NotExist();
+            throw base::Error(base::codes::kNotExist);
     });
 }
 
@@ -164,7 +204,7 @@ void Users::DeleteUser(const std::vector<std::int64_t>& ids) {
     databases_.Main().Write([&](storage::Connection& connection) {
         for (const std::int64_t id : ids) {
             const auto user = connection.Find<User>("where id=?", id);
-            if (!user || user->name == kBuiltInAdministrator || user->name == "admin") continue;
+            if (!user || !IsDeletable(user->name)) continue;
             projects_.DeleteProjectsOf(connection, user->name);
             connection.Delete<ProjectMember>("where member=?", user->name);
             connection.Delete<User>("where id=?", id);

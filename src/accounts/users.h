@@ -6,8 +6,10 @@
 #include <vector>
 
 #include "accounts/page.h"
+#include "accounts/passwords.h"
 #include "accounts/projects/projects.h"
 #include "accounts/user.h"
+#include "base/ttl_cache.h"
 #include "config/settings.h"
 #include "storage/database.h"
 
@@ -25,8 +27,10 @@ class Users {
 public:
     Users(storage::Databases& databases, Projects& projects, const config::CmdFlag& flag);
 
-    // Names stand in lists, paths and links: not empty, at most 100 bytes, and none of , ; / #
+    // Names stand in lists, paths and links: at most 100 bytes that can name a folder, and none of , ; #
     static bool IsValidName(std::string_view name);
+    // "admin" and the built-in administrator stay for ever.
+    static bool IsDeletable(std::string_view name);
 
     // Makes the account with its personal project, or nothing at all. Throws Error (invalidParams) for a name that is
     // invalid or taken.
@@ -40,7 +44,6 @@ public:
     std::optional<User> GetUser(std::string_view name);
     std::optional<User> GetUserById(std::int64_t id);
     std::optional<User> GetUserByTelegramId(std::string_view telegram_id);
-    bool HasUsers();
 
     // Enabled accounts whose name or nickname contains the keyword, whatever its case; the others only on request.
     Page<User> GetUserList(std::string_view keyword, std::int64_t limit, std::int64_t offset,
@@ -51,7 +54,12 @@ public:
     std::vector<std::string> GetTelegramIdsByNames(const std::vector<std::string>& names);
 
     bool IsAdministrator(std::string_view name);
-    bool HasPassword(const User& user, std::string_view password) const;
+    bool HasPassword(const User& user, std::string_view password);
+    // The same for the setting InitPassword, mostly answered from memory.
+    bool HasInitialPassword(const User& user);
+    // The enabled account with this name and password; every refusal takes equally long. A password that is stored in
+    // an outdated form is stored anew.
+    std::optional<User> Authenticate(std::string_view name, std::string_view password);
 
     // Both throw Error (notExist) for an unknown name.
     void UpdatePassword(std::string_view name, std::string_view password);
@@ -59,16 +67,21 @@ public:
     // Turns the flag to the opposite of what `user` says; who clicks at the same moment changes it once.
     void EnableUser(const User& user);
     // Deletes the accounts, their memberships and the projects that they own, and disables the keys of those projects.
-    // Unknown ids, "admin" and the built-in administrator are left alone.
+    // Unknown ids and accounts that are not deletable are left alone.
     void DeleteUser(const std::vector<std::int64_t>& ids);
 
 private:
-    std::string Hash(std::string_view password) const;
+    std::string Hash(std::string_view password);
+    void RememberInitial(const std::string& digest, bool is_initial);
     std::int64_t Insert(storage::Connection& connection, User user);
 
     storage::Databases& databases_;
     Projects& projects_;
     const config::CmdFlag& flag_;
+    Passwords passwords_{flag_};
+    base::TtlCache initial_{10'000, std::chrono::hours(24)};  // by digest: whether it is that of InitPassword
 };
+
+bool HasUsers(storage::Database& database);
 
 }  // namespace accounts

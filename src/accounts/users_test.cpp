@@ -58,8 +58,9 @@ TEST_P(UsersTest, NewAccountHasItsProjectsAndRole) {
 }
 
 TEST_P(UsersTest, RefusesNamesThatBreakListsAndLinks) {
-    for (const std::string& name : {std::string(), std::string("a,b"), std::string("a;b"), std::string("a/b"),
-                                    std::string("a#b"), std::string(101, 'a')})
+    for (const std::string& name :
+         {std::string(), std::string("a,b"), std::string("a;b"), std::string("a/b"), std::string("a#b"),
+          std::string(".."), std::string("."), std::string("a\nb"), std::string("a\\b"), std::string(101, 'a')})
         EXPECT_EQ(FailureOf([&] { Users().CreateUser({.name = name, .password = "Secret-1"}); }),
                   "requestError.invalidParams: Invalid parameters")
             << name;
@@ -75,7 +76,7 @@ TEST_P(UsersTest, NamesAreExact) {
 }
 
 TEST_P(UsersTest, AdministratorKeepsThePasswordOfTheFirstStart) {
-    EXPECT_FALSE(Users().HasUsers());
+    EXPECT_FALSE(HasUsers(databases_->Main()));
     std::vector<std::string> failures(4);
     {
         std::vector<std::jthread> processes;
@@ -86,14 +87,36 @@ TEST_P(UsersTest, AdministratorKeepsThePasswordOfTheFirstStart) {
     flag_.initPassword = "Other-Word-2";
     Users().InitAdministratorPwd();
     EXPECT_EQ(Rows<User>(), 1);
-    EXPECT_TRUE(Users().HasUsers());
+    EXPECT_TRUE(HasUsers(databases_->Main()));
     EXPECT_TRUE(Users().IsAdministrator("quenrift"));
     EXPECT_TRUE(Users().HasPassword(Users().GetUser("quenrift").value(), "First-Word-1"));
 }
 
+TEST_P(UsersTest, EqualPasswordsHaveDifferentDigests) { EXPECT_NE(Create("ann").password, Create("bob").password); }
+
 TEST_P(UsersTest, PasswordsStayValidInTheirStoredForm) {
-    const User ann = Create("ann");
-    EXPECT_EQ(ann.password, "bbd3b3ec9f8ee8bf50889e4907218e0e");  // of "test-salt-1Secret-1"
+    Create("ann");
+    // All are of "test-salt-1Secret-1"; the last is strong enough to stay.
+    const std::string md5 = "bbd3b3ec9f8ee8bf50889e4907218e0e";
+    const std::string weak = "scrypt$10$0a1b$RlWH1B2eGNG6P7tsYrDyPr8YJp9SM+5ikEoG5911c50=";
+    const std::string strong = "scrypt$14$0a1b$c385txyaGJ7MRNMaZPdn7uBlH+emYKjnP1T0ePfBX5g=";
+    for (const std::string& stored : {md5, weak, strong}) {
+        Write([&](storage::Connection& connection) {
+            connection.Update<User>("password=? where name=?", stored, "ann");
+        });
+        EXPECT_FALSE(Users().Authenticate("ann", "Secret-2"));
+        EXPECT_EQ(Users().GetUser("ann")->password, stored);
+
+        // Sessions depend on the digest, so sign-ins at once must agree on it.
+        std::optional<User> other;
+        std::jthread beside([&] { other = Users().Authenticate("ann", "Secret-1"); });
+        const std::string digest = Users().Authenticate("ann", "Secret-1").value().password;
+        beside.join();
+        EXPECT_EQ(other.value().password, digest);
+        EXPECT_EQ(Users().GetUser("ann")->password, digest);
+        EXPECT_TRUE(digest.starts_with("scrypt$14$")) << digest;
+        EXPECT_EQ(digest == stored, stored == strong);
+    }
 }
 
 TEST_P(UsersTest, NewPasswordKeepsTheTelegramBindingUnlessToldOtherwise) {

@@ -1,6 +1,10 @@
 #include "api/accounts/own_account.h"
 
 #include "accounts/accounts.h"
+#include "accounts/languages.h"
+#include "accounts/projects/projects.h"
+#include "accounts/sign_in.h"
+#include "accounts/users.h"
 #include "api/frame/routes.h"
 #include "api/frame/sessions.h"
 #include "base/values.h"
@@ -79,7 +83,7 @@ void OwnAccountApi::Register(Routes& routes) {
             .user = user->name,
             .nickname = user->nickname,
             .logo = user->logo,
-            .defaultPwd = accounts_.users.HasPassword(*user, settings_.initPassword),
+            .defaultPwd = accounts_.users.HasInitialPassword(*user),
             .edition = !settings_.redisIp.empty() && settings_.HasGithubSignIn() ? "Sass" : "Community",
             .role = user->role,
             .defaultProjectUuid = project ? project->uuid : "",

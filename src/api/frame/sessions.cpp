@@ -3,7 +3,9 @@
 #include <ctime>
 
 #include "accounts/users.h"
+#include "base/crypto.h"
 #include "base/log.h"
+#include "state/unavailable.h"
 
 namespace api {
 
@@ -14,7 +16,7 @@ constexpr std::chrono::seconds kAccountLife{3};
 constexpr std::size_t kMaxAccounts = 10'000;
 
 // Tells an old password from a new one without giving the digest away.
-std::string PasswordMark(const accounts::User& user) { return user.password.substr(0, 8); }
+std::string PasswordMark(const accounts::User& user) { return base::Sha1(user.password).substr(0, 16); }
 
 std::string CookieText(const std::string& value, int seconds, bool secure) {
     const std::time_t until = seconds > 0 ? std::time(nullptr) + seconds : 0;
@@ -26,10 +28,12 @@ std::string CookieText(const std::string& value, int seconds, bool secure) {
            "; Max-Age=" + std::to_string(seconds) + "; HttpOnly; SameSite=Lax" + (secure ? "; Secure" : "");
 }
 
-// A session that can't be read is none, so that its browser can still sign in.
+// A session that can't be read is none, so that its browser can still sign in. An outage signs nobody out.
 std::optional<SessionValues> Read(SessionStore& store, const std::string& session) {
     try {
         return store.Find(session);
+    } catch (const state::Unavailable&) {
+        throw;
     } catch (const std::exception& error) {
         base::log::Error("SessionStart {}", error.what());
         return std::nullopt;

@@ -1,0 +1,74 @@
+#include "accounts/passwords.h"
+
+#include <fmt/format.h>
+
+#include <charconv>
+#include <optional>
+
+#include "base/crypto.h"
+#include "base/error.h"
+#include "base/scrypt.h"
+
+namespace accounts {
+namespace {
+
+constexpr std::string_view kScheme = "scrypt$";
+constexpr int kLogCost = 14;  // the first start waits for one digest; raising it renews the others at sign-in
+constexpr int kMaxWorking = 2;
+constexpr int kMaxWaiting = 64;  // each holds a thread of the HTTP server
+
+struct Parameters {
+    int logCost = 0;
+    std::string_view salt;
+};
+
+std::optional<Parameters> ParametersOf(std::string_view digest) {
+    if (!digest.starts_with(kScheme)) return std::nullopt;
+    digest.remove_prefix(kScheme.size());
+    const std::size_t first = digest.find('$');
+    const std::size_t last = digest.rfind('$');
+    if (first == last) return std::nullopt;
+    Parameters parameters{.salt = digest.substr(first + 1, last - first - 1)};
+    if (std::from_chars(digest.data(), digest.data() + first, parameters.logCost).ec != std::errc())
+        return std::nullopt;
+    return parameters;
+}
+
+}  // namespace
+
+std::string Passwords::Hash(std::string_view password) { return Derive(password, base::RandomHex(16), kLogCost); }
+
+bool Passwords::Verify(std::string_view password, std::string_view digest) {
+    if (const auto stored = ParametersOf(digest))
+        return base::SameSecret(Derive(password, stored->salt, stored->logCost), digest);
+    Hash(password);  // or the time would tell which accounts exist
+    return base::SameSecret(base::MD5(flag_.salt + std::string(password)), digest);
+}
+
+bool Passwords::IsOutdated(std::string_view digest) {
+    const auto stored = ParametersOf(digest);
+    return !stored || stored->logCost < kLogCost;
+}
+
+std::string Passwords::Derive(std::string_view password, std::string_view salt, int log_cost) {
+    {
+        std::unique_lock lock(mutex_);
+        if (waiting_ >= kMaxWaiting) throw base::Error(base::codes::kTooManyRequest);
+        ++waiting_;
+        finished_.wait(lock, [&] { return working_ < kMaxWorking; });
+        --waiting_;
+        ++working_;
+    }
+    struct Release {
+        Passwords& passwords;
+        ~Release() {
+            const std::lock_guard lock(passwords.mutex_);
+            --passwords.working_;
+            passwords.finished_.notify_one();
+        }
+    } release{*this};
+    const std::string key = base::Scrypt(flag_.salt + std::string(password), salt, log_cost);
+    return fmt::format("{}{}${}${}", kScheme, log_cost, salt, base::Base64(key));
+}
+
+}  // namespace accounts
