@@ -219,7 +219,7 @@ test("work goes on after the session has ended", async () => {
 test("a member who may only look finds nothing to change", async () => {
   await createAccount(admin, "rita", password);
   const address = await openWorkflow(admin, "For all to see");
-  const link = await admin.evaluate(async () => {
+  const { link, uid } = await admin.evaluate(async () => {
     const post = async (path, body) =>
       (
         await (
@@ -227,7 +227,21 @@ test("a member who may only look finds nothing to change", async () => {
         ).json()
       ).response;
     const { list } = await post("project/list", {});
-    return (await post("project/createInviteUrl", { uuid: list[0].uuid })).url;
+    const node = (instId, template, parameters, connections) => ({
+      instId,
+      name: instId,
+      template,
+      parameters,
+      connections,
+      positions: [connections.length ? 0 : 300, 0],
+    });
+    const apps = [
+      node("start", "start-trigger", {}, ["tell"]),
+      node("tell", "workflow-output", { workflow_output: "{{var.env.KEY}}" }, []),
+    ];
+    await post("env_variable/create", { key: "KEY", type: "string", value: "open-sesame" });
+    const { uid } = await post("workflow/test", { name: "Secret", desc: "", engine: "standard", apps });
+    return { link: (await post("project/createInviteUrl", { uuid: list[0].uuid })).url, uid };
   });
   const rita = await browser.person();
   await signIn(rita, "rita", password, `/#/invite/${link.split("/").slice(-3).join("/")}`);
@@ -235,4 +249,9 @@ test("a member who may only look finds nothing to change", async () => {
   await rita.goto(address);
   await expectVisible(rita.getByText("You can look, not change"));
   assert.equal(await rita.getByRole("button", { name: /Save|Add a node/ }).count(), 0);
+
+  await rita.goto(`/#/execution/${uid}`);
+  await expectVisible(rita.getByText("These values may hold secrets"));
+  await rita.getByRole("button", { name: /^tell/ }).last().click();
+  assert.equal(await rita.getByText(/open-sesame|\*\*\*\*/).count(), 0);
 });

@@ -4,6 +4,7 @@
 
 #include "accounts/projects/env_vars.h"
 #include "api/frame/routes.h"
+#include "api/workflows/secrets.h"
 #include "base/values.h"
 #include "engine/number.h"
 #include "runs/live/local_variables.h"
@@ -126,8 +127,10 @@ void VariableApi::RegisterEnvVariables(Routes& routes) {
     });
 
     routes.Post("/env_variable/list", Right::Read, [this](const Caller& caller, const VariableList& request) {
-        const auto page = env_vars_.GetAllEnvVariableList(caller.project, std::string(base::Trim(request.keyword)),
-                                                          request.limit, request.offset);
+        auto page = env_vars_.GetAllEnvVariableList(caller.project, std::string(base::Trim(request.keyword)),
+                                                    request.limit, request.offset);
+        if (!caller.MayWrite())
+            for (accounts::EnvVariable& variable : page.list) Mask(variable.value);
         return List(page.total, page.list);
     });
 
@@ -162,6 +165,9 @@ void VariableApi::RegisterLocalVariables(Routes& routes) {
             values = local_variables_.GetAllLocalVariableInstList(caller.project, request.executionUid);
             if (values.empty()) return List(0, std::vector<runs::LocalVariable>());
             workflow_id = values.front().workflowId;
+            // A node may have copied a secret there.
+            if (!caller.MayWrite())
+                for (runs::LocalVariableInst& value : values) Mask(value.variableValue);
         }
         auto variables = local_variables_.GetAllLocalVariableList(caller.project, workflow_id);
         for (runs::LocalVariable& variable : variables)
@@ -171,7 +177,7 @@ void VariableApi::RegisterLocalVariables(Routes& routes) {
     });
 
     routes.Post("/workflow/variable_list", Right::Read, [this](const Caller& caller, const WorkflowVariables& request) {
-        if (workflows_.GetWorkflowProjectById(request.workflowId) != caller.project)
+        if (caller.project.empty() || workflows_.GetWorkflowProjectById(request.workflowId) != caller.project)
             throw base::Error(kPermissionDenied);
         std::vector<NameAndType> list;
         for (const auto& variable : local_variables_.GetAllLocalVariableList(caller.project, request.workflowId))

@@ -8,8 +8,6 @@ namespace api {
 
 namespace {
 
-constexpr std::string_view kMask = "****";
-
 // Rather one name too many: this is only the log. Links count, since many carry a token, and so do the values of
 // variables.
 bool IsSecret(std::string_view name) {

@@ -2,10 +2,14 @@
 
 #include <cstddef>
 #include <string>
+#include <string_view>
 
 #include "base/json.h"
 
 namespace api {
+
+// What stands in the place of a secret.
+inline constexpr std::string_view kMask = "****";
 
 // The value as JSON text for the log: secrets become "****", and what is longer than `limit` bytes is cut.
 std::string MaskedText(const json::Value& value, std::size_t limit = 4096);

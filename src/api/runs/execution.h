@@ -3,6 +3,9 @@
 namespace runs {
 class Runs;
 }
+namespace workflows {
+class NodeTypes;
+}
 
 namespace api {
 
@@ -11,11 +14,12 @@ class Routes;
 // The runs of a project: what they did, what came out, and how to stop them.
 class ExecutionApi {
 public:
-    explicit ExecutionApi(runs::Runs& runs) : runs_(runs) {}
+    ExecutionApi(const workflows::NodeTypes& types, runs::Runs& runs) : types_(types), runs_(runs) {}
 
     void Register(Routes& routes);
 
 private:
+    const workflows::NodeTypes& types_;
     runs::Runs& runs_;
 };
 

@@ -145,17 +145,6 @@ Result RunList(std::int64_t workflow_id, const accounts::Page<T>& page) {
     return {json::Object{{"workflowId", workflow_id}, {"total", page.total}, {"list", std::move(list)}}};
 }
 
-// The nodes go on all the same. A run that has not begun, has ended or was told to stop keeps its status.
-void Mark(runs::Runs& runs, const runs::RunPtr& run, Status status) {
-    {
-        const std::lock_guard lock(run->mutex);
-        if (run->status == Status::Todo || run->status == Status::Stopping || IsFinal(run->status)) return;
-        run->status = status;
-        run->MarkDirty();
-    }
-    runs.SaveNow(run);
-}
-
 bool IsDays(const std::string& text) {
     int days = 0;
     const char* end = text.data() + text.size();
@@ -188,6 +177,9 @@ void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
     });
 
     routes.Post(family + "list", Right::Read, [this](const Caller& caller, const RunListRequest& request) {
+        // The search looks into the runs' values, so it would give a masked one away letter by letter.
+        if (!request.keyword.empty() && !caller.MayWrite())
+            throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
         return RunList(request.workflowId, archive_.history.GetExecutionList(request.Filter(caller)));
     });
 
@@ -198,25 +190,28 @@ void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
 
 void HistoryApi::RegisterChanges(Routes& routes, const std::string& family) {
     routes.Post(family + "retry", Right::Write, [this](const Caller& caller, const RunId& request) {
-        const runs::RunPtr run = runs_.GetExecutionById(caller.project, request.uid);
+        const std::optional<runs::Snapshot> run = runs_.GetExecutionById(caller.project, request.uid);
         if (!run) throw base::Error(kNotExist);
-        return Ok(Explained(
-            [&] { return RunId{runs_.CreateExecutionTask(run->Record().workflowId, run->Record().triggerData)}; }));
+        try {
+            return Ok(RunId{runs_.CreateExecutionTask(run->execution.workflowId, run->execution.triggerData)});
+        } catch (const base::Error& error) {
+            if (error.Code() == kNotExist) throw caller.Refusal(kInternal, "notice_run_without_workflow");
+            throw base::Error(kInternal, error.what(), error.Cause());
+        }
     });
 
-    const auto mark = [this](const Caller& caller, const RunMark& request, Status status, std::string_view unknown) {
-        const runs::RunPtr run = runs_.GetExecutionById(caller.project, request.uid);
-        if (!run) throw base::Error(unknown);
+    const auto mark = [this](const Caller& caller, const RunMark& request, bool paused, std::string_view unknown) {
+        if (!runs_.GetExecutionById(caller.project, request.uid)) throw base::Error(unknown);
         if (request.engine != runs::kFast && request.engine != runs::kStandard)
             throw base::Error(kInternal, std::string(kInternal), "invalid engine");
-        Mark(runs_, run, status);
+        runs_.SetPaused(caller.project, request.uid, paused);
         return Ok();
     };
     routes.Post(family + "pause", Right::Write, [mark](const Caller& caller, const RunMark& request) {
-        return mark(caller, request, Status::Pause, kNotExist);
+        return mark(caller, request, true, kNotExist);
     });
     routes.Post(family + "resume", Right::Write, [mark](const Caller& caller, const RunMark& request) {
-        return mark(caller, request, Status::Resume, kPermissionDenied);
+        return mark(caller, request, false, kPermissionDenied);
     });
 
     routes.Post(family + "delete_all", Right::Administrator, [this] {

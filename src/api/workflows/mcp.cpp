@@ -5,6 +5,7 @@
 #include "api/frame/links.h"
 #include "api/frame/routes.h"
 #include "api/workflows/published.h"
+#include "api/workflows/secrets.h"
 #include "base/crypto.h"
 #include "base/log.h"
 #include "base/sort_keys.h"
@@ -90,6 +91,13 @@ json::Object Identity() {
             {"serverInfo", {{"name", "quenrift-mcp-tools-server"}, {"version", "1.0.0"}}}};
 }
 
+// A run that brought its output has answered, whatever else became of it.
+std::string FailureOf(const runs::Result& run) {
+    if (!run.output.empty()) return {};
+    const bool was_stopped = run.status == runs::Status::Stop || run.status == runs::Status::Stopping;
+    return run.error.empty() && was_stopped ? "the run was stopped" : run.error;
+}
+
 }  // namespace
 
 // The way back to the agent. It may be kept, and used later from any thread.
@@ -139,7 +147,8 @@ void McpApi::Register(Routes& routes) {
 
     routes.Post("/workflow/mcps", Right::Read, [this](const Caller& caller) {
         std::vector<json::Object> list;
-        for (const auto& [about, tools] : servers_.GetMCPListByCreator(caller.project)) {
+        for (auto& [about, tools] : servers_.GetMCPListByCreator(caller.project)) {
+            if (!caller.MayWrite()) Mask(about.triggerToken);
             json::Array named;
             for (const auto& tool : tools)
                 named.push_back(json::Object{{"id", tool.id}, {"name", tool.name}, {"desc", tool.desc}});
@@ -196,17 +205,13 @@ void McpApi::HandleToolRequest(const workflows::Workflow& workflow, const MCPReq
                                const MCPResponse& response, std::string too_late) {
     runs::Execution execution = runs::ExecutionOf(workflow);
     execution.triggerData = TriggerDataOf(request);
-    const auto answer = [response, too_late = std::move(too_late)](runs::Run& run) {
-        std::unique_lock lock(run.mutex);
-        const std::string output = run.output;
-        // A run that brought its output has answered, whatever else in it failed.
-        const std::string failure = run.late ? too_late : output.empty() ? run.error : "";
-        lock.unlock();
+    const auto answer = [response, too_late = std::move(too_late)](const runs::Result& run) {
+        const std::string failure = run.late ? too_late : FailureOf(run);
         if (!failure.empty())
             return response.Fail(Refusal::Failed, failure,
-                                 json::Object{{"executionUid", run.Uid()}, {"remark", "Power by quenrift"}});
-        response.Result(json::Object{{"content", json::Array{{{"type", "text"}, {"text", Readable(output)}}}},
-                                     {"_meta", {{"executionUid", run.Uid()}}}});
+                                 json::Object{{"executionUid", run.uid}, {"remark", "Power by quenrift"}});
+        response.Result(json::Object{{"content", json::Array{{{"type", "text"}, {"text", Readable(run.output)}}}},
+                                     {"_meta", {{"executionUid", run.uid}}}});
     };
     try {
         runs_.Call(std::move(execution), answer, kCallTimeout);

@@ -1,6 +1,7 @@
 #include "api/workflows/workflow_versions.h"
 
 #include "api/frame/routes.h"
+#include "api/workflows/secrets.h"
 #include "workflows/workflow_saver.h"
 
 namespace api {
@@ -76,14 +77,25 @@ void WorkflowVersionsApi::Register(Routes& routes) {
     routes.Post("/workflow/version/list", Right::Read, [this](const Caller& caller, const VersionListRequest& request) {
         CheckVersionWorkflow(caller, request.workflowId);
         const auto page = workflows_.GetWorkflowVersionList(request.workflowId, request.limit, request.offset);
-        return List(page.total, json::To<std::vector<ListedVersion>>(json::ToValue(page.list)));
+        auto list = json::To<std::vector<ListedVersion>>(json::ToValue(page.list));
+        // With the digest, a reader could try out guesses of a masked password.
+        if (!caller.MayWrite())
+            for (ListedVersion& version : list) Mask(version.md5);
+        return List(page.total, list);
     });
 
     routes.Post("/workflow/version/get", Right::Read, [this](const Caller& caller, const VersionRequest& request) {
         CheckVersionWorkflow(caller, request.workflowId);
         const auto version = workflows_.GetWorkflowVersion(request.workflowId, request.version);
         if (!version) throw base::Error(kNotExist);
-        return Ok(json::To<Version>(json::ToValue(*version)));
+        auto answer = json::To<Version>(json::ToValue(*version));
+        if (!caller.MayWrite()) {
+            auto document = json::To<workflows::WorkflowData>(json::Parse(answer.apps));
+            MaskSettings(document, types_);
+            answer.apps = workflows::DocumentText(document);
+            Mask(answer.md5);
+        }
+        return Ok(answer);
     });
 
     routes.Post(

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 namespace workflows {
+class NodeTypes;
 class WorkflowSaver;
 class Workflows;
 }  // namespace workflows
@@ -15,14 +16,16 @@ struct Caller;
 // The versions of a workflow, and the way back to one of them.
 class WorkflowVersionsApi {
 public:
-    WorkflowVersionsApi(workflows::Workflows& workflows, workflows::WorkflowSaver& saver)
-        : workflows_(workflows), saver_(saver) {}
+    WorkflowVersionsApi(const workflows::NodeTypes& types, workflows::Workflows& workflows,
+                        workflows::WorkflowSaver& saver)
+        : types_(types), workflows_(workflows), saver_(saver) {}
 
     void Register(Routes& routes);
 
 private:
     void CheckVersionWorkflow(const Caller& caller, std::int64_t workflow_id);
 
+    const workflows::NodeTypes& types_;
     workflows::Workflows& workflows_;
     workflows::WorkflowSaver& saver_;
 };

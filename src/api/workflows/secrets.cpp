@@ -1,0 +1,95 @@
+#include "api/workflows/secrets.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "api/frame/masking.h"
+#include "engine/parameters.h"
+#include "runs/records/execution.h"
+#include "workflows/document.h"
+#include "workflows/expression.h"
+#include "workflows/node_types.h"
+
+namespace api {
+namespace {
+
+using workflows::AppData;
+using workflows::NodeSetting;
+using workflows::NodeType;
+
+bool IsSecret(const NodeSetting& setting, const json::Object& parameters) {
+    const json::Value* value = setting.kind == "password" ? parameters.if_contains(setting.key) : nullptr;
+    return value && !value->is_null() && *value != "";
+}
+
+void MaskParameters(json::Object& parameters, const NodeType& type) {
+    for (const NodeSetting& setting : type.settings)
+        if (IsSecret(setting, parameters)) parameters[setting.key] = kMask;
+}
+
+// `holders` are the ids of the nodes with a secret setting. Expressions can read all of a node, not just its output.
+bool ReadsSecret(const json::Value& value, const std::vector<std::string>& holders) {
+    if (const json::Array* list = value.if_array())
+        return std::ranges::any_of(*list, [&](const json::Value& item) { return ReadsSecret(item, holders); });
+    if (const json::Object* object = value.if_object())
+        return std::ranges::any_of(*object, [&](const auto& member) { return ReadsSecret(member.value(), holders); });
+    if (!value.is_string()) return false;
+
+    const workflows::Template text = workflows::ParseTemplate(value.get_string());
+    for (const workflows::Template::Piece& piece : text.pieces)
+        for (const std::string& id : holders)
+            if (piece.isExpression && (piece.text == id || piece.text.starts_with(id + ".")) &&
+                !piece.text.starts_with(id + ".output"))
+                return true;
+    return engine::ReadsEnvironment(text);
+}
+
+bool MayHoldSecrets(const runs::Execution& execution, const workflows::WorkflowData& document,
+                    const workflows::NodeTypes& types) {
+    if (!execution.pUid.empty()) return true;  // its data comes from another run
+    std::vector<std::string> holders;
+    for (const AppData& app : document.apps) {
+        const NodeType& type = types.Traits(app.template_);
+        if (type.secretOutput) return true;
+        if (std::ranges::any_of(type.settings, [&](const NodeSetting& one) { return IsSecret(one, app.parameters); }))
+            holders.push_back(app.instId);
+    }
+    return std::ranges::any_of(document.apps, [&](const AppData& app) { return ReadsSecret(app.parameters, holders); });
+}
+
+void MaskValues(runs::Execution& execution, workflows::WorkflowData& document, const workflows::NodeTypes& types) {
+    const bool from_outside = execution.pUid.empty();
+    Mask(execution.workflowOutput);
+    Mask(execution.error);
+    if (!from_outside) Mask(document.triggerData);
+    for (AppData& app : document.apps) {
+        if (!app.runtime || app.runtime->status.empty()) continue;
+        app.runtime->parameters = app.parameters;
+        Mask(app.runtime->error);
+        app.runtime->reason = {};
+        const NodeType& type = types.Traits(app.template_);
+        // In a test, a start gives its sample, which may read a variable.
+        if (from_outside && type.starts && !type.catchesErrors && !ReadsSecret(app.parameters, {})) continue;
+        for (json::Value& output : app.runtime->output) output = kMask;
+    }
+}
+
+}  // namespace
+
+void Mask(std::string& secret) {
+    if (!secret.empty()) secret = kMask;
+}
+
+void MaskSettings(workflows::WorkflowData& document, const workflows::NodeTypes& types) {
+    for (AppData& app : document.apps) {
+        MaskParameters(app.parameters, types.Traits(app.template_));
+        if (app.runtime) MaskParameters(app.runtime->parameters, types.Traits(app.template_));
+    }
+}
+
+void MaskRun(runs::Execution& execution, workflows::WorkflowData& document, const workflows::NodeTypes& types) {
+    if (MayHoldSecrets(execution, document, types)) MaskValues(execution, document, types);
+    MaskSettings(document, types);
+}
+
+}  // namespace api

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+
+namespace runs {
+struct Execution;
+}
+namespace workflows {
+class NodeTypes;
+struct WorkflowData;
+}  // namespace workflows
+
+// What is kept from the members of a project who may only read: whatever would let them start or steer a run, and the
+// values of environment variables.
+namespace api {
+
+// Replaces it by the mask. An empty one stays empty, so that readers see whether it is set.
+void Mask(std::string& secret);
+
+// Masks the nodes' settings of the kind "password".
+void MaskSettings(workflows::WorkflowData& document, const workflows::NodeTypes& types);
+
+// Masks the settings and, if a secret may be among the run's values, all that its nodes got and gave: they can copy one
+// in any spelling and on many ways (scripts, variables, errors, other workflows). Statuses and times stay, and so does
+// what a caller from outside sent.
+void MaskRun(runs::Execution& execution, workflows::WorkflowData& document, const workflows::NodeTypes& types);
+
+}  // namespace api
