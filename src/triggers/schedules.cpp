@@ -6,6 +6,7 @@
 
 #include "base/error.h"
 #include "base/log.h"
+#include "runs/records/run_tables.h"
 
 namespace triggers {
 namespace {
@@ -33,11 +34,37 @@ bool HasExpression(const std::optional<workflows::WorkflowData>& document) try {
 
 std::string TaskName(std::int64_t workflow_id) { return std::to_string(workflow_id); }
 
-// Whoever sees the log row sees the run, too.
-void WriteLog(storage::Connection& connection, CrontabLog row) {
-    if (connection.Count<workflows::Workflow>("where id=? and enabled=?", row.workflowId, true) == 0)
-        throw base::Error(base::codes::kNotExist, std::string(storage::kNoRow));
+// The log lies in the project's database, so whoever sees its row sees the run, too. Without shards, the workflow is
+// read in the same transaction.
+void WriteLog(storage::Database& main, storage::Connection& connection, CrontabLog row) {
+    const bool is_enabled = main.Read([&](storage::Connection& in_main) {
+        return in_main.Count<workflows::Workflow>("where id=? and enabled=?", row.workflowId, true) > 0;
+    });
+    if (!is_enabled) throw base::Error(base::codes::kNotExist, std::string(storage::kNoRow));
     connection.Insert(row);
+}
+
+// Forgets the due times whose runs are gone.
+void CleanLogIn(storage::Database& database) {
+    for (std::int64_t last = 0;;) {
+        std::vector<CrontabLog> rows = database.Read([&](storage::Connection& connection) {
+            return connection.Select<CrontabLog>(
+                "where id>? and create_at<? and not exists (select 1 from execution where uid=execution_uid) "
+                "order by id limit 100",
+                last, base::Now() - 24h);
+        });
+        if (rows.empty()) return;
+        last = rows.back().id;
+        if (database.GetSplitting().isInUse)
+            std::erase_if(rows, [&](const CrontabLog& row) {
+                return database.Read([&](storage::Connection& connection) {
+                    return runs::LocateRun(connection, {}, row.executionUid).has_value();
+                });
+            });
+        database.Write([&](storage::Connection& connection) {
+            for (const CrontabLog& row : rows) connection.Delete<CrontabLog>("where id=?", row.id);
+        });
+    }
 }
 
 }  // namespace
@@ -54,8 +81,6 @@ Moment AfterRestart(const Schedule& schedule, Moment since, Moment now, const Zo
 
 void Schedules::Check(workflows::Change& change) {
     if (!IsScheduled(change.after)) return;
-    // Whatever is stored can be switched off.
-    if (!change.after->enabled && change.before && change.before->apps == change.after->apps) return;
     CheckCrontab(GetCrontabExpression(change.document.value_or(workflows::WorkflowData()), change.Id()));
 }
 
@@ -119,8 +144,7 @@ void Schedules::AddTask(const Crontab& row, After what) try {
     Moment since{std::chrono::seconds(row.since)};
     if (what == After::Restart) since = AfterRestart(schedule, since, Now(), LocalZone);
     scheduler_->AddTask(
-        TaskName(row.workflowId), TimesOf(schedule),
-        [this, id = row.workflowId, cron = row.cron](Moment due) { StartRun(id, cron, due); }, since);
+        TaskName(row.workflowId), TimesOf(schedule), [this, row](Moment due) { StartRun(row, due); }, since);
     base::log::Info("[crontab] create or update timer workflow success, Id:{}, Name:{} expression:{}, crontab success",
                     row.workflowId, row.name, row.cron);
 } catch (const base::Error& error) {
@@ -128,17 +152,20 @@ void Schedules::AddTask(const Crontab& row, After what) try {
                      error.what());
 }
 
-void Schedules::StartRun(std::int64_t workflow_id, const std::string& cron, Moment due) {
-    CrontabLog row{.workflowId = workflow_id, .due = due.time_since_epoch().count(), .cron = cron};
+void Schedules::StartRun(const Crontab& schedule, Moment due) {
+    const std::int64_t workflow_id = schedule.workflowId;
+    CrontabLog row{.workflowId = workflow_id, .due = due.time_since_epoch().count(), .cron = schedule.cron};
     try {
         const std::string started =
             runs_.CreateExecutionTask(workflow_id, "", [&](storage::Connection& connection, const std::string& uid) {
                 row.executionUid = uid;
-                WriteLog(connection, row);
+                WriteLog(databases_.Main(), connection, row);
             });
         // Left out beside an open run: nobody makes up for that later.
         if (started.empty())
-            databases_.Main().Write([&](storage::Connection& connection) { WriteLog(connection, row); });
+            databases_.OfProject(schedule.project).Write([&](storage::Connection& connection) {
+                WriteLog(databases_.Main(), connection, row);
+            });
     } catch (const storage::DuplicateKey&) {
         base::log::Info("[crontab] workflow {} has had its run of {}", workflow_id, base::TimeText(due));
     } catch (const base::Error& error) {
@@ -147,36 +174,30 @@ void Schedules::StartRun(std::int64_t workflow_id, const std::string& cron, Mome
             return;
         }
         base::log::Error("[crontab] workflow {} can't start: {} {}", workflow_id, error.what(), error.Cause());
-        if (Now() - due < kMaxDelay) TryAgain(workflow_id, cron, due);
+        // A workflow that is refused now will be refused again.
+        if (error.Code() != base::codes::kInvalidParams && Now() - due < kMaxDelay) TryAgain(schedule, due);
     }
 }
 
 // The database was full or out of reach.
-void Schedules::TryAgain(std::int64_t workflow_id, const std::string& cron, Moment due) {
-    const std::string name = fmt::format("{} of {}", workflow_id, due.time_since_epoch().count());
+void Schedules::TryAgain(const Crontab& schedule, Moment due) {
+    const std::string name = fmt::format("{} of {}", schedule.workflowId, due.time_since_epoch().count());
     const Moment then = Now() + 10s;
     scheduler_->AddTask(
         name, [then](Moment moment) { return moment < then ? std::optional(then) : std::nullopt; },
-        [this, name, workflow_id, cron, due](Moment) {
+        [this, name, schedule, due](Moment) {
             scheduler_->DeleteTask(name);
-            StartRun(workflow_id, cron, due);
+            StartRun(schedule, due);
         });
 }
 
-// Forgets the due times whose runs are gone.
 void Schedules::CleanLog() {
-    for (std::int64_t last = 0;;) {
-        const auto ids = databases_.Main().Read([&](storage::Connection& connection) {
-            return connection.List<std::int64_t>(
-                "select id from crontab_log where id>? and create_at<? and not exists "
-                "(select 1 from execution where uid=execution_uid) order by id limit 100",
-                last, base::Now() - 24h);
-        });
-        if (ids.empty()) return;
-        databases_.Main().Write([&](storage::Connection& connection) {
-            for (const std::int64_t id : ids) connection.Delete<CrontabLog>("where id=?", id);
-        });
-        last = ids.back();
+    for (storage::Database* database : databases_.All()) {
+        try {
+            CleanLogIn(*database);
+        } catch (const storage::Unavailable& error) {
+            base::log::Error("[crontab] the log can't be cleaned: {}", error.Cause());
+        }
     }
 }
 

@@ -13,4 +13,7 @@ namespace workflows {
 void VerifyWorkflow(const json::Object& body, const WorkflowData& document, const NodeTypes& types,
                     const config::Catalogues& texts, std::string_view language);
 
+// Throws Error (invalidParams) unless it is "fast", "standard", or empty for the default.
+void VerifyEngine(std::string_view engine);
+
 }  // namespace workflows

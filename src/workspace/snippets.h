@@ -14,7 +14,8 @@
 namespace workspace {
 
 // The source files of the projects. Each is stored twice, as a row and as a file, so that people may also edit it on
-// the disk; the later change counts.
+// the disk; the later change counts. Documents name a snippet by its `filepath`, which therefore stays when the
+// server's folder is moved or copied; the file is always looked for in the present folder.
 class Snippets {
 public:
     // `folder` is the program's: files lie in "space/<project>/snippet" below it, and those dropped into
@@ -44,6 +45,8 @@ public:
 
 private:
     std::string PathOf(const std::string& project, const std::string& filename) const;
+    std::filesystem::path FileOf(const std::string& filepath) const;
+    void RefuseIfTaken(const CodeSnippet& snippet);
     void RefuseIfUsed(const CodeSnippet& snippet);
     std::string Align(const CodeSnippet& snippet);
     void Import(const std::string& project, const std::filesystem::path& file);

@@ -64,6 +64,30 @@ protected:
 };
 ON_EACH_DATABASE(SnippetsTest);
 
+TEST_P(SnippetsTest, ACopyOfTheFolderLeavesTheOriginalAlone) {
+    const auto id = Add("a.py", "first");
+    Save(home_->Folder() / "snippet/p/dropped.py", "dropped");
+    snippets_->SyncCodeSnippet();
+    const std::string original = FileOf(id);
+    const fs::path copy = home_->Folder() / "copy";
+    const std::string file = copy / "space/p/snippet/a.py";
+    snippets_ = std::make_unique<Snippets>(*databases_, *uses_, copy);
+
+    snippets_->SyncCodeSnippet();
+    EXPECT_EQ(Read(copy / "snippet/p/dropped.py"), "dropped");
+    snippets_->UpdateSnippet(id, "a.py", "python3", "second", "p");
+    EXPECT_EQ(Read(file), "second");
+    Save(file, "third", 5s);
+    EXPECT_EQ(snippets_->CodeToRun("p", original), "third");  // as stored documents name it
+
+    const std::string repeated = "internalError: repeated filename, please use other filename";
+    EXPECT_EQ(FailureOf([&] { Add("a.py"); }), repeated);
+    EXPECT_EQ(FailureOf([&] { snippets_->UpdateSnippet(Add("b.py"), "a.py", "python3", "", "p"); }), repeated);
+    snippets_->DeleteSnippet("p", {id});
+    EXPECT_EQ(Read(file), "no file");
+    EXPECT_EQ(Read(original), "first");
+}
+
 TEST_P(SnippetsTest, LieInRowsAndFiles) {
     const auto id = Add("a.py", "first");
     const std::string old_file = FileOf(id);

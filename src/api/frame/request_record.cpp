@@ -69,7 +69,8 @@ void ReadRequest(const Call& call, const Target& target) {
     Texts parameters;
     for (std::size_t at = 0; at < call.values.size(); ++at)
         parameters.emplace_back(call.route.parameters[at], call.values[at]);
-    target.readTexts(parameters, target.record);
+    if (const std::string wrong = target.readTexts(parameters, target.record); !wrong.empty())
+        throw call.caller.Refusal(base::codes::kInvalidParams, "invalid_request_param", wrong + " has the wrong type");
 }
 
 }  // namespace api

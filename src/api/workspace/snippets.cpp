@@ -137,15 +137,42 @@ CodeSnippet Found(std::optional<CodeSnippet> snippet) {
     return *std::move(snippet);
 }
 
-json::Value TryOut(scripts::Runner& runner, const Caller& caller, const Trial& trial, Language language) {
+json::Value RunCode(scripts::Runner& runner, const std::string& project, const Trial& trial, Language language,
+                    const std::stop_token& stop) {
     auto [value, may_hold_json] = runner.Run({.language = language,
                                               .code = trial.code,
                                               .params = trial.params,
                                               .limit = kTrialLimit,
-                                              .project = caller.project,
+                                              .project = project,
                                               .name = "debug"},
-                                             {});
+                                             stop);
     return may_hold_json ? engine::StrToJsonObj(std::string(value.as_string())) : std::move(value);
+}
+
+TrialResult TryOut(scripts::Runner& runner, const std::string& project, const Trial& trial,
+                   const std::stop_token& stop) {
+    static const std::map<std::string_view, Language> languages = {{"python3", Language::Python},
+                                                                   {"javascript", Language::JavaScript},
+                                                                   {"php", Language::Php},
+                                                                   {"shell", Language::Shell}};
+    TrialResult result;
+    const auto found = languages.find(trial.language);
+    if (found == languages.end()) {
+        result.error = fmt::format("[{}] not support language, only support python3/php/javascript/bash", Moment());
+        return result;
+    }
+    Language language = found->second;
+    if (language == Language::JavaScript) {
+        if (!scripts::Runner::IsInstalled(language)) language = Language::JavaScriptVm;
+        result.interpreter = language == Language::JavaScript ? "javascript" : "javascript_vm";
+    }
+    try {
+        result.value = RunCode(runner, project, trial, language, stop);
+    } catch (const std::exception& error) {
+        result.error = fmt::format("[{}] {}", Moment(), error.what());
+    }
+    result.output = fmt::format("[{}] {}", Moment(), Printed(result.value));
+    return result;
 }
 
 }  // namespace
@@ -202,30 +229,23 @@ void SnippetApi::Register(Routes& routes) {
         return Ok(json::Object{{"list", json::ToValue(list)}});
     });
 
-    routes.Post("/snippet/debug", Right::Write, [this](const Caller& caller, const Trial& request) {
+    routes.Post("/snippet/debug", Right::Write, [this](const Caller& caller, const Trial& request, const Reply& reply) {
         if (settings_.isCloudQuenriftHost) throw base::Error(kInvalidParams, "Not support");
-        static const std::map<std::string_view, Language> languages = {{"python3", Language::Python},
-                                                                       {"javascript", Language::JavaScript},
-                                                                       {"php", Language::Php},
-                                                                       {"shell", Language::Shell}};
-        TrialResult result;
-        const auto found = languages.find(request.language);
-        if (found == languages.end()) {
-            result.error = fmt::format("[{}] not support language, only support python3/php/javascript/bash", Moment());
-            return Ok(result);
+        if (++trials_ > kMaxTrials) {
+            --trials_;
+            throw base::Error(base::codes::kTooManyRequest);
         }
-        Language language = found->second;
-        if (language == Language::JavaScript) {
-            if (!scripts::Runner::IsInstalled(language)) language = Language::JavaScriptVm;
-            result.interpreter = language == Language::JavaScript ? "javascript" : "javascript_vm";
-        }
-        try {
-            result.value = TryOut(scripts_, caller, request, language);
-        } catch (const base::Error& error) {
-            result.error = fmt::format("[{}] {}", Moment(), error.what());
-        }
-        result.output = fmt::format("[{}] {}", Moment(), Printed(result.value));
-        return Ok(result);
+        // The answer begins at once, because only a stream tells that its caller has gone.
+        http::Response head;
+        head.headers.Add("Content-Type", "application/json; charset=utf-8");
+        const std::shared_ptr<http::Stream> stream = reply.Begin(std::move(head));
+        std::stop_source gone;
+        stream->WhenGone([gone]() mutable { gone.request_stop(); });
+        trial_workers_.Post([this, stream, project = caller.project, request, stop = gone.get_token()] {
+            const TrialResult result = TryOut(scripts_, project, request, stop);
+            --trials_;
+            stream->Write(SuccessBody(json::ToValue(result)));
+        });
     });
 }
 

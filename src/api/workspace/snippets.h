@@ -1,5 +1,9 @@
 #pragma once
 
+#include <atomic>
+
+#include "base/workers.h"
+
 namespace accounts {
 class Usage;
 }
@@ -36,12 +40,16 @@ public:
     void Register(Routes& routes);
 
 private:
+    static constexpr int kMaxTrials = 16;  // at once; further ones are refused
+
     const config::CmdFlag& settings_;
     workspace::Snippets& snippets_;
     workspace::SnippetUses& uses_;
     workflows::Workflows& workflows_;
     accounts::Usage& usage_;
     scripts::Runner& scripts_;
+    std::atomic<int> trials_ = 0;
+    base::Workers trial_workers_{"snippet", kMaxTrials};
 };
 
 }  // namespace api

@@ -1,0 +1,87 @@
+// What can't work is refused at once, in words that say why.
+import assert from "node:assert/strict";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { request } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { startServer } from "../support/server.mjs";
+import { administrator, person, query } from "./people.mjs";
+import { startNode, until } from "./trials.mjs";
+
+let server;
+let admin;
+before(async () => {
+  server = await startServer();
+  admin = await administrator(server);
+});
+after(() => server?.stop());
+
+const create = (engine, template, parameters) => {
+  const apps = [{ instId: "start", name: "Start", template, positions: [0, 0], parameters, connections: [] }];
+  return admin.post("/v1/workflow/create", { name: "Orders", desc: "", engine, enabled: true, apps });
+};
+
+for (const [engine, settings, message] of [
+  ["turbo", {}, /invalid engine "turbo"/],
+  ["Fast", {}, /invalid engine "Fast"/],
+  ["fast", { method: "PUT" }, /GET or POST/],
+  ["fast", { module: " " }, /without a slash/],
+  ["fast", { module: "a/b" }, /without a slash/],
+  ["fast", { function: ".." }, /without a slash/],
+  ["fast", { login_verification: "token", header_token: "t" }, /None, Token or Password/],
+  ["fast", { header_token: "t" }, /None, Token or Password/],
+])
+  test(`is not saved: ${engine} ${JSON.stringify(settings)}`, async () => {
+    const parameters = { module: "m", function: crypto.randomUUID(), method: "POST", ...settings };
+    assert.match((await create(engine, "sync-api", parameters)).error?.message ?? "saved", message);
+  });
+
+test("a schedule doesn't retry a stored workflow with an unknown engine", async () => {
+  const due = new Date(Date.now() + 3000);
+  const { id } = await create("standard", "crontab", { expr: `${due.getSeconds()} * * * * *` });
+  query(server, `update workflow set engine='turbo' where id=${id}`);
+  const logs = join(server.folder, "logs");
+  const failures = () =>
+    readdirSync(logs)
+      .map((name) => readFileSync(join(logs, name), "utf8"))
+      .join("")
+      .split(`workflow ${id} can't start`).length - 1;
+  await until(failures, "it never falls due");
+  await pause(11_500);
+  assert.equal(failures(), 1);
+  assert.deepEqual(await admin.post("/v1/workflow/enabled", { id }), {});
+});
+
+test("small mistakes have their own answers", async () => {
+  assert.equal((await admin.get("/v1/snippet/get/abc")).error.code, "requestError.invalidParams");
+
+  const uid = await startNode(admin, "do-nothing", {});
+  assert.match((await admin.post("/v1/execution/retry", { uid })).error.message, /never saved/);
+
+  const withoutProject = Object.assign(person(server), { cookie: admin.cookie });
+  const { error } = await withoutProject.post("/v1/workflow/variable_list", { workflowId: 4711 });
+  assert.equal(error?.code, "permissionDenied");
+});
+
+test("only so many snippets are tried at once, and each ends when its caller has gone", async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), "trials-"));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const calls = Array.from({ length: 16 }, () =>
+    request(`http://127.0.0.1:${new URL(server.url).port}/v1/snippet/debug`, {
+      method: "POST",
+      headers: { Cookie: admin.cookie, Project: "0" },
+    })
+      .on("error", () => {})
+      .end(JSON.stringify({ language: "shell", code: `touch ${folder}/$$; sleep 50` })),
+  );
+  t.after(() => calls.forEach((call) => call.destroy()));
+  await until(() => readdirSync(folder).length === calls.length, "they don't begin");
+  const another = () => admin.post("/v1/snippet/debug", { language: "shell", code: "echo hello" });
+  assert.equal((await another()).error?.code, "requestError.tooManyRequest");
+
+  for (const call of calls) call.destroy();
+  await until(() => !readdirSync(folder).some((pid) => existsSync(`/proc/${pid}`)), "they go on");
+  await until(async () => /hello/.test((await another()).output), "no room again");
+});
