@@ -7,19 +7,23 @@
 #include <vector>
 
 #include "base/error.h"
-#include "state/counters.h"
+#include "state/test_processes.h"
 
+namespace state {
 namespace {
 
-TEST(Queues, KeepOrderAndEnginesApart) {
-    const auto queues = state::MemoryQueues();
+using QueuesTest = BothFormsTest;
+TEST_BOTH_FORMS(QueuesTest);
+
+TEST_P(QueuesTest, KeepOrderAndEnginesApart) {
+    const auto& queues = one_->queues;
     queues->RPush("1", "execution#queue", "fast");
     queues->RPush("2", "execution#queue", "fast");
     queues->RPush("3", "execution#queue", "standard");
     EXPECT_EQ(queues->Pop("fast/execution#queue"), "1");
     EXPECT_EQ(queues->WaitAndPop("fast/execution#queue", {}), "2");
     EXPECT_EQ(queues->Pop("fast/execution#queue"), std::nullopt);
-    EXPECT_EQ(queues->Pop("standard/execution#queue"), "3");
+    EXPECT_EQ(other_->queues->Pop("standard/execution#queue"), "3");
     try {
         queues->RPush("4", "execution#queue", "default");
         FAIL();
@@ -29,15 +33,15 @@ TEST(Queues, KeepOrderAndEnginesApart) {
 }
 
 // Half of the takers are stopped in the middle of it: the others still get everything, each element once.
-TEST(Queues, EveryElementGoesToOneTaker) {
+TEST_P(QueuesTest, EveryElementGoesToOneTaker) {
     constexpr int kElements = 8000;
-    const auto queues = state::MemoryQueues();
-    const auto counters = state::MemoryCounters();
+    const auto& queues = one_->queues;
+    std::atomic<int> total = 0;
     std::vector<std::atomic<int>> taken(kElements);
     const auto take = [&](const std::stop_token& stop) {
         while (const auto value = queues->WaitAndPop("q", stop)) {
             ++taken[std::stoul(*value)];
-            counters->Incr("taken");
+            ++total;
         }
     };
     std::vector<std::jthread> stopped_early;
@@ -47,32 +51,29 @@ TEST(Queues, EveryElementGoesToOneTaker) {
         takers.emplace_back(take);
     }
     for (int i = 0; i < kElements; ++i) {
-        queues->Push("q", std::to_string(i));
+        other_->queues->Push("q", std::to_string(i));
         if (i == kElements / 2)
             for (auto& taker : stopped_early) taker.request_stop();
     }
-    while (counters->Get("taken") < kElements) std::this_thread::yield();
+    while (total < kElements) std::this_thread::yield();
     takers.clear();
     for (const auto& count : taken) ASSERT_EQ(count, 1);
 }
 
-TEST(Queues, AStoppedTakerLeavesTheRest) {
-    const auto queues = state::MemoryQueues();
-    queues->Push("q", "left");
+TEST_P(QueuesTest, AStoppedTakerLeavesTheRest) {
+    const auto& queues = one_->queues;
+    queues->Push("rest", "left");
     std::stop_source stop;
     stop.request_stop();
-    EXPECT_EQ(queues->WaitAndPop("q", stop.get_token()), std::nullopt);
-    EXPECT_EQ(queues->Pop("q"), "left");
+    EXPECT_EQ(queues->WaitAndPop("rest", stop.get_token()), std::nullopt);
+    EXPECT_EQ(queues->Pop("rest"), "left");
 }
 
-TEST(Counters, AbsentIsZero) {
-    const auto counters = state::MemoryCounters();
-    EXPECT_EQ(counters->Get("a"), 0);
-    EXPECT_EQ(counters->Decr("a"), -1);
-    counters->Set("a", 41);
-    EXPECT_EQ(counters->Incr("a"), 42);
-    counters->Remove("a");
-    EXPECT_EQ(counters->Incr("a"), 1);
+TEST_P(QueuesTest, AWaitingTakerStopsQuickly) {
+    std::jthread taker([&](std::stop_token stop) { EXPECT_EQ(one_->queues->WaitAndPop("empty", stop), std::nullopt); });
+    std::this_thread::sleep_for(1200ms);
+    EXPECT_LT(TimeOf([&] { taker = {}; }), 500ms);
 }
 
 }  // namespace
+}  // namespace state

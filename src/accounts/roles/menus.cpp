@@ -81,10 +81,6 @@ void Menus::AssignMenusToRole(std::int64_t role_id, const std::vector<std::strin
     }
 }
 
-std::vector<std::string> Menus::GetUserMenuKeys(std::string_view user) {
-    return databases_.Main().Read([&](storage::Connection& connection) { return UserKeys(connection, user); });
-}
-
 MenuTrees Menus::GetUserMenuTree(std::string_view user) {
     return databases_.Main().Read([&](storage::Connection& connection) {
         const auto keys = UserKeys(connection, user);

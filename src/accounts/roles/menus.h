@@ -24,7 +24,6 @@ public:
     // Replaces all grants of the role.
     void AssignMenusToRole(std::int64_t role_id, const std::vector<std::string>& keys);
 
-    std::vector<std::string> GetUserMenuKeys(std::string_view user);
     // A menu whose parent isn't granted doesn't appear.
     MenuTrees GetUserMenuTree(std::string_view user);
 
