@@ -30,7 +30,12 @@ std::vector<std::string> List(std::string_view text) {
     return items;
 }
 
-// Reads single settings by the order of precedence: file, environment, default.
+std::string WithoutLastSlashes(std::string text) {
+    while (text.ends_with('/')) text.pop_back();
+    return text;
+}
+
+// Reads single settings. The file comes first; only Text falls back to the environment.
 class Reader {
 public:
     Reader(const SettingsFile& file, const Environment& environment) : file_(file), environment_(environment) {
@@ -87,6 +92,8 @@ std::string SettingsFile::Get(std::string_view run_mode, std::string_view key) c
 }
 
 void CmdFlag::UpdatePublicHost() {
+    publicHost = fixedPublicHost;
+    if (!publicHost.empty()) return;
     publicHost = (enableHttps ? "https://" : "http://") + domain;
     if (std::ranges::find(hostedDomains, domain) != hostedDomains.end()) return;
     if (port != (enableHttps ? 443 : 80)) publicHost += ":" + std::to_string(port);
@@ -98,13 +105,16 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.hostedDomains = List(read.Text("HostedDomains"));
     flag.domain = read.Text("Domain", "localhost");
     const bool hosted = std::ranges::find(flag.hostedDomains, flag.domain) != flag.hostedDomains.end();
-    flag.runMode = read.Text("runmode");
+    flag.runMode = read.File("runmode", environment("RUNMODE"));
     if (flag.runMode.empty() || !hosted) flag.runMode = "prod";
     read.SettleRunMode(flag.runMode);
 
     flag.mode = read.Text("Mode", "standalone");
-    flag.port = read.Number("httpport", flag.port);
+    if (const auto port = read.Number("httpport", flag.port); port >= 0 && port <= 65535) flag.port = port;
     flag.enableHttps = read.Switch("EnableHttps") || read.InEnvironment("EnableHttps");
+    flag.httpsKeyFile = read.File("HTTPSKeyFile");
+    flag.httpsCertFile = read.File("HTTPSCertFile");
+    flag.fixedPublicHost = WithoutLastSlashes(read.File("PublicHost"));
     flag.enableDebugLog = read.InEnvironment("EnableDebugLog");
     flag.UpdatePublicHost();
 
@@ -127,6 +137,7 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.redisPort = read.Text("RedisPort");
     flag.redisPassword = read.Text("RedisPassword");
     flag.nodeMode = read.Text("NodeMode");
+    flag.leaseSeconds = std::max<std::int64_t>(1, read.Number("LeaseSeconds", flag.leaseSeconds));
 
     flag.maxExecutionParallel = read.Number("MaxExecutionParallel", flag.maxExecutionParallel);
     flag.maxAppInstParallel = read.Number("MaxAppInstParallel", flag.maxAppInstParallel);
@@ -136,8 +147,7 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
 
     flag.enableScriptUser = read.Switch("EnableScriptUser");
     flag.enableDocker = read.Switch("EnableDocker");
-    flag.appHostAbsolutePath = read.File("AppHostAbsolutePath");
-    while (flag.appHostAbsolutePath.ends_with('/')) flag.appHostAbsolutePath.pop_back();
+    flag.appHostAbsolutePath = WithoutLastSlashes(read.File("AppHostAbsolutePath"));
     flag.dockerSubnet = read.File("DockerSubnet", "172.28.0.0/16");
     flag.qcloudSecretId = read.File("QcloudSecretId");
     flag.qcloudSecretKey = read.File("QcloudSecretKey");

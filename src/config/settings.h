@@ -9,7 +9,8 @@
 
 namespace config {
 
-// Every setting of the process. Filled once at start and changed only before the server serves; read without a lock.
+// Every setting of the process; docs/settings.md explains each key. Filled once at start and changed only before the
+// server serves; read without a lock.
 struct CmdFlag {
     bool enableDebugLog = false;
     bool enableHttps = false;
@@ -22,11 +23,12 @@ struct CmdFlag {
     std::string runMode;       // "prod"; "dev" and "test" exist on the hosted service only
     std::string mysqlHost, mysqlPort, mysqlDb, mysqlUser, mysqlPassword;
     std::string redisIp, redisPort, redisPassword;
-    std::string dbDriver;              // "sqlite3" or "mysql"
-    std::string salt;                  // of every stored password digest
+    std::string dbDriver = "sqlite3";  // "sqlite3" or "mysql"
+    std::string salt;                  // of the MD5 password digests that earlier versions stored
     std::string credentialKey;         // 16 characters; protects stored secrets
     std::string emailApprovalLinkKey;  // 8 characters; protects links in approval mails
     std::string publicHost;            // derived by UpdatePublicHost, for example "http://localhost:9981"
+    std::string fixedPublicHost;       // replaces the derived one: the address of a proxy in front
     std::string domain;
     std::vector<std::string> hostedDomains;   // the hosted service's own names; empty everywhere else
     std::vector<std::string> trustedProxies;  // addresses or ranges whose forwarding headers are believed
@@ -38,6 +40,7 @@ struct CmdFlag {
     std::int64_t maxContainerParallel = 5;
     std::int64_t maxScriptMemory = 1024;         // MiB that a script may take, with all that it starts
     std::int64_t fastWorkflowMaxExecTime = 100;  // seconds after which a "fast" run ends as failed; 0: never
+    std::int64_t leaseSeconds = 15;              // how long a silent process of a cluster counts as living
     bool enableScriptUser = false;
     bool enableDocker = false;
     std::string appHostAbsolutePath;
@@ -51,7 +54,12 @@ struct CmdFlag {
     std::string upgradeManifestUrl;
     std::string templateServiceUrl;
 
+    bool operator==(const CmdFlag&) const = default;
+
+    bool IsCluster() const { return mode == "cluster"; }
     bool IsSqlite() const { return dbDriver == "sqlite3"; }
+    // The hosted service stands behind a proxy that ends HTTPS: only its public address has it.
+    bool ServesHttps() const { return enableHttps && !isCloudQuenriftHost; }
     bool HasSchedulingRole() const { return nodeMode.empty() || nodeMode == "crontab"; }
     bool HasWorkingRole() const { return nodeMode.empty() || nodeMode == "worker"; }
     bool HasGithubSignIn() const { return !githubClientId.empty() && !githubSecrets.empty(); }
@@ -65,8 +73,9 @@ class SettingsFile {
 public:
     SettingsFile() = default;
     explicit SettingsFile(std::string_view text);
+    virtual ~SettingsFile() = default;
 
-    std::string Get(std::string_view run_mode, std::string_view key) const;  // "" when absent
+    virtual std::string Get(std::string_view run_mode, std::string_view key) const;  // "" when absent
 
 private:
     std::map<std::string, std::string> values_;  // "section\nkey", both in lower case
@@ -74,7 +83,8 @@ private:
 
 using Environment = std::function<std::string(const char* name)>;  // "" when absent
 
-// Each setting from the file, else the environment, else its default. Bad numbers and booleans give the default.
+// Each setting from the file, else its default; bad numbers and switches give the default. Most texts and two switches
+// are also read from the environment, and no number is.
 CmdFlag InitEnv(const SettingsFile& file, const Environment& environment);
 
 // Variables that scripts of users must not inherit.

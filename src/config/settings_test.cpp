@@ -50,6 +50,13 @@ TEST(Settings, PublicAddressLeavesOutTheUsualPort) {
     EXPECT_EQ(Load("httpport=80").publicHost, "http://localhost");
     EXPECT_EQ(Load("httpport=443\nEnableHttps=1\nDomain=x.example").publicHost, "https://x.example");
     EXPECT_EQ(Load("httpport=8443\nEnableHttps=1").publicHost, "https://localhost:8443");
+    EXPECT_EQ(Load("httpport=8080\nPublicHost=https://x.example/").publicHost, "https://x.example");
+}
+
+TEST(Settings, NumbersStayWithinTheirRange) {
+    for (const std::string port : {"96480", "65536", "-1"}) EXPECT_EQ(Load("httpport=" + port).port, 9981) << port;
+    EXPECT_EQ(Load("httpport=65535").port, 65535);
+    EXPECT_EQ(Load("LeaseSeconds=0").leaseSeconds, 1);
 }
 
 TEST(Settings, CombinationsThatCannotBeAreSwitchedOff) {
@@ -67,6 +74,7 @@ TEST(Settings, HostedServiceNeedsItsDomainHttpsAndMysql) {
     EXPECT_EQ(Load(hosted).runMode, "dev");
     EXPECT_EQ(Load(hosted).publicHost, "https://flow.example");
     EXPECT_FALSE(Load(hosted).isCloudQuenriftHost);
+    EXPECT_EQ(Load("HostedDomains=localhost", {{"RUNMODE", "test"}}).runMode, "test");
 }
 
 TEST(Catalogues, FallBackToEnglishAndThenToTheKey) {

@@ -31,7 +31,8 @@ struct Option {
 constexpr Option kOptions[] = {
     {.name = "daemon",
      .letter = "",
-     .usage = "Run as daemon in background. Usage: ./quenrift -d localhost --daemon",
+     .usage = "Run as daemon in background. Usage: ./quenrift -d localhost --daemon"
+              " (has no effect: use a service manager)",
      .toggle = &config::CmdFlag::daemon},
     {.name = "domain",
      .letter = "d",

@@ -1,5 +1,4 @@
 #include <fmt/format.h>
-#include <malloc.h>
 #include <sys/resource.h>
 #include <sys/utsname.h>
 #include <unistd.h>
@@ -7,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "base/allocator.h"
 #include "base/error.h"
 #include "base/files.h"
 #include "base/log.h"
@@ -19,13 +19,13 @@
 #include "server/folder_lock.h"
 #include "server/panic.h"
 #include "server/server.h"
+#include "server/shared_state.h"
 #include "server/signals.h"
 
 namespace {
 
 // What the process ends with, beside 0.
 constexpr int kFailedStart = 1;
-constexpr int kNoDatabase = 2;
 constexpr int kNoHttpsFile = 255;
 
 std::string Variable(const char* name) {
@@ -65,10 +65,6 @@ void AllowManyFiles() {
     setrlimit(RLIMIT_NOFILE, &limit);
 }
 
-// Each thread would get a pool of its own, and what one thread frees of another's stays there: memory would grow for
-// hours under load.
-void ShareMemory() { mallopt(M_ARENA_MAX, 8); }
-
 int Fail(int code, const std::string& what) {
     base::log::Error("{}", what);
     return code;
@@ -96,20 +92,20 @@ int Run(std::span<const char* const> arguments) {
     if (settings.enableScriptUser)
         for (const char* name : config::kSecretVariables) unsetenv(name);
     AllowManyFiles();
-    ShareMemory();
+    base::ReturnFreedMemoryInBackground();
     server::GuardAgainstPanic();
     const server::EndSignals signals;
     base::log::Open(
         {.file = "logs/" + settings.runMode + ".log", .debug = settings.enableDebugLog || settings.runMode != "prod"});
 
     if (has_command_line) LogCommandLine(settings);
-    if (settings.mode != "standalone")
-        return Fail(kNoDatabase, "Mode \"" + settings.mode + "\" is not available yet; use \"standalone\"");
-    if (settings.enableSplitTable) return Fail(kNoDatabase, "EnableSplitTable is not available yet");
-    if (settings.enableSharding) return Fail(kNoDatabase, "EnableSharding is not available yet");
-    if (settings.enableHttps && !std::filesystem::exists(settings.httpsKeyFile))
+    else if (!arguments.empty())
+        base::log::Warning(
+            "the command line is ignored with MySQL and in a cluster: put the settings in conf/app.conf");
+    server::CheckModeSettings(settings);
+    if (settings.ServesHttps() && !std::filesystem::exists(settings.httpsKeyFile))
         return Fail(kNoHttpsFile, "https key file is not exist");
-    if (settings.enableHttps && !std::filesystem::exists(settings.httpsCertFile))
+    if (settings.ServesHttps() && !std::filesystem::exists(settings.httpsCertFile))
         return Fail(kNoHttpsFile, "https cert file is not exist: " + settings.httpsCertFile);
     LogSystem();
 
@@ -123,7 +119,7 @@ int Run(std::span<const char* const> arguments) {
             config::SecretsFile(program_folder));
     fmt::print("Quenrift is ready at {}\n", settings.publicHost);
     std::fflush(stdout);
-    server::OpenBrowser(settings.publicHost);
+    if (!settings.IsCluster()) server::OpenBrowser(settings.publicHost);
 
     base::log::Info("ending after {}", signals.Wait());
     signals.LimitTheEnd(std::chrono::seconds(10));
@@ -141,7 +137,7 @@ int main(int count, char** all) {
     try {
         code = Run(arguments);
     } catch (const server::DatabaseFailure& error) {
-        code = Fail(kNoDatabase, error);
+        code = Fail(server::DatabaseFailure::kExitCode, error);
     } catch (const base::Error& error) {
         code = Fail(kFailedStart, error);
     } catch (const std::exception& error) {

@@ -11,6 +11,7 @@
 #include "scripts/runner.h"
 #include "server/assembly.h"
 #include "state/locks.h"
+#include "state/membership.h"
 #include "workflows/workflow_saver.h"
 
 namespace server {
@@ -29,6 +30,11 @@ http::Settings HttpSettings(const config::CmdFlag& settings, const api::Api& api
     http.allowsLargeBody = [&api](const http::Request& head) { return api.AllowsLargeBody(head); };
     http.lost = api::Api::Lost;
     return http;
+}
+
+// What the rows say of other living processes is still true.
+void ResetWorkflowsIfAlone(Assembly& assembly) {
+    if (assembly.state->membership->IsAlone()) assembly.workflows.store.ResetAllWorkflow();
 }
 
 }  // namespace
@@ -82,12 +88,12 @@ Server::Server(config::CmdFlag& settings, const std::string& program_folder, con
 
 Server::~Server() {
     parts_->assembly.scripts.runner.StopAll();
-    parts_->assembly.workflows.store.ResetAllWorkflow();
+    ResetWorkflowsIfAlone(parts_->assembly);
 }
 
 void Server::Start() {
     Assembly& assembly = parts_->assembly;
-    assembly.workflows.store.ResetAllWorkflow();
+    ResetWorkflowsIfAlone(assembly);
     assembly.workflows.saver.DisableOrphans();  // before their schedules make up for missed times
     assembly.Start();
     assembly.runs.deletedProjects.StopTheirWork();

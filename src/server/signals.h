@@ -12,7 +12,7 @@ public:
 
     // Waits for the first one and returns its name.
     const char* Wait() const;
-    // From now on the process ends with code 1 at the next one, and at the latest after `limit`.
+    // From now on the process ends with code 0 at the next one, and at the latest after `limit`.
     void LimitTheEnd(std::chrono::seconds limit) const;
 
 private:

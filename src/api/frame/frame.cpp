@@ -3,6 +3,9 @@
 #include <fmt/format.h>
 
 #include "accounts/accounts.h"
+#include "accounts/projects/projects.h"
+#include "accounts/rate_limits.h"
+#include "accounts/users.h"
 #include "api/frame/cross_origin.h"
 #include "api/frame/links.h"
 #include "api/frame/signature.h"
@@ -66,7 +69,7 @@ void Frame::Prepare(Call& call) {
     const RouteFlags& flags = call.route.flags;
     Caller& caller = call.caller;
     caller.catalogues = &services_.catalogues;
-    caller.secure = call.request.tls || services_.settings.enableHttps;
+    caller.secure = call.request.tls || services_.settings.publicHost.starts_with("https://");
     caller.clientAddress =
         base::ClientAddress(call.request.peer, services_.settings.trustedProxies,
                             Joined(call.request.headers.All("X-Forwarded-For")), call.request.headers.Get("X-Real-Ip"));
@@ -101,13 +104,12 @@ void Frame::LimitRate(const Call& call) {
 }
 
 state::Limits::Hit Frame::CountHit(const Call& call) {
-    state::Limits& limits = services_.limits;
-    if (call.route.flags.signIn) return limits.Count(kSignIns, call.caller.clientAddress);
+    if (call.route.flags.signIn) return limits_.Count(kSignIns, call.caller.clientAddress);
     // The callers of such a path share one count, wherever they are.
     const std::string& user = call.caller.projectOwner;
     if (const auto own = services_.accounts.rateLimits.Find(user, call.request.path))
-        return limits.Count({"user", std::chrono::seconds(own->period), own->limit}, user + "-" + own->api);
-    return limits.Count(services_.settings.IsSqlite() ? kRequests : kSharedRequests, call.caller.clientAddress);
+        return limits_.Count({"user", std::chrono::seconds(own->period), own->limit}, user + "-" + own->api);
+    return limits_.Count(services_.settings.IsSqlite() ? kRequests : kSharedRequests, call.caller.clientAddress);
 }
 
 void Frame::IdentifyBySignature(Call& call) {
