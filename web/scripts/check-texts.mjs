@@ -3,6 +3,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { readIni } from "../src/state/ini.js";
 
 const root = fileURLToPath(new URL("../..", import.meta.url));
 const locales = join(root, "src/config/locales");
@@ -15,19 +16,11 @@ function readCatalogue(language) {
 }
 
 function readFile(name, texts) {
-  let section = "";
-  readFileSync(join(locales, name), "utf8")
-    .split("\n")
-    .forEach((raw, index) => {
-      const line = raw.trim();
-      if (line === "" || /^[;#]/.test(line)) return;
-      const heading = /^\[(\w+)\]$/.exec(line);
-      const entry = /^(\w+)\s*=\s*(\S.*)$/.exec(line);
-      if (heading) section = `${heading[1]}.`;
-      else if (!entry) problems.push(`${name}:${index + 1}: neither a heading nor "key = text"`);
-      else if (texts.has(section + entry[1])) problems.push(`${name}:${index + 1}: ${section + entry[1]} stands twice`);
-      else texts.set(section + entry[1], entry[2]);
-    });
+  for (const { key, text, lineNumber } of readIni(readFileSync(join(locales, name), "utf8"))) {
+    if (!key) problems.push(`${name}:${lineNumber}: neither a heading nor "key = text"`);
+    else if (texts.has(key)) problems.push(`${name}:${lineNumber}: ${key} stands twice`);
+    else texts.set(key, text);
+  }
 }
 
 const placeholders = (text) => (text.match(/%s|\{\w+\}/g) ?? []).sort().join(" ");
