@@ -14,8 +14,9 @@
 #include <thread>
 
 #include "base/log.h"
-#include "nodes/test_services.h"
+#include "runs/history/archive.h"
 #include "runs/history/date_range.h"
+#include "server/tests/test_services.h"
 
 namespace {
 
@@ -40,7 +41,7 @@ void Show(std::string_view name, const std::function<std::string()>& work) {
     fmt::print("{:38} {:8.1f} ms, at first {:8.1f} ms   {}\n", name, times[times.size() / 2], first, result);
 }
 
-runs::Execution StoreWorkflow(nodes::TestServices& services) {
+runs::Execution StoreWorkflow(server::TestServices& services) {
     workflows::WorkflowData document{.name = "Order intake", .engine = "standard"};
     document.apps = {{.instId = "start",
                       .name = "start",
@@ -60,9 +61,9 @@ runs::Execution StoreWorkflow(nodes::TestServices& services) {
     return run;
 }
 
-void CallOnce(nodes::TestServices& services, const runs::Execution& run) {
+void CallOnce(server::TestServices& services, const runs::Execution& run) {
     std::binary_semaphore ended(0);
-    services.runs.Call(run, [&](runs::Run&) { ended.release(); });
+    services.runs.Call(run, [&](const runs::Result&) { ended.release(); });
     ended.acquire();
 }
 
@@ -122,8 +123,8 @@ void Fill(storage::Database& database, std::int64_t count) {
     });
 }
 
-void Look(nodes::TestServices& services) {
-    runs::History& history = services.archive.history;
+void Look(server::TestServices& services) {
+    runs::History& history = services.assembly.runs.archive.history;
     const auto list = [&](std::string_view name, runs::ExecutionFilter filter) {
         filter.project = kProject;
         Show(name, [&, filter] {
@@ -159,29 +160,32 @@ void Look(nodes::TestServices& services) {
     });
     const std::string uid = history.GetExecutionList({.project = kProject, .status = "error"}).list.at(0).uid;
     Show("one run", [&] {
-        const runs::RunPtr run = services.runs.GetExecutionById(kProject, uid);
+        const runs::RunPtr run = services.runs.Load(kProject, uid);
         return fmt::format("{} nodes", runs::Document(*run).apps.size());
     });
     Show("daily figures, half a year", [&] {
         const auto dates = runs::GetDateRange(runs::DateDaysAgo(180), runs::DateDaysAgo(0));
-        return fmt::format("{} days",
-                           services.archive.statistics.GetDailyTotalExecCountList(kProject, dates).done.size());
+        return fmt::format(
+            "{} days",
+            services.assembly.runs.archive.statistics.GetDailyTotalExecCountList(kProject, dates).done.size());
     });
-    Show("counts by status",
-         [&] { return fmt::format("{} done", services.archive.figures.GetExecutionInfo(kProject).done); });
+    Show("counts by status", [&] {
+        return fmt::format("{} done", services.assembly.runs.archive.figures.GetExecutionInfo(kProject).done);
+    });
     Show("runs of today", [&] { return std::to_string(history.GetTodayExecutionCount(kProject)); });
     Show("durations", [&] { return fmt::format("{:.3f} s", history.GetAvgAndMaxDuration(kProject).longest); });
     Show("latest failures", [&] { return std::to_string(history.GetRecentErrorExecutions(kProject, 10).size()); });
 }
 
-std::int64_t CountOld(nodes::TestServices& services) {
-    return services.archive.history.GetExecutionList({.project = kProject, .period = {.to = runs::DateDaysAgo(1)}})
+std::int64_t CountOld(server::TestServices& services) {
+    return services.assembly.runs.archive.history
+        .GetExecutionList({.project = kProject, .period = {.to = runs::DateDaysAgo(1)}})
         .total;
 }
 
 // 64 callers for five seconds, each waiting for the end of a run before the next: as fast as they can, or so many in a
 // second together. Then a run's time counts from the moment at which it was due.
-void Run(nodes::TestServices& services, const runs::Execution& run, std::int64_t pace, bool cleaning) {
+void Run(server::TestServices& services, const runs::Execution& run, std::int64_t pace, bool cleaning) {
     constexpr int kSeconds = 5;
     const std::int64_t before = CountOld(services);
     std::mutex mutex;
@@ -190,7 +194,7 @@ void Run(nodes::TestServices& services, const runs::Execution& run, std::int64_t
     const auto start = Clock::now();
     {
         const std::jthread cleaner([&](const std::stop_token& stop) {
-            if (cleaning) services.archive.purge.DeleteExecutionByDays(kProject, "2", stop);
+            if (cleaning) services.assembly.runs.archive.purge.DeleteExecutionByDays(kProject, "2", stop);
         });
         std::vector<std::jthread> callers;
         for (int caller = 0; caller < 64; ++caller)
@@ -213,9 +217,10 @@ void Run(nodes::TestServices& services, const runs::Execution& run, std::int64_t
 
 void Prepare(const storage::TestDatabase& home, std::int64_t count) {
     {
-        nodes::TestServices services(home);
+        server::TestServices services(home);
         CallOnce(services, StoreWorkflow(services));
-        while (services.archive.history.GetExecutionList({.project = kProject, .keyword = "Ada"}).total == 0)
+        while (services.assembly.runs.archive.history.GetExecutionList({.project = kProject, .keyword = "Ada"}).total ==
+               0)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     const auto database = home.Open();
@@ -239,7 +244,7 @@ int main(int count, char** arguments) {
     if (!is_filled) Prepare(home, wanted);
     if (keeps && !is_filled) return 0;
 
-    nodes::TestServices services(home);
+    server::TestServices services(home);
     Look(services);
     const runs::Execution run = StoreWorkflow(services);
     for (const std::int64_t pace : {4000, 0})

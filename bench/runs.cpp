@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "base/log.h"
-#include "nodes/test_services.h"
+#include "server/tests/test_services.h"
 
 namespace {
 
@@ -45,7 +45,7 @@ workflows::WorkflowData Document(std::string_view engine) {
     return document;
 }
 
-void Measure(nodes::TestServices& services, std::string_view engine, unsigned callers, std::chrono::seconds duration) {
+void Measure(server::TestServices& services, std::string_view engine, unsigned callers, std::chrono::seconds duration) {
     auto row = workflows::MakeWorkflow("p", "u", Document(engine), services.types);
     const std::string digest = services.workflows.Store(std::move(row), "", "u").md5;
     const runs::Execution wanted{.name = "bench",
@@ -65,7 +65,7 @@ void Measure(nodes::TestServices& services, std::string_view engine, unsigned ca
             threads.emplace_back([&] {
                 std::binary_semaphore answered(0);
                 while (Clock::now() < until) {
-                    services.runs.Call(wanted, [&](runs::Run& run) {
+                    services.runs.Call(wanted, [&](const runs::Result& run) {
                         if (run.output != R"({"hello": "Ada"})") ++wrong;
                         ++ended;
                         answered.release();
@@ -84,7 +84,7 @@ int main(int count, char** arguments) {
     const std::chrono::seconds duration(count > 1 ? std::atoi(arguments[1]) : 3);
     base::log::Open({.file = "/dev/null"});
     const storage::TestDatabase home;
-    nodes::TestServices services(home);
+    server::TestServices services(home);
     Measure(services, runs::kFast, std::thread::hardware_concurrency(), duration);
     Measure(services, runs::kStandard, 1, duration);
     Measure(services, runs::kStandard, 64, duration);

@@ -1,48 +1,64 @@
 #pragma once
 
-#include "accounts/credentials/credentials.h"
-#include "accounts/languages.h"
-#include "accounts/projects/api_keys.h"
-#include "accounts/projects/configs.h"
-#include "accounts/projects/env_vars.h"
-#include "accounts/projects/projects.h"
-#include "accounts/projects/usage.h"
-#include "accounts/rate_limits.h"
-#include "accounts/roles/menus.h"
-#include "accounts/roles/roles.h"
-#include "accounts/sign_in.h"
-#include "accounts/users.h"
+#include "base/owner.h"
+
+namespace config {
+struct CmdFlag;
+}
+namespace state {
+struct Bundle;
+}
+namespace storage {
+class Databases;
+}
 
 namespace accounts {
 
-// Everything of this folder, built in order. Callers take the one or two classes that they use.
-struct Accounts {
-    Accounts(storage::Databases& databases, state::Cache& cache, const config::CmdFlag& flag)
-        : apiKeys(databases, flag),
-          projects(databases, apiKeys),
-          users(databases, projects, flag),
-          signIn(users, cache),
-          roles(databases),
-          menus(databases),
-          languages(databases, cache),
-          rateLimits(databases),
-          usage(databases, cache),
-          envVars(databases, cache),
-          configs(databases),
-          credentials(databases, flag) {}
+class ApiKeys;
+class Configs;
+class Credentials;
+class EnvVars;
+class Languages;
+class Menus;
+class Projects;
+class RateLimits;
+class Roles;
+class SignIn;
+class Usage;
+class Users;
 
-    ApiKeys apiKeys;
-    Projects projects;
-    Users users;
-    SignIn signIn;
-    Roles roles;
-    Menus menus;
-    Languages languages;
-    RateLimits rateLimits;
-    Usage usage;
-    EnvVars envVars;
-    Configs configs;
-    Credentials credentials;
+// The services for users and their projects. Callers take the one or two classes that they use.
+struct Accounts {
+private:
+    base::Owner services_;
+
+public:
+    Accounts(storage::Databases& databases, state::Bundle& state, const config::CmdFlag& flag);
+
+    // Creates the built-in administrator and roles where they are missing. The settings must have their secrets.
+    void Seed();
+
+    void Start();
+    // Waits for the jobs at work.
+    void Stop() { jobs_.Clear(); }
+
+    ApiKeys& apiKeys;
+    Projects& projects;
+    Users& users;
+    SignIn& signIn;
+    Roles& roles;
+    Menus& menus;
+    Languages& languages;
+    RateLimits& rateLimits;
+    Usage& usage;
+    EnvVars& envVars;
+    Configs& configs;
+    Credentials& credentials;
+
+private:
+    state::Bundle& state_;
+    const config::CmdFlag& flag_;
+    base::Owner jobs_;
 };
 
 }  // namespace accounts

@@ -8,7 +8,20 @@
 #include <vector>
 
 #include "accounts/accounts.h"
+#include "accounts/credentials/credentials.h"
+#include "accounts/languages.h"
+#include "accounts/projects/api_keys.h"
+#include "accounts/projects/configs.h"
+#include "accounts/projects/env_vars.h"
+#include "accounts/projects/projects.h"
+#include "accounts/projects/usage.h"
+#include "accounts/rate_limits.h"
+#include "accounts/roles/menus.h"
+#include "accounts/roles/roles.h"
 #include "accounts/schema.h"
+#include "accounts/sign_in.h"
+#include "accounts/users.h"
+#include "state/bundle.h"
 #include "storage/test_database.h"
 
 namespace accounts {
@@ -25,8 +38,7 @@ protected:
         home_ = std::make_unique<storage::TestDatabase>(GetParam());
         databases_ = std::make_unique<storage::Databases>(home_->Open());
         databases_->Main().Prepare(Tables());
-        cache_ = state::MemoryCache();
-        accounts_ = std::make_unique<Accounts>(*databases_, *cache_, flag_);
+        accounts_ = std::make_unique<Accounts>(*databases_, state_, flag_);
     }
 
     template <class Work>
@@ -45,7 +57,8 @@ protected:
     config::CmdFlag flag_;
     std::unique_ptr<storage::TestDatabase> home_;
     std::unique_ptr<storage::Databases> databases_;
-    std::unique_ptr<state::Cache> cache_;
+    state::Bundle state_;
+    state::Cache* cache_ = state_.cache.get();
     std::unique_ptr<Accounts> accounts_;
 };
 

@@ -14,32 +14,23 @@ class Catalogues;
 struct CmdFlag;
 }  // namespace config
 namespace runs {
-struct Archive;
-class LocalVariables;
-class Runs;
-}  // namespace runs
+struct Bundle;
+}
 namespace scripts {
-class Runner;
+struct Bundle;
 }
 namespace state {
-class Cache;
-class Limits;
-}  // namespace state
+struct Bundle;
+}
 namespace storage {
 class Databases;
 }
 namespace workflows {
-class McpServers;
-class NodeTypes;
-class PublishedApis;
-class WorkflowSaver;
-class TriggerTokens;
-class Workflows;
-}  // namespace workflows
+struct Bundle;
+}
 namespace workspace {
-class Snippets;
-class SnippetUses;
-}  // namespace workspace
+struct Bundle;
+}
 
 namespace api {
 
@@ -49,23 +40,14 @@ class SessionStore;
 struct Services {
     const config::CmdFlag& settings;
     const config::Catalogues& catalogues;
-    state::Cache& cache;
-    state::Limits& limits;
     storage::Databases& databases;
+    state::Bundle& state;
     accounts::Accounts& accounts;
+    scripts::Bundle& scripts;
+    workflows::Bundle& workflows;
+    runs::Bundle& runs;
+    workspace::Bundle& workspace;
     SessionStore& sessions;
-    const workflows::NodeTypes& nodeTypes;
-    workflows::Workflows& workflows;
-    workflows::WorkflowSaver& saver;
-    workflows::PublishedApis& publishedApis;
-    workflows::TriggerTokens& triggerTokens;
-    workflows::McpServers& mcpServers;
-    runs::LocalVariables& localVariables;
-    runs::Runs& runs;
-    runs::Archive& archive;
-    scripts::Runner& scripts;
-    workspace::Snippets& snippets;
-    workspace::SnippetUses& snippetUses;
     std::string version;  // of the program: browsers fetch the editor anew when it changes
 };
 

@@ -181,18 +181,21 @@ struct PeriodicTask::State {
     std::jthread thread;
 };
 
-PeriodicTask::PeriodicTask(std::chrono::milliseconds interval, std::function<void(std::stop_token)> job)
+PeriodicTask::PeriodicTask(std::string name, std::chrono::milliseconds interval,
+                           std::function<void(std::stop_token)> job, FirstRun first_run)
     : state_(std::make_unique<State>()) {
-    state_->thread = std::jthread([interval, job = std::move(job)](std::stop_token stop) {
-        std::mutex mutex;
-        std::condition_variable_any pause;
-        std::unique_lock lock(mutex);
-        for (;;) {
-            pause.wait_for(lock, stop, interval, [] { return false; });
-            if (stop.stop_requested()) return;
-            RunSafely("repeating job", [&] { job(stop); });
-        }
-    });
+    state_->thread =
+        std::jthread([name = std::move(name), interval, job = std::move(job), first_run](std::stop_token stop) {
+            if (first_run == FirstRun::AtOnce) RunSafely(name, [&] { job(stop); });
+            std::mutex mutex;
+            std::condition_variable_any pause;
+            std::unique_lock lock(mutex);
+            for (;;) {
+                pause.wait_for(lock, stop, interval, [] { return false; });
+                if (stop.stop_requested()) return;
+                RunSafely(name, [&] { job(stop); });
+            }
+        });
 }
 
 PeriodicTask::~PeriodicTask() = default;

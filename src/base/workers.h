@@ -25,11 +25,14 @@ private:
     std::unique_ptr<State> state_;
 };
 
-// Runs `job` every `interval` until the returned object dies, which waits for a running job. The first run comes after
-// one interval. A job that throws is logged and the next one comes all the same.
+// Runs `job` every `interval` until this object dies, which waits for a running job. A job that throws is logged under
+// `name`, and the next one comes all the same.
 class PeriodicTask {
 public:
-    PeriodicTask(std::chrono::milliseconds interval, std::function<void(std::stop_token)> job);
+    enum class FirstRun { AfterInterval, AtOnce };
+
+    PeriodicTask(std::string name, std::chrono::milliseconds interval, std::function<void(std::stop_token)> job,
+                 FirstRun first_run = FirstRun::AfterInterval);
     ~PeriodicTask();
     PeriodicTask(PeriodicTask&&) noexcept;
 

@@ -54,7 +54,7 @@ TEST(Workers, FinishesWhatRunsAndDropsTheRest) {
 TEST(PeriodicTask, RepeatsUntilItDiesAlsoAfterFailures) {
     std::atomic<int> runs = 0;
     {
-        const PeriodicTask every(1ms, [&](std::stop_token) {
+        const PeriodicTask every("often", 1ms, [&](std::stop_token) {
             runs++;
             throw std::runtime_error("a job that fails");
         });
@@ -66,10 +66,19 @@ TEST(PeriodicTask, RepeatsUntilItDiesAlsoAfterFailures) {
 
     const auto start = std::chrono::steady_clock::now();
     {
-        const PeriodicTask rare(1h, [&](std::stop_token) { runs++; });
+        const PeriodicTask rare("rare", 1h, [&](std::stop_token) { runs++; });
     }
     EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
     EXPECT_EQ(runs, at_end);
+}
+
+TEST(PeriodicTask, MayRunAtOnce) {
+    int runs = 0;
+    {
+        const PeriodicTask rare(
+            "rare", 1h, [&](std::stop_token) { runs++; }, PeriodicTask::FirstRun::AtOnce);
+    }
+    EXPECT_EQ(runs, 1);
 }
 
 }  // namespace

@@ -4,10 +4,8 @@
 
 // Declared only, so that a change to a service's header rebuilds just the nodes that include it.
 namespace accounts {
-class Credentials;
-class EnvVars;
-class Languages;
-}  // namespace accounts
+struct Accounts;
+}
 namespace config {
 class Catalogues;
 struct CmdFlag;
@@ -16,18 +14,16 @@ namespace http {
 class Client;
 }
 namespace runs {
-class LocalVariables;
-class Runs;
-class SeenData;
-}  // namespace runs
+struct Bundle;
+}
 namespace scripts {
-class Runner;
+struct Bundle;
 }
 namespace workflows {
-class Workflows;
+struct Bundle;
 }
 namespace workspace {
-class Snippets;
+struct Bundle;
 }
 
 // The kinds of nodes. Each is a source with its class and a .json of the same name that describes it; kinds that do the
@@ -36,18 +32,14 @@ namespace nodes {
 
 // What nodes need from outside their run.
 struct Services {
-    runs::Runs& runs;
-    runs::SeenData& seenData;
-    runs::LocalVariables& localVariables;
-    workflows::Workflows& workflows;
-    accounts::Languages& languages;
-    const config::Catalogues& texts;
-    const config::CmdFlag& flag;
-    accounts::EnvVars& environment;
-    accounts::Credentials& credentials;
+    const config::CmdFlag& settings;
+    const config::Catalogues& catalogues;
     http::Client& client;
-    scripts::Runner& scripts;
-    workspace::Snippets& snippets;
+    accounts::Accounts& accounts;
+    scripts::Bundle& scripts;
+    workflows::Bundle& workflows;
+    runs::Bundle& runs;
+    workspace::Bundle& workspace;
 };
 
 // Makes every kind known to the factory, which then holds on to the services.

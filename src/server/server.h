@@ -9,13 +9,14 @@
 
 namespace server {
 
-// The database can't be opened or its schema can't be prepared.
+// The database or Redis can't be used, or the settings don't let this process share them.
 class DatabaseFailure : public base::Error {
 public:
+    static constexpr int kExitCode = 2;
     using base::Error::Error;
 };
 
-// The running system: every service in the order in which it is built, and taken down in reverse.
+// The running system: the assembly of all services, and HTTP in front of it, which ends first.
 class Server {
 public:
     // Opens the database, completes the secrets, prepares the schema and the first accounts, and takes the port.
@@ -23,7 +24,7 @@ public:
     Server(config::CmdFlag& settings, const std::string& program_folder, const std::string& launch_folder);
     ~Server();
 
-    // Begins to answer requests and starts the repeating jobs.
+    // Starts the services and begins to answer requests.
     void Start();
     // Whether the built-in administrator still has the first password.
     bool HasInitialPassword();

@@ -27,6 +27,7 @@ private:
 
     const Services& services_;
     Sessions& sessions_;
+    state::Limits limits_;
 };
 
 }  // namespace api

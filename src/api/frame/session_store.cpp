@@ -13,6 +13,7 @@
 #include "base/json.h"
 #include "base/log.h"
 #include "base/workers.h"
+#include "state/cache.h"
 
 namespace api {
 
@@ -22,6 +23,9 @@ using Clock = std::chrono::system_clock;
 constexpr std::chrono::seconds kLife{kSessionSeconds};
 constexpr std::chrono::minutes kMarkEvery{1};
 constexpr std::size_t kIdBytes = 32;
+
+// Whoever sees a store, or a backup of it, must not learn a cookie.
+std::string Digest(const std::string& id) { return base::HmacSha256Hex("session file", id); }
 
 // Sessions that were used since the start are answered from memory. A file's time of change is its last use, give or
 // take a minute.
@@ -69,10 +73,7 @@ private:
         Clock::time_point used;
     };
 
-    // Whoever sees the folder, or a backup of it, must not learn a cookie.
-    std::filesystem::path FileOf(const std::string& id) const {
-        return folder_ / (base::HmacSha256Hex("session file", id) + ".json");
-    }
+    std::filesystem::path FileOf(const std::string& id) const { return folder_ / (Digest(id) + ".json"); }
 
     // Earlier versions named a file by the cookie itself.
     void RenameOldFiles() const {
@@ -134,7 +135,39 @@ private:
     std::mutex files_;   // taken before memory_, and held while files change
     std::mutex memory_;  // never held while a file is read or written
     std::unordered_map<std::string, Session> sessions_;
-    base::PeriodicTask sweeper_{std::chrono::hours(1), [this](const std::stop_token&) { Sweep(); }};
+    base::PeriodicTask sweeper_{"sweep sessions", std::chrono::hours(1), [this](const std::stop_token&) { Sweep(); }};
+};
+
+class CacheStore final : public SessionStore {
+public:
+    explicit CacheStore(state::Cache& cache) : cache_(cache) {}
+
+    std::string Create(const SessionValues& values) override {
+        std::string id = base::RandomHex(kIdBytes);
+        cache_.SetCacheValue(KeyOf(id), json::Text(json::ToValue(values)), kSessionSeconds);
+        return id;
+    }
+
+    std::optional<SessionValues> Find(const std::string& id) override {
+        const std::string key = KeyOf(id);
+        const auto text = cache_.GetCacheValueString(key);
+        if (!text || !cache_.SetExpiry(key, kSessionSeconds)) return std::nullopt;
+        return json::To<SessionValues>(json::Parse(*text));
+    }
+
+    void Change(const std::string& id, const SessionValues& changed) override {
+        auto values = Find(id);
+        if (!values) return;
+        for (const auto& [name, value] : changed) (*values)[name] = value;
+        cache_.ReplaceCacheValue(KeyOf(id), json::Text(json::ToValue(*values)), kSessionSeconds);
+    }
+
+    void Remove(const std::string& id) override { cache_.DeleteCacheValue(KeyOf(id)); }
+
+private:
+    static std::string KeyOf(const std::string& id) { return "session#" + Digest(id); }
+
+    state::Cache& cache_;
 };
 
 }  // namespace
@@ -146,5 +179,7 @@ bool IsSessionId(std::string_view text) {
 std::unique_ptr<SessionStore> FileSessions(std::filesystem::path folder) {
     return std::make_unique<FileStore>(std::move(folder));
 }
+
+std::unique_ptr<SessionStore> CachedSessions(state::Cache& cache) { return std::make_unique<CacheStore>(cache); }
 
 }  // namespace api

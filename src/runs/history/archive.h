@@ -1,6 +1,7 @@
 #pragma once
 
-#include <optional>
+#include <deque>
+#include <vector>
 
 #include "base/workers.h"
 #include "runs/history/fast_log.h"
@@ -9,16 +10,19 @@
 #include "runs/history/purge.h"
 #include "runs/history/search_index.h"
 #include "runs/history/statistics.h"
-#include "runs/history/summaries.h"
+#include "state/bundle.h"
+#include "state/duty.h"
 
 namespace runs {
 
 // What remains of runs that have ended: lists, figures, search and cleaning. Built before the runs that it watches.
 struct Archive {
-    Archive(storage::Databases& databases, workflows::Definitions& definitions)
+    Archive(storage::Databases& databases, state::Bundle& state, workflows::Definitions& definitions)
         : databases(databases),
+          locks(*state.locks),
           history(databases),
           figures(databases),
+          fastLog(*state.cache),
           statistics(databases),
           searchIndex(databases, definitions),
           purge(databases) {}
@@ -29,23 +33,19 @@ struct Archive {
         runs.Observe(searchIndex);
     }
 
-    // Its own work in the background. Only one process of an installation cleans up.
-    void Start(bool cleans) {
-        searchIndex.Start();
-        flushes.emplace(std::chrono::seconds(1), [this](std::stop_token) { statistics.CacheDailyStatisticToDB(); });
-        sums.emplace(std::chrono::seconds(1), [this](std::stop_token stop) { Summarise(databases.Main(), stop); });
-        if (cleans) purge.Start();
-    }
+    // Its own work in the background. Of the processes that clean up, one does at a time.
+    void Start(bool cleans);
 
     storage::Databases& databases;
+    state::Locks& locks;
     History history;
     Figures figures;
     FastLog fastLog;
     Statistics statistics;
     SearchIndex searchIndex;
     Purge purge;
-    std::optional<base::PeriodicTask> flushes;
-    std::optional<base::PeriodicTask> sums;
+    std::vector<base::PeriodicTask> tasks;
+    std::deque<state::Duty> duties;
 };
 
 }  // namespace runs

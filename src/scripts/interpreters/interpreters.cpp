@@ -32,7 +32,7 @@ struct Interpreters::Worker {
 Interpreters::Interpreters(Processes& processes, std::int64_t max_memory)
     : processes_(processes),
       max_memory_(max_memory),
-      tidying_(kMaxIdleTime, [this](const std::stop_token&) { EndNeedless(); }) {}
+      tidying_("end idle interpreters", kMaxIdleTime, [this](const std::stop_token&) { EndNeedless(); }) {}
 Interpreters::~Interpreters() = default;
 
 std::unique_ptr<Interpreters::Worker> Interpreters::Take(const Command& interpreter) {

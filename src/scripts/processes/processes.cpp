@@ -99,7 +99,7 @@ Processes::Processes(std::int64_t max_memory, const std::filesystem::path& folde
 }
 
 void Processes::StopAll(std::chrono::milliseconds grace) {
-    ender_.emplace(grace, [this](const std::stop_token&) { end_.request_stop(); });
+    ender_.emplace("end scripts", grace, [this](const std::stop_token&) { end_.request_stop(); });
 }
 
 void Processes::NeedKeeper() {

@@ -5,12 +5,11 @@
 #include <thread>
 
 #include "accounts/test_accounts.h"
-#include "nodes/test_services.h"
+#include "server/tests/test_services.h"
 #include "triggers/schedules.h"
-#include "triggers/schema.h"
 #include "workflows/workflow_saver.h"
 
-namespace nodes {
+namespace server {
 namespace {
 
 using namespace std::chrono_literals;
@@ -26,9 +25,9 @@ protected:
         home_ = std::make_unique<storage::TestDatabase>(GetParam());
         databases_ = std::make_unique<storage::Databases>(home_->Open());
         services_ = std::make_unique<TestServices>(*home_);
-        databases_->Main().Prepare(triggers::Tables());
         schedules_ = std::make_unique<triggers::Schedules>(*databases_, services_->runs);
-        saver_ = std::make_unique<workflows::WorkflowSaver>(*databases_, services_->workflows, services_->types);
+        saver_ =
+            std::make_unique<workflows::WorkflowSaver>(*databases_, state_, services_->workflows, services_->types);
         saver_->Bind(*schedules_);
     }
 
@@ -59,6 +58,7 @@ protected:
 
     std::unique_ptr<storage::TestDatabase> home_;
     std::unique_ptr<storage::Databases> databases_;
+    state::Bundle state_;
     std::unique_ptr<TestServices> services_;
     std::unique_ptr<triggers::Schedules> schedules_;
     std::unique_ptr<workflows::WorkflowSaver> saver_;
@@ -112,6 +112,21 @@ TEST_P(CrontabTest, EachSecondHasOneRun) {
     EXPECT_EQ(CountRuns(), std::int64_t(log.size()));
 }
 
+TEST_P(CrontabTest, AProcessThatMissedAChangeStartsNothingByTheOldExpression) {
+    auto document = Document("* * * * * *");
+    document.workflowId = saver_->CreateWorkflow("en", "p", "ann", document).id;
+    triggers::Schedules unaware(*databases_, services_->runs);
+    triggers::Scheduler scheduler;
+    unaware.Start(scheduler);
+    while (Log().empty()) std::this_thread::sleep_for(20ms);
+
+    document.apps[0].parameters["expr"] = "0 0 29 2 *";
+    saver_->ModifyWorkflow("en", "p", "ann", document);
+    const auto changed = UnixNow();
+    std::this_thread::sleep_for(1500ms);
+    EXPECT_LE(Log().back().due, changed);
+}
+
 TEST_P(CrontabTest, ARestartMakesUpForWhatWasMissedOnce) {
     // Due a few minutes ago, and again in an hour.
     const auto minute = (UnixNow() / 60 + 60 - 5) % 60;
@@ -136,4 +151,4 @@ TEST_P(CrontabTest, ARestartMakesUpForWhatWasMissedOnce) {
 }
 
 }  // namespace
-}  // namespace nodes
+}  // namespace server

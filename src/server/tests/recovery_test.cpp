@@ -3,11 +3,11 @@
 #include <atomic>
 #include <thread>
 
-#include "nodes/test_services.h"
+#include "server/tests/test_services.h"
 
 // A process may end between any two commits. Here it ends when a node has been woken and that is stored, but before the
 // node has run.
-namespace nodes {
+namespace server {
 namespace {
 
 using namespace std::chrono_literals;
@@ -108,14 +108,34 @@ TEST_F(Recovery, NobodyWaitsForAChildThatIsGone) {
     ExpectToEnd(Document(runs::kStandard, "workflow-execute", {{"child_workflow_id", id}, {"operation", "sync"}}));
 }
 
+TEST_F(Recovery, ARunFromBeforeThereWereOwnersGoesOn) {
+    const std::string uid = LeaveOpen();
+    home_.Open()->Write([](storage::Connection& connection) { connection.Delete<runs::OpenRun>(""); });
+    TestServices services(home_);
+    EXPECT_TRUE(services.closings.WaitFor(uid));
+}
+
+TEST_F(Recovery, ARunWhoseOwnersKeepVanishingEndsAsFailed) {
+    for (const auto& [frees, status] : {std::pair(3, "done"), {4, "error"}, {5, "error"}}) {
+        const std::string uid = LeaveOpen();
+        home_.Open()->Write(
+            [&](storage::Connection& connection) { connection.Update<runs::OpenRun>("owner=1, frees=?", frees); });
+        services_ = std::make_unique<TestServices>(home_);
+        const auto stored = [&] { return services_->runs.GetExecutionById("p", uid).value().execution.status; };
+        for (int tries = 0; tries < 1000 && !runs::IsFinal(runs::ToStatus(stored())); ++tries)
+            std::this_thread::sleep_for(5ms);
+        EXPECT_EQ(stored(), status) << frees;
+    }
+}
+
 TEST_F(Recovery, ARunOutlastsADatabaseThatIsAwayAtTheStart) {
     const std::string uid = LeaveOpen();
     std::atomic<bool> away = true;
     TestServices services(home_.Folder(), std::make_unique<Flaky>(home_.Open(), away));
-    EXPECT_THROW(services.runs.Find(uid), base::Error) << "whoever asks meanwhile is neither kept nor told a lie";
+    EXPECT_FALSE(services.closings.WaitFor(uid, 100ms));
     away = false;
     ASSERT_TRUE(services.closings.WaitFor(uid));
-    EXPECT_EQ(services.runs.GetExecutionById("p", uid)->status, runs::Status::Done);
+    EXPECT_EQ(services.runs.Load("p", uid)->status, runs::Status::Done);
 }
 
 TEST_F(Recovery, ARunThatCantBeReadEndsAndKeepsNoOtherBack) {
@@ -126,14 +146,15 @@ TEST_F(Recovery, ARunThatCantBeReadEndsAndKeepsNoOtherBack) {
         sound.id = 0;
         sound.uid = broken + "0";
         connection.Insert(sound);
+        runs::OpenRun open{.uid = sound.uid, .project = "p", .due = 1};
+        connection.Insert(open);
         connection.Update<runs::Execution>("apps='{' where uid=?", broken);
     });
     TestServices services(home_);
     EXPECT_TRUE(services.closings.WaitFor(broken + "0"));
-    EXPECT_EQ(database->Read([&](storage::Connection& connection) {
-        return connection.Value<std::string>("select status from execution where uid=?", broken);
-    }),
-              "error");
+    const auto status = [&] { return services.runs.GetExecutionById("p", broken).value().execution.status; };
+    for (int tries = 0; tries < 1000 && status() != "error"; ++tries) std::this_thread::sleep_for(5ms);
+    EXPECT_EQ(status(), "error");
 }
 
 TEST_F(Recovery, AChildThatIsGoneCountsAsEndedThoughItsParentHasEnded) {
@@ -141,6 +162,8 @@ TEST_F(Recovery, AChildThatIsGoneCountsAsEndedThoughItsParentHasEnded) {
     home_.Open()->Write([](storage::Connection& connection) {
         runs::SubExecution link{.pUid = "1", .pNodeId = "b", .cUid = "2"};
         connection.Insert(link);
+        runs::OpenRun child{.uid = "2", .project = "p", .owner = 1, .fast = true};
+        connection.Insert(child);
     });
     services_ = std::make_unique<TestServices>(home_);
     const auto ended = [&] {
@@ -153,4 +176,4 @@ TEST_F(Recovery, AChildThatIsGoneCountsAsEndedThoughItsParentHasEnded) {
 }
 
 }  // namespace
-}  // namespace nodes
+}  // namespace server

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "nodes/test_services.h"
+#include "server/tests/test_services.h"
 
-namespace nodes {
+namespace server {
 namespace {
 
 TEST(OneAtATime, AScriptWorksForOneRunOfItsWorkflow) {
@@ -29,10 +29,10 @@ TEST(OneAtATime, AScriptWorksForOneRunOfItsWorkflow) {
                                                       .apps = json::Text(json::ToValue(document))}));
     for (const std::string& uid : uids) {
         ASSERT_TRUE(services.closings.WaitFor(uid));
-        const runs::RunPtr run = services.runs.GetExecutionById("p", uid);
+        const runs::RunPtr run = services.runs.Load("p", uid);
         EXPECT_EQ(run->status, runs::Status::Done) << run->error;
     }
 }
 
 }  // namespace
-}  // namespace nodes
+}  // namespace server

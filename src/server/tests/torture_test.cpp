@@ -6,12 +6,12 @@
 #include <random>
 #include <thread>
 
-#include "nodes/test_services.h"
+#include "server/tests/test_services.h"
 
 // Random workflows under random treatment: stops, doubled and stale queue entries, early, doubled and late answers, and
 // restarts. Each run must close exactly once, with the right status, and each node must start exactly as often as a
 // simple model says.
-namespace nodes {
+namespace server {
 namespace {
 
 using namespace std::chrono_literals;
@@ -246,7 +246,11 @@ protected:
     // Does to an open run what the world may do; false once it has ended.
     bool Bother(Started& started, Random& random, bool stops) {
         const runs::RunPtr run = services_->runs.Find(started.uid);
-        if (!run) return false;
+        // After a restart it may not be in memory yet.
+        if (!run) {
+            const auto stored = services_->runs.GetExecutionById("p", started.uid);
+            return stored && !runs::IsFinal(runs::ToStatus(stored->execution.status));
+        }
         std::vector<std::string> tokens;
         std::size_t any = 0;
         {
@@ -257,15 +261,14 @@ protected:
                     tokens.push_back(instance.triggerToken);
             any = Draw(random, run->Instances().size());
         }
-        services_->engine.Post(run, any);
+        services_->assembly.engine.Post(run, any);
         services_->runs.Wake(run, any);
         for (const std::string& token : tokens) {
-            for (std::size_t times = 1 + Draw(random, 2); times > 0; --times)
-                services_->runs.Answer(token, "x", [this, token](runs::Runs::Answered answered, const std::string&) {
-                    if (answered != runs::Runs::Answered::Yes) return;
-                    const std::lock_guard lock(mutex_);
-                    EXPECT_EQ(++answers_[token], 1) << "two callers were told that their answer counts";
-                });
+            for (std::size_t times = 1 + Draw(random, 2); times > 0; --times) {
+                if (services_->runs.Answer(token, "x").answered != runs::Runs::Answered::Yes) continue;
+                const std::lock_guard lock(mutex_);
+                EXPECT_EQ(++answers_[token], 1) << "two callers were told that their answer counts";
+            }
         }
         if (stops && Draw(random, 40) == 0) {
             started.stopped = true;
@@ -275,7 +278,7 @@ protected:
     }
 
     void Check(const Started& started) {
-        const runs::RunPtr run = services_->runs.GetExecutionById("p", started.uid);
+        const runs::RunPtr run = services_->runs.Load("p", started.uid);
         ASSERT_TRUE(run) << started.uid;
         const std::lock_guard lock(run->mutex);
         std::vector<std::size_t> starts(started.plan.starts.size());
@@ -350,4 +353,4 @@ TEST_F(Torture, AlsoAcrossRestarts) { Run(false, true, true); }
 TEST_F(Torture, OnFastToo) { Run(true, true, false); }
 
 }  // namespace
-}  // namespace nodes
+}  // namespace server

@@ -3,10 +3,10 @@
 #include <future>
 #include <thread>
 
-#include "nodes/test_services.h"
+#include "server/tests/test_services.h"
 
 // What MySQL refuses, SQLite takes: a run must end all the same.
-namespace nodes {
+namespace server {
 namespace {
 
 using namespace std::chrono_literals;
@@ -48,7 +48,7 @@ protected:
     runs::RunPtr End(const std::string& uid) {
         EXPECT_TRUE(services_->closings.WaitFor(uid));
         EXPECT_EQ(services_->runs.CountOpen(), 0U);
-        return services_->runs.GetExecutionById("p", uid);
+        return services_->runs.Load("p", uid);
     }
 
     std::optional<storage::TestDatabase> home_;
@@ -71,11 +71,9 @@ TEST_F(Storing, ARunThatIsTooLargeForTheDatabaseEndsAsFailed) {
 TEST_F(Storing, ACallThatBringsTooMuchIsAnswered) {
     for (const std::string_view engine : {runs::kStandard, runs::kFast}) {
         std::promise<void> answered;
-        const std::string uid =
-            services_->runs
-                .Call(Wanted(Node("a", "async-api"), Node("b", "do-nothing"), std::string(20'000'000, 'x'), engine),
-                      [&](runs::Run&) { answered.set_value(); })
-                ->Uid();
+        const std::string uid = services_->runs.Call(
+            Wanted(Node("a", "async-api"), Node("b", "do-nothing"), std::string(20'000'000, 'x'), engine),
+            [&](const runs::Result&) { answered.set_value(); });
         EXPECT_EQ(answered.get_future().wait_for(20s), std::future_status::ready) << engine;
         const auto run = End(uid);
         ASSERT_TRUE(run) << engine;
@@ -109,10 +107,7 @@ TEST_F(Storing, AnswersMayBeAnyBytes) {
             const std::lock_guard lock(run->mutex);
             token = run->Instances().back().triggerToken;
         }
-        std::promise<runs::Runs::Answered> told;
-        services_->runs.Answer(token, "\xff\xfe",
-                               [&](runs::Runs::Answered result, const std::string&) { told.set_value(result); });
-        answered = told.get_future().get();
+        answered = services_->runs.Answer(token, "\xff\xfe").answered;
     }
     EXPECT_EQ(answered, runs::Runs::Answered::Yes);
     const auto run = End(uid);
@@ -121,4 +116,4 @@ TEST_F(Storing, AnswersMayBeAnyBytes) {
 }
 
 }  // namespace
-}  // namespace nodes
+}  // namespace server

@@ -7,11 +7,12 @@
 #include <sstream>
 #include <thread>
 
-#include "nodes/test_services.h"
+#include "runs/live/local_variables.h"
+#include "server/tests/test_services.h"
 
 // Runs every file of tests/workflows on each engine that takes its nodes: tests/workflows/README.md tells what they
 // say.
-namespace nodes {
+namespace server {
 namespace {
 
 using namespace std::chrono_literals;
@@ -91,7 +92,7 @@ public:
                 auto declared = json::To<runs::LocalVariable>(variable);
                 declared.workflowId = kWorkflow;
                 declared.project = kProject;
-                services_->variables.AddLocalVariable(declared);
+                services_->assembly.runs.localVariables.AddLocalVariable(declared);
             }
         workflows::WorkflowData document = ReadDocument(told, services_->types);
         for (workflows::AppData& app : document.apps)
@@ -161,10 +162,7 @@ private:
             // The waiting node is in memory a moment before it is stored, and only then does it exist for others.
             for (int tries = 0; tries < 200 && answered == Answered::NotExist;
                  ++tries, std::this_thread::sleep_for(5ms)) {
-                std::promise<Answered> told;
-                services_->runs.Answer(token, TextOf(event, "with", ""),
-                                       [&](Answered result, const std::string&) { told.set_value(result); });
-                answered = told.get_future().get();
+                answered = services_->runs.Answer(token, TextOf(event, "with", "")).answered;
             }
             EXPECT_EQ(answered, Answered::Yes);
         } else if (const json::Value* node = event.if_contains("reach")) {
@@ -180,7 +178,7 @@ private:
     }
 
     void Compare(const json::Object& expected) {
-        const runs::RunPtr run = services_->runs.GetExecutionById(kProject, uid_);
+        const runs::RunPtr run = services_->runs.Load(kProject, uid_);
         ASSERT_TRUE(run);
         const std::lock_guard lock(run->mutex);
         const workflows::WorkflowData document = runs::Document(*run);
@@ -243,4 +241,4 @@ const bool registered = [] {
 TEST(WorkflowCases, AreFound) { EXPECT_TRUE(registered) << "run the tests from the folder that holds " << kFolder; }
 
 }  // namespace
-}  // namespace nodes
+}  // namespace server

@@ -1,25 +1,12 @@
-#include "nodes/nodes.h"
-
 #include <gtest/gtest.h>
 
-#include "accounts/credentials/credentials.h"
-#include "accounts/languages.h"
-#include "accounts/projects/env_vars.h"
-#include "config/catalogues.h"
-#include "config/settings.h"
-#include "http/client.h"
 #include "runs/live/local_variables.h"
 #include "runs/live/runs.h"
-#include "runs/live/seen_data.h"
-#include "runs/schema.h"
-#include "scripts/runner.h"
+#include "server/assembly.h"
 #include "storage/test_database.h"
-#include "workflows/definitions.h"
-#include "workflows/schema.h"
 #include "workflows/workflows.h"
-#include "workspace/snippets.h"
 
-namespace nodes {
+namespace server {
 namespace {
 
 using runs::Status;
@@ -39,14 +26,7 @@ workflows::AppData Node(const std::string& inst_id, const std::string& kind, std
 
 class NodesTest : public testing::Test, protected runs::Driver {
 protected:
-    NodesTest() : databases_(home_.Open()) {
-        databases_.Main().Prepare(runs::Tables());
-        databases_.Main().Prepare(workflows::Tables());
-        flag_.publicHost = "http://host";
-        runs_.SetDriver(*this);
-        AddNodes(factory_, {runs_, seen_data_, variables_, workflows_, languages_, texts_, flag_, environment_,
-                            credentials_, client_, scripts_, snippets_});
-    }
+    NodesTest() { runs_.SetDriver(*this); }
 
     // The runs that nodes start stay where they are.
     void Drive(const runs::RunPtr&, std::size_t) override {}
@@ -67,7 +47,10 @@ protected:
 
     engine::Outcome Step(runs::Run& run) {
         const auto& parameters = run.NodeOf(run.At(0)).parameters;
-        return factory_.NewApp({.run = run, .instance = run.At(0), .parameters = parameters})->Run();
+        const auto node = assembly_.factory.NewApp(
+            {.run = run, .instance = run.At(0), .parameters = parameters, .environment = assembly_.accounts.envVars});
+        node->BeforeRun();
+        return node->Run();
     }
 
     // What the next step comes to, in words.
@@ -90,23 +73,9 @@ protected:
     }
 
     storage::TestDatabase home_;
-    storage::Databases databases_;
-    config::CmdFlag flag_;
-    workflows::Workflows workflows_{databases_};
-    workflows::Definitions definitions_{workflows_, Types()};
-    runs::Runs runs_{databases_, workflows_, definitions_, flag_};
-    runs::SeenData seen_data_{databases_};
-    runs::LocalVariables variables_{databases_};
-    std::unique_ptr<state::Cache> cache_ = state::MemoryCache();
-    accounts::Languages languages_{databases_, *cache_};
-    config::Catalogues texts_;
-    accounts::EnvVars environment_{databases_, *cache_};
-    accounts::Credentials credentials_{databases_, flag_};
-    http::Client client_;
-    scripts::Runner scripts_{databases_, flag_, home_.Folder()};
-    workspace::SnippetUses snippet_uses_{databases_};
-    workspace::Snippets snippets_{databases_, snippet_uses_, home_.Folder()};
-    engine::Factory factory_{false};
+    const config::CmdFlag flag_{.publicHost = "http://host"};
+    Assembly assembly_{flag_, std::make_unique<storage::Databases>(home_.Open()), home_.Folder()};
+    runs::Runs& runs_ = assembly_.runs.live;
 };
 
 TEST_F(NodesTest, EveryKindIsDescribedAndCanBeBuilt) {
@@ -221,14 +190,19 @@ TEST_F(NodesTest, DeDuplicateEndsTheBranchOfTheSecondRun) {
 }
 
 TEST_F(NodesTest, VariablesBeginWithTheirDefaultInEachRun) {
-    variables_.AddLocalVariable(
+    assembly_.runs.localVariables.AddLocalVariable(
         {.workflowId = 7, .project = "p", .variableName = "n", .variableType = "number", .variableValue = "3"});
-    variables_.AddLocalVariable(
+    assembly_.runs.localVariables.AddLocalVariable(
         {.workflowId = 7, .project = "p", .variableName = "t", .variableType = "string", .variableValue = "3"});
     const auto run = Begin(Node("a", "local-variable"), {.workflowId = 7});
     const auto tell = [&](const char* parameters) -> std::string {
         const json::Object resolved = json::Parse(parameters).as_object();
-        const auto outcome = factory_.NewApp({.run = *run, .instance = run->At(0), .parameters = resolved})->Run();
+        const auto outcome = assembly_.factory
+                                 .NewApp({.run = *run,
+                                          .instance = run->At(0),
+                                          .parameters = resolved,
+                                          .environment = assembly_.accounts.envVars})
+                                 ->Run();
         return outcome.error + json::Text(outcome.output);
     };
     EXPECT_EQ(tell(R"({"key":"n"})"), "3");
@@ -246,7 +220,8 @@ TEST_F(NodesTest, ChildWorkflowsMustBeEnabledAndOfTheProject) {
         document.enabled = enabled;
         document.engine = runs::kStandard;
         document.apps.push_back(Node("s", "start-trigger"));
-        return workflows_.Store(workflows::MakeWorkflow(project, "ann", document, Types()), "", "ann").id;
+        return assembly_.workflows.store.Store(workflows::MakeWorkflow(project, "ann", document, Types()), "", "ann")
+            .id;
     };
     const auto node = [](std::int64_t id, const std::string& operation) {
         return Node("a", "workflow-execute",
@@ -263,12 +238,16 @@ TEST_F(NodesTest, ChildWorkflowsMustBeEnabledAndOfTheProject) {
     for (const char* operation : {"sync", "async"}) {
         const bool waits = operation == std::string("sync");
         const auto parent = Begin(node(child, operation), {.workflowId = 7, .uid = operation});
+        assembly_.databases->Main().Write([&](storage::Connection& connection) {
+            runs::OpenRun row = parent->OpenRow();
+            connection.Insert(row);
+        });
         const std::string started = Tell(*parent);
-        const auto link = runs_.GetSubExecution(*parent, parent->At(0)).value();
+        const auto link = runs_.GetSubExecution(parent->KeyOf(parent->At(0))).value();
         EXPECT_EQ(started,
                   (waits ? "waits" : "done") + (R"( {"childExecutionUid":")" + link.cUid) + R"(","childOutput":null})");
         EXPECT_EQ(Tell(*parent), started) << "the child has not ended";
-        databases_.Main().Write([&](storage::Connection& connection) {
+        assembly_.databases->Main().Write([&](storage::Connection& connection) {
             connection.Update<runs::SubExecution>("c_status=?, c_output=? where id=?", "done", "[1]", link.id);
         });
         EXPECT_EQ(json::Text(Step(*parent).output.at("childOutput")), waits ? "[1]" : "null");
@@ -307,9 +286,9 @@ TEST_F(NodesTest, JoinsWaitForTheRightBranches) {
         for (const auto& [node, passes] : {std::pair(0, one.first), {1, one.second}})
             for (const Status status : passes)
                 run.Queue({.node = node, .index = run.NextIndex(node), .status = status});
-        EXPECT_EQ(factory_.MayStart(run, 2), one.starts) << one.parameters;
+        EXPECT_EQ(assembly_.factory.MayStart(run, 2), one.starts) << one.parameters;
     }
 }
 
 }  // namespace
-}  // namespace nodes
+}  // namespace server

@@ -1,0 +1,55 @@
+#include "accounts/accounts.h"
+
+#include "accounts/credentials/credentials.h"
+#include "accounts/languages.h"
+#include "accounts/projects/api_keys.h"
+#include "accounts/projects/configs.h"
+#include "accounts/projects/env_vars.h"
+#include "accounts/projects/projects.h"
+#include "accounts/projects/usage.h"
+#include "accounts/rate_limits.h"
+#include "accounts/roles/menus.h"
+#include "accounts/roles/roles.h"
+#include "accounts/sign_in.h"
+#include "accounts/users.h"
+#include "base/workers.h"
+#include "config/settings.h"
+#include "state/bundle.h"
+#include "state/duty.h"
+
+namespace accounts {
+
+using namespace std::chrono_literals;
+
+Accounts::Accounts(storage::Databases& databases, state::Bundle& state, const config::CmdFlag& flag)
+    : apiKeys(services_.Make<ApiKeys>(databases, flag)),
+      projects(services_.Make<Projects>(databases, apiKeys)),
+      users(services_.Make<Users>(databases, projects, flag)),
+      signIn(services_.Make<SignIn>(users, *state.cache)),
+      roles(services_.Make<Roles>(databases)),
+      menus(services_.Make<Menus>(databases)),
+      languages(services_.Make<Languages>(databases, *state.cache)),
+      rateLimits(services_.Make<RateLimits>(databases)),
+      usage(services_.Make<Usage>(databases, *state.cache)),
+      envVars(services_.Make<EnvVars>(databases, state)),
+      configs(services_.Make<Configs>(databases)),
+      credentials(services_.Make<Credentials>(databases, *state.locks, flag)),
+      state_(state),
+      flag_(flag) {}
+
+void Accounts::Seed() {
+    if (!flag_.HasSchedulingRole()) return;
+    users.InitAdministratorPwd();
+    menus.InitRBACData();
+}
+
+void Accounts::Start() {
+    rateLimits.RefreshRateLimiter();
+    jobs_.Make<base::PeriodicTask>("refresh rate limits", 3min,
+                                   [this](std::stop_token) { rateLimits.RefreshRateLimiter(); });
+    if (!flag_.HasSchedulingRole()) return;
+    jobs_.Make<state::Duty>(*state_.locks, "UpdateFileAndSnippetInfoMng", 30s,
+                            [this](std::stop_token stop) { usage.UpdateFileAndSnippetInfoMng(stop); });
+}
+
+}  // namespace accounts

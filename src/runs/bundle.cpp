@@ -1,0 +1,30 @@
+#include "runs/bundle.h"
+
+#include "config/settings.h"
+#include "runs/deleted_projects.h"
+#include "runs/history/archive.h"
+#include "runs/live/local_variables.h"
+#include "runs/live/runs.h"
+#include "runs/live/seen_data.h"
+#include "state/bundle.h"
+#include "workflows/bundle.h"
+
+namespace runs {
+
+Bundle::Bundle(storage::Databases& databases, state::Bundle& state, workflows::Bundle& workflows,
+               const config::CmdFlag& settings)
+    : archive(services_.Make<Archive>(databases, state, workflows.definitions)),
+      live(services_.Make<Runs>(databases, workflows.store, workflows.definitions, state, settings)),
+      seenData(services_.Make<SeenData>(databases)),
+      localVariables(services_.Make<LocalVariables>(databases)),
+      deletedProjects(services_.Make<DeletedProjects>(databases, workflows.saver, live)),
+      settings_(settings) {
+    archive.Watch(live);
+}
+
+void Bundle::Start() {
+    live.Start();
+    archive.Start(settings_.HasSchedulingRole());
+}
+
+}  // namespace runs

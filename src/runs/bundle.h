@@ -1,0 +1,48 @@
+#pragma once
+
+#include "base/owner.h"
+
+namespace config {
+struct CmdFlag;
+}
+namespace state {
+struct Bundle;
+}
+namespace storage {
+class Databases;
+}
+namespace workflows {
+struct Bundle;
+}
+
+namespace runs {
+
+struct Archive;
+class DeletedProjects;
+class LocalVariables;
+class Runs;
+class SeenData;
+
+// The services for open and ended runs. The archive observes `live`, so it is built first and ends last.
+struct Bundle {
+private:
+    base::Owner services_;
+
+public:
+    Bundle(storage::Databases& databases, state::Bundle& state, workflows::Bundle& workflows,
+           const config::CmdFlag& settings);
+
+    // `live` must have its driver by now.
+    void Start();
+
+    Archive& archive;
+    Runs& live;
+    SeenData& seenData;
+    LocalVariables& localVariables;
+    DeletedProjects& deletedProjects;
+
+private:
+    const config::CmdFlag& settings_;
+};
+
+}  // namespace runs

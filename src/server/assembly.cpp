@@ -1,0 +1,46 @@
+#include "server/assembly.h"
+
+#include "nodes/nodes.h"
+#include "runs/live/runs.h"
+#include "server/shared_state.h"
+
+namespace server {
+
+Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Databases> opened,
+                   const std::filesystem::path& folder, const std::vector<std::filesystem::path>& secret_files)
+    : databases(WithSchema(std::move(opened), settings)),
+      state(MakeState(settings, *databases, folder)),
+      accounts(WithShards(*databases, *state->cache, settings, folder), *state, settings),
+      scripts(*databases, settings, folder, secret_files),
+      workflows(*databases, *state, catalogues),
+      runs(*databases, *state, workflows, settings),
+      triggers(*databases, *state, workflows, runs, settings),
+      workspace(*databases, *state, workflows, settings, folder),
+      factory(settings.isCloudQuenriftHost),
+      engine(runs.live, factory, accounts.envVars, *state->locks, settings) {
+    nodes::AddNodes(factory, {.settings = settings,
+                              .catalogues = catalogues,
+                              .client = client,
+                              .accounts = accounts,
+                              .scripts = scripts,
+                              .workflows = workflows,
+                              .runs = runs,
+                              .workspace = workspace});
+    runs.live.SetDriver(engine);
+}
+
+void Assembly::Start() {
+    accounts.Start();
+    runs.Start();
+    triggers.Start();
+    workspace.Start();
+}
+
+// Jobs may start runs, so they end before the engine does.
+Assembly::~Assembly() {
+    workspace.Stop();
+    triggers.Stop();
+    accounts.Stop();
+}
+
+}  // namespace server

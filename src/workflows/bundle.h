@@ -1,0 +1,42 @@
+#pragma once
+
+#include "base/owner.h"
+
+namespace config {
+class Catalogues;
+}
+namespace state {
+struct Bundle;
+}
+namespace storage {
+class Databases;
+}
+
+namespace workflows {
+
+class Definitions;
+class McpServers;
+class NodeTypes;
+class PublishedApis;
+class TriggerTokens;
+class WorkflowSaver;
+class Workflows;
+
+// The services for stored workflows. Other subjects bind to `saver` what their part of a document owns.
+struct Bundle {
+private:
+    base::Owner services_;
+
+public:
+    Bundle(storage::Databases& databases, state::Bundle& state, const config::Catalogues& catalogues);
+
+    NodeTypes& types;
+    Workflows& store;
+    Definitions& definitions;
+    PublishedApis& publishedApis;
+    McpServers& mcpServers;
+    TriggerTokens& triggerTokens;
+    WorkflowSaver& saver;
+};
+
+}  // namespace workflows

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <filesystem>
+
+#include "base/owner.h"
+
+namespace config {
+struct CmdFlag;
+}
+namespace state {
+struct Bundle;
+}
+namespace storage {
+class Databases;
+}
+namespace workflows {
+struct Bundle;
+}
+
+namespace workspace {
+
+class SnippetUses;
+class Snippets;
+
+// The services for what projects keep in the server's folder.
+struct Bundle {
+private:
+    base::Owner services_;
+
+public:
+    Bundle(storage::Databases& databases, state::Bundle& state, workflows::Bundle& workflows,
+           const config::CmdFlag& settings, const std::filesystem::path& folder);
+
+    void Start();
+    // Waits for the jobs at work.
+    void Stop() { jobs_.Clear(); }
+
+    SnippetUses& snippetUses;
+    Snippets& snippets;
+
+private:
+    const config::CmdFlag& settings_;
+    base::Owner jobs_;
+};
+
+}  // namespace workspace
