@@ -11,6 +11,7 @@
 
 #include "base/test_torture.h"
 #include "storage/test_database.h"
+#include "storage/test_relay.h"
 
 // What is left when a process, a disk or a connection goes away in the middle.
 namespace storage {
@@ -169,7 +170,7 @@ TEST(MysqlLossTest, BrokenConnectionsAreReplaced) {
     MysqlConnection killer(TestDatabase::Address(), MysqlConnection::Use::Schema);
     const auto kill_others = [&] {
         const auto others = killer.List<std::int64_t>(
-            "select id from information_schema.processlist where user='quenrift' and id<>connection_id()");
+            "select id from information_schema.processlist where db=database() and id<>connection_id()");
         for (const auto id : others) try {
                 killer.Define(fmt::format("kill {}", id));
             } catch (const base::Error& error) {
@@ -187,6 +188,33 @@ TEST(MysqlLossTest, BrokenConnectionsAreReplaced) {
     EXPECT_EQ(runs, 2);
     kill_others();
     EXPECT_EQ(database->Read([](Connection& connection) { return connection.Count<Entry>("where number=2"); }), 4);
+}
+
+TEST(MysqlLossTest, ASilentServerHoldsOnlyOneThread) {
+    if (!TestDatabase::HasMysql()) GTEST_SKIP() << TestDatabase::kHowTo;
+    using namespace std::chrono_literals;
+    MysqlAddress address = TestDatabase::Address();
+    TestRelay relay(address.port);
+    address.port = relay.Port();
+    const auto database = OpenMysql(address);
+    const auto write = [&] { database->Write([](Connection&) {}); };
+    relay.Set(TestRelay::State::Silent);
+    EXPECT_THROW(write(), Unavailable);
+
+    std::atomic<int> failed = 0;
+    {
+        std::vector<std::jthread> threads;
+        for (int count = 0; count < 8; ++count)
+            threads.emplace_back([&] {
+                EXPECT_THROW(write(), Unavailable);
+                ++failed;
+            });
+        for (int tries = 0; tries < 300 && failed < 7; ++tries) std::this_thread::sleep_for(10ms);
+        EXPECT_EQ(failed, 7);
+        relay.Set(TestRelay::State::Down);
+    }
+    relay.Set(TestRelay::State::Up);
+    EXPECT_NO_THROW(write());
 }
 
 TEST(MysqlLossTest, ARefusedSignInDoesNotTellThePassword) {

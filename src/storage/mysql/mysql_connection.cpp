@@ -17,16 +17,17 @@ namespace {
 
 // All connections of one server share its limit of prepared statements.
 constexpr std::size_t kMaxStatements = 100;
-constexpr unsigned kConnectSeconds = 10;
-// Longer than any statement takes, but not for ever: the server may vanish without a word.
+constexpr unsigned kConnectSeconds = 5;
+// Longer than any statement takes. A silent link is noticed much earlier, by SilenceWatch.
 constexpr unsigned kAnswerSeconds = 120;
 constexpr unsigned kSchemaSeconds = 24 * 3600;
 constexpr std::size_t kPacketOverhead = 16;  // at most, of a statement and of each of its values
 
-// Makes MySQL read the same SQL as SQLite does, and refuse what it would otherwise store changed.
+// Makes MySQL read the same SQL as SQLite does, and refuse what it would otherwise store changed. The two last
+// timeouts end the transaction of a frozen process, whose locks would hold up the others.
 constexpr const char* kSession =
     "set sql_mode='STRICT_ALL_TABLES,NO_ENGINE_SUBSTITUTION,PIPES_AS_CONCAT,ANSI_QUOTES,NO_BACKSLASH_ESCAPES', "
-    "autocommit=0, innodb_lock_wait_timeout=10, wait_timeout=7200, collation_connection={}";
+    "autocommit=0, innodb_lock_wait_timeout=10, wait_timeout=10, net_write_timeout=10, collation_connection={}";
 
 // Some messages quote the stored value, which may be a secret: Duplicate entry 'VALUE' for key 'name'.
 std::string WithoutValue(std::string_view words) {
@@ -42,7 +43,7 @@ std::string WithoutValue(std::string_view words) {
 
 bool IsConflict(unsigned code) {
     return code == ER_LOCK_DEADLOCK || code == ER_LOCK_WAIT_TIMEOUT || code == ER_CHECKREAD ||
-           code == ER_NEED_REPREPARE || code == ER_MAX_PREPARED_STMT_COUNT_REACHED;
+           code == ER_NEED_REPREPARE || code == ER_TABLE_DEF_CHANGED || code == ER_MAX_PREPARED_STMT_COUNT_REACHED;
 }
 
 bool EndsConnection(unsigned code) {
@@ -236,7 +237,9 @@ MysqlConnection::MysqlConnection(const MysqlAddress& address, Use use) : handle_
     try {
         const unsigned port = Port(address.port);
         const unsigned protocol = MYSQL_PROTOCOL_TCP;
-        const unsigned answer = use == Use::Schema ? kSchemaSeconds : kAnswerSeconds;
+        const unsigned answer = use == Use::Schema  ? kSchemaSeconds
+                                : use == Use::Probe ? kConnectSeconds
+                                                    : kAnswerSeconds;
         const unsigned no = 0;
         mysql_options(handle_, MYSQL_OPT_PROTOCOL, &protocol);
         mysql_options(handle_, MYSQL_OPT_CONNECT_TIMEOUT, &kConnectSeconds);
@@ -253,6 +256,8 @@ MysqlConnection::MysqlConnection(const MysqlAddress& address, Use use) : handle_
                 throw TooManyConnections(cause);
             throw Unavailable(cause);
         }
+        if (use == Use::Probe) return;
+        silence_watch_.emplace(handle_, address, mysql_thread_id(handle_));
         Define(fmt::format(kSession, Collation()));
         const char* isolation = use == Use::Write       ? "serializable"
                                 : use == Use::WriteRows ? "read committed"
@@ -263,6 +268,7 @@ MysqlConnection::MysqlConnection(const MysqlAddress& address, Use use) : handle_
         DropIdleStatements();
     } catch (...) {
         DropIdleStatements();
+        silence_watch_.reset();
         mysql_close(handle_);
         throw;
     }
@@ -271,6 +277,7 @@ MysqlConnection::MysqlConnection(const MysqlAddress& address, Use use) : handle_
 MysqlConnection::~MysqlConnection() {
     for (const auto& [sql, statement] : statements_)
         if (statement) mysql_stmt_close(statement);
+    silence_watch_.reset();
     mysql_close(handle_);
 }
 
@@ -288,6 +295,19 @@ std::int64_t MysqlConnection::Change(std::string_view sql, std::span<const Bound
 
 void MysqlConnection::Define(std::string_view sql) {
     if (mysql_real_query(handle_, sql.data(), sql.size())) Fail(mysql_errno(handle_), mysql_error(handle_));
+}
+
+void MysqlConnection::RunScript(std::string_view sql) {
+    const auto fail = [this] { Fail(mysql_errno(handle_), mysql_error(handle_)); };
+    if (mysql_set_server_option(handle_, MYSQL_OPTION_MULTI_STATEMENTS_ON)) fail();
+    Define(sql);
+    int next = 0;
+    while (next == 0) {
+        if (MYSQL_RES* result = mysql_store_result(handle_)) mysql_free_result(result);
+        else if (mysql_field_count(handle_) > 0) fail();
+        next = mysql_next_result(handle_);
+    }
+    if (next > 0) fail();
 }
 
 void MysqlConnection::Commit() {
@@ -321,6 +341,7 @@ const char* MysqlConnection::Collation() const {
 void MysqlConnection::Fail(unsigned code, const char* words) {
     std::string cause = fmt::format("mysql {}: {}", code, WithoutValue(words));
     if (code == ER_DUP_ENTRY || code == ER_DUP_ENTRY_WITH_KEY_NAME) throw DuplicateKey(std::move(cause));
+    if (code == ER_NO_SUCH_TABLE) throw NoSuchTable(std::move(cause));
     if (IsOutage(code)) throw Unavailable(std::move(cause));
     if (EndsConnection(code)) loss_ = Loss::Broken;
     else if (IsConflict(code)) loss_ = Loss::Conflict;

@@ -2,13 +2,14 @@
 
 #include <mysql.h>
 
-#include <chrono>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 
 #include "storage/connection.h"
 #include "storage/database.h"
+#include "storage/mysql/silence.h"
 
 namespace storage {
 
@@ -22,8 +23,8 @@ public:
 // begins by itself with the first statement.
 class MysqlConnection final : public Connection {
 public:
-    // `Write` is serializable and `WriteRows` read committed; readers see one snapshot.
-    enum class Use { Read, Write, WriteRows, Schema };
+    // `Write` is serializable and `WriteRows` read committed; readers see one snapshot. A `Probe` gives up soon.
+    enum class Use { Read, Write, WriteRows, Schema, Probe };
     MysqlConnection(const MysqlAddress& address, Use use);
     ~MysqlConnection() override;
     MysqlConnection(const MysqlConnection&) = delete;
@@ -32,9 +33,13 @@ public:
     std::int64_t Change(std::string_view sql, std::span<const Bound> values) override;
     std::int64_t LastId() override { return last_id_; }
     bool IsSqlite() const override { return false; }
+    Splitting GetSplitting() const override { return splitting_; }
+    void SetSplitting(Splitting splitting) { splitting_ = splitting; }
 
     // Table definitions: statements that are not worth preparing.
     void Define(std::string_view sql);
+    // Any number of statements, up to the first that fails. Their results are discarded.
+    void RunScript(std::string_view sql);
 
     // Throws without having committed, but for `Loss::Unclear`.
     void Commit();
@@ -53,7 +58,6 @@ public:
     // Throws the failure that ended the transaction; a job may have swallowed it.
     void RequireTransaction() const;
 
-    std::chrono::steady_clock::time_point OpenedAt() const { return opened_at_; }
     // Texts compare byte by byte, trailing blanks included. The servers have different names for that.
     const char* Collation() const;
 
@@ -71,11 +75,12 @@ private:
     MYSQL* handle_;
     Cache statements_;  // null while the statement runs
     const Use use_;
+    Splitting splitting_;
     Loss loss_ = Loss::None;
     std::string loss_cause_;
     std::int64_t last_id_ = 0;
     std::size_t max_packet_bytes_ = SIZE_MAX;
-    const std::chrono::steady_clock::time_point opened_at_ = std::chrono::steady_clock::now();
+    std::optional<SilenceWatch> silence_watch_;
 };
 
 }  // namespace storage

@@ -1,7 +1,9 @@
 #include <chrono>
+#include <mutex>
 #include <random>
 #include <thread>
 
+#include "base/workers.h"
 #include "storage/callbacks.h"
 #include "storage/database.h"
 #include "storage/mysql/mysql_pool.h"
@@ -62,7 +64,15 @@ protected:
 
     void RunWrite(const Job& job, Isolation isolation) override {
         Scope::RefuseNestedWrite();
-        Repeat(isolation == Isolation::Serializable ? writers_ : row_writers_, job, true);
+        MysqlPool& pool = isolation == Isolation::Serializable ? writers_ : row_writers_;
+        try {
+            return Repeat(pool, job, true);
+        } catch (const TablesNeeded& needed) {
+            // Many jobs may miss the same tables at once, and each would open a connection to wait for its turn.
+            const std::lock_guard lock(preparing_);
+            Prepare(needed.tables);
+        }
+        Repeat(pool, job, true);
     }
 
 private:
@@ -71,6 +81,7 @@ private:
         const auto deadline = Clock::now() + kTimeout;
         for (int attempt = 1, broken = 0;; ++attempt) {
             MysqlPool::Loan connection(pool);
+            connection->SetSplitting(GetSplitting());
             try {
                 const Scope scope(*this, *connection, writing);
                 job(*connection);
@@ -90,10 +101,14 @@ private:
     }
 
     const MysqlAddress address_;
+    std::mutex preparing_;
     Callbacks callbacks_{kMaxLater};
     MysqlPool readers_;
     MysqlPool writers_;
     MysqlPool row_writers_;
+    base::PeriodicTask drop_idle_{"drop idle connections", std::chrono::seconds(2), [this](std::stop_token) {
+                                      for (MysqlPool* pool : {&readers_, &writers_, &row_writers_}) pool->DropIdle();
+                                  }};
 };
 
 }  // namespace

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -9,7 +10,9 @@
 
 namespace storage {
 
-// Connections to one server, opened when they are first needed and lent to one thread at a time.
+// Connections to one server, opened when they are first needed and lent to one thread at a time. While the
+// server doesn't answer, one thread waits for it and the others fail at once: else a shard that is away would soon hold
+// all the threads that the other databases need.
 class MysqlPool {
 public:
     MysqlPool(MysqlAddress address, MysqlConnection::Use use, std::size_t max)
@@ -28,9 +31,18 @@ public:
         std::unique_ptr<MysqlConnection> connection_;
     };
 
+    // Closes those that the server would soon end, with a warning in its log for each.
+    void DropIdle();
+
 private:
+    struct Idle {
+        std::unique_ptr<MysqlConnection> connection;
+        std::chrono::steady_clock::time_point since;
+    };
+
     std::unique_ptr<MysqlConnection> Take();
     std::unique_ptr<MysqlConnection> TakeIdle();
+    std::unique_ptr<MysqlConnection> Connect(std::unique_lock<std::mutex>& lock);
     void Give(std::unique_ptr<MysqlConnection> connection);
 
     const MysqlAddress address_;
@@ -38,8 +50,10 @@ private:
     const std::size_t max_;
     std::mutex mutex_;
     std::condition_variable returned_;
-    std::vector<std::unique_ptr<MysqlConnection>> idle_;
+    std::vector<Idle> idle_;  // the oldest first
     std::size_t lent_ = 0;
+    std::size_t connecting_ = 0;
+    bool is_silent_ = false;  // the last attempt to connect got no answer
 };
 
 }  // namespace storage
