@@ -61,6 +61,9 @@ public:
     void AddCacheValue(const std::string& key, std::string value, std::int64_t seconds) override {
         inner_->AddCacheValue(key, std::move(value), seconds);
     }
+    void ReplaceCacheValue(const std::string& key, std::string value, std::int64_t seconds) override {
+        inner_->ReplaceCacheValue(key, std::move(value), seconds);
+    }
     void DeleteCacheValue(const std::string& key) override { inner_->DeleteCacheValue(key); }
     std::optional<std::string> GetCacheValueString(const std::string& key) override {
         return inner_->GetCacheValueString(key);
@@ -73,6 +76,10 @@ public:
     std::vector<std::int64_t> CountTogether(std::span<const Counter> counters) override {
         for (const Counter& counter : counters) lives.push_back(counter.key + "=" + std::to_string(counter.seconds));
         return inner_->CountTogether(counters);
+    }
+    void AddToSortedSets(std::span<const Addition> additions) override { inner_->AddToSortedSets(additions); }
+    std::vector<std::string> ReadSortedSets(std::span<const std::string> keys) override {
+        return inner_->ReadSortedSets(keys);
     }
 
     std::vector<std::string> lives;

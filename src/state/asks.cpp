@@ -5,6 +5,7 @@
 #include <shared_mutex>
 
 #include "base/error.h"
+#include "state/locks.h"
 
 namespace state {
 namespace {
@@ -39,6 +40,18 @@ private:
 };
 
 }  // namespace
+
+void Asks::AskHolder(Locks& locks, const std::string& lock, const std::string& topic, std::string body,
+                     std::chrono::milliseconds limit, Done done) {
+    std::optional<std::int64_t> holder;
+    try {
+        holder = locks.HolderOf(lock);
+        if (!holder) throw base::Error(base::codes::kNotReady, "nobody holds \"" + lock + "\"");
+    } catch (const base::Error&) {
+        return done(std::current_exception(), {});
+    }
+    Ask(*holder, topic, std::move(body), limit, std::move(done));
+}
 
 std::unique_ptr<Asks> MemoryAsks() { return std::make_unique<InMemory>(); }
 

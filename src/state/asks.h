@@ -11,6 +11,8 @@
 
 namespace state {
 
+class Locks;
+
 // Questions to one process, for what lives only in its memory. A question is served at most once.
 class Asks {
 public:
@@ -22,6 +24,9 @@ public:
     // Holds no thread while it waits.
     virtual void Ask(std::int64_t member, const std::string& topic, std::string body, std::chrono::milliseconds limit,
                      Done done) = 0;
+    // Asks whoever holds the lock, and fails when nobody does.
+    void AskHolder(Locks& locks, const std::string& lock, const std::string& topic, std::string body,
+                   std::chrono::milliseconds limit, Done done);
 
     // `answer` runs on a worker thread and may block.
     [[nodiscard]] virtual Subscription Serve(const std::string& topic,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -19,6 +20,8 @@ public:
     virtual void SetCacheValue(const std::string& key, std::string value, std::int64_t seconds = 0) = 0;
     // Leaves a value that is already there.
     virtual void AddCacheValue(const std::string& key, std::string value, std::int64_t seconds) = 0;
+    // Leaves an absent key absent.
+    virtual void ReplaceCacheValue(const std::string& key, std::string value, std::int64_t seconds) = 0;
     virtual void DeleteCacheValue(const std::string& key) = 0;
     virtual std::optional<std::string> GetCacheValueString(const std::string& key) = 0;
     virtual bool IsCacheValueExist(const std::string& key) = 0;
@@ -32,7 +35,21 @@ public:
     // Adds one to each. When one of them is absent, all begin anew at 1 with their full life. Returns the new values.
     virtual std::vector<std::int64_t> CountTogether(std::span<const Counter> counters) = 0;
 
+    // Sorted sets have keys of their own and no expiry. These two calls take one round trip, and aren't atomic.
+    struct Addition {
+        std::string key;
+        std::map<std::string, double> scores;  // by member; one that is there gets the new score
+        std::size_t max;                       // so many of the highest scores stay
+    };
+    virtual void AddToSortedSets(std::span<const Addition> additions) = 0;
+    // The members of all these sets, in no order.
+    virtual std::vector<std::string> ReadSortedSets(std::span<const std::string> keys) = 0;
+
     std::optional<double> GetCacheValueFloat64(const std::string& key);
+
+protected:
+    // A longer expiry is cut to this century of seconds, since much more would overflow.
+    static constexpr std::int64_t kMaxSeconds = 100LL * 365 * 24 * 3600;
 };
 
 std::unique_ptr<Cache> MemoryCache();

@@ -34,7 +34,8 @@ public:
     virtual bool HasFreshLease() const = 0;
 };
 
-// For a process that has its database to itself: whatever an earlier one owned is free.
-std::unique_ptr<Membership> SoleMembership();
+// For a process that has its database to itself: whatever an earlier one owned is free. Its lease never
+// lapses; the length only sets the times that derive from it.
+std::unique_ptr<Membership> SoleMembership(std::chrono::milliseconds lease = std::chrono::seconds(15));
 
 }  // namespace state

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "base/workers.h"
+#include "state/redis/redis_connection.h"
+
+namespace state {
+
+// A Redis server, for any number of threads. A call that fails throws Unavailable and is not repeated. After that,
+// calls fail at once until a background check has reached the server again, so that callers don't each wait for the
+// timeout.
+class Redis {
+public:
+    // Throws Unavailable when the server is out of reach or refuses the password.
+    explicit Redis(RedisAddress address);
+
+    RedisReply Call(const RedisCommand& command);
+    // One round trip for all of them. They are no transaction.
+    std::vector<RedisReply> Pipeline(std::span<const RedisCommand> commands);
+
+    bool IsAway() const { return is_away_; }
+    const RedisAddress& Address() const { return address_; }
+
+private:
+    std::unique_ptr<RedisConnection> Take();
+    void Give(std::unique_ptr<RedisConnection> connection);
+    void MarkAway(const std::string& cause);
+    void Reconnect();
+
+    const RedisAddress address_;
+    std::atomic<bool> is_away_ = false;
+    std::mutex mutex_;
+    std::vector<std::unique_ptr<RedisConnection>> idle_;
+    base::PeriodicTask reconnect_;
+};
+
+}  // namespace state
