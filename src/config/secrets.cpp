@@ -1,5 +1,7 @@
 #include "config/secrets.h"
 
+#include <fmt/format.h>
+
 #include <cstddef>
 
 #include "base/crypto.h"
@@ -36,12 +38,18 @@ void CompleteSecrets(CmdFlag& flag, const std::string& program_folder, bool has_
         std::string& value = flag.*secret.member;
         if (value.empty()) value = kept.Get(flag.runMode, secret.key);
         if (!value.empty()) continue;
+        // A first password has a use only where the first account is made.
+        if (secret.member == &CmdFlag::initPassword && (has_users || (flag.IsCluster() && !flag.HasSchedulingRole())))
+            continue;
+        if (flag.IsCluster())
+            throw base::Error(base::codes::kInternal,
+                              fmt::format("the setting {} is missing in {}: in a cluster every process needs the same "
+                                          "one, of {} characters",
+                                          secret.key, path, secret.length));
         if (has_users && secret.guards_stored_data)
             throw base::Error(base::codes::kInternal,
                               std::string("the setting ") + secret.key + " is missing in " + path +
                                   ", and the accounts in the database need the one that they were made with");
-        // Once there are accounts, a first password has no use.
-        if (has_users && secret.member == &CmdFlag::initPassword) continue;
         value = base::GetRandomString(secret.length);
         drawn += std::string(secret.key) + " = " + value + "\n";
     }

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <filesystem>
+#include <string>
+
 namespace server {
 
 // Two servers on one SQLite file would each start the same schedules. The lock ends with the process, however it ends.
@@ -12,5 +15,9 @@ public:
 private:
     int folder_;
 };
+
+// The same for every process that holds the lock of this folder, until the machine restarts, and for no other one.
+// Empty when the folder isn't locked, as on a file system without locks.
+std::string NameOfLockedFolder(const std::filesystem::path& folder);
 
 }  // namespace server

@@ -4,23 +4,42 @@ import { once } from "node:events";
 import { connect, createServer } from "node:net";
 import { fileURLToPath } from "node:url";
 
-// `kind` is "mariadb" or "postgres". Resolves to the address's parts as a credential takes them, and stop().
-export async function startDatabase(kind) {
+// Runs scripts/with-KIND until stop(). Resolves to the parts of the address that it hands on, and stop().
+async function startThroughScript(kind, variables = {}) {
   const script = fileURLToPath(new URL(`../../scripts/with-${kind}`, import.meta.url));
-  const shell = 'echo "$QUENRIFT_TEST_MYSQL$QUENRIFT_TEST_POSTGRES"; cat';
-  const env = { ...process.env, QUENRIFT_TEST_MYSQL: "", QUENRIFT_TEST_POSTGRES: "" };
+  const shell = 'echo "$QUENRIFT_TEST_MYSQL$QUENRIFT_TEST_POSTGRES$QUENRIFT_TEST_REDIS"; cat';
+  const env = {
+    ...process.env,
+    ...variables,
+    QUENRIFT_TEST_MYSQL: "",
+    QUENRIFT_TEST_POSTGRES: "",
+    QUENRIFT_TEST_REDIS: "",
+  };
   const child = spawn(script, ["sh", "-c", shell], { env, stdio: ["pipe", "pipe", "inherit"] });
   const exited = new Promise((resolve) => child.once("exit", resolve));
   const address = await new Promise((resolve, reject) => {
     child.stdout.once("data", (line) => resolve(String(line).trim()));
     exited.then((code) => reject(new Error(`${script} ended with ${code}`)));
   });
-  const [host, port, database, user, password] = address.split(":");
   const stop = () => {
     child.stdin.end();
     return exited;
   };
+  return { parts: address.split(":"), stop };
+}
+
+// `kind` is "mariadb" or "postgres". Resolves to the address's parts as a credential takes them, and stop().
+export async function startDatabase(kind) {
+  const { parts, stop } = await startThroughScript(kind);
+  const [host, port, database, user, password] = parts;
   return { account: { host, port: Number(port), database, user, password }, stop };
+}
+
+// It is empty. Without `wantedPassword` it draws one.
+export async function startRedis(wantedPassword = "") {
+  const { parts, stop } = await startThroughScript("redis", { QUENRIFT_TEST_REDIS_PASSWORD: wantedPassword });
+  const [host, port, password] = parts;
+  return { account: { host, port: Number(port), password }, stop };
 }
 
 // Stands between a client and a database. It passes everything on, until the client has sent `stallsAt` (a text; ""
@@ -60,4 +79,19 @@ export async function startStallingRelay(account, stallsAt) {
 export function mysqlSettings({ host, port, database, user, password }) {
   const keys = { MysqlHost: host, MysqlPort: port, MysqlDb: database, MysqlUser: user, MysqlPassword: password };
   return ["DbDriver = mysql", "httpport = 0", ...Object.entries(keys).map((pair) => pair.join(" = "))].join("\n");
+}
+
+// The same for a process of a cluster, with the secrets that all of them share.
+export function clusterSettings(mysql, redis) {
+  const keys = {
+    Mode: "cluster",
+    RedisIp: redis.host,
+    RedisPort: redis.port,
+    RedisPassword: redis.password,
+    InitPassword: "First-password-1",
+    Salt: "salt-of-all",
+    CredentialKey: "0123456789abcdef",
+    EmailApprovalLinkKey: "link-key",
+  };
+  return [mysqlSettings(mysql), ...Object.entries(keys).map((pair) => pair.join(" = "))].join("\n");
 }

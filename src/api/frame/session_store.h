@@ -7,6 +7,10 @@
 #include <string>
 #include <string_view>
 
+namespace state {
+class Cache;
+}
+
 namespace api {
 
 using SessionValues = std::map<std::string, std::string>;
@@ -32,5 +36,7 @@ bool IsSessionId(std::string_view text);
 
 // Keeps a file for each session, so that people stay signed in over a restart.
 std::unique_ptr<SessionStore> FileSessions(std::filesystem::path folder);
+// Keeps them where every process of a cluster sees them. While that is away, each call throws state::Unavailable.
+std::unique_ptr<SessionStore> CachedSessions(state::Cache& cache);
 
 }  // namespace api

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include "base/files.h"
+#include "state/cache.h"
 
 namespace api {
 namespace {
@@ -50,6 +51,18 @@ TEST_F(SessionStoreTest, NoFileGivesACookieAway) {
     for (const std::filesystem::path& file : std::filesystem::directory_iterator(Files()))
         for (const std::string& cookie : {id, fresh})
             EXPECT_EQ((file.string() + *base::ReadFile(file)).find(cookie), std::string::npos);
+}
+
+TEST(CachedSessions, AreSharedAndStayRemoved) {
+    const auto cache = state::MemoryCache();
+    const auto one = CachedSessions(*cache), other = CachedSessions(*cache);
+    const std::string id = one->Create({{"user", "ann"}});
+    EXPECT_FALSE(cache->IsCacheValueExist("session#" + id));
+    other->Change(id, {{"logo", "x"}});
+    EXPECT_EQ(one->Find(id), (SessionValues{{"logo", "x"}, {"user", "ann"}}));
+    other->Remove(id);
+    one->Change(id, {{"user", "ann"}});
+    EXPECT_EQ(one->Find(id), std::nullopt);
 }
 
 TEST_F(SessionStoreTest, NothingBringsARemovedSessionBack) {

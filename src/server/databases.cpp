@@ -1,0 +1,131 @@
+#include "server/databases.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "accounts/schema.h"
+#include "accounts/users.h"
+#include "base/log.h"
+#include "config/secrets.h"
+#include "runs/placement/project_shards.h"
+#include "runs/placement/weekly_tables.h"
+#include "runs/schema.h"
+#include "scripts/schema.h"
+#include "server/server.h"
+#include "storage/mysql/migration.h"
+#include "triggers/schema.h"
+#include "workflows/schema.h"
+#include "workspace/schema.h"
+
+namespace server {
+namespace {
+
+std::vector<storage::Table> AllTables() {
+    std::vector<storage::Table> tables;
+    for (const auto& subject : {accounts::Tables(), workflows::Tables(), runs::Tables(), triggers::Tables(),
+                                scripts::Tables(), workspace::Tables()})
+        tables.insert(tables.end(), subject.begin(), subject.end());
+    return tables;
+}
+
+bool IsSameDatabase(const storage::MysqlAddress& one, const storage::MysqlAddress& other) {
+    return one.host == other.host && one.port == other.port && one.database == other.database;
+}
+
+bool IsSqlite(storage::Database& database) {
+    return database.Read([](storage::Connection& connection) { return connection.IsSqlite(); });
+}
+
+void Prepare(storage::Database& database, const config::CmdFlag& settings) {
+    database.Prepare(AllTables());
+    if (!IsSqlite(database))
+        runs::PrepareSplitting(database, settings.enableSplitTable, static_cast<int>(settings.partitionCount));
+}
+
+std::unique_ptr<storage::Database> OpenShard(const runs::Shard& shard, const config::CmdFlag& settings) try {
+    auto database = storage::OpenMysql(shard.address);
+    Prepare(*database, settings);
+    return database;
+} catch (const base::Error& error) {
+    throw base::Error(
+        error.Code(),
+        fmt::format(R"(The shard "{}" at {}:{} can't be used; see to it, or to its entry in "sharding_dsn")",
+                    shard.name, shard.address.host, shard.address.port),
+        error.Cause().empty() ? error.what() : error.Cause());
+}
+
+void OpenShards(storage::Databases& databases, const std::vector<runs::Shard>& shards, state::Cache& cache,
+                const config::CmdFlag& settings) {
+    std::vector<std::unique_ptr<storage::Database>> opened;
+    for (const runs::Shard& shard : shards) {
+        opened.push_back(IsSameDatabase(shard.address, MainAddress(settings)) ? nullptr : OpenShard(shard, settings));
+        base::log::Warning("register sharding db:{} success", shard.name);
+    }
+    databases.SetShards(std::make_unique<runs::ProjectShards>(databases.Main(), shards, std::move(opened), cache));
+}
+
+}  // namespace
+
+storage::MysqlAddress MainAddress(const config::CmdFlag& settings) {
+    return {.host = settings.mysqlHost,
+            .port = settings.mysqlPort,
+            .database = settings.mysqlDb,
+            .user = settings.mysqlUser,
+            .password = settings.mysqlPassword};
+}
+
+std::unique_ptr<storage::Databases> OpenDatabases(const config::CmdFlag& settings) try {
+    return std::make_unique<storage::Databases>(settings.IsSqlite() ? storage::OpenSqlite("quenrift.db")
+                                                                    : storage::OpenMysql(MainAddress(settings)));
+} catch (const base::Error& error) {
+    if (settings.IsSqlite()) throw DatabaseFailure(error.Code(), error.what(), error.Cause());
+    throw DatabaseFailure(
+        error.Code(),
+        fmt::format("{}; see to MySQL at {}:{}, or to MysqlHost, MysqlPort, MysqlDb, MysqlUser and MysqlPassword",
+                    error.what(), settings.mysqlHost, settings.mysqlPort),
+        error.Cause());
+}
+
+std::unique_ptr<storage::Databases> WithSecrets(std::unique_ptr<storage::Databases> databases,
+                                                config::CmdFlag& settings, const std::string& program_folder) {
+    bool has_users = false;
+    try {
+        databases->Main().Prepare({storage::TableOf<accounts::User>()});
+        has_users = accounts::HasUsers(databases->Main());
+        if (settings.IsCluster()) config::CompleteSecrets(settings, program_folder, has_users);
+    } catch (const base::Error& error) {
+        throw DatabaseFailure(error.Code(), error.what(), error.Cause());
+    }
+    if (!settings.IsCluster()) config::CompleteSecrets(settings, program_folder, has_users);
+    return databases;
+}
+
+std::unique_ptr<storage::Databases> WithSchema(std::unique_ptr<storage::Databases> databases,
+                                               const config::CmdFlag& settings) try {
+    Prepare(databases->Main(), settings);
+    return databases;
+} catch (const base::Error& error) {
+    throw DatabaseFailure(error.Code(), error.what(), error.Cause());
+}
+
+storage::Databases& WithShards(storage::Databases& databases, state::Cache& cache, const config::CmdFlag& settings,
+                               const std::filesystem::path& folder) try {
+    if (IsSqlite(databases.Main())) return databases;
+    const auto shards = settings.enableSharding ? runs::GetAllShardingDSN(cache) : std::vector<runs::Shard>();
+    runs::RequireRecordedShards(databases.Main(), shards);
+    if (!shards.empty()) OpenShards(databases, shards, cache, settings);
+    else if (settings.enableSharding)
+        base::log::Warning(
+            R"(EnableSharding is set, but Redis has no "sharding_dsn": all runs go to the main database)");
+
+    if (settings.dbDriver == "mysql" && settings.HasSchedulingRole()) {
+        storage::Migrate(MainAddress(settings), std::string(runs::kMainShard), folder / "sql");
+        for (const runs::Shard& shard : shards) storage::Migrate(shard.address, shard.name, folder / "sql");
+    }
+    return databases;
+} catch (const base::Error& error) {
+    throw DatabaseFailure(error.Code(), error.what(), error.Cause());
+}
+
+}  // namespace server

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+
+#include "config/settings.h"
+#include "storage/database.h"
+
+namespace state {
+class Cache;
+}
+
+// The databases are made ready in three steps, each of which throws DatabaseFailure. The shared state comes between the
+// last two: it needs the main database's tables, and it holds the list of shards.
+namespace server {
+
+storage::MysqlAddress MainAddress(const config::CmdFlag& settings);
+
+// With the main database that the settings name.
+std::unique_ptr<storage::Databases> OpenDatabases(const config::CmdFlag& settings);
+
+// Completes the secrets, which depends on whether the database has accounts. In a cluster a missing one is a
+// DatabaseFailure like every other setting that the mode lacks.
+std::unique_ptr<storage::Databases> WithSecrets(std::unique_ptr<storage::Databases> databases,
+                                                config::CmdFlag& settings, const std::string& program_folder);
+
+// Creates what the main database lacks.
+std::unique_ptr<storage::Databases> WithSchema(std::unique_ptr<storage::Databases> databases,
+                                               const config::CmdFlag& settings);
+
+// Opens the shards and creates what they lack. The scheduling role then applies the files in `folder`/sql to every
+// MySQL database.
+storage::Databases& WithShards(storage::Databases& databases, state::Cache& cache, const config::CmdFlag& settings,
+                               const std::filesystem::path& folder);
+
+}  // namespace server
