@@ -2,11 +2,14 @@
 
 #include "runs/history/statistics.h"
 #include "runs/history/summaries.h"
+#include "runs/placement/project_shards.h"
 #include "runs/records/app_inst.h"
 #include "runs/records/de_duplicate_data.h"
 #include "runs/records/delay_appinst_queue.h"
 #include "runs/records/execution.h"
 #include "runs/records/local_variable.h"
+#include "runs/records/open_run.h"
+#include "runs/records/run_signal.h"
 #include "runs/records/sub_execution.h"
 
 namespace runs {
@@ -62,6 +65,23 @@ storage::Layout AppInst::Table() {
             .indexes = {storage::Unique("app_inst_uniq", {"execution_uid", "node_id", "index", "loop_index"})}};
 }
 
+storage::Layout OpenRun::Table() {
+    return {.table = "open_run",
+            .lengths = {{"uid", 32}, {"project", 100}},
+            .indexed = {"workflow_id"},
+            .indexes = {storage::Unique("open_run_uniq", {"uid"}), {"open_run_due", {"owner", "needs_slot", "due"}}}};
+}
+
+storage::Layout RunSignal::Table() {
+    return {.table = "run_signal",
+            .lengths = {{"project", 100}, {"uid", 32}, {"kind", 10}, {"node_id", 100}},
+            .indexes = {{"run_signal_number", {"uid", "number"}}}};
+}
+
+storage::Layout StartLock::Table() {
+    return {.table = "start_lock", .indexes = {storage::Unique("start_lock_uniq", {"workflow_id"})}};
+}
+
 storage::Layout SubExecution::Table() {
     return {.table = "sub_execution",
             .lengths = {{"p_uid", 32}, {"p_node_id", 100}, {"c_uid", 32}, {"c_status", 10}},
@@ -105,18 +125,31 @@ storage::Layout AppInstCount::Table() {
             .indexes = {storage::Unique("app_inst_count_uniq", {"workflow_id", "inst_id_md5"})}};
 }
 
+storage::Layout CountBatch::Table() {
+    return {.table = "count_batch",
+            .lengths = {{"writer", 32}},
+            .indexes = {storage::Unique("count_batch_uniq", {"writer"})}};
+}
+
 storage::Layout DeDuplicateData::Table() {
     return {.table = "de_duplicate_data",
             .lengths = {{"md5", 32}, {"seen_by", 200}},
             .indexes = {storage::Unique("de_duplicate_data_uniq", {"workflow_id", "md5"})}};
 }
 
+storage::Layout ProjectShard::Table() {
+    return {.table = "project_shard",
+            .lengths = {{"project", 100}, {"shard", 100}},
+            .indexes = {storage::Unique("project_shard_uniq", {"project"})}};
+}
+
 std::vector<storage::Table> Tables() {
     using storage::TableOf;
-    return {TableOf<Execution>(),         TableOf<AppInst>(),        TableOf<SubExecution>(),
-            TableOf<DelayAppinstQueue>(), TableOf<LocalVariable>(),  TableOf<LocalVariableInst>(),
-            TableOf<DeDuplicateData>(),   TableOf<DailyExecCount>(), TableOf<AppInstCount>(),
-            TableOf<ExecutionSummary>()};
+    return {TableOf<Execution>(),         TableOf<AppInst>(),          TableOf<SubExecution>(),
+            TableOf<DelayAppinstQueue>(), TableOf<LocalVariable>(),    TableOf<LocalVariableInst>(),
+            TableOf<DeDuplicateData>(),   TableOf<DailyExecCount>(),   TableOf<AppInstCount>(),
+            TableOf<CountBatch>(),        TableOf<ExecutionSummary>(), TableOf<OpenRun>(),
+            TableOf<RunSignal>(),         TableOf<StartLock>(),        TableOf<ProjectShard>()};
 }
 
 }  // namespace runs

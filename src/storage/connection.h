@@ -30,6 +30,13 @@ public:
     virtual base::Time Time(int column) const = 0;
 };
 
+// Whether the largest tables of a MySQL database are split into one for each week.
+struct Splitting {
+    bool isOn = false;     // new rows go to weekly tables
+    bool isInUse = false;  // it is on, or there are weekly tables from a time when it was
+    int partitions = 0;    // of each new weekly table
+};
+
 // One snapshot of reads, or one transaction. SQL is the same on both databases: names that are SQL words stand in
 // back-quotes, values are bound with `?`. Where people's input decides about a name, take it from a checked list.
 class Connection {
@@ -43,6 +50,8 @@ public:
     virtual std::int64_t LastId() = 0;
     // For the few things that only one of them can do, such as searching a full-text index.
     virtual bool IsSqlite() const = 0;
+    // That of its database.
+    virtual Splitting GetSplitting() const { return {}; }
 
     // Inside a write: `call` follows once the transaction is durable, outside it, and not at all if it fails. A crash
     // may lose the call, so it only brings forward what a periodic look would find.
@@ -92,7 +101,7 @@ public:
 
     // Inserts and returns the new id, which the record then carries too. An id other than 0 is kept.
     template <json::Record T>
-    std::int64_t Insert(T& record) {
+    std::int64_t Insert(T& record, std::string_view sql = TableOf<T>().insertSql) {
         if constexpr (requires { record.createAt; }) record.createAt = base::Now();
         if constexpr (requires { record.updateAt; }) record.updateAt = base::Now();
         std::vector<Bound> values;
@@ -100,7 +109,7 @@ public:
         const auto& table = TableOf<T>();
         for (std::size_t at = 0; at < values.size(); ++at)
             if (table.columns[at].key && values[at] == Bound(std::int64_t(0))) values[at] = Bound();
-        Change(table.insertSql, values);
+        Change(sql, values);
         if constexpr (requires { record.id; }) {
             if (record.id == 0) record.id = LastId();
             return record.id;
@@ -129,10 +138,6 @@ public:
             .value_or(0);
     }
 
-private:
-    friend class Database;
-    std::vector<std::function<void()>> after_commit_;
-
     static Bound ToBound(bool value) { return std::int64_t(value); }
     template <std::integral T>
     static Bound ToBound(T value) {
@@ -143,6 +148,21 @@ private:
     static Bound ToBound(std::string_view value) { return value; }
     static Bound ToBound(const char* value) { return std::string_view(value); }
     static Bound ToBound(base::Time value) { return value; }
+
+    // From a row that has the record's columns in their order.
+    template <class T>
+    static T ReadRecord(const Rows& rows) {
+        T record;
+        int column = 0;
+        json::ForEachMember<T>([&](auto member) {
+            auto& target = record.*member.pointer;
+            target = ReadColumn<std::remove_cvref_t<decltype(target)>>(rows, column++);
+        });
+        return record;
+    }
+
+private:
+    friend class Database;
 
     static std::string SelectSql(const Table& table, std::string_view rest) {
         return table.selectSql + std::string(rest);
@@ -156,16 +176,8 @@ private:
         else if constexpr (TypeOf<V>() == Type::Time) return rows.Time(column);
         else return rows.Text(column);
     }
-    template <class T>
-    static T ReadRecord(const Rows& rows) {
-        T record;
-        int column = 0;
-        json::ForEachMember<T>([&](auto member) {
-            auto& target = record.*member.pointer;
-            target = ReadColumn<std::remove_cvref_t<decltype(target)>>(rows, column++);
-        });
-        return record;
-    }
+
+    std::vector<std::function<void()>> after_commit_;
 };
 
 // A `like` pattern for "contains this text": "where lower(name) like lower(?) escape '!'".

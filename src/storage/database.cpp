@@ -47,4 +47,10 @@ void Database::WriteLater(Job work, Done done, Isolation isolation) {
                   isolation);
 }
 
+std::vector<Database*> Databases::All() {
+    std::vector<Database*> all = shards_ ? shards_->All() : std::vector<Database*>();
+    all.insert(all.begin(), main_.get());
+    return all;
+}
+
 }  // namespace storage

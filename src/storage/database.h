@@ -38,6 +38,22 @@ public:
     using Unavailable::Unavailable;
 };
 
+// MySQL lacks a table that the statement names. The transaction goes on.
+class NoSuchTable : public base::Error {
+public:
+    explicit NoSuchTable(std::string cause)
+        : base::Error(base::codes::kInternal, std::string(kRefused), std::move(cause)) {}
+};
+
+// Thrown by a write job on MySQL that can't go on without these tables. Creating a table would commit the job's
+// transaction, so the job is undone, the tables are prepared, and the job runs again.
+class TablesNeeded : public Unavailable {
+public:
+    TablesNeeded(std::vector<Table> tables, std::string cause)
+        : Unavailable(std::move(cause)), tables(std::move(tables)) {}
+    std::vector<Table> tables;
+};
+
 // What a write sees of others on MySQL. SQLite has one writer, so there both are the same.
 enum class Isolation {
     Serializable,   // as if transactions ran one after the other
@@ -74,6 +90,10 @@ public:
     // but an index that has another meaning now. A unique index that old duplicates prevent is logged and left out.
     virtual void Prepare(const std::vector<Table>& tables) = 0;
 
+    // Set at start, before other threads use the database. SQLite is never split.
+    void SetSplitting(Splitting splitting) { splitting_ = splitting; }
+    Splitting GetSplitting() const { return splitting_; }
+
 protected:
     virtual void RunRead(const Job& job) = 0;
     virtual void RunWrite(const Job& job, Isolation isolation) = 0;
@@ -95,6 +115,8 @@ private:
             return std::move(*result);
         }
     }
+
+    Splitting splitting_;
 };
 
 // The file is made with mode 0600 when missing.
@@ -109,18 +131,33 @@ struct MysqlAddress {
 };
 std::unique_ptr<Database> OpenMysql(const MysqlAddress& address);
 
+// The further databases over which projects are spread.
+class Shards {
+public:
+    virtual ~Shards() = default;
+    // May be the main database.
+    virtual Database& OfProject(const std::string& project) = 0;
+    // Without the main database.
+    virtual std::vector<Database*> All() = 0;
+};
+
 // The databases of this installation. Everything that belongs to a project asks for its database here.
 class Databases {
 public:
     explicit Databases(std::unique_ptr<Database> main) : main_(std::move(main)) {}
 
+    // Called at start, before other threads use the databases.
+    void SetShards(std::unique_ptr<Shards> shards) { shards_ = std::move(shards); }
+
     Database& Main() { return *main_; }
-    Database& OfProject(const std::string& /*project*/) { return *main_; }
+    // Where the project's runs lie, with all that their transactions write. May throw Unavailable.
+    Database& OfProject(const std::string& project) { return shards_ ? shards_->OfProject(project) : *main_; }
     // The main one first. They don't change while the process lives.
-    std::vector<Database*> All() { return {main_.get()}; }
+    std::vector<Database*> All();
 
 private:
     std::unique_ptr<Database> main_;
+    std::unique_ptr<Shards> shards_;
 };
 
 }  // namespace storage

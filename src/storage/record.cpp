@@ -37,6 +37,14 @@ std::string ColumnList(const Table& table) {
     return list;
 }
 
+void MakeStatements(Table& table) {
+    const std::string list = ColumnList(table);
+    std::string marks(table.columns.size() * 2 - 1, ',');
+    for (std::size_t at = 0; at < marks.size(); at += 2) marks[at] = '?';
+    table.selectSql = fmt::format("select {} from `{}` ", list, table.name);
+    table.insertSql = fmt::format("insert into `{}` ({}) values ({})", table.name, list, marks);
+}
+
 }  // namespace
 
 Table MakeTable(Layout layout, std::vector<Column> columns) {
@@ -51,12 +59,14 @@ Table MakeTable(Layout layout, std::vector<Column> columns) {
     for (const std::string& column : layout.sparselyIndexed)
         table.indexes.push_back({.name = table.name + "_" + column, .columns = {column}, .sparse = true});
     for (const Index& index : table.indexes) CheckIndex(table, index);
+    MakeStatements(table);
+    return table;
+}
 
-    const std::string list = ColumnList(table);
-    std::string marks(table.columns.size() * 2 - 1, ',');
-    for (std::size_t at = 0; at < marks.size(); at += 2) marks[at] = '?';
-    table.selectSql = fmt::format("select {} from `{}` ", list, table.name);
-    table.insertSql = fmt::format("insert into `{}` ({}) values ({})", table.name, list, marks);
+Table WithSuffix(Table table, std::string_view suffix) {
+    table.name += suffix;
+    for (Index& index : table.indexes) index.name += suffix;
+    MakeStatements(table);
     return table;
 }
 

@@ -69,6 +69,9 @@ struct Table {
     // The beginnings of "select all columns" and the whole "insert a row", made once.
     std::string selectSql = {};
     std::string insertSql = {};
+    // MySQL spreads the rows of a new table over so many partitions by this column. Every unique index includes it.
+    std::string partitionColumn = {};
+    int partitions = 0;
 };
 
 template <class T>
@@ -86,6 +89,8 @@ constexpr Type TypeOf() {
 // Joins what the struct and its layout say; throws std::logic_error when they don't fit together. Texts in a unique
 // index need a length, because MySQL cannot compare longer ones there.
 Table MakeTable(Layout layout, std::vector<Column> columns);
+// A table of the same form whose name, and those of its indexes, end in `suffix`.
+Table WithSuffix(Table table, std::string_view suffix);
 // Throws std::logic_error when two indexes share a name, which SQLite refuses.
 void CheckIndexNames(const std::vector<Table>& tables);
 

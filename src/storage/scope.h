@@ -24,11 +24,15 @@ public:
         return nullptr;
     }
 
-    static void RefuseNestedWrite() {
+    static bool IsWriting() {
         for (const Scope* scope = innermost_; scope; scope = scope->outer_)
-            if (scope->writing_)
-                throw std::logic_error(
-                    "Write was called inside a write job: use the connection that the job was given");
+            if (scope->writing_) return true;
+        return false;
+    }
+
+    static void RefuseNestedWrite() {
+        if (IsWriting())
+            throw std::logic_error("Write was called inside a write job: use the connection that the job was given");
     }
 
 private:

@@ -34,19 +34,24 @@ bool HasExpression(const std::optional<workflows::WorkflowData>& document) try {
 
 std::string TaskName(std::int64_t workflow_id) { return std::to_string(workflow_id); }
 
-// The log lies in the project's database, so whoever sees its row sees the run, too. Without shards, the workflow is
+// This process may not have heard of a change yet. A due time from before the change still counts.
+bool IsInForce(storage::Connection& main, const CrontabLog& row) {
+    const auto stored =
+        main.Find<Crontab>("where workflow_id=? and exists (select 1 from workflow where id=? and enabled=?)",
+                           row.workflowId, row.workflowId, true);
+    return stored && (stored->cron == row.cron || row.due <= stored->since);
+}
+
+// The log lies in the project's database, so whoever sees its row sees the run, too. Without shards, the schedule is
 // read in the same transaction.
 void WriteLog(storage::Database& main, storage::Connection& connection, CrontabLog row) {
-    const bool is_enabled = main.Read([&](storage::Connection& in_main) {
-        return in_main.Count<workflows::Workflow>("where id=? and enabled=?", row.workflowId, true) > 0;
-    });
-    if (!is_enabled) throw base::Error(base::codes::kNotExist, std::string(storage::kNoRow));
+    if (!main.Read([&](storage::Connection& in_main) { return IsInForce(in_main, row); }))
+        throw base::Error(base::codes::kNotExist, std::string(storage::kNoRow));
     connection.Insert(row);
 }
 
-// Forgets the due times whose runs are gone.
-void CleanLogIn(storage::Database& database) {
-    for (std::int64_t last = 0;;) {
+void CleanLogIn(storage::Database& database, const std::stop_token& stop) {
+    for (std::int64_t last = 0; !stop.stop_requested();) {
         std::vector<CrontabLog> rows = database.Read([&](storage::Connection& connection) {
             return connection.Select<CrontabLog>(
                 "where id>? and create_at<? and not exists (select 1 from execution where uid=execution_uid) "
@@ -110,7 +115,6 @@ void Schedules::Start(Scheduler& scheduler) {
     const std::lock_guard lock(mutex_);
     scheduler_ = &scheduler;
     FollowRows(After::Restart);
-    scheduler.AddTask("cleanCrontabLog", TimesOf(ParseSchedule("@hourly")), [this](Moment) { CleanLog(); });
 }
 
 void Schedules::Sync() {
@@ -170,7 +174,7 @@ void Schedules::StartRun(const Crontab& schedule, Moment due) {
         base::log::Info("[crontab] workflow {} has had its run of {}", workflow_id, base::TimeText(due));
     } catch (const base::Error& error) {
         if (error.Code() == base::codes::kNotExist) {
-            base::log::Info("[crontab] workflow {} was switched off or deleted as it fell due", workflow_id);
+            base::log::Info("[crontab] workflow {} was changed, switched off or deleted as it fell due", workflow_id);
             return;
         }
         base::log::Error("[crontab] workflow {} can't start: {} {}", workflow_id, error.what(), error.Cause());
@@ -191,14 +195,29 @@ void Schedules::TryAgain(const Crontab& schedule, Moment due) {
         });
 }
 
-void Schedules::CleanLog() {
+void Schedules::CleanLog(const std::stop_token& stop) {
     for (storage::Database* database : databases_.All()) {
         try {
-            CleanLogIn(*database);
+            CleanLogIn(*database, stop);
         } catch (const storage::Unavailable& error) {
             base::log::Error("[crontab] the log can't be cleaned: {}", error.Cause());
         }
     }
+}
+
+ScheduleSync::ScheduleSync(Schedules& schedules, state::Broadcast& broadcast)
+    : schedules_(schedules),
+      poll_("sync schedules", 10s, [this](std::stop_token) { Request(); }),
+      changes_(broadcast.Subscribe(
+          workflows::kChangeChannel, [this](const std::string&) { Request(); }, [this] { Request(); })) {}
+
+// A burst of changes costs one look.
+void ScheduleSync::Request() {
+    if (is_requested_.exchange(true)) return;
+    worker_.Post([this] {
+        is_requested_ = false;
+        schedules_.Sync();
+    });
 }
 
 }  // namespace triggers

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <string>
 
 #include "runs/live/runs.h"
+#include "state/broadcast.h"
 #include "storage/database.h"
 #include "triggers/crontab.h"
 #include "triggers/schedule.h"
@@ -13,7 +15,8 @@
 
 namespace triggers {
 
-// Starts workflows by the clock: each due time of a schedule in force starts one run, never two.
+// Starts workflows by the clock: each due time of a schedule in force starts one run, never two. Every scheduling
+// process fires, and the unique row of the log picks one.
 class Schedules final : public workflows::Binding {
 public:
     Schedules(storage::Databases& databases, runs::Runs& runs) : databases_(databases), runs_(runs) {}
@@ -23,6 +26,8 @@ public:
     void Start(Scheduler& scheduler);
     // Makes the scheduler follow the stored schedules, which another process may have changed.
     void Sync();
+    // Forgets the due times whose runs are gone.
+    void CleanLog(const std::stop_token& stop);
 
     void Check(workflows::Change& change) override;
     void Write(storage::Connection& connection, const workflows::Change& change) override;
@@ -32,15 +37,29 @@ private:
     enum class After { Change, Restart };
     void FollowRows(After what);
     void AddTask(const Crontab& row, After what);
-    void StartRun(std::int64_t workflow_id, const std::string& cron, Moment due);
-    void TryAgain(std::int64_t workflow_id, const std::string& cron, Moment due);
-    void CleanLog();
+    void StartRun(const Crontab& schedule, Moment due);
+    void TryAgain(const Crontab& schedule, Moment due);
 
     storage::Databases& databases_;
     runs::Runs& runs_;
     std::mutex mutex_;                              // whoever reads the rows later also changes the scheduler later
     Scheduler* scheduler_ = nullptr;                // from the start on
     std::map<std::int64_t, std::string> followed_;  // the schedule of each workflow that the scheduler has
+};
+
+// Calls `Sync` whenever any process has changed a workflow, and every 10 s in case that the broadcast is lost.
+class ScheduleSync {
+public:
+    ScheduleSync(Schedules& schedules, state::Broadcast& broadcast);
+
+private:
+    void Request();
+
+    Schedules& schedules_;
+    std::atomic<bool> is_requested_ = false;
+    base::Workers worker_{"sync schedules", 1};
+    base::PeriodicTask poll_;
+    state::Subscription changes_;
 };
 
 // The moment after which due times count when nobody was there to look at a schedule: the last one that was missed

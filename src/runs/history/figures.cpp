@@ -1,42 +1,65 @@
 #include "runs/history/figures.h"
 
-#include <functional>
-#include <initializer_list>
+#include <fmt/format.h>
 
+#include <algorithm>
+
+#include "runs/history/gather.h"
 #include "runs/history/summaries.h"
 
 namespace runs {
 namespace {
 
-// The node instances of a workflow, reached through its runs.
-const std::string kInstances =
-    " from execution e join app_inst a on a.execution_uid=e.uid where e.project=? and e.workflow_id=?";
+using storage::Rows;
+
 const std::string kCosts = " and a.status='done' and a.cost>=0";
 
-void ForEachRow(storage::Database& database, std::string_view sql, std::initializer_list<storage::Bound> values,
-                const std::function<void(const storage::Rows&)>& take) {
-    database.Read([&](storage::Connection& connection) {
-        const auto rows = connection.Run(sql, values);
-        while (rows->Next()) take(*rows);
+// A statement on the node instances `a` of a workflow, which are reached through its runs.
+struct InstanceQuery {
+    std::string_view columns;
+    std::string rest;                    // further conditions, and the grouping
+    std::vector<storage::Bound> values;  // the project, the workflow's id, and those of `rest`
+};
+
+// Builds one result from the rows that the query has in each week: `add(result, row)`.
+template <class Result, class Add>
+Result GatherRows(storage::Databases& databases, const std::string& project, const InstanceQuery& query, Add&& add) {
+    return Gather<Result>(databases, project, [&](Result& result, const RunTables& tables) {
+        const auto rows = tables.Connection().Run(
+            fmt::format("select {} from {} e join {} a on a.execution_uid=e.uid{} where e.project=? and "
+                        "e.workflow_id=?{}",
+                        query.columns, tables.Executions(), tables.Instances(),
+                        tables.GetWeek().IsBase() ? "" : " and a.project=e.project", query.rest),
+            query.values);
+        while (rows->Next()) add(result, *rows);
     });
 }
 
-// Rows of a status and a number.
-std::map<Status, std::int64_t> Counts(storage::Database& database, std::string_view sql,
-                                      std::initializer_list<storage::Bound> values) {
-    std::map<Status, std::int64_t> counts;
-    ForEachRow(database, sql, values,
-               [&](const storage::Rows& row) { counts[ToStatus(row.Text(0))] += row.Integer(1); });
-    return counts;
-}
+// The sum and the count are kept apart, so that a week weighs as much as it has instances.
+struct Costs {
+    static constexpr std::string_view kColumns = "count(*), sum(a.cost), min(a.cost), max(a.cost), a.node_id";
+
+    void Add(const Rows& row) {
+        min = count == 0 ? row.Integer(2) : std::min(min, row.Integer(2));
+        max = std::max(max, row.Integer(3));
+        count += row.Integer(0);
+        sum += row.Real(1);
+    }
+    double Average() const { return count == 0 ? 0 : sum / static_cast<double>(count); }
+
+    std::int64_t count = 0;
+    double sum = 0;
+    std::int64_t min = 0;
+    std::int64_t max = 0;
+};
 
 }  // namespace
 
 ExecutionInfo Figures::GetExecutionInfo(const std::string& project) {
-    StatusCounts counts;
-    for (const Block& block : databases_.OfProject(project).Read(
-             [&](storage::Connection& connection) { return ReadBlocks(connection, project, 0); }))
-        for (const auto& [status, count] : block.counts) counts[status] += count;
+    auto counts = Gather<StatusCounts>(databases_, project, [&](StatusCounts& sums, const RunTables& tables) {
+        for (const Block& block : ReadBlocks(tables, project, 0))
+            for (const auto& [status, count] : block.counts) sums[status] += count;
+    });
     return {.todo = counts[Status::Todo],
             .doing = counts[Status::Doing],
             .done = counts[Status::Done],
@@ -49,37 +72,36 @@ ExecutionInfo Figures::GetExecutionInfo(const std::string& project) {
 
 std::map<std::string, std::int64_t> Figures::GetAppInstCountByStatus(const std::string& project,
                                                                      std::int64_t workflow_id, Status status) {
-    std::map<std::string, std::int64_t> counts;
-    ForEachRow(
-        databases_.OfProject(project), "select a.node_id, count(*)" + kInstances + " and a.status=? group by a.node_id",
-        {project, workflow_id, Text(status)}, [&](const storage::Rows& row) { counts[row.Text(0)] = row.Integer(1); });
-    return counts;
+    return GatherRows<std::map<std::string, std::int64_t>>(
+        databases_, project,
+        {"a.node_id, count(*)", " and a.status=? group by a.node_id", {project, workflow_id, Text(status)}},
+        [](auto& counts, const Rows& row) { counts[row.Text(0)] += row.Integer(1); });
 }
 
 std::map<std::string, double> Figures::GetAppInstAvgCostByStatus(const std::string& project, std::int64_t workflow_id) {
-    std::map<std::string, double> costs;
-    ForEachRow(databases_.OfProject(project),
-               "select a.node_id, avg(a.cost)" + kInstances + kCosts + " group by a.node_id", {project, workflow_id},
-               [&](const storage::Rows& row) { costs[row.Text(0)] = row.Real(1); });
-    return costs;
+    const auto by_node = GatherRows<std::map<std::string, Costs>>(
+        databases_, project, {Costs::kColumns, kCosts + " group by a.node_id", {project, workflow_id}},
+        [](auto& costs, const Rows& row) { costs[row.Text(4)].Add(row); });
+    std::map<std::string, double> averages;
+    for (const auto& [node_id, costs] : by_node) averages[node_id] = costs.Average();
+    return averages;
 }
 
 AppInstCostInfo Figures::GetAppInstCostInfo(const std::string& project, std::int64_t workflow_id,
                                             const std::string& node_id) {
-    AppInstCostInfo info;
-    ForEachRow(databases_.OfProject(project),
-               "select min(a.cost), max(a.cost), avg(a.cost)" + kInstances + kCosts + " and a.node_id=?",
-               {project, workflow_id, node_id}, [&](const storage::Rows& row) {
-                   info = {.min = row.Integer(0), .max = row.Integer(1), .avg = static_cast<std::int64_t>(row.Real(2))};
-               });
-    return info;
+    const auto costs = GatherRows<Costs>(
+        databases_, project,
+        {Costs::kColumns, kCosts + " and a.node_id=? group by a.node_id", {project, workflow_id, node_id}},
+        [](Costs& so_far, const Rows& row) { so_far.Add(row); });
+    return {.min = costs.min, .max = costs.max, .avg = static_cast<std::int64_t>(costs.Average())};
 }
 
 AppInstStatusInfo Figures::GetAppInstStatusInfo(const std::string& project, std::int64_t workflow_id,
                                                 const std::string& node_id) {
-    auto counts = Counts(databases_.OfProject(project),
-                         "select a.status, count(*)" + kInstances + " and a.node_id=? group by a.status",
-                         {project, workflow_id, node_id});
+    auto counts = GatherRows<StatusCounts>(
+        databases_, project,
+        {"a.status, count(*)", " and a.node_id=? group by a.status", {project, workflow_id, node_id}},
+        [](StatusCounts& sums, const Rows& row) { sums[ToStatus(row.Text(0))] += row.Integer(1); });
     return {.running = counts[Status::Todo] + counts[Status::Doing],
             .finished = counts[Status::Done],
             .error = counts[Status::Error]};

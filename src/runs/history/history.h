@@ -44,7 +44,8 @@ struct RecentErrorExecution {
 };
 BOOST_DESCRIBE_STRUCT(RecentErrorExecution, (), (workflowName, errorMsg, execTime, duration))
 
-// The stored runs of a project, as people look through them.
+// The stored runs of a project, as people look through them. With weekly tables, those of this week and the
+// last, and those from before the split.
 class History {
 public:
     explicit History(storage::Databases& databases) : databases_(databases) {}

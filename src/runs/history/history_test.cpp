@@ -224,7 +224,7 @@ TEST_P(HistoryTest, EmptyingLeavesOpenRuns) {
     for (int run = 0; run < 120; ++run) Add({.name = "Over", .status = "stop"});
     Add({.name = "Waits", .status = "doing"});
     Purge purge(*databases);
-    purge.Start();
+    const std::jthread cleaning([&](std::stop_token stop) { purge.Run(stop); });
     purge.DeleteAllExecution();
     EXPECT_EQ(Names({.project = kProject}), "1: Waits");
     EXPECT_EQ(Names({.project = kOther}), "0:");
@@ -317,14 +317,18 @@ TEST(FastLog, KeepsTheLatestHundredOfEachWorkflow) {
     storage::Databases databases(home.Open());
     workflows::Workflows stored(databases);
     workflows::Definitions definitions(stored, workflows::TestTypes());
-    FastLog log;
+    const auto cache = state::MemoryCache();
+    FastLog log(*cache);
+    FastLog other(*cache);
     for (int number = 1; number <= 130; ++number) {
         runs::Run run({.workflowId = number > 120 ? 2 : 1, .uid = std::to_string(number), .project = kProject},
                       definitions.Get(kDocument));
         run.status = number % 2 ? Status::Done : Status::Error;
         run.startAt = run.endAt = base::Time(std::chrono::seconds(1'700'000'000 + number));
-        log.Closed(run);
+        (number % 3 ? log : other).Closed(run);
+        if (number == 50) log.Flush();
     }
+    other.Flush();
     const auto list = [&](std::int64_t workflow_id, std::int64_t limit, std::int64_t offset, std::string status = {},
                           std::string project = kProject) {
         const auto page = log.GetAllFastExecutionLogCache(

@@ -2,11 +2,15 @@
 
 #include <algorithm>
 #include <charconv>
+#include <functional>
 #include <optional>
+#include <sstream>
+#include <thread>
 
 #include "base/log.h"
 #include "runs/history/search_index.h"
 #include "runs/history/summaries.h"
+#include "runs/placement/weekly_tables.h"
 #include "runs/records/execution_rows.h"
 #include "runs/records/status.h"
 #include "runs/records/sub_execution.h"
@@ -17,20 +21,100 @@ namespace runs {
 namespace {
 
 using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+using storage::Connection;
+using storage::Database;
 
 constexpr std::size_t kAtOnce = 100;  // runs in one transaction
-constexpr std::chrono::seconds kTimeout{5};
+constexpr auto kTimeout = 5s;
+constexpr auto kRoundInterval = 1min;
+constexpr auto kMarkInterval = 1s;  // another process may have set one
+constexpr auto kWatchInterval = 20ms;
 
-// Up to this row all runs that have ended are to go.
+// In each database: up to which row of each week all runs that have ended are to go, as in "17 202501:4 202502:9".
 const std::string kMark = "delete_executions";
 
-std::optional<std::int64_t> ToNumber(const std::string& text) {
+std::optional<std::int64_t> ToNumber(std::string_view text) {
     std::int64_t number = 0;
     const char* end = text.data() + text.size();
     const auto read = std::from_chars(text.data(), end, number);
     if (read.ec != std::errc() || read.ptr != end) return std::nullopt;
     return number;
 }
+
+using RowsByWeek = std::map<Week, std::int64_t>;
+
+// What `find_row` gives in each week of the database, if that is a row.
+RowsByWeek FindRows(Connection& connection, const std::function<std::int64_t(const RunTables&)>& find_row) {
+    RowsByWeek rows;
+    ForEachWeek(connection, StoredWeeks(connection), {}, [&](const RunTables& tables) {
+        if (const std::int64_t row = find_row(tables); row > 0) rows[tables.GetWeek()] = row;
+    });
+    return rows;
+}
+
+std::string FormatMark(const RowsByWeek& rows) {
+    std::string mark;
+    for (const auto& [week, row] : rows)
+        mark += (mark.empty() ? "" : " ") + (week.IsBase() ? "" : week.Text() + ":") + std::to_string(row);
+    return mark;
+}
+
+RowsByWeek ParseMark(const std::string& mark) {
+    RowsByWeek rows;
+    std::istringstream words(mark);
+    for (std::string word; words >> word;) {
+        const std::size_t colon = word.find(':');
+        const auto week = colon == word.npos ? Week() : Week::Parse(word.substr(0, colon));
+        const auto row = ToNumber(colon == word.npos ? word : word.substr(colon + 1));
+        if (week && row) rows[*week] = *row;
+    }
+    return rows;
+}
+
+std::string ReadMark(Database& database) {
+    return database.Read([](Connection& connection) { return accounts::Configs::GetMark(connection, kMark); });
+}
+
+// Of those that can be reached.
+bool AnyHasMark(const std::vector<Database*>& databases) {
+    return std::ranges::any_of(databases, [](Database* database) {
+        try {
+            return !ReadMark(*database).empty();
+        } catch (const base::Error&) {
+            return false;
+        }
+    });
+}
+
+// Keeps a failure in one database from the work in the others. One that is away is asked only once.
+class Attempts {
+public:
+    void On(Database& database, const std::function<void()>& work) {
+        try {
+            if (!away_.contains(&database)) work();
+        } catch (const base::Error& error) {
+            if (dynamic_cast<const storage::Unavailable*>(&error)) away_.insert(&database);
+            Report(error);
+        }
+    }
+    void OnProject(storage::Databases& databases, const std::string& project,
+                   const std::function<void(Database&)>& work) {
+        try {
+            Database& database = databases.OfProject(project);
+            On(database, [&] { work(database); });
+        } catch (const base::Error& error) {
+            Report(error);
+        }
+    }
+
+private:
+    static void Report(const base::Error& error) {
+        base::log::Error("Old runs can't be deleted, trying again: {} {}", error.what(), error.Cause());
+    }
+
+    std::set<const Database*> away_;
+};
 
 // Runs of one project that go together, oldest first.
 struct Batch {
@@ -39,64 +123,72 @@ struct Batch {
 };
 
 // The oldest that have ended, from the rows after `passed` up to `newest`.
-Batch NextBatch(storage::Connection& connection, const std::string& project, std::int64_t passed, std::int64_t newest) {
+Batch NextBatch(const RunTables& tables, const std::string& project, std::int64_t passed, std::int64_t newest) {
     Batch batch;
     for (const Status status : kFinalStatuses)
-        for (const std::int64_t id : connection.List<std::int64_t>(
-                 "select id from execution where project=? and status=? and id>? and id<=? order by id limit ?",
+        for (const std::int64_t id : tables.Connection().List<std::int64_t>(
+                 "select id from " + tables.Executions() +
+                     " where project=? and status=? and id>? and id<=? order by id limit ?",
                  project, Text(status), passed, newest, kAtOnce))
             batch.ids.push_back(id);
     if (batch.ids.empty()) return batch;
     std::ranges::sort(batch.ids);
     batch.ids.resize(kAtOnce, batch.ids.back());  // always as many, so that the same statements serve
-    const std::vector<storage::Bound> ids(batch.ids.begin(), batch.ids.end());
-    const auto rows = connection.Run("select uid from execution where id " + In(kAtOnce), ids);
+    const auto rows = tables.Run("select uid from " + tables.Executions() + " where id " + In(kAtOnce),
+                                 {batch.ids.begin(), batch.ids.end()});
     while (rows->Next()) batch.uids.push_back(rows->Text(0));
     batch.uids.resize(kAtOnce, batch.uids.back());
     return batch;
 }
 
-void Delete(storage::Connection& connection, const std::string& project, const Batch& batch) {
-    const std::vector<storage::Bound> ids(batch.ids.begin(), batch.ids.end());
+void Delete(const RunTables& tables, const std::string& project, const Batch& batch) {
+    Connection& connection = tables.Connection();
     const std::vector<storage::Bound> uids(batch.uids.begin(), batch.uids.end());
     const std::string in = In(kAtOnce);
     DeleteExecutionFTS(connection, batch.ids);
-    Unsettle(connection, project, batch.ids);
-    connection.Change("delete from execution where id " + in, ids);
-    connection.Change("delete from app_inst where execution_uid " + in, uids);
+    Unsettle(tables, project, batch.ids);
+    tables.Change("delete from " + tables.Executions() + " where id " + in, {batch.ids.begin(), batch.ids.end()});
+    tables.Change("delete from " + tables.Instances() + " where execution_uid " + in, uids);
     connection.Change("delete from local_variable_inst where execution_uid " + in, uids);
     connection.Change("delete from sub_execution where p_uid " + in, uids);
 }
 
-}  // namespace
-
-void Purge::Start() {
-    thread_ = std::jthread([this](const std::stop_token& stop) { Loop(stop); });
+bool HasRuns(Connection& connection, const std::string& project, std::int64_t workflow_id) {
+    return FindInWeeks(connection, StoredWeeks(connection), {},
+                       [&](const RunTables& tables) {
+                           return connection.Value<std::int64_t>(
+                               "select 1 from " + tables.Executions() + " where project=? and workflow_id=? limit 1",
+                               project, workflow_id);
+                       })
+        .has_value();
 }
 
-void Purge::Loop(const std::stop_token& stop) {
-    while (!stop.stop_requested()) {
-        {
-            std::unique_lock lock(mutex_);
-            changed_.wait_for(lock, stop, 1min, [this] { return wanted_; });
-            wanted_ = false;
-            ++begun_;
-        }
+}  // namespace
+
+void Purge::Run(const std::stop_token& stop) {
+    for (Clock::time_point next_round; !stop.stop_requested();) {
         try {
-            Round(stop);
+            if (Clock::now() >= next_round || AnyHasMark(databases_.All())) {
+                next_round = Clock::now() + kRoundInterval;
+                Round(stop);
+            }
         } catch (const std::exception& error) {
             base::log::Error("Old runs can't be deleted, trying again: {}", error.what());
         }
-        const std::lock_guard lock(mutex_);
-        finished_ = begun_;
-        changed_.notify_all();
+        std::unique_lock lock(mutex_);
+        marked_.wait_for(lock, stop, kMarkInterval, [this] { return has_new_mark_; });
+        has_new_mark_ = false;
     }
 }
 
 void Purge::Round(const std::stop_token& stop) {
-    DeleteMarked(stop);
+    Attempts attempts;
+    for (Database* database : databases_.All()) attempts.On(*database, [&] { DeleteMarked(*database, stop); });
     for (const accounts::Config& config : configs_.GetAllEnabledLogConfig())
-        DeleteExecutionByDays(config.project, config.value, stop);
+        attempts.OnProject(databases_, config.project,
+                           [&](Database&) { DeleteExecutionByDays(config.project, config.value, stop); });
+    for (Database* database : databases_.All())
+        if (!stop.stop_requested()) attempts.On(*database, [&] { DropEmptyWeeks(*database); });
     DeleteUnusedVersions();
     DeleteLooseLinks(stop);
 }
@@ -104,97 +196,138 @@ void Purge::Round(const std::stop_token& stop) {
 void Purge::DeleteExecutionByDays(const std::string& project, const std::string& days, const std::stop_token& stop) {
     const auto kept = ToNumber(days);
     if (!kept || *kept < 0 || *kept > 100'000) return;
-    const std::int64_t newest = databases_.OfProject(project).Read([&](storage::Connection& connection) {
-        return LastRowBefore(connection, base::Now() - std::chrono::days(*kept) + 1ms);
+    const base::Time oldest_kept = base::Now() - std::chrono::days(*kept) + 1ms;
+    Database& database = databases_.OfProject(project);
+    const RowsByWeek due = database.Read([&](Connection& connection) {
+        return FindRows(connection, [&](const RunTables& tables) { return LastRowBefore(tables, oldest_kept); });
     });
-    DeleteUpTo(project, newest, stop);
+    for (const auto& [week, newest] : due) DeleteUpTo(database, week, project, newest, stop);
 }
 
 void Purge::DeleteAllExecution() {
-    databases_.Main().Write([](storage::Connection& connection) {
-        accounts::Configs::SetMark(connection, kMark, std::to_string(LastRow(connection)));
-    });
-    std::unique_lock lock(mutex_);
-    wanted_ = true;
-    changed_.notify_all();
-    // A round that is under way may have looked for the mark before.
-    changed_.wait_for(lock, kTimeout, [this, next = begun_ + 1] { return finished_ >= next; });
+    std::vector<Database*> marked;
+    std::exception_ptr failure;
+    for (Database* database : databases_.All()) {
+        try {
+            const std::string mark =
+                FormatMark(database->Read([](Connection& connection) { return FindRows(connection, LastRow); }));
+            database->Write([&](Connection& connection) { accounts::Configs::SetMark(connection, kMark, mark); });
+            marked.push_back(database);
+        } catch (const storage::Unavailable&) {
+            failure = std::current_exception();
+        }
+    }
+    {
+        const std::lock_guard lock(mutex_);
+        has_new_mark_ = true;
+    }
+    marked_.notify_all();
+    for (const auto deadline = Clock::now() + kTimeout; AnyHasMark(marked) && Clock::now() < deadline;)
+        std::this_thread::sleep_for(kWatchInterval);
+    if (failure) std::rethrow_exception(failure);
 }
 
-void Purge::DeleteMarked(const std::stop_token& stop) {
-    const auto marked = databases_.Main().Read(
-        [](storage::Connection& connection) { return accounts::Configs::GetMark(connection, kMark); });
-    const std::int64_t newest = ToNumber(marked).value_or(0);
-    if (newest == 0) return;
-    for (const std::string& project : databases_.Main().Read(ProjectsWithRuns)) DeleteUpTo(project, newest, stop);
+void Purge::DeleteMarked(Database& database, const std::stop_token& stop) {
+    const std::string mark = ReadMark(database);
+    if (mark.empty()) return;
+    for (const auto& [week, newest] : ParseMark(mark)) {
+        const auto projects = database.Read([&](Connection& connection) {
+            std::vector<std::string> found;
+            ForEachWeek(connection, {week}, {}, [&](const RunTables& tables) { found = ProjectsWithRuns(tables); });
+            return found;
+        });
+        for (const std::string& project : projects) DeleteUpTo(database, week, project, newest, stop);
+    }
     if (stop.stop_requested()) return;
-    databases_.Main().Write([&](storage::Connection& connection) {
-        // A newer wish stays.
-        if (accounts::Configs::GetMark(connection, kMark) == marked) accounts::Configs::SetMark(connection, kMark, "");
+    database.Write([&](Connection& connection) {
+        // A newer mark stays.
+        if (accounts::Configs::GetMark(connection, kMark) == mark) accounts::Configs::SetMark(connection, kMark, "");
     });
 }
 
-void Purge::DeleteUpTo(const std::string& project, std::int64_t newest, const std::stop_token& stop) {
-    storage::Database& database = databases_.OfProject(project);
+void Purge::DeleteUpTo(Database& database, Week week, const std::string& project, std::int64_t newest,
+                       const std::stop_token& stop) {
     for (std::int64_t passed = 0; !stop.stop_requested();) {
-        const Batch batch = database.Read(
-            [&](storage::Connection& connection) { return NextBatch(connection, project, passed, newest); });
+        const Batch batch = database.Read([&](Connection& connection) {
+            return NextBatch(RunTables(connection, week, project), project, passed, newest);
+        });
         if (batch.ids.empty()) return;
         passed = batch.ids.back();
         // Other writers get a little more time than it kept them waiting, so that a busy server deletes about as many
         // runs as it can store. On MySQL they work side by side. Its own wait for them doesn't count.
-        const auto in_the_way = database.Write([&](storage::Connection& connection) {
-            const auto began = std::chrono::steady_clock::now();
-            Delete(connection, project, batch);
-            return connection.IsSqlite() ? std::chrono::steady_clock::now() - began : 0ns;
+        const auto in_the_way = database.Write([&](Connection& connection) {
+            const auto began = Clock::now();
+            Delete(RunTables(connection, week, project), project, batch);
+            return connection.IsSqlite() ? Clock::now() - began : 0ns;
         });
         Rest(in_the_way * 3 / 2, stop);
     }
 }
 
-void Purge::Rest(std::chrono::steady_clock::duration time, const std::stop_token& stop) {
+void Purge::Rest(Clock::duration time, const std::stop_token& stop) {
     std::unique_lock lock(mutex_);
     std::condition_variable_any never;
     never.wait_for(lock, stop, time, [] { return false; });
 }
 
 void Purge::DeleteLooseLinks(const std::stop_token& stop) {
+    Attempts attempts;
+    for (Database* database : databases_.All()) attempts.On(*database, [&] { DeleteLooseLinks(*database, stop); });
+}
+
+void Purge::DeleteLooseLinks(Database& database, const std::stop_token& stop) {
     const base::Time old = base::Now() - 24h;
+    std::int64_t& last_link = last_links_[&database];
     while (!stop.stop_requested()) {
         std::vector<std::int64_t> loose;
-        std::int64_t last = last_link_;
-        databases_.Main().Read([&](storage::Connection& connection) {
-            const storage::Bound values[] = {Text(Status::Done), old, last_link_, static_cast<std::int64_t>(kAtOnce)};
+        std::int64_t last = last_link;
+        database.Read([&](Connection& connection) {
+            const storage::Bound values[] = {Text(Status::Done), old, last_link, static_cast<std::int64_t>(kAtOnce)};
             const auto rows = connection.Run(
-                "select id, create_at, c_status=? and update_at<? and not exists (select 1 from execution where "
-                "uid=sub_execution.p_uid) "
-                "from sub_execution where id>? order by id limit ?",
+                "select id, create_at, c_status=? and update_at<?, p_uid from sub_execution where id>? "
+                "order by id limit ?",
                 values);
             while (rows->Next() && rows->Time(1) < old) {
                 last = rows->Integer(0);
-                if (rows->Integer(2) != 0) loose.push_back(last);
+                if (rows->Integer(2) != 0 && !LocateRun(connection, {}, rows->Text(3))) loose.push_back(last);
             }
         });
-        if (last == last_link_) return;
+        if (last == last_link) return;
         if (!loose.empty())
-            databases_.Main().Write([&](storage::Connection& connection) {
+            database.Write([&](Connection& connection) {
                 for (const std::int64_t id : loose) connection.Delete<SubExecution>("where id=?", id);
             });
-        last_link_ = last;
+        last_link = last;
     }
 }
 
 void Purge::DeleteUnusedVersions() {
-    const auto found = databases_.Main().Read([](storage::Connection& connection) {
-        return connection.List<std::int64_t>(
-            "select distinct h.workflow_id from workflow_history h where not exists "
-            "(select 1 from workflow w where w.id=h.workflow_id) and not exists "
-            "(select 1 from execution e where e.project=h.project and e.workflow_id=h.workflow_id)");
+    // By workflow, with the projects in which it has been.
+    const auto deleted = databases_.Main().Read([](Connection& connection) {
+        std::map<std::int64_t, std::vector<std::string>> found;
+        const auto rows = connection.Run(
+            "select distinct h.workflow_id, h.project from workflow_history h where not exists "
+            "(select 1 from workflow w where w.id=h.workflow_id)",
+            {});
+        while (rows->Next()) found[rows->Integer(0)].push_back(rows->Text(1));
+        return found;
     });
-    const std::set<std::int64_t> unused(found.begin(), found.end());
+    Attempts attempts;
+    std::set<std::int64_t> unused;
+    for (const auto& [workflow_id, projects] : deleted) {
+        const auto has_no_runs = [&](const std::string& project) {
+            bool has_runs = true;  // also when its database is away
+            attempts.OnProject(databases_, project, [&](Database& database) {
+                has_runs =
+                    database.Read([&](Connection& connection) { return HasRuns(connection, project, workflow_id); });
+            });
+            return !has_runs;
+        };
+        if (std::ranges::all_of(projects, has_no_runs)) unused.insert(workflow_id);
+    }
     for (const std::int64_t workflow_id : unused)
         if (unused_.contains(workflow_id))
-            databases_.Main().Write([&](storage::Connection& connection) {
+            databases_.Main().Write([&](Connection& connection) {
                 connection.Delete<workflows::WorkflowHistory>("where workflow_id=?", workflow_id);
             });
     unused_ = unused;

@@ -2,30 +2,32 @@
 
 #include <condition_variable>
 #include <cstdint>
+#include <map>
 #include <mutex>
 #include <set>
+#include <stop_token>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "accounts/projects/configs.h"
+#include "runs/records/week.h"
 #include "storage/database.h"
 
 namespace runs {
 
 // Deletes old runs with everything that belongs to them, a few at a time, so that new runs never wait for it. Open runs
-// stay, however old they are.
+// stay, however old they are. A database that is away is left for the next round.
 class Purge {
 public:
     explicit Purge(storage::Databases& databases) : databases_(databases), configs_(databases) {}
 
-    // Now and every minute what is due goes, until nothing is left.
-    void Start();
+    // Now and every minute what is due goes, until nothing is left. One process of an installation does this.
+    void Run(const std::stop_token& stop);
 
     // The runs of the project that are older than this many days. A text that is no number deletes nothing.
     void DeleteExecutionByDays(const std::string& project, const std::string& days, const std::stop_token& stop = {});
     // All runs of all projects that have ended until now. Returns when they are gone, or after a few seconds while the
-    // work goes on, if need be in the next process.
+    // work goes on, in whichever process does it. Throws Unavailable when a database was away; the others are emptied.
     void DeleteAllExecution();
     // The versions of deleted workflows that no run refers to. A run that is on its way into its row while its workflow
     // is deleted may still need them: they go when two calls in a row find them unused.
@@ -34,23 +36,21 @@ public:
     void DeleteLooseLinks(const std::stop_token& stop = {});
 
 private:
-    void Loop(const std::stop_token& stop);
     void Round(const std::stop_token& stop);
-    void DeleteMarked(const std::stop_token& stop);
-    void DeleteUpTo(const std::string& project, std::int64_t newest, const std::stop_token& stop);
+    void DeleteMarked(storage::Database& database, const std::stop_token& stop);
+    void DeleteUpTo(storage::Database& database, Week week, const std::string& project, std::int64_t newest,
+                    const std::stop_token& stop);
+    void DeleteLooseLinks(storage::Database& database, const std::stop_token& stop);
     void Rest(std::chrono::steady_clock::duration time, const std::stop_token& stop);
 
     storage::Databases& databases_;
     accounts::Configs configs_;
     std::set<std::int64_t> unused_;  // workflows whose versions the last call found unused
-    std::int64_t last_link_ = 0;     // that was looked at
+    std::map<const storage::Database*, std::int64_t> last_links_;  // that were looked at
 
     std::mutex mutex_;
-    std::condition_variable_any changed_;
-    bool wanted_ = true;  // a round, before its time
-    std::int64_t begun_ = 0;
-    std::int64_t finished_ = 0;  // so many rounds
-    std::jthread thread_;
+    std::condition_variable_any marked_;
+    bool has_new_mark_ = false;
 };
 
 }  // namespace runs

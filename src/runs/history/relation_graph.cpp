@@ -1,9 +1,11 @@
 #include "runs/history/relation_graph.h"
 
+#include <algorithm>
 #include <optional>
 #include <unordered_set>
 
 #include "runs/records/execution.h"
+#include "runs/records/run_tables.h"
 #include "runs/records/sub_execution.h"
 
 namespace runs {
@@ -32,8 +34,8 @@ BOOST_DESCRIBE_STRUCT(Relative, (),
 
 class Tracer {
 public:
-    Tracer(storage::Connection& runs, storage::Connection& links, const std::string& project)
-        : runs_(runs), links_(links), project_(project) {}
+    Tracer(storage::Connection& connection, const std::string& project)
+        : connection_(connection), project_(project), weeks_(StoredWeeks(connection)) {}
 
     ExecutionRelationGraph Trace(const std::string& uid) {
         const std::optional<Relative> current = Read(uid);
@@ -47,7 +49,20 @@ public:
 
 private:
     std::optional<Relative> Read(const std::string& uid) {
-        return runs_.Find<Relative>("where uid=? and project=?", uid, project_);
+        return FindInWeeks(connection_, WeeksToSearch(connection_, uid), {}, [&](const RunTables& tables) {
+            return tables.Find<Relative>("where uid=? and project=?", uid, project_);
+        });
+    }
+
+    // A child may have begun many weeks after its parent.
+    std::vector<Relative> ReadChildren(const std::string& parent) {
+        std::vector<Relative> children;
+        ForEachWeek(connection_, weeks_, {}, [&](const RunTables& tables) {
+            std::ranges::move(
+                tables.Select<Relative>("where p_uid=? and p_uid<>'' and project=? order by id", parent, project_),
+                std::back_inserter(children));
+        });
+        return children;
     }
 
     // False when it is there already.
@@ -65,7 +80,7 @@ private:
     }
 
     void Connect(const std::string& parent, const Relative& child) {
-        const auto link = links_.Find<SubExecution>("where c_uid=?", child.uid);
+        const auto link = connection_.Find<SubExecution>("where c_uid=?", child.uid);
         graph_.edges.push_back({.source = parent,
                                 .target = child.uid,
                                 .type = link ? "sub_workflow" : "api_request",
@@ -85,17 +100,16 @@ private:
 
     void TraceDown(const std::string& parent, int step) {
         if (step > kMaxSteps) return;
-        for (const Relative& child :
-             runs_.Select<Relative>("where p_uid=? and p_uid<>'' and project=? order by id", parent, project_)) {
+        for (const Relative& child : ReadChildren(parent)) {
             if (!Append(child)) continue;
             Connect(parent, child);
             TraceDown(child.uid, step + 1);
         }
     }
 
-    storage::Connection& runs_;
-    storage::Connection& links_;
+    storage::Connection& connection_;
     const std::string& project_;
+    const std::vector<Week> weeks_;
     ExecutionRelationGraph graph_;
     std::unordered_set<std::string> seen_;
 };
@@ -105,10 +119,8 @@ private:
 ExecutionRelationGraph GetExecutionRelationGraph(storage::Databases& databases, const std::string& project,
                                                  const std::string& uid) {
     if (uid.empty()) return {};
-    return databases.OfProject(project).Read([&](storage::Connection& runs) {
-        return databases.Main().Read(
-            [&](storage::Connection& links) { return Tracer(runs, links, project).Trace(uid); });
-    });
+    return databases.OfProject(project).Read(
+        [&](storage::Connection& connection) { return Tracer(connection, project).Trace(uid); });
 }
 
 }  // namespace runs

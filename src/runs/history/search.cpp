@@ -74,15 +74,15 @@ void ForEachWithPhrase(const Selection& selection, const Take& take) {
 
 }  // namespace
 
-std::vector<std::int64_t> Search(storage::Connection& connection, const ExecutionFilter& filter, std::size_t wanted) {
-    const Selection selection(connection, filter);
+std::vector<std::int64_t> Search(const RunTables& tables, const ExecutionFilter& filter, std::size_t wanted) {
+    const Selection selection(tables, filter);
     if (selection.Stretches().empty()) return {};
     std::vector<std::int64_t> found;
     const Take take = [&](std::int64_t id) {
         found.push_back(id);
         return found.size() < wanted;
     };
-    if (connection.IsSqlite()) ForEachWithPhrase(selection, take);
+    if (tables.Connection().IsSqlite()) ForEachWithPhrase(selection, take);
     else ForEachRow(selection, selection.Stretches().front().last, "%" + filter.keyword + "%", take);
     return found;
 }

@@ -9,8 +9,8 @@
 #include "accounts/projects/configs.h"
 #include "base/log.h"
 #include "runs/history/search_text.h"
-#include "runs/live/changes.h"
 #include "runs/live/document.h"
+#include "runs/live/run_rows.h"
 #include "runs/records/execution_rows.h"
 
 namespace runs {
@@ -23,7 +23,6 @@ constexpr std::int64_t kLookedAt = 5000;   // rows in one read
 constexpr int kShare = 5;                  // while runs end, it works for this part of the time
 constexpr std::chrono::seconds kIdle{10};  // looks again all the same
 constexpr std::chrono::milliseconds kGather{50};
-constexpr std::chrono::seconds kCommits{10};  // with several writers, an earlier row may appear later
 
 const std::string kMark = "search_index";
 
@@ -37,6 +36,7 @@ std::string JsonList(const std::vector<std::int64_t>& ids) { return fmt::format(
 }  // namespace
 
 void SearchIndex::Start() {
+    if (!databases_.Main().Read([](storage::Connection& connection) { return connection.IsSqlite(); })) return;
     thread_ = std::jthread([this](const std::stop_token& stop) { Loop(stop); });
 }
 
@@ -118,8 +118,7 @@ std::vector<SearchIndex::Row> SearchIndex::ReadOn() {
     std::vector<Row> ended;
     std::vector<Row> open;
     databases_.Main().Read([&](storage::Connection& connection) {
-        const std::int64_t newest =
-            connection.IsSqlite() ? LastRow(connection) : LastRowBefore(connection, base::Now() - kCommits);
+        const std::int64_t newest = LastRow(RunTables(connection, Week()));
         const std::int64_t until = std::min(newest, passed_ + kLookedAt);
         const storage::Bound values[] = {passed_, until, kStandard, static_cast<std::int64_t>(kAtOnce)};
         const auto rows = connection.Run(
@@ -176,7 +175,7 @@ std::string SearchIndex::TextOf(const Row& row) {
         std::optional<Execution> execution = connection.Find<Execution>("where id=?", row.id);
         if (!execution) return {};
         try {
-            const RunPtr run = ReadRun(connection, *execution, definitions_.Get(execution->apps));
+            const RunPtr run = ReadRun(connection, *execution, definitions_);
             return ExtractSearchText(*execution, Document(*run));
         } catch (const base::Error&) {  // its document can't be read
             return ExtractSearchText(*execution, {});

@@ -15,9 +15,10 @@
 
 namespace runs {
 
-// Gives runs that have ended their search text, from their rows and a little later: it follows the rows in their order
-// and leaves most of the database's time to the runs themselves. How far it came is stored with what it writes, so that
-// a crash leaves no gap.
+// On SQLite, gives runs that have ended their search text, from their rows and a little later: it follows the rows in
+// their order and leaves most of the database's time to the runs themselves. How far it came is stored with what it
+// writes, so that a crash leaves no gap. On MySQL, where runs end in many processes, their closing save writes the
+// text.
 class SearchIndex final : public Observer {
 public:
     SearchIndex(storage::Databases& databases, workflows::Definitions& definitions)

@@ -4,14 +4,13 @@
 
 namespace runs {
 
-Selection::Selection(storage::Connection& connection, const ExecutionFilter& filter)
-    : connection_(connection), filter_(filter) {
+Selection::Selection(const RunTables& tables, const ExecutionFilter& filter) : tables_(tables), filter_(filter) {
     for (const Status status : kRunStatuses) {
         if (!filter.status.empty() && filter.status != Text(status)) continue;
         statuses_.push_back(status);
         if (!IsFinal(status)) open_.push_back(status);
     }
-    for (const Block& block : ReadBlocks(connection, filter.project, filter.workflowId))
+    for (const Block& block : ReadBlocks(tables, filter.project, filter.workflowId))
         if (const std::int64_t count = Count(block); count > 0) stretches_.push_back({block.first, block.last, count});
 }
 
@@ -32,13 +31,15 @@ std::int64_t Selection::Count(const Block& block) const {
 }
 
 std::int64_t Selection::CountRows(const Block& block, std::span<const Status> statuses) const {
-    return Numbers(connection_, "select count(*) from execution", Between(block.first, block.last, statuses)).front();
+    return Numbers(Connection(), "select count(*) from " + tables_.Executions(),
+                   Between(block.first, block.last, statuses))
+        .front();
 }
 
 std::vector<std::int64_t> Selection::Rows(const Stretch& stretch, const std::string& pattern) const {
     WhereClause where = Between(stretch.first, stretch.last);
     if (!pattern.empty()) where.Add("lower(search_text) like lower(?)", {pattern});
-    std::vector<std::int64_t> ids = Numbers(connection_, "select id from execution", where);
+    std::vector<std::int64_t> ids = Numbers(Connection(), "select id from " + tables_.Executions(), where);
     std::ranges::sort(ids, std::greater());
     return ids;
 }

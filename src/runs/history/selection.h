@@ -22,7 +22,7 @@ struct ExecutionFilter {
     std::int64_t offset = 0;
 };
 
-// The runs that pass a filter, whatever its keyword, block by block. It lives inside one read.
+// The runs of one week that pass a filter, whatever its keyword, block by block. It lives inside one read.
 class Selection {
 public:
     // The rows of a block, and how many of them pass.
@@ -32,9 +32,9 @@ public:
         std::int64_t count;
     };
 
-    Selection(storage::Connection& connection, const ExecutionFilter& filter);
+    Selection(const RunTables& tables, const ExecutionFilter& filter);
 
-    storage::Connection& Connection() const { return connection_; }
+    storage::Connection& Connection() const { return tables_.Connection(); }
     const ExecutionFilter& Filter() const { return filter_; }
     // Newest first, none of them empty.
     const std::vector<Stretch>& Stretches() const { return stretches_; }
@@ -50,7 +50,7 @@ private:
     std::int64_t Count(const Block& block) const;
     std::int64_t CountRows(const Block& block, std::span<const Status> statuses) const;
 
-    storage::Connection& connection_;
+    const RunTables tables_;
     const ExecutionFilter& filter_;
     std::vector<Status> statuses_;
     std::vector<Status> open_;  // those of them that runs have before their end

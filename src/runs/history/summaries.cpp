@@ -18,22 +18,24 @@ constexpr std::int64_t FirstOf(std::int64_t block) { return block * kBlockRows; 
 constexpr std::int64_t LastOf(std::int64_t block) { return FirstOf(block + 1) - 1; }
 
 // Blocks are summed up in their order, and each one that has rows gets a summary.
-std::int64_t FirstWithoutSummary(Connection& connection) {
-    return connection.Value<std::int64_t>("select max(block) from execution_summary").value_or(-1) + 1;
+std::int64_t FirstWithoutSummary(const RunTables& tables) {
+    return tables.Connection().Value<std::int64_t>("select max(block) from " + tables.Summaries()).value_or(-1) + 1;
 }
 
 // The first one from here on that has rows.
-std::optional<std::int64_t> NextBlock(Connection& connection, std::int64_t block) {
-    const auto id = connection.Value<std::int64_t>("select min(id) from execution where id>=?", FirstOf(block));
+std::optional<std::int64_t> NextBlock(const RunTables& tables, std::int64_t block) {
+    const auto id = tables.Connection().Value<std::int64_t>(
+        "select min(id) from " + tables.Executions() + " where id>=?", FirstOf(block));
     return id ? std::optional(BlockOf(*id)) : std::nullopt;
 }
 
 // By block.
-std::map<std::int64_t, StatusCounts> CountOpenRuns(Connection& connection, const std::string& project,
+std::map<std::int64_t, StatusCounts> CountOpenRuns(const RunTables& tables, const std::string& project,
                                                    std::int64_t workflow_id) {
     const WhereClause where = RunsOf(project, workflow_id, kOpenStatuses);
     std::map<std::int64_t, StatusCounts> counts;
-    const auto rows = connection.Run("select id, status from execution " + where.sql, where.values);
+    const auto rows =
+        tables.Connection().Run("select id, status from " + tables.Executions() + " " + where.sql, where.values);
     while (rows->Next()) ++counts[BlockOf(rows->Integer(0))][ToStatus(rows->Text(1))];
     return counts;
 }
@@ -42,12 +44,12 @@ bool Holds(const ExecutionSummary& summary, const StatusCounts& open) {
     return summary.unsettled == Sum(open, kOpenStatuses);
 }
 
-Block CountBlock(Connection& connection, const std::string& project, std::int64_t workflow_id, std::int64_t number) {
+Block CountBlock(const RunTables& tables, const std::string& project, std::int64_t workflow_id, std::int64_t number) {
     Block block{.first = FirstOf(number), .last = LastOf(number)};
     WhereClause where = RunsOf(project, workflow_id, kRunStatuses);
     where.Add("id between ? and ?", {block.first, block.last});
-    const auto rows =
-        connection.Run("select status, count(*) from execution " + where.sql + " group by status", where.values);
+    const auto rows = tables.Connection().Run(
+        "select status, count(*) from " + tables.Executions() + " " + where.sql + " group by status", where.values);
     while (rows->Next()) block.counts[ToStatus(rows->Text(0))] = rows->Integer(1);
     return block;
 }
@@ -66,13 +68,14 @@ void Add(ExecutionSummary& summary, Status status, const std::string& start, std
 }
 
 // The rows are read outside the write, since they may be long. False when some came or went in between.
-bool SumUp(storage::Database& database, std::int64_t block) {
+bool SumUp(storage::Database& database, Week week, std::int64_t block) {
     std::map<std::pair<std::string, std::int64_t>, ExecutionSummary> summaries;
     const std::int64_t count = database.Read([&](Connection& connection) {
         summaries.clear();
         const storage::Bound range[] = {FirstOf(block), LastOf(block)};
-        const auto rows = connection.Run(
-            "select project, workflow_id, status, start_at, end_at from execution where id between ? and ?", range);
+        const auto rows = connection.Run("select project, workflow_id, status, start_at, end_at from " +
+                                             RunTables(connection, week).Executions() + " where id between ? and ?",
+                                         range);
         std::int64_t read = 0;
         for (; rows->Next(); ++read) {
             const Status status = ToStatus(rows->Text(2));
@@ -84,33 +87,49 @@ bool SumUp(storage::Database& database, std::int64_t block) {
         return read;
     });
     return database.Write([&](Connection& connection) {
-        if (connection.Count<Execution>("where id between ? and ?", FirstOf(block), LastOf(block)) != count)
+        const RunTables tables(connection, week);
+        if (connection.Value<std::int64_t>("select count(*) from " + tables.Executions() + " where id between ? and ?",
+                                           FirstOf(block), LastOf(block)) != count)
             return false;
-        connection.Delete<ExecutionSummary>("where block=?", block);
+        connection.Execute("delete from " + tables.Summaries() + " where block=?", block);
         for (auto [key, summary] : summaries) {
             std::tie(summary.project, summary.workflowId) = key;
             summary.block = block;
-            connection.Insert(summary);
+            tables.Insert(summary);
         }
         return true;
     });
 }
 
 // The newest two are left alone: there runs still begin and end.
-std::optional<std::int64_t> NextFullBlock(Connection& connection) {
-    const auto block = NextBlock(connection, FirstWithoutSummary(connection));
-    return block && *block + 1 < BlockOf(LastRow(connection)) ? block : std::nullopt;
+std::optional<std::int64_t> NextFullBlock(const RunTables& tables) {
+    const auto block = NextBlock(tables, FirstWithoutSummary(tables));
+    return block && *block + 1 < BlockOf(LastRow(tables)) ? block : std::nullopt;
 }
 
-std::set<std::int64_t> ChangedBlocks(Connection& connection) {
+std::set<std::int64_t> ChangedBlocks(const RunTables& tables) {
     std::set<std::int64_t> changed;
     std::map<std::string, std::map<std::int64_t, StatusCounts>> open;  // by project
-    for (const auto& summary : connection.Select<ExecutionSummary>("where workflow_id=0 and unsettled>0")) {
+    for (const auto& summary : tables.Select<ExecutionSummary>("where workflow_id=0 and unsettled>0")) {
         const auto [project, is_new] = open.try_emplace(summary.project);
-        if (is_new) project->second = CountOpenRuns(connection, summary.project, 0);
+        if (is_new) project->second = CountOpenRuns(tables, summary.project, 0);
         if (!Holds(summary, project->second[summary.block])) changed.insert(summary.block);
     }
     return changed;
+}
+
+void SummariseWeek(storage::Database& database, Week week, const std::stop_token& stop) try {
+    const auto read = [&](auto look) {
+        return database.Read([&](Connection& connection) { return look(RunTables(connection, week)); });
+    };
+    while (!stop.stop_requested()) {
+        const auto block = read(NextFullBlock);
+        if (!block || !SumUp(database, week, *block)) break;
+    }
+    for (const std::int64_t block : read(ChangedBlocks))
+        if (!stop.stop_requested()) SumUp(database, week, block);
+} catch (const storage::NoSuchTable&) {
+    if (week.IsBase()) throw;
 }
 
 }  // namespace
@@ -122,22 +141,21 @@ std::int64_t Sum(const StatusCounts& counts, std::span<const Status> statuses) {
     return sum;
 }
 
-std::vector<Block> ReadBlocks(Connection& connection, const std::string& project, std::int64_t workflow_id) {
+std::vector<Block> ReadBlocks(const RunTables& tables, const std::string& project, std::int64_t workflow_id) {
     std::vector<Block> blocks;
-    auto open = CountOpenRuns(connection, project, workflow_id);
-    for (ExecutionSummary& summary : connection.Select<ExecutionSummary>(
-             "where project=? and workflow_id=? order by block", project, std::max<std::int64_t>(workflow_id, 0))) {
+    auto open = CountOpenRuns(tables, project, workflow_id);
+    for (ExecutionSummary& summary : tables.Select<ExecutionSummary>("where project=? and workflow_id=? order by block",
+                                                                     project, std::max<std::int64_t>(workflow_id, 0))) {
         StatusCounts& counts = open[summary.block];
         if (!Holds(summary, counts)) {
-            blocks.push_back(CountBlock(connection, project, workflow_id, summary.block));
+            blocks.push_back(CountBlock(tables, project, workflow_id, summary.block));
             continue;
         }
         counts.insert({{Status::Done, summary.done}, {Status::Error, summary.error}, {Status::Stop, summary.stop}});
         blocks.push_back({FirstOf(summary.block), LastOf(summary.block), std::move(counts), std::move(summary)});
     }
-    for (auto block = NextBlock(connection, FirstWithoutSummary(connection)); block;
-         block = NextBlock(connection, *block + 1))
-        blocks.push_back(CountBlock(connection, project, workflow_id, *block));
+    for (auto block = NextBlock(tables, FirstWithoutSummary(tables)); block; block = NextBlock(tables, *block + 1))
+        blocks.push_back(CountBlock(tables, project, workflow_id, *block));
     std::erase_if(blocks, [](const Block& block) { return block.counts.empty(); });
     std::ranges::reverse(blocks);
     return blocks;
@@ -149,20 +167,16 @@ std::chrono::milliseconds Duration(const std::string& start, const std::string& 
     return from == base::Time{} || to == base::Time{} ? std::chrono::milliseconds(0) : to - from;
 }
 
-void Unsettle(Connection& connection, const std::string& project, const std::vector<std::int64_t>& ids) {
+void Unsettle(const RunTables& tables, const std::string& project, const std::vector<std::int64_t>& ids) {
     std::set<std::int64_t> blocks;
     for (const std::int64_t id : ids) blocks.insert(BlockOf(id));
     for (const std::int64_t block : blocks)
-        connection.Update<ExecutionSummary>("unsettled=unsettled+1 where block=? and project=?", block, project);
+        tables.Connection().Execute(
+            "update " + tables.Summaries() + " set unsettled=unsettled+1 where block=? and project=?", block, project);
 }
 
 void Summarise(storage::Database& database, const std::stop_token& stop) {
-    while (!stop.stop_requested()) {
-        const auto block = database.Read(NextFullBlock);
-        if (!block || !SumUp(database, *block)) break;
-    }
-    for (const std::int64_t block : database.Read(ChangedBlocks))
-        if (!stop.stop_requested()) SumUp(database, block);
+    for (const Week week : ListedWeeks(database.GetSplitting())) SummariseWeek(database, week, stop);
 }
 
 }  // namespace runs

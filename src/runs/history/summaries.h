@@ -8,12 +8,14 @@
 #include <string>
 #include <vector>
 
+#include "runs/records/run_tables.h"
 #include "runs/records/status.h"
 #include "storage/database.h"
 
 // Counting a million rows takes too long, and keeping counts up to date would cost every run. So the rows of runs are
 // taken in blocks of numbers that follow one another, and a block that is full is summed up a little later. Readers add
-// the summaries that still hold and count the other blocks themselves: what they find is always exact.
+// the summaries that still hold and count the other blocks themselves: what they find is always exact. Each week
+// has summaries of its own.
 namespace runs {
 
 inline constexpr std::int64_t kBlockRows = 2048;
@@ -51,15 +53,16 @@ struct Block {
 };
 
 // The blocks in which the project has runs, newest first. A `workflow_id` above 0 narrows it to that workflow.
-std::vector<Block> ReadBlocks(storage::Connection& connection, const std::string& project, std::int64_t workflow_id);
+std::vector<Block> ReadBlocks(const RunTables& tables, const std::string& project, std::int64_t workflow_id);
 
 // From the stored start to the stored end; nothing when one is missing.
 std::chrono::milliseconds Duration(const std::string& start, const std::string& end);
 
 // Stands in the transaction that deletes these rows of the project.
-void Unsettle(storage::Connection& connection, const std::string& project, const std::vector<std::int64_t>& ids);
+void Unsettle(const RunTables& tables, const std::string& project, const std::vector<std::int64_t>& ids);
 
-// Sums up the blocks that have become full, and again those whose summaries hold no more.
+// Sums up the blocks that have become full, and again those whose summaries hold no more, in the weeks that
+// lists span.
 void Summarise(storage::Database& database, const std::stop_token& stop = {});
 
 }  // namespace runs

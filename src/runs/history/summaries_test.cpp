@@ -144,9 +144,10 @@ protected:
     }
 
     std::int64_t CountBlocksWithoutSummary() {
-        return std::ranges::count_if(
-            databases_->Main().Read([](storage::Connection& connection) { return ReadBlocks(connection, "p", 0); }),
-            [](const Block& block) { return !block.summary; });
+        return std::ranges::count_if(databases_->Main().Read([](storage::Connection& connection) {
+            return ReadBlocks(RunTables(connection, Week()), "p", 0);
+        }),
+                                     [](const Block& block) { return !block.summary; });
     }
 
     std::optional<storage::TestDatabase> home_;

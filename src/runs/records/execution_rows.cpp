@@ -7,34 +7,37 @@
 
 namespace runs {
 
-std::int64_t LastRow(storage::Connection& connection) {
-    return connection.Value<std::int64_t>("select max(id) from execution").value_or(0);
+std::int64_t LastRow(const RunTables& tables) {
+    return tables.Connection().Value<std::int64_t>("select max(id) from " + tables.Executions()).value_or(0);
 }
 
-std::int64_t LastRowBefore(storage::Connection& connection, base::Time moment) {
+std::int64_t LastRowBefore(const RunTables& tables, base::Time moment) {
+    const std::string sql = "select id, create_at from " + tables.Executions() + " where id>=? order by id limit 1";
     std::int64_t before = 0;  // this row and all up to it are older
-    std::int64_t after = LastRow(connection) + 1;
+    std::int64_t after = LastRow(tables) + 1;
     while (before + 1 < after) {
         const std::int64_t middle = before + (after - before) / 2;
         const storage::Bound values[] = {middle};
-        const auto rows = connection.Run("select id, create_at from execution where id>=? order by id limit 1", values);
+        const auto rows = tables.Connection().Run(sql, values);
         if (!rows->Next() || rows->Time(1) >= moment) after = middle;
         else before = rows->Integer(0);
     }
     return before;
 }
 
-std::vector<std::string> ProjectsWithRuns(storage::Connection& connection) {
+std::vector<std::string> ProjectsWithRuns(const RunTables& tables) {
+    storage::Connection& connection = tables.Connection();
+    const std::string first = "select min(project) from " + tables.Executions();
     std::vector<std::string> projects;
-    for (auto project = connection.Value<std::string>("select min(project) from execution"); project;
-         project = connection.Value<std::string>("select min(project) from execution where project>?", *project))
+    for (auto project = connection.Value<std::string>(first); project;
+         project = connection.Value<std::string>(first + " where project>?", *project))
         projects.push_back(*project);
     return projects;
 }
 
 std::vector<std::string> UidsOfOpenRuns(storage::Connection& connection) {
     std::vector<std::string> uids;
-    for (const std::string& project : ProjectsWithRuns(connection)) {
+    for (const std::string& project : ProjectsWithRuns(RunTables(connection, Week()))) {
         const WhereClause where = RunsOf(project, 0, kOpenStatuses);
         const auto rows = connection.Run("select uid from execution " + where.sql, where.values);
         while (rows->Next()) uids.push_back(rows->Text(0));

@@ -49,14 +49,20 @@ std::string Definition(const Index& index, const Table& table) {
 }
 
 void CreateTable(MysqlConnection& connection, const Table& table) {
+    const bool is_partitioned = table.partitions > 0;
     std::string parts;
     for (const Column& column : table.columns) {
         parts += (parts.empty() ? "" : ", ") + Definition(column);
-        if (column.key) parts += fmt::format(", primary key (`{}`)", column.name);
+        if (column.key && is_partitioned)
+            parts += fmt::format(", primary key (`{}`,`{}`)", column.name, table.partitionColumn);
+        else if (column.key) parts += fmt::format(", primary key (`{}`)", column.name);
     }
     for (const Index& index : table.indexes) parts += ", " + Definition(index, table);
-    connection.Define(fmt::format("create table `{}` ({}) engine=InnoDB default character set utf8mb4 collate {}",
-                                  table.name, parts, connection.Collation()));
+    std::string sql = fmt::format("create table `{}` ({}) engine=InnoDB default character set utf8mb4 collate {}",
+                                  table.name, parts, connection.Collation());
+    if (is_partitioned)
+        sql += fmt::format(" partition by key(`{}`) partitions {}", table.partitionColumn, table.partitions);
+    connection.Define(sql);
 }
 
 void PrepareColumns(MysqlConnection& connection, const Table& table) {
@@ -109,11 +115,14 @@ void PrepareIndexes(MysqlConnection& connection, const Table& table) {
 
 }  // namespace
 
-void PrepareMysql(MysqlConnection& connection, const std::vector<Table>& tables) {
-    CheckIndexNames(tables);
-    // Processes that start together take turns. The lock ends with the connection.
+void LockSchema(MysqlConnection& connection) {
     if (connection.Value<std::int64_t>("select get_lock(md5(concat('schema of ', database())), 600)") != 1)
         throw Unavailable("another process changes the schema");
+}
+
+void PrepareMysql(MysqlConnection& connection, const std::vector<Table>& tables) {
+    CheckIndexNames(tables);
+    LockSchema(connection);
     const auto names =
         connection.List<std::string>("select table_name from information_schema.tables where table_schema=database()");
     const std::set<std::string> present(names.begin(), names.end());

@@ -1,0 +1,28 @@
+#include "runs/history/archive.h"
+
+#include <fmt/format.h>
+
+#include "runs/history/summaries.h"
+#include "runs/placement/weekly_tables.h"
+
+namespace runs {
+
+using namespace std::chrono_literals;
+
+void Archive::Start(bool cleans) {
+    searchIndex.Start();
+    tasks.emplace_back("store statistics", 1s, [this](std::stop_token) { statistics.CacheDailyStatisticToDB(); });
+    tasks.emplace_back("share fast runs", 250ms, [this](std::stop_token) { fastLog.Flush(); });
+    // Each database has work of its own, so that one that is away delays no other.
+    int number = 0;
+    for (storage::Database* database : databases.All()) {
+        duties.emplace_back(locks, fmt::format("Summarise#{}", number++), 1s,
+                            [database](std::stop_token stop) { Summarise(*database, stop); });
+        if (database->GetSplitting().isOn)
+            tasks.emplace_back("create weekly tables", 24h,
+                               [database](std::stop_token) { CreateWeekTables(*database); });
+    }
+    if (cleans) duties.emplace_back(locks, "Purge", [this](std::stop_token stop) { purge.Run(stop); });
+}
+
+}  // namespace runs
