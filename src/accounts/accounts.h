@@ -39,7 +39,7 @@ public:
     void Seed();
 
     void Start();
-    // Waits for the jobs at work.
+    // Waits for running jobs.
     void Stop() { jobs_.Clear(); }
 
     ApiKeys& apiKeys;

@@ -7,7 +7,7 @@ namespace accounts {
 namespace {
 
 constexpr std::string_view kDefaultLanguage = "en";
-// A reader that overtakes a change may put the old language back into the cache: not for long.
+// A read that races with a change may put the old language back into the cache, so entries expire.
 constexpr std::int64_t kSeconds = 600;
 
 }  // namespace

@@ -8,18 +8,18 @@
 
 namespace accounts {
 
-// A part of a longer list, which has `total` entries.
+// One page of a list that has `total` entries.
 template <class T>
 struct Page {
     std::int64_t total = 0;
     std::vector<T> list;
 };
 
-// What callers ask for when they leave it out or ask for nonsense.
+// Missing or invalid paging values fall back to the defaults.
 inline std::int64_t PageLimit(std::int64_t limit) { return limit > 0 ? limit : 20; }
 inline std::int64_t PageOffset(std::int64_t offset) { return offset > 0 ? offset : 0; }
 
-// Of a list that is at hand as a whole.
+// Cuts one page out of a list that is fully in memory.
 template <class T>
 Page<T> PageOf(const std::vector<T>& all, std::int64_t limit, std::int64_t offset) {
     const std::int64_t total = std::ssize(all);
@@ -36,7 +36,7 @@ struct Period {
 
     bool IsEndless() const { return from.empty() && to.empty(); }
     bool Has(std::string_view time) const { return Meets(time, time); }
-    // Whether it has a moment in common with the time from `first` to `last`.
+    // Whether the period overlaps the time from `first` to `last`.
     bool Meets(std::string_view first, std::string_view last) const {
         return last >= from && (to.empty() || first <= to);
     }

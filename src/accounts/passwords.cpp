@@ -13,7 +13,7 @@ namespace accounts {
 namespace {
 
 constexpr std::string_view kScheme = "scrypt$";
-constexpr int kLogCost = 14;  // the first start waits for one digest; raising it renews the others at sign-in
+constexpr int kLogCost = 14;  // the first start waits for one digest; raising it rehashes the others at sign-in
 constexpr int kMaxWorking = 2;
 constexpr int kMaxWaiting = 64;  // each holds a thread of the HTTP server
 
@@ -41,7 +41,7 @@ std::string Passwords::Hash(std::string_view password) { return Derive(password,
 bool Passwords::Verify(std::string_view password, std::string_view digest) {
     if (const auto stored = ParametersOf(digest))
         return base::SameSecret(Derive(password, stored->salt, stored->logCost), digest);
-    Hash(password);  // or the time would tell which accounts exist
+    Hash(password);  // hash anyway, or the response time would reveal which accounts exist
     return base::SameSecret(base::MD5(flag_.salt + std::string(password)), digest);
 }
 

@@ -12,8 +12,8 @@ namespace accounts {
 // The stored form of passwords: "scrypt$<log2 of the cost>$<salt>$<key>", over the setting Salt and the password. Older
 // accounts have an MD5 of the two instead.
 //
-// Each call takes tens of milliseconds and 16 MB, so none belongs into a transaction. Only a few work at once; when too
-// many wait for their turn, further ones throw Error (tooManyRequest).
+// Each call takes tens of milliseconds and 16 MB, so don't call inside a transaction. Only a few run at once; when too
+// many are queued, further calls throw Error (tooManyRequest).
 class Passwords {
 public:
     explicit Passwords(const config::CmdFlag& flag) : flag_(flag) {}
@@ -22,7 +22,7 @@ public:
     std::string Hash(std::string_view password);
     // Takes equally long whatever `digest` is. An empty one matches nothing.
     bool Verify(std::string_view password, std::string_view digest);
-    // Whether `Hash` gives a stronger form by now.
+    // Whether `digest` is weaker than what `Hash` produces now, and so should be replaced.
     static bool IsOutdated(std::string_view digest);
 
 private:

@@ -5,7 +5,7 @@
 namespace accounts {
 namespace {
 
-// Refuses once more than `max` failures were counted. Trying again while refused begins the penalty anew.
+// Refuses once more than `max` failures were counted. Trying again while refused restarts the penalty.
 struct Lockout {
     std::string_view key;
     std::int64_t window;  // seconds, as is the penalty

@@ -52,7 +52,7 @@ TEST_P(SignInTest, HundredFailuresInADayWeighMore) {
     EXPECT_EQ(Try("ann", "Secret-1"), "requestError.invalidParams: too many failures, please try again after 30 days");
 }
 
-// Counters whose lives can be seen.
+// A cache whose counters' TTLs can be inspected.
 class WatchedCache final : public state::Cache {
 public:
     void SetCacheValue(const std::string& key, std::string value, std::int64_t seconds) override {

@@ -170,7 +170,7 @@ std::optional<User> Users::Authenticate(std::string_view name, std::string_view 
     const bool replaced = databases_.Main().Write([&](storage::Connection& connection) {
         return connection.Update<User>("password=? where id=? and password=?", digest, user.id, user.password) > 0;
     });
-    // Another sign-in or a change of the password came between.
+    // A concurrent sign-in or password change has replaced the digest: check again.
     if (!replaced) return Authenticate(name, password);
     user.password = digest;
     return user;

@@ -27,9 +27,9 @@ class Users {
 public:
     Users(storage::Databases& databases, Projects& projects, const config::CmdFlag& flag);
 
-    // Names stand in lists, paths and links: at most 100 bytes that can name a folder, and none of , ; #
+    // Names appear in lists, paths and links: at most 100 bytes that can name a folder, and none of , ; #
     static bool IsValidName(std::string_view name);
-    // "admin" and the built-in administrator stay for ever.
+    // "admin" and the built-in administrator can't be deleted.
     static bool IsDeletable(std::string_view name);
 
     // Makes the account with its personal project, or nothing at all. Throws Error (invalidParams) for a name that is
@@ -58,13 +58,13 @@ public:
     // The same for the setting InitPassword, mostly answered from memory.
     bool HasInitialPassword(const User& user);
     // The enabled account with this name and password; every refusal takes equally long. A password that is stored in
-    // an outdated form is stored anew.
+    // an outdated form is rehashed.
     std::optional<User> Authenticate(std::string_view name, std::string_view password);
 
     // Both throw Error (notExist) for an unknown name.
     void UpdatePassword(std::string_view name, std::string_view password);
     void UpdatePassword(std::string_view name, std::string_view password, std::string_view telegram_id);
-    // Turns the flag to the opposite of what `user` says; who clicks at the same moment changes it once.
+    // Sets the flag to the opposite of `user`'s value, so that two simultaneous clicks toggle it only once.
     void EnableUser(const User& user);
     // Deletes the accounts, their memberships and the projects that they own, and disables the keys of those projects.
     // Unknown ids and accounts that are not deletable are left alone.

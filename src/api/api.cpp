@@ -45,7 +45,7 @@ std::string ProgramMark(const std::string& version) {
     return version + "|" + std::to_string(program.st_size) + "|" + std::to_string(program.st_mtime);
 }
 
-// In a cluster a proxy serves the editor, and asks "/" whether the process lives.
+// In a cluster a proxy serves the editor, and asks "/" as a health check.
 http::Response AnswerWithoutEditor(const http::Request& request) {
     http::Response response;
     if (request.path == "/") {

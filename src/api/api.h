@@ -36,7 +36,7 @@ namespace api {
 
 class SessionStore;
 
-// What the routes stand on. It all must outlive the Api.
+// The services that the routes use. They must outlive the Api.
 struct Services {
     const config::CmdFlag& settings;
     const config::Catalogues& catalogues;
@@ -60,10 +60,10 @@ public:
     // Blocks; the server calls it on its worker threads.
     void Handle(http::Request request, http::Answer answer);
 
-    // Whether the request's route has a use for more than a small body. Does not block.
+    // Whether the request's route accepts more than a small body. Does not block.
     bool AllowsLargeBody(const http::Request& head) const;
 
-    // What a client gets whose request nobody answered.
+    // The response for a request whose handler never answered.
     static http::Response Lost();
 
 private:

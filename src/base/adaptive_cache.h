@@ -8,8 +8,8 @@
 
 namespace base {
 
-// Keeps each answer for ten times as long as it took to find. So a small server always gives fresh figures, and a large
-// one spends little time on them. Who asks while an answer is being found waits for that one.
+// Caches each value for ten times as long as it took to compute. So a small server always gives fresh figures, and a
+// large one spends little time on them. Callers that ask while a value is being computed wait for that result.
 template <class T>
 class AdaptiveCache {
 public:

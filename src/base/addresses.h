@@ -18,8 +18,8 @@ std::uint32_t Ip2Long(std::string_view address);
 // the text is no address.
 std::optional<std::string> NormalAddress(std::string_view text);
 
-// Whose request it is; limits, lockouts and statistics all count by this. Callers write headers as they like, so only
-// a peer on the trusted list (addresses or ranges such as "10.0.0.0/8") may name another address: the last one in
+// The client's IP address; limits, lockouts and statistics all count by this. Callers write headers as they like, so
+// only a peer on the trusted list (addresses or ranges such as "10.0.0.0/8") may name another address: the last one in
 // X-Forwarded-For that isn't trusted itself or, without that header, X-Real-Ip. A name that is no address leaves the
 // peer's own. `x_forwarded_for` is all such headers, joined by commas: some proxies add one of their own below the
 // caller's. When the two headers name different clients, the proxy wrote one and the caller the other, and nothing

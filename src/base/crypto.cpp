@@ -19,7 +19,7 @@ namespace {
 const unsigned char* Bytes(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
 unsigned char* Bytes(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 
-// OpenSSL counts in int; Base64 needs a third more than it is given.
+// OpenSSL takes sizes as int, and Base64 output is a third longer than its input.
 void RequireShort(std::size_t size) {
     if (size > INT_MAX / 2) throw Error(codes::kInternal, "too long for one cipher or text");
 }
@@ -133,7 +133,7 @@ std::string RandomHex(std::size_t bytes) { return Hex(RandomBytes(bytes)); }
 
 std::string GetRandomString(std::size_t length) {
     static constexpr std::string_view kLetters = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
-    // Bytes from here on would make the first letters more frequent.
+    // Bytes from this value up are rejected: they would cause modulo bias.
     static constexpr unsigned kFair = 256 / kLetters.size() * kLetters.size();
     std::string text;
     text.reserve(length);

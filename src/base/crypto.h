@@ -20,14 +20,14 @@ std::string Base64(std::string_view bytes);
 // Throws Error on anything that is not standard Base64.
 std::string FromBase64(std::string_view text);
 
-// All random values come from the system's generator and serve as secrets. They throw Error when it fails.
+// All random values come from the system's secure generator and are fit for secrets. They throw Error when it fails.
 std::string RandomBytes(std::size_t count);
 std::string RandomHex(std::size_t bytes);
 std::string GetRandomString(std::size_t length);       // 0-9 a-z A-Z
 std::string GetRandomStringLower(std::size_t length);  // the same, lowered
 std::string UUID();
 
-// Takes the same time wherever the two differ.
+// Compares in constant time.
 bool SameSecret(std::string_view left, std::string_view right);
 
 }  // namespace base

@@ -18,13 +18,13 @@ inline constexpr std::string_view kLoginVerification = "loginVerificationError";
 inline constexpr std::string_view kInternal = "internalError";
 }  // namespace codes
 
-// The one failure that operations throw. The message is for people; the cause is for the log alone.
+// The one exception type that operations throw. The message is for people; the cause is for the log alone.
 class Error : public std::runtime_error {
 public:
     Error(std::string_view code, std::string message, std::string cause = {})
         : std::runtime_error(std::move(message)), code_(code), cause_(std::move(cause)) {}
 
-    // Where the code says it all.
+    // For errors whose code needs no further message.
     explicit Error(std::string_view code) : Error(code, std::string(code)) {}
 
     const std::string& Code() const { return code_; }
@@ -35,7 +35,7 @@ private:
     std::string cause_;
 };
 
-// What somebody asked for can't be; the message tells him why.
+// Rejects an invalid request; the message tells the user why.
 [[noreturn]] inline void ThrowInvalid(std::string message) { throw Error(codes::kInvalidParams, std::move(message)); }
 [[noreturn]] inline void ThrowInternal(std::string message) { throw Error(codes::kInternal, std::move(message)); }
 

@@ -9,8 +9,8 @@
 
 namespace base {
 
-// A map whose entries end by themselves. Each call with the present moment clears away a few that have ended, so that
-// they need no thread and never pile up. The owner locks it.
+// A map whose entries expire. Each call that takes the current time removes a few expired entries, so they need no
+// thread and never pile up. Not thread-safe: the owner locks it.
 template <class Value>
 class ExpiringMap {
 public:

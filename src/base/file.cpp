@@ -49,7 +49,7 @@ bool File::Replace(const std::string& name, std::string_view content, mode_t mod
         errno = reason;
         return false;
     }
-    // The new name is durable only with its folder.
+    // The rename is durable only after an fsync of the folder.
     return ::fsync(number_) == 0;
 }
 

@@ -11,7 +11,7 @@
 
 namespace base {
 
-// An open descriptor, closed at its end. What fails here leaves its reason in errno.
+// A file descriptor that is closed on destruction. A failing call leaves its reason in errno.
 class File {
 public:
     File() = default;
@@ -31,15 +31,15 @@ public:
 
     std::optional<std::string> ReadAll() const;
     bool WriteAll(std::string_view content) const;
-    // Of a folder: replaces a file in it as a whole. After a crash that holds the old or the new content, never half of
-    // one.
+    // For a directory descriptor: replaces a file in it atomically. After a crash the file holds the old or the new
+    // content, never a part.
     bool Replace(const std::string& name, std::string_view content, mode_t mode) const;
 
 private:
     int number_ = -1;
 };
 
-// Throws Error: "can't read /some/file", with the system's words as its cause.
+// Throws Error: "can't read /some/file", with the system's message as its cause.
 [[noreturn]] void FailOnFile(std::string_view what, const std::filesystem::path& path, int reason);
 
 }  // namespace base

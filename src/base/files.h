@@ -15,7 +15,7 @@ std::filesystem::path ProgramFolder();
 // Nothing when there is no such file; throws Error when it can't be read.
 std::optional<std::string> ReadFile(const std::filesystem::path& path);
 
-// Replaces the file as a whole: after a crash it holds the old or the new content, never half of one.
+// Replaces the file atomically: after a crash it holds the old or the new content, never a part.
 void WriteFileSafely(const std::filesystem::path& path, std::string_view content, mode_t mode);
 
 // Makes the folder, with its parents, unless it is there. Only a new one gets the mode.

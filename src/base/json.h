@@ -44,7 +44,7 @@ struct KeyName {
     std::string_view key;
 };
 
-// Members that would be C++ words carry an underscore at their end, which names outside leave out.
+// Members whose names would be C++ keywords end in an underscore, which external names leave out.
 constexpr std::string_view PlainName(std::string_view member) {
     return member.ends_with('_') ? member.substr(0, member.size() - 1) : member;
 }
@@ -168,7 +168,7 @@ inline void Read(const Value& value, Value& target) { target = value; }
 void Read(const Value& value, Object& target);
 void Read(const Value& value, Array& target);
 const Value* Find(const Object& object, std::string_view key);
-// Adds the member's name to the error in flight and throws it on.
+// Adds the member's name to the error and rethrows it.
 [[noreturn]] void RethrowAt(std::string_view key, const base::Error& error);
 
 template <class T>

@@ -22,7 +22,7 @@
 namespace base::log {
 namespace {
 
-// Lines that wait for the disk take no more memory than this.
+// The maximum size of the lines that are queued for the disk.
 constexpr std::size_t kMaxWaiting = 4 << 20;
 
 void AppendEscaped(std::string& line, std::string_view message) {
@@ -33,7 +33,7 @@ void AppendEscaped(std::string& line, std::string_view message) {
         else if (letter == '\r') line += "\\r";
         else if (letter == '\t') line += "\\t";
         else if (letter < 0x20 || letter == 0x7f) fmt::format_to(std::back_inserter(line), "\\x{:02x}", letter);
-        else if (letter == 0xc2 && next >= 0x80 && next < 0xa0)  // terminals obey these as well
+        else if (letter == 0xc2 && next >= 0x80 && next < 0xa0)  // C1 control codes, which terminals also interpret
             fmt::format_to(std::back_inserter(line), "\\x{:02x}", static_cast<unsigned char>(message[++i]));
         else line += message[i];
     }
@@ -87,7 +87,7 @@ private:
         file_.reset();
     }
 
-    // The time is taken under the lock, so that lines stand in its order.
+    // The time is taken under the lock, so that the lines are in time order.
     void AppendLine(std::string& lines, Level level, std::string_view message) {
         static constexpr std::string_view kNames[] = {"DEBUG", "INFO", "WARNING", "ERROR"};
         const std::time_t now = std::time(nullptr);
@@ -102,7 +102,7 @@ private:
         lines += '\n';
     }
 
-    // A halted terminal or a reader that hangs must not hold up the log file: the output misses lines instead.
+    // A halted terminal or a reader that hangs must not hold up the log file: standard output drops lines instead.
     void PrintUnlessStuck(std::string_view lines) {
         while (!lines.empty()) {
             pollfd output{STDOUT_FILENO, POLLOUT, 0};
@@ -115,7 +115,7 @@ private:
     }
 
     void WriteQueued() {
-        // Signals are for the threads that serve; a reader of the output who has gone must not end the process.
+        // Signals are for the serving threads; a closed standard output (SIGPIPE) must not end the process.
         sigset_t all;
         sigfillset(&all);
         pthread_sigmask(SIG_SETMASK, &all, nullptr);
@@ -139,7 +139,7 @@ private:
         }
     }
 
-    std::mutex opening_;  // before mutex_
+    std::mutex opening_;  // locked before mutex_
     std::atomic<bool> debug_ = false;
     std::unique_ptr<RotatingFile> file_;
     std::thread writer_;
@@ -154,7 +154,7 @@ private:
     char time_[32] = {};
 };
 
-// Never destroyed: objects that die while the process exits may still log.
+// Never destroyed: objects that are destroyed while the process exits may still log.
 Logger& TheLogger() {
     static Logger& logger = *new Logger;
     return logger;

@@ -53,7 +53,7 @@ std::vector<fs::path> OldFiles(const fs::path& path) {
     return found;
 }
 
-// The plain file goes only when the compressed one is whole; when this is stopped, the next tidying begins anew.
+// The plain file is deleted only when the compressed one is complete; after a stop, the next clean-up starts again.
 void Compress(const fs::path& plain, const std::stop_token& stop) {
     const std::string target = plain.string() + ".gz";
     const int file = ::open(target.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
@@ -118,7 +118,7 @@ void RotatingFile::Append(std::string_view lines) {
         const ssize_t written = ::write(file_, lines.data(), lines.size());
         if (written < 0 && errno == EINTR) continue;
         if (written < 0) {
-            // The log can't tell that the log fails.
+            // The log can't report its own failure, so that goes to standard error.
             if (!failing_) std::fprintf(stderr, "can't write %s: %s\n", path_.c_str(), std::strerror(errno));
             failing_ = true;
             return;
@@ -138,7 +138,7 @@ void RotatingFile::MoveAside() {
 
 void RotatingFile::TidyOldFiles() {
     next_tidying_ = std::chrono::steady_clock::now() + std::chrono::hours(1);
-    tidying_ = {};  // two at once would spoil each other's files
+    tidying_ = {};  // two clean-ups at once would corrupt each other's files
     tidying_ = std::jthread([path = path_, limits = limits_](const std::stop_token& stop) {
         try {
             Tidy(path, limits, stop);

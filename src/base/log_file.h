@@ -15,8 +15,8 @@ struct FileLimits {
     std::chrono::hours age{72};
 };
 
-// A log file that moves itself aside before it grows past its limit. Old files are compressed and thinned out in a
-// thread of their own, so that lines go on meanwhile. One thread uses it.
+// A log file that rotates before it exceeds its size limit. Old files are compressed and pruned on a background thread,
+// so that logging goes on meanwhile. Not thread-safe.
 class RotatingFile {
 public:
     // Throws Error when the file can't be written.

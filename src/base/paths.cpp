@@ -31,7 +31,7 @@ fs::path Segment(std::string_view name) {
 }
 
 File Folder::Open(const fs::path& path, int flags) const {
-    // The system would read no further.
+    // System calls would cut the path off at the zero byte.
     if (path.native().find('\0') != std::string::npos) RefuseName();
     File top(::open(top_.c_str(), kAsFolder | O_CLOEXEC));
     if (!top.IsOpen() || path.empty()) return top;
@@ -43,7 +43,7 @@ File Folder::Open(const fs::path& path, int flags) const {
 }
 
 std::optional<Folder::Content> Folder::Read(const fs::path& path) const {
-    // A pipe would keep its reader waiting.
+    // Without O_NONBLOCK, opening a named pipe would block.
     const File file = Open(path, O_RDONLY | O_NONBLOCK);
     if (IsMissing(file)) return std::nullopt;
     struct stat status {};
@@ -60,7 +60,7 @@ void Folder::Write(const fs::path& path, std::string_view content, mode_t mode) 
     fs::path way;
     File folder = Open(way, kAsFolder);
     for (const fs::path& part : path.parent_path()) {
-        // Whether it has worked shows when it is opened.
+        // A failure shows when the folder is opened.
         ::mkdirat(folder.Number(), Segment(part.native()).c_str(), 0700);
         folder = Open(way /= part, kAsFolder);
     }

@@ -17,8 +17,8 @@ namespace base {
 struct Reason {
     std::string code;                           // "": there is no reason
     std::string setting;                        // the key of the setting to look at
-    std::map<std::string, std::string> values;  // for the blanks in the advice
-    std::string detail;                         // what a script, a database or a peer said itself
+    std::map<std::string, std::string> values;  // for the placeholders in the advice
+    std::string detail;                         // the original message of a script, a database or a peer
 
     Reason At(std::string_view key) &&;
     Reason With(std::string name, std::string_view value) &&;  // a long value is cut

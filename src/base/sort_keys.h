@@ -4,7 +4,8 @@
 
 namespace json {
 
-// Free members come in the order in which some client wrote them; their texts are equal only when sorted.
+// Members of free-form objects come in the order in which a client wrote them; equal objects give equal text only when
+// sorted.
 void SortKeys(Value& value);
 
 }  // namespace json

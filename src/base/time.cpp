@@ -17,8 +17,8 @@ std::tm Local(std::time_t moment) {
     return parts;
 }
 
-// The moment at which local clocks show what they show in UTC at `shown`. std::mktime can do this as well, but each
-// call of it looks at the zone's file, and lists convert thousands of times.
+// Converts a local time, given as if it were UTC in `shown`, to a real moment. std::mktime can do this as well, but
+// each call of it checks the time zone file, and lists convert thousands of times.
 std::time_t FromLocal(std::time_t shown) {
     const std::time_t nearly = shown - Local(shown).tm_gmtoff;
     return shown - Local(nearly).tm_gmtoff;
@@ -70,7 +70,7 @@ std::string TimeText(Time time) {
     if (time == Time{}) return {};
     const auto whole = std::chrono::floor<seconds>(time);
     const std::tm parts = Local(whole.time_since_epoch().count());
-    // By hand, since every step of every run writes some.
+    // Formatted by hand for speed: every step of every run writes several times.
     std::string text = "0000-00-00 00:00:00.000";
     const auto write = [&](std::size_t begin, std::size_t end, std::int64_t value) {
         for (; end > begin; value /= 10) text[--end] = static_cast<char>('0' + value % 10);

@@ -10,7 +10,7 @@
 
 namespace base {
 
-// Texts that are cheap to find again, remembered for `ttl`. Beyond `max` of them the oldest gives way. Thread-safe.
+// A cache of strings whose entries expire after `ttl`. Beyond `max` entries the oldest is evicted. Thread-safe.
 class TtlCache {
 public:
     TtlCache(std::size_t max, std::chrono::milliseconds ttl) : max_(max), ttl_(ttl) {}

@@ -11,8 +11,9 @@
 
 namespace base {
 
-// Draws the identifiers of runs, node instances and other records: decimal text of 41 bits of milliseconds since 2023
-// began at UTC+8, 10 bits of node and 12 bits of sequence. They grow strictly, also when the wall clock is set back.
+// Generates the identifiers of runs, node instances and other records: decimal text of 41 bits of milliseconds since
+// 2023 began at UTC+8, 10 bits of node and 12 bits of sequence. They grow strictly, also when the wall clock is set
+// back.
 class UidGenerator {
 public:
     explicit UidGenerator(int node);  // 0 to 1023, no other process of the installation may have it
@@ -29,10 +30,10 @@ private:
     std::int64_t sequence_ = 0;
 };
 
-// When the identifier was drawn. A text that is none counts as 0.
+// When the identifier was generated. A text that is no identifier counts as 0.
 Time SnowflakeUidToTime(std::string_view uid);
 
-// The node number of the process that drew it; nothing for a text that is no identifier.
+// The node number of the process that generated it; nothing for a text that is no identifier.
 std::optional<int> NodeNumberOfUid(std::string_view uid);
 
 // The node number that an IPv4 address suggests: its low ten bits.

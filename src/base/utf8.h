@@ -6,7 +6,7 @@
 
 namespace base {
 
-// Stands where bytes were no text.
+// U+FFFD, which replaces invalid bytes.
 inline constexpr std::string_view kReplacement = "\xEF\xBF\xBD";
 
 // The length of the valid UTF-8 sequence at the front, 0 when there is none.
@@ -26,7 +26,7 @@ inline std::size_t SequenceLength(std::string_view text) {
 }
 
 bool IsUtf8(std::string_view text);
-// With a replacement for each byte that doesn't belong.
+// Replaces each invalid byte with kReplacement.
 std::string ToUtf8(std::string_view text);
 
 }  // namespace base

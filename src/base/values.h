@@ -9,7 +9,7 @@ namespace base {
 std::string_view Trim(std::string_view text);
 // Lowers A to Z and leaves everything else as it is.
 std::string Lower(std::string_view text);
-// Whether the two differ at most in A to Z.
+// Whether the two are equal, ignoring ASCII case.
 bool SameIgnoringCase(std::string_view left, std::string_view right);
 
 // Whether a new password is strong enough: 6 to 20 bytes with a digit, a small and a capital letter and one of

@@ -20,10 +20,10 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-// An entry that has waited this long shows that the threads at work don't keep up.
+// An entry that has waited this long shows that the busy threads don't keep up.
 constexpr auto kMaxQueueWait = 1ms;
-// When nobody has taken an entry for this long, the threads at work are in longer jobs and an idle one is called at
-// once. Quick jobs stay below it, so that one warm thread does them all: waking a second one costs more than it brings.
+// When nobody has taken an entry for this long, the busy threads are in longer jobs and an idle one is woken at once.
+// Quick jobs stay below it, so that one warm thread does them all: waking a second one costs more than it saves.
 constexpr auto kLongJob = 50us;
 constexpr auto kIdleLimit = 10s;
 
@@ -59,7 +59,7 @@ struct Workers::State {
     std::mutex mutex;
     std::deque<Entry> queue;
     std::vector<std::unique_ptr<Worker>> workers;
-    std::vector<Worker*> idle;  // the last one to fall idle is called first, the others get a chance to end
+    std::vector<Worker*> idle;  // last in, first out, so that the other threads can time out and end
     std::vector<std::unique_ptr<Worker>> ended;
     Clock::time_point last_taken;
     std::condition_variable alarm;
@@ -112,7 +112,7 @@ struct Workers::State {
         }
     }
 
-    // Helps when entries wait although nobody posts any more.
+    // Finds a thread for entries that still wait when nobody posts any more.
     void Watch() {
         NameThread(name + "-watch");
         std::unique_lock lock(mutex);

@@ -8,8 +8,8 @@
 
 namespace base {
 
-// Runs plain blocking functions. Starts with one thread and grows up to `max`, but only when all threads are busy and
-// the oldest entry has waited a millisecond; threads that stay idle end again. A job that throws is logged.
+// A thread pool for blocking functions. Starts with one thread and grows up to `max`, but only when all threads are
+// busy and the oldest entry has waited a millisecond; threads that stay idle end again. A job that throws is logged.
 class Workers {
 public:
     Workers(std::string name, int max);
@@ -17,7 +17,7 @@ public:
     Workers(const Workers&) = delete;
 
     void Post(std::function<void()> job);
-    // Finishes what runs, and drops what is queued and what is posted later. The destructor does it, too.
+    // Waits for running jobs; drops queued jobs and those posted later. The destructor calls it, too.
     void Stop();
 
 private:
@@ -25,8 +25,8 @@ private:
     std::unique_ptr<State> state_;
 };
 
-// Runs `job` every `interval` until this object dies, which waits for a running job. A job that throws is logged under
-// `name`, and the next one comes all the same.
+// Runs `job` every `interval` until this object is destroyed, which waits for a running job. A job that throws is
+// logged under `name`, and the next one still runs.
 class PeriodicTask {
 public:
     enum class FirstRun { AfterInterval, AtOnce };

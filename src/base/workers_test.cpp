@@ -38,7 +38,7 @@ TEST(Workers, FinishesWhatRunsAndDropsTheRest) {
     std::atomic<int> done = 0;
     {
         Workers workers("test", 1);
-        workers.Post([] { throw 1; });  // harms nobody
+        workers.Post([] { throw 1; });  // must not end the pool
         for (int i = 0; i < 3; i++)
             workers.Post([&] {
                 begun++;

@@ -15,7 +15,7 @@ struct Secret {
     const char* key;
     std::string CmdFlag::*member;
     std::size_t length;
-    bool guards_stored_data;  // a new value would lock out what is stored already
+    bool guards_stored_data;  // a new value would make the stored data unreadable
 };
 
 constexpr Secret kSecrets[] = {
@@ -58,7 +58,7 @@ void CompleteSecrets(CmdFlag& flag, const std::string& program_folder, bool has_
     if (flag.emailApprovalLinkKey.size() != 8)
         throw base::Error(base::codes::kInternal, "the setting EmailApprovalLinkKey must have 8 characters");
     if (drawn.empty()) return;
-    // In front of everything, since a section of the file would swallow lines at its end.
+    // Written at the top of the file, since lines at its end would belong to its last section.
     base::MakeFolder(program_folder + "/conf", 0700);
     base::WriteFileSafely(path,
                           "# Drawn at the first start. Keep Salt and CredentialKey: without them no password and no "

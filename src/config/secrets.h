@@ -7,9 +7,9 @@
 namespace config {
 
 // Fills in the secrets that no configuration file gave: those written at an earlier start, or, on a database without
-// users, new random ones, which are written to conf/app.conf beside the program (readable by its owner alone).
-// Throws base::Error when accounts exist whose passwords or credentials could not be read without a missing one, and
-// for any missing one in a cluster, whose processes would each draw another.
+// users, new random ones, which are written to conf/app.conf beside the program (readable by its owner alone). Throws
+// base::Error when accounts exist whose passwords or credentials could not be read without a missing one, and for any
+// missing one in a cluster, whose processes would each generate a different one.
 void CompleteSecrets(CmdFlag& flag, const std::string& program_folder, bool has_users);
 
 // Where CompleteSecrets keeps them.

@@ -40,7 +40,7 @@ struct CmdFlag {
     std::int64_t maxContainerParallel = 5;
     std::int64_t maxScriptMemory = 1024;         // MiB that a script may take, with all that it starts
     std::int64_t fastWorkflowMaxExecTime = 100;  // seconds after which a "fast" run ends as failed; 0: never
-    std::int64_t leaseSeconds = 15;              // how long a silent process of a cluster counts as living
+    std::int64_t leaseSeconds = 15;  // how long a process of a cluster counts as alive without renewing its lease
     bool enableScriptUser = false;
     bool enableDocker = false;
     std::string appHostAbsolutePath;
@@ -58,7 +58,7 @@ struct CmdFlag {
 
     bool IsCluster() const { return mode == "cluster"; }
     bool IsSqlite() const { return dbDriver == "sqlite3"; }
-    // The hosted service stands behind a proxy that ends HTTPS: only its public address has it.
+    // The hosted service stands behind a proxy that terminates HTTPS: only its public address has it.
     bool ServesHttps() const { return enableHttps && !isCloudQuenriftHost; }
     bool HasSchedulingRole() const { return nodeMode.empty() || nodeMode == "crontab"; }
     bool HasWorkingRole() const { return nodeMode.empty() || nodeMode == "worker"; }

@@ -6,7 +6,7 @@
 #include "base/files.h"
 #include "config/settings.h"
 
-// Holds the tables of docs/settings.md against what InitEnv reads.
+// Checks the tables of docs/settings.md against what InitEnv reads.
 namespace {
 
 struct Row {

@@ -13,7 +13,7 @@ namespace {
 
 using As = Unreadable::As;
 
-// Patterns may come from outside. The engine's time grows with the text alone, and these bound the rest.
+// Patterns may come from outside. Matching is linear in the length of the text, and these limits bound the rest.
 constexpr std::size_t kMaxPatternBytes = 10'000;
 constexpr std::int64_t kPatternMemory = 4 << 20;
 

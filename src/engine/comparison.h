@@ -9,7 +9,7 @@
 // operations.
 namespace engine {
 
-// In what the conditions of nodes and those of repetitions differ.
+// How comparisons differ between condition nodes and the stop conditions of repetitions.
 struct ComparisonRules {
     bool ignoresBlanks = false;    // around numbers and times
     bool takesAnyBoolean = false;  // "true" in any case is true, everything else false; no text fails
@@ -21,7 +21,7 @@ struct Unreadable {
     enum class As : std::uint8_t { Number, Integer, Boolean, DateTime, Pattern };
     int value;  // 1 or 2
     As as;
-    std::string reason = {};  // of a pattern
+    std::string reason = {};  // why a pattern is invalid
 };
 
 inline constexpr std::string_view kDateTimeLayout = "2006-01-02 15:04:05";

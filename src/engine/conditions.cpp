@@ -47,7 +47,7 @@ std::optional<bool> HandleCondition(const std::vector<Condition>& conditions, st
         const std::string value1 = TextOf(condition.value1);
         const std::string value2 = TextOf(condition.value2);
         try {
-            // One that doesn't exist is neither true nor false.
+            // An unknown comparison is neither true nor false.
             const auto holds = Compare(condition.type, value1, condition.operation, value2, kRules);
             if (holds && ((all && !*holds) || (any && *holds))) return any;
         } catch (const Unreadable& failure) {

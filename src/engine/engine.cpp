@@ -17,10 +17,10 @@ using runs::Status;
 
 // "fast" runs do short work; longer ones belong to "standard", which survives a restart.
 constexpr std::int64_t kMaxFastCost = 60'000;
-// A run keeps what each step got and gave, so one that goes round without end would take all memory.
+// A run keeps the input and output of each step, so an endless loop would exhaust the memory.
 constexpr std::size_t kMaxSteps = 1'000'000;
-// After so many steps a run lets its thread go until what it has done is stored: an endless one must neither fill the
-// memory nor hold up the end of the server.
+// After this many steps a run releases its thread until its progress is saved: an endless run must neither fill the
+// memory nor delay shutdown.
 constexpr int kStepsInOneGo = 1000;
 
 constexpr auto kOutagePause = 500ms;
@@ -49,7 +49,7 @@ std::optional<base::Time> NextStep(runs::Instance& instance, const workflows::Er
     return now + std::chrono::seconds(std::clamp<std::int64_t>(handler.retryInterval, 0, 1'000'000'000));
 }
 
-// Without a reason of its own, a failure is told in the node's words, free of what the engine puts around them.
+// A failure without a reason of its own is reported with the node's message, without the engine's additions.
 base::Reason ReasonOf(const Outcome& failure) {
     if (!failure.reason.empty()) return failure.reason;
     return base::Because("other").At(failure.reason.setting).Quoting(failure.error);
@@ -69,7 +69,7 @@ StandardEngine::StandardEngine(runs::Runs& runs, const Factory& factory, account
     runs.Observe(*this);
 }
 
-// Steps that take time end early; what is left goes on after the next start.
+// Long steps end early; the remaining work resumes after the next start.
 StandardEngine::~StandardEngine() {
     ending_.request_stop();
     runs_.Interrupt();
@@ -125,8 +125,7 @@ void StandardEngine::PostToPool(const runs::RunPtr& run, std::size_t number, con
     locks_.Lock(fmt::format("rdl#{}#{}", run->Record().workflowId, node.app->instId), ending_.get_token(), begin);
 }
 
-// Before a node with an effect begins, it is written down that it does: after a crash nobody could tell otherwise
-// whether it ran.
+// Before a node with an effect begins, its start is saved: otherwise nobody could tell after a crash whether it ran.
 void StandardEngine::DriveInPool(const runs::RunPtr& run, std::size_t number, bool has_effect, state::LockHandle turn) {
     if (ending_.stop_requested() || !Claim(*run, number)) return;
     const bool may_begin = !has_effect || (runs_.SaveNow(run) && runs_.IsSafelyOwned(*run));
@@ -136,7 +135,8 @@ void StandardEngine::DriveInPool(const runs::RunPtr& run, std::size_t number, bo
     else Step(run, number, {}, follows);
     turn.reset();
     Drive(run, std::move(follows));
-    // Other branches may wait for days, and until it is stored a crash would make a failure of what it did.
+    // Save the result now: other branches may wait for days, and until it is saved a crash would turn this step into a
+    // failure.
     if (has_effect) runs_.Save(run);
 }
 
@@ -173,7 +173,7 @@ void StandardEngine::Step(const runs::RunPtr& run, std::size_t number, const std
     bool refused = false;
     std::optional<Outcome> outcome = Execute(*run, number, stop, refused);
     if (!outcome) return Postpone(run, number);
-    // The server's end has most likely caused the failure: the next process finds the step as after a crash.
+    // Shutdown has most likely caused the failure: the next process treats the step as after a crash.
     if (outcome->kind == Outcome::Kind::Failed && ending_.stop_requested()) return;
     Record(run, number, *std::move(outcome), refused, ready);
 }
@@ -191,7 +191,7 @@ void StandardEngine::StepHolding(const state::IDistributedLock& turn, const runs
     Step(run, number, stop.get_token(), ready);
 }
 
-// A claimed instance that has done nothing gets another turn in a moment.
+// Requeues a claimed instance that has done nothing, to retry it after a short delay.
 void StandardEngine::Postpone(const runs::RunPtr& run, std::size_t number) {
     std::unique_lock lock(run->mutex);
     if (run->ledger.IsCancelled(number)) {
@@ -208,8 +208,8 @@ void StandardEngine::Postpone(const runs::RunPtr& run, std::size_t number) {
     runs_.PostAt(run, number, base::Now() + kOutagePause);
 }
 
-// Nothing when the server's own database is away and the step can safely be repeated later.
-// `refused`: the node can't even be built. That is the author's mistake and goes past the node's failure policy.
+// Nothing when the server's own database is unreachable and the step can safely be repeated later. `refused`: the node
+// can't even be built. That is the author's mistake and bypasses the node's failure policy.
 std::optional<Outcome> StandardEngine::Execute(runs::Run& run, std::size_t number, const std::stop_token& stop,
                                                bool& refused) {
     Outcome failure{.kind = Outcome::Kind::Failed, .error = "unknown failure"};
@@ -267,7 +267,7 @@ void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome
     const base::Time now = base::Now();
     run->Change(number);
 
-    // The run was stopped, or a race was lost, while the node was at work: its result is discarded.
+    // The run was stopped, or a race was lost, while the node was running: its result is discarded.
     if (!run->ledger.IsCancelled(number)) {
         instance.output = std::move(outcome.output);
         if (outcome.write) run->AddNodeWrite(std::move(outcome.write));
@@ -276,7 +276,7 @@ void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome
             const bool is_parked = run->ledger.Park(number);
             lock.unlock();
             if (!is_parked) ready.push_back(number);
-            // Whoever shall wake it may know of it only when it is stored.
+            // Save the wait first: whoever will wake the instance may learn of it only once it is stored.
             runs_.Save(run);
             LimitTime(run);
             if (is_parked && *until != base::Time{}) runs_.WakeAt(run, number, *until);

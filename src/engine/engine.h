@@ -12,8 +12,8 @@
 
 namespace engine {
 
-// Runs the nodes of all runs: takes a queued instance, builds its node, lets it work, records what came of it and
-// queues what follows. "fast" and "standard" runs take the same steps.
+// Runs the nodes of all runs: takes a queued instance, builds its node, runs it, records the outcome and queues its
+// successors. "fast" and "standard" runs take the same steps.
 class StandardEngine final : public runs::Driver, private runs::Observer {
 public:
     StandardEngine(runs::Runs& runs, const Factory& factory, accounts::EnvVars& environment, state::Locks& locks,

@@ -123,7 +123,7 @@ std::string FillUrl(const Template& text, const std::vector<std::string>& values
             case UrlPart::Query: AppendPercentEncoded(url, value); break;
         }
     }
-    // Only now: a value may also make such a segment together with what stands beside it.
+    // Checked only now: a value may also form such a segment together with the text next to it.
     for (const auto& [expression, begin, end] : in_path)
         if (LeadsUp(url, begin, end))
             throw base::Error(base::codes::kInvalidParams,

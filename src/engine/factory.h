@@ -34,7 +34,7 @@ public:
     // Whether a join whose branch arrives may start now. The caller has locked the run.
     bool MayStart(const runs::Run& run, int node) const;
 
-    // Tells a kind that waits that one of its instances won't get what it waits for.
+    // Tells a waiting node's kind that one of its instances was cancelled, so that it can close its rows.
     void Cancelled(std::string_view key, storage::Connection& connection, const runs::InstanceKey& instance,
                    runs::CancelReason reason) const;
 

@@ -75,7 +75,7 @@ void BaseApp::SetVariable(runs::LocalVariableInst variable) const {
 std::string BaseApp::Token() const {
     const std::lock_guard lock(setup_.run.mutex);
     std::string& token = setup_.instance.triggerToken;
-    // The week says in which table the instance lies; the rest is known only to those whom the node tells.
+    // The week says which table holds the instance; the rest is a secret that only the node gives out.
     if (token.empty()) token = runs::Week::OfRun(Execution().Uid()).Text() + base::RandomHex(13);
     return token;
 }

@@ -21,7 +21,7 @@ class EnvVars;
 // that describes it; and one line where the kinds are registered.
 namespace engine {
 
-// What a step of a node came to.
+// The result of one step of a node.
 struct Outcome {
     enum class Kind : std::uint8_t {
         Done,        // its successors follow
@@ -46,7 +46,7 @@ struct Outcome {
     }
 };
 
-// A node's settings as its author meant them: forgiving about numbers that are texts and texts that are numbers.
+// A node's settings, read leniently: numbers may be given as strings, and strings as numbers.
 class Settings {
 public:
     explicit Settings(const json::Object& values) : values_(values) {}
@@ -57,7 +57,7 @@ public:
     std::int64_t Integer(std::string_view key) const;
     bool Flag(std::string_view key) const;  // true, or the text "true"
     const json::Value* Find(std::string_view key) const { return values_.if_contains(key); }
-    // Every kind of node may name the way of its failure; that is none of its own settings.
+    // Any node may have an exception branch, which doesn't count as one of its own settings.
     std::size_t Count() const { return values_.size() - values_.count("exception_branch"); }
 
 private:
@@ -70,11 +70,11 @@ struct NodeSetup {
     runs::Instance& instance;
     const json::Object& parameters;  // resolved
     accounts::EnvVars& environment;
-    std::stop_token stop = {};  // in place of the run's own
+    std::stop_token stop = {};  // replaces the run's own token
 };
 
-// One step of one node instance: built, run once, and gone. A constructor that throws refuses the node's settings, and
-// ends the run as failed.
+// One step of one node instance: built, run once, and destroyed. A constructor that throws refuses the node's settings,
+// and ends the run as failed.
 //
 // A node that waits for people or other programs has the effect "kept", and its rows carry its `Key()`:
 //  - its first step finds no row and returns `Wait(output, deadline).Writing(...)`, which inserts them;
@@ -90,15 +90,15 @@ public:
     BaseApp(const BaseApp&) = delete;
 
     // Reads what the work needs from the server's database, and changes nothing: during an outage the step is repeated
-    // later, also that of a node which works outside.
+    // later, also for a node with external effects.
     virtual void BeforeRun() {}
     // Does the node's work, on a thread of its own if the description names an effect, and without any lock.
     virtual Outcome Run() = 0;
 
 protected:
     const engine::Settings& Settings() const { return settings_; }
-    // For what never changes of the run and the instance. Other branches change the rest: it is reached through the
-    // members below, which lock the run.
+    // Only for the immutable parts of the run and the instance. Other branches change the rest, so it is reached
+    // through the members below, which lock the run.
     const runs::Run& Execution() const { return setup_.run; }
     const runs::Instance& Instance() const { return setup_.instance; }
     const workflows::Definition::Node& Node() const { return setup_.run.NodeOf(setup_.instance); }
@@ -114,7 +114,7 @@ protected:
     std::vector<std::string> ValuesOf(const workflows::Template& text) const;
     void SetRunOutput(std::string output) const;
     void SetVariable(runs::LocalVariableInst variable) const;
-    // The secret by which `Runs::Answer` finds this instance, drawn when it is first asked for; and what it brought.
+    // The secret by which `Runs::Answer` finds this instance, generated on first use; and the data of that answer.
     std::string Token() const;
     std::optional<std::string> Answer() const;
     bool TimedOut() const { return setup_.instance.timedOut; }
@@ -122,7 +122,7 @@ protected:
     // What the run was started with, read as JSON where it is an object or a list, else as text. The editor's test run
     // uses `debug_data` instead.
     json::Value TriggerData() const;
-    // Tells steps that take their time when the run is to end.
+    // Tells long steps when the run is being stopped.
     std::stop_token StopToken() const;
 
     static Outcome Done(json::Value output = nullptr) { return {.output = std::move(output)}; }
@@ -143,7 +143,7 @@ protected:
                 .error = std::move(error),
                 .reason = std::move(reason)};
     }
-    // For constructors: a setting that can't be.
+    // For constructors: rejects an invalid setting.
     [[noreturn]] void Refuse(std::string_view message, base::Reason reason = {}) const;
 
     void Debug(std::string_view message) const;

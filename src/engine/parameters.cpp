@@ -54,7 +54,7 @@ std::string Evaluate(std::string_view expression, const Scope& scope) {
 }
 
 void CheckSize(std::size_t size) {
-    // One that holds itself twice would soon fill the memory.
+    // A value that contains itself twice would soon fill the memory.
     if (size > kMaxText) throw base::Error(base::codes::kInvalidParams, "a parameter becomes longer than 32 MB");
 }
 
@@ -98,7 +98,7 @@ json::Object ParseAppParameters(const Scope& scope) {
     const Definition::Node& node = scope.run.NodeOf(scope.instance);
     json::Object resolved;
     resolved.reserve(node.parameters.size());
-    // Both stand in the same order.
+    // Both lists are in the same order.
     auto next = node.expressions.begin();
     for (const auto& [key, value] : node.parameters) {
         if (next == node.expressions.end() || std::string_view(key) != next->key) {

@@ -28,8 +28,8 @@ std::string GetParsedParameters(const workflows::Template& text, const Scope& sc
 const workflows::Template* TemplateOf(const workflows::Definition::Node& node, std::string_view key);
 std::vector<std::string> ValuesOf(const workflows::Template& text, const Scope& scope);
 
-// What may be logged of a text that can quote the node's settings, as a traceback does. A secret may stand there in
-// any spelling, so the whole text is withheld if a setting reads one.
+// What may be logged of a text that can quote the node's settings, as a traceback does. A secret may appear there in
+// any encoding, so the whole text is withheld if a setting reads one.
 std::string_view ForLog(const workflows::Definition::Node& node, std::string_view text);
 
 // Whether it shows the value of an environment variable, which may be a secret: such a text never goes into the log.

@@ -90,7 +90,7 @@ std::string Follow(const json::Value& from, Path path) {
     return value ? TextOf(*value) : std::string();
 }
 
-// What a node got and gave, as the run's document shows it. Nothing is put together before somebody asks for it.
+// A node's input and output, as the run's document shows them. Members are built only on demand.
 class Record {
 public:
     Record(const runs::Run& run, int node)

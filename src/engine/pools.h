@@ -21,10 +21,11 @@ public:
 
     void PostFlow(std::function<void()> job) { flow_.Post(std::move(job)); }
     void Post(const workflows::NodeType& type, std::function<void()> job);
-    // Slots are the threads for the "outside" nodes that name no pool. Below 0 when nodes wait for one.
+    // Slots are the threads for the "outside" nodes that name no pool. The number of free slots is negative when nodes
+    // wait for one.
     static bool TakesSlot(const workflows::NodeType& type) { return type.effect == "outside" && type.pool.empty(); }
     int FreeSlots() const { return max_parallel_ - taken_slots_; }
-    // Finishes what runs and drops what is queued.
+    // Waits for running steps and drops queued ones.
     void Stop();
 
 private:

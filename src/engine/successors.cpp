@@ -16,7 +16,7 @@ bool RunsAgain(const runs::Run& run, const runs::Instance& instance, accounts::E
     try {
         return !EvaluateStopCondition({.run = run, .instance = instance, .environment = environment});
     } catch (const base::Error& error) {
-        // The limit still ends the repetition.
+        // The maximum count still ends the repetition.
         runs::WorkflowError(run.Uid(), "evaluate stop condition error: {}", error.what());
         return true;
     }
@@ -71,7 +71,7 @@ void CancelRivals(runs::Run& run, std::size_t number) {
 
 void QueueSuccessors(runs::Run& run, std::size_t number, const Outcome& outcome, const Factory& factory,
                      accounts::EnvVars& environment, std::vector<std::size_t>& ready) {
-    // Stays where it is while others are queued.
+    // This reference stays valid while other instances are queued.
     const runs::Instance& instance = run.At(number);
     const Definition::Node& node = run.NodeOf(instance);
     const auto& document = run.Definition().Document();

@@ -12,7 +12,7 @@ namespace engine {
 void QueueSuccessors(runs::Run& run, std::size_t number, const Outcome& outcome, const Factory& factory,
                      accounts::EnvVars& environment, std::vector<std::size_t>& ready);
 
-// The first branch of an event gateway to finish takes the others out of the run.
+// The first branch of an event gateway to finish cancels the other branches.
 void CancelRivals(runs::Run& run, std::size_t number);
 
 // Starts a node outside the usual order, with data of its own, at its next free index.

@@ -6,7 +6,7 @@
 
 namespace http {
 
-// The memory that the bodies of all requests may take together, from their first byte until they are answered. A body
+// The memory that the bodies of all requests may use together, from their first byte until they are answered. A body
 // counts with what it will take once it is parsed: "[0,0,...]" grows 27-fold.
 class BodyBudget {
 public:

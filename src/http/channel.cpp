@@ -133,7 +133,7 @@ std::unique_ptr<Stream> Answer::Channel::Begin(Response head) {
 
 void Answer::Channel::Release() noexcept try {
     if (!ClaimAnswer()) return;
-    // An exception on its way is logged where it is caught.
+    // If an exception is in flight, it is logged where it is caught.
     if (std::uncaught_exceptions() == 0) base::log::Error("{}: the request was left without an answer", title);
     const auto& lost = outbox->core->settings.lost;
     response = lost ? lost() : Response{500, {}, {}, {}};

@@ -16,7 +16,7 @@ namespace http {
 class Connection;
 class Network;
 
-// What the threads of a server share, and what handlers still reach when the server has gone.
+// State that the server's threads share, and that handlers can still reach after the server is destroyed.
 class Core {
 public:
     Core(Settings settings, base::Workers& workers, Handler handler)
@@ -37,7 +37,7 @@ private:
     std::atomic<bool> ended_{false};
 };
 
-// The way from any thread to the connections of one network thread. It outlives them.
+// Passes answers from any thread to the connections of one network thread. It outlives those connections.
 class Outbox {
 public:
     Outbox(std::shared_ptr<Core> core, Network& network) : core(std::move(core)), network_(&network) {}
@@ -45,7 +45,7 @@ public:
     // Tells the channel's connection that there is something to send.
     void Push(std::shared_ptr<Answer::Channel> channel);
     std::vector<std::shared_ptr<Answer::Channel>> TakeAll();
-    // What is pushed from now on goes nowhere.
+    // Later pushes are discarded.
     void Close();
     // Runs the job on a worker thread, or here when the server has ended.
     void RunLater(std::function<void()> job);
@@ -65,9 +65,9 @@ public:
 
     void Send(Response answer);
     std::unique_ptr<Stream> Begin(Response head);
-    // Nobody can answer any more: sends Settings::lost when nothing was sent.
+    // Called when nobody can answer any more: sends Settings::lost if nothing was sent.
     void Release() noexcept;
-    // The client has gone.
+    // Called when the client has disconnected.
     void Break();
 
     Request request;          // until the handler takes it

@@ -65,7 +65,7 @@ bool IsToken(std::string_view text) {
     });
 }
 
-// A line end in a value would begin a header of its own.
+// A line break in a value would inject a header.
 void CheckHeaders(const Outgoing& request) {
     if (!IsToken(request.method)) base::ThrowInvalid("the method is no word");
     for (const auto& [name, value] : request.headers.Fields()) {
@@ -98,7 +98,7 @@ struct Line {
 struct Transfer {
     const Outgoing& request;
     Response response = {};
-    std::string refusal = {};  // why it was broken off from here
+    std::string refusal = {};  // why we aborted it
     int sendings = 0;
     std::size_t headerBytes = 0;
 
@@ -113,7 +113,8 @@ struct Transfer {
     }
 
 private:
-    // When a kept connection ends without an answer, curl sends the request again. But the server may have acted on it.
+    // When a reused connection ends without an answer, curl sends the request again. But the server may have acted on
+    // it.
     bool MaySend() {
         if (++sendings > 1 && (request.method == "POST" || request.method == "PATCH"))
             refusal = "the connection ended without an answer";
@@ -123,13 +124,14 @@ private:
         headerBytes += line.size();
         if (headerBytes > kHeaderLimit) refusal = "the head of the answer is too large";
         const auto colon = line.find(':');
-        // Every answer begins anew: "100 Continue" comes before the real one.
+        // Every status line resets the headers: "100 Continue" comes before the real response.
         if (line.starts_with("HTTP/")) response.headers = {};
         else if (colon != line.npos && colon > 0) Field(line.substr(0, colon), base::Trim(line.substr(colon + 1)));
         return refusal.empty();
     }
     void Field(std::string_view name, std::string_view value) {
-        // Layers of packing multiply: a few bytes may unpack for hours to nothing at all, and no limit would see it.
+        // Nested compression multiplies: a few bytes may decompress for hours without any output, so no size limit
+        // would catch it.
         if (base::SameIgnoringCase(name, "Content-Encoding") &&
             (value.find_first_of(", \t") != value.npos || !response.headers.All(name).empty()))
             refusal = "the answer is packed more than once";
@@ -151,12 +153,12 @@ std::unique_ptr<curl_slist, Free> HeaderList(const Outgoing& request) {
         list.reset(longer);
     };
     for (const auto& [name, value] : request.headers.Fields()) {
-        // Where the body ends is not for its author to say.
+        // The caller must not set the headers that frame the body.
         if (base::SameIgnoringCase(name, "Content-Length") || base::SameIgnoringCase(name, "Transfer-Encoding"))
             continue;
         add(value.empty() ? name + ";" : name + ": " + value);  // "name:" alone would mean: leave it out
     }
-    // What curl would otherwise add of its own.
+    // Suppresses the headers that curl would add by default.
     for (const char* name : {"Expect", "Content-Type"})
         if (request.headers.Get(name).empty()) add(std::string(name) + ":");
     return list;
@@ -194,7 +196,7 @@ bool IsRedirect(int status) {
     return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
 }
 
-// The same server, or the same machine now over TLS.
+// Secrets may follow a redirect only to the same server, or to the same host over TLS.
 bool MayKnowSecrets(const Url& from, const Url& to) {
     return OriginOf(from) == OriginOf(to) ||
            (Part(from, CURLUPART_HOST) == Part(to, CURLUPART_HOST) && Part(to, CURLUPART_SCHEME) == "https");
@@ -202,7 +204,7 @@ bool MayKnowSecrets(const Url& from, const Url& to) {
 
 // What the next server gets after a redirect.
 void Follow(Outgoing& request, int status, bool keeps_secrets) {
-    // The others ask for the same request again.
+    // 307 and 308 ask for the same request again.
     if (status != 307 && status != 308) {
         if (request.method != "HEAD") request.method = "GET";
         request.body.clear();
@@ -221,7 +223,7 @@ void Follow(Outgoing& request, int status, bool keeps_secrets) {
 }  // namespace
 
 struct Client::State {
-    // The idle line that spoke last with this server, else a new one.
+    // The idle connection that was last used for this server, else a new one.
     std::unique_ptr<Line> Take(const std::string& origin) {
         std::vector<std::unique_ptr<Line>> old;  // closed outside the lock
         std::unique_ptr<Line> line;
@@ -278,9 +280,9 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
     curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(milliseconds(kConnectLimit).count()));
     curl_easy_setopt(easy, CURLOPT_USERAGENT, "Quenrift");
     curl_easy_setopt(easy, CURLOPT_HTTPHEADER, headers.get());
-    // The certificates of a company's own, in the variable that other programs read, too.
+    // A company's own CA certificates, from the variable that other programs read, too.
     if (const char* certificates = std::getenv("SSL_CERT_FILE")) curl_easy_setopt(easy, CURLOPT_CAINFO, certificates);
-    // Whoever asks for a packed answer gets it as it comes.
+    // A caller that sets Accept-Encoding itself gets the body undecoded.
     if (request.headers.Get("Accept-Encoding").empty())
         curl_easy_setopt(easy, CURLOPT_ACCEPT_ENCODING, "gzip, deflate");
     // An answer to HEAD has no body, which curl knows only of a request without one.
@@ -321,14 +323,14 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
         location = next ? next : "";
     }
     curl_multi_remove_handle(line.multi, easy);
-    curl_easy_reset(easy);  // it outlives what it was told to use
+    curl_easy_reset(easy);  // the handle outlives the data that its options point to
     if (request.stop.stop_requested()) base::ThrowInternal("the request was canceled");
     if (result == CURLE_OK) return std::move(transfer.response);
     const std::string message = MessageOf(result, transfer, words);
     base::ThrowInternal(message, ReasonOf(result, transfer, url, message));
 }
 
-// The head as the body now is.
+// Makes the headers match the decompressed body.
 void DropEncoding(const Outgoing& request, Response& response) {
     const std::string encoding = base::Lower(response.headers.Get("Content-Encoding"));
     if (!request.headers.Get("Accept-Encoding").empty() || encoding.empty() || encoding == "identity") return;

@@ -24,7 +24,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// A server without manners: it reads one request from each connection and then does what the test says.
+// A misbehaving server: it reads one request from each connection and then does what the test says.
 class Peer {
 public:
     explicit Peer(std::function<void(const Peer&, int socket)> answer) : answer_(std::move(answer)) {
@@ -189,7 +189,7 @@ TEST(ClientTest, RefusesWhatWouldForgeARequest) {
     }
 }
 
-// A friendly server that tells what it got.
+// A well-behaved server that echoes what it received.
 class FriendlyTest : public testing::Test {
 protected:
     void Start(const std::string& certificate = {}) {

@@ -54,7 +54,7 @@ Encoding ChooseEncoding(std::string_view accepted) {
 void Compress(Response& response, Encoding encoding) {
     if (response.constant || response.body.size() < kWorthwhile || response.status == 206) return;
     if (!IsText(response.headers.Get("Content-Type")) || !response.headers.Get("Content-Encoding").empty()) return;
-    // A validator names the very bytes that it came with.
+    // An ETag identifies the exact bytes, so such a body must stay as it is.
     if (!response.headers.Get("ETag").empty()) return;
     response.headers.Add("Vary", "Accept-Encoding");
     std::string packed;

@@ -29,7 +29,7 @@ constexpr auto kLongFarewell = 30s;
 
 constexpr int kTlsHandshake = 0x16;
 
-// A line break inside a value would let its author write header lines of his own.
+// A line break inside a value would inject header lines.
 void AppendClean(std::string& head, std::string_view text) {
     for (const char c : text) head += c == '\r' || c == '\n' || c == '\0' ? ' ' : c;
 }
@@ -172,7 +172,7 @@ void Connection::Dispatch() {
 void Connection::Refuse(int status, std::string_view text) {
     if (sending_) return Close();
     Enter(Phase::Replying);
-    parser_.reset();  // its body must not stay in memory while the client takes its leave
+    parser_.reset();  // frees the request body while the connection lingers
     keep_alive_ = false;
     head_only_ = false;
     Response response;
@@ -214,7 +214,7 @@ void Connection::ComposeHead(const Response& response, std::optional<std::size_t
     fmt::format_to(out, "HTTP/1.1 {} {}\r\n", response.status, ReasonOf(response.status));
     for (const auto& [name, value] : response.headers.Fields()) {
         if (iequals(name, "Connection")) keep_alive_ = keep_alive_ && !iequals(value, "close");
-        // What frames the body is ours to say.
+        // The server sets the headers that frame the body, not the handler.
         if (iequals(name, "Connection") || iequals(name, "Content-Length") || iequals(name, "Transfer-Encoding"))
             continue;
         AppendClean(head_, name);
@@ -333,8 +333,8 @@ void Connection::Discard() {
 
 void Connection::Close() {
     if (phase_ == Phase::Closed) return;
-    // Until the answer has arrived here it belongs to whoever writes it, and is ended when it comes. The channel stays:
-    // a write that is still on its way may read from it.
+    // Until the answer has arrived here it belongs to the thread that writes it, and is ended on arrival. The channel
+    // is kept: a pending write may still read from it.
     const bool answered = phase_ != Phase::Handling;
     phase_ = Phase::Closed;
     if (channel_) {

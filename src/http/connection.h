@@ -41,7 +41,7 @@ private:
         Handling,   // a worker has it
         Streaming,  // pieces of the answer come and go
         Replying,   // the rest of the answer is on its way
-        Leaving,    // all is sent; the client gets a moment to read it
+        Leaving,    // all is sent; lingers so that the client can read it
         Closed,
     };
 
@@ -82,8 +82,8 @@ private:
     bool loopback_ = false;
 
     Phase phase_ = Phase::Opening;
-    Clock::time_point since_;     // the phase began
-    Clock::time_point progress_;  // bytes went in or out
+    Clock::time_point since_;     // when the current phase began
+    Clock::time_point progress_;  // when bytes last went in or out
 
     boost::beast::flat_buffer input_;
     std::optional<Parser> parser_;

@@ -11,7 +11,7 @@ namespace http {
 
 namespace {
 
-// Time limits need no precision, so one look at all connections replaces a timer for each operation.
+// Timeouts need no precision, so one periodic sweep of all connections replaces a timer for each operation.
 constexpr std::chrono::milliseconds kSweepInterval{200};
 
 }  // namespace

@@ -42,7 +42,7 @@ public:
     boost::asio::io_context context{1};
     boost::asio::ssl::context* const tls;
     const std::shared_ptr<Outbox> outbox;
-    std::array<char, 16 << 10> waste;  // takes what nobody reads
+    std::array<char, 16 << 10> waste;  // receives input that is discarded
 
 private:
     void ForEach(const std::function<void(Connection&)>& visit);

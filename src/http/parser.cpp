@@ -60,14 +60,14 @@ bool Parser::SetTarget(std::string_view target) {
 }
 
 void Parser::on_field_impl(Field field, View name, View value, Code& error) {
-    // The parser below us limits only what it sees at once; a header that comes in small pieces is counted here.
+    // The underlying parser limits only what it sees at once; a header that comes in small pieces is counted here.
     const std::size_t size = name.size() + value.size() + 4;
     if (size > header_room_) {
         error = Error::header_limit;
         return;
     }
     header_room_ -= size;
-    if (!in_header_) return;  // fields after a chunked body say nothing to us
+    if (!in_header_) return;  // trailer fields of a chunked body are ignored
     if (field == Field::host) {
         has_host_ = true;
     } else if (field == Field::expect) {

@@ -11,8 +11,8 @@ namespace http {
 // The pieces of a streamed body on their way from the thread that writes them to the connection.
 class Pipe {
 public:
-    // Writer's side. Both return true when the connection must be told that there is news.
-    bool Write(std::string_view piece);  // waits while too much lies here
+    // Writer's side. Both return true when the connection must be told that there is something to send.
+    bool Write(std::string_view piece);  // blocks while the buffer is full
     bool End();
 
     // Connection's side.
@@ -21,11 +21,11 @@ public:
         bool last = false;
     };
     Pieces Take();
-    // The client has gone. Returns the call that WhenGone left, or nothing.
+    // Call when the client has disconnected. Returns the callback that WhenGone stored, if any.
     std::function<void()> Break();
 
     bool Broken() const;
-    // Keeps the call for Break. Returns it when the client has already gone.
+    // Stores the callback for Break. Returns it instead when the client has already disconnected.
     std::function<void()> WhenGone(std::function<void()> call);
 
 private:

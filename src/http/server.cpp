@@ -69,14 +69,14 @@ struct Server::State {
         pause.emplace(networks[0]->context);
     }
 
-    // Runs on the first network thread and deals the connections out in turn.
+    // Runs on the first network thread and distributes the connections round-robin.
     void AcceptNext() {
         Network& network = *networks[turn++ % networks.size()];
         acceptor->async_accept(network.context, [this, &network](Code error, tcp::socket socket) {
             if (!acceptor->is_open()) return;
             if (!error) network.Accept(std::move(socket));
             if (!error || error == asio::error::connection_aborted) return AcceptNext();
-            // Most likely there are too many open files; the clients wait in the queue of the system.
+            // Most likely there are too many open files; the clients wait in the listen backlog.
             if (!std::exchange(failing, true)) base::log::Error("can't accept connections: {}", error.message());
             pause->expires_after(kAcceptPause);
             pause->async_wait([this](Code stopped) {

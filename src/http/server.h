@@ -26,8 +26,8 @@ public:
     virtual void WhenGone(std::function<void()> call) = 0;
 };
 
-// The way back to one request's client. Keep it and answer later, from any thread: nothing waits meanwhile. Only the
-// first answer counts. An Answer that dies unanswered sends what Settings::lost gives.
+// Sends the response to one request. Keep it and answer later, from any thread: nothing waits meanwhile. Only the first
+// answer counts. An Answer that is destroyed unanswered sends what Settings::lost gives.
 class Answer {
 public:
     class Channel;
@@ -55,7 +55,8 @@ struct Settings {
     std::size_t bodyLimit = 32 << 20;
     std::size_t smallBodyLimit = kSmallBodyLimit;
     std::size_t bodyBudget = 512 << 20;  // for all bodies together, as BodyBudget counts them
-    // Whether a request may pass smallBodyLimit; all may when it is not set. Runs on a network thread: must not block.
+    // Whether a request may exceed smallBodyLimit; all may when it is not set. Runs on a network thread: must not
+    // block.
     std::function<bool(const Request& head)> allowsLargeBody;
     std::chrono::milliseconds readLimit{30'000};   // from the first byte of a request to its last
     std::chrono::milliseconds idleLimit{120'000};  // between two requests of a connection
@@ -68,7 +69,7 @@ struct Settings {
 class Server {
 public:
     Server(Settings settings, base::Workers& workers, Handler handler);
-    ~Server();  // stops accepting, gives answers on their way a moment, closes the rest
+    ~Server();  // stops accepting, gives pending responses a moment, closes the rest
 
     // Takes `port` on all interfaces, or, when it is taken, the first free one from `from` to `to`; keeps the socket
     // that succeeded and returns its port. Port 0 takes any free one. Throws base::Error with port and cause.

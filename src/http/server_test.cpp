@@ -491,7 +491,7 @@ TEST_F(ServerTest, EndsInOrder) {
     late.Send(Text("nobody"));
 }
 
-// A client's end and its answer meet on two threads.
+// A client's disconnect races with its answer.
 TEST_F(ServerTest, ClientsMayLeaveWhileTheyAreAnswered) {
     Start();
     for (int round = 0; round < 2 * base::TortureFactor(); round++) {

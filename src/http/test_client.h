@@ -45,7 +45,7 @@ public:
         tls_.reset();
         if (socket_ >= 0) ::close(std::exchange(socket_, -1));
     }
-    // Ends without a farewell, like a program that crashed.
+    // Resets the connection, like a program that crashed.
     void Reset() {
         const linger at_once{1, 0};
         ::setsockopt(socket_, SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);

@@ -11,9 +11,9 @@ namespace runs {
 
 class Runs;
 
-// Ends what still works for deleted projects, since nobody can see or stop it any more: switches their workflows off
-// and stops their open runs. Their data stays. It goes by what is stored, so the next call completes one that was cut
-// off.
+// Stops the remaining activity of deleted projects, since nobody can see or stop it any more: switches their workflows
+// off and stops their open runs. Their data stays. It goes by what is stored, so the next call completes one that was
+// interrupted.
 class DeletedProjects {
 public:
     DeletedProjects(storage::Databases& databases, workflows::WorkflowSaver& saver, Runs& runs)

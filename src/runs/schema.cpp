@@ -14,8 +14,8 @@
 
 namespace runs {
 
-// Every index here costs every run: one for each query that needs it, and no more. What people write as they like, such
-// as names, has no length: no run may fail because of it.
+// Every index here slows down every run: one for each query that needs it, and no more. Free text, such as names, has
+// no length limit: no run may fail because of it.
 storage::Layout Execution::Table() {
     return {.table = "execution",
             .lengths = {{"uid", 32},

@@ -16,7 +16,7 @@ namespace scripts {
 
 class Runner;
 
-// The services that run people's code.
+// The services that run users' code.
 struct Bundle {
 private:
     base::Owner services_;

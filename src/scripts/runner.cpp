@@ -28,7 +28,7 @@ constexpr std::size_t kMaxErrorText = std::size_t(16) << 10;
 struct Tool {
     std::vector<std::string> command;
     const char* extension;
-    const char* package;                           // Debian's
+    const char* package;                           // its Debian package
     bool tellsStatus = false;                      // its failures end with the exit status
     AddScriptWithParams* addWithParams = nullptr;  // null: it takes no parameters
     bool compiles = false;
@@ -64,7 +64,7 @@ const Tool* ToolOf(Language language) {
     return nullptr;
 }
 
-// Of a long text both ends stay: a compiler tells most at first, a script at last.
+// A long text keeps both ends: a compiler's most useful output comes first, a script's last.
 [[noreturn]] void Fail(std::string_view text) {
     if (text.size() <= kMaxErrorText) throw base::Error(base::codes::kInternal, base::ToUtf8(text));
     constexpr std::size_t kHalf = kMaxErrorText / 2;
@@ -85,7 +85,7 @@ Output OutputOf(Evaluated evaluated, std::string_view timeout) {
     return {std::move(evaluated.returned.value), evaluated.returned.mayHoldJson};
 }
 
-// Another user needs a way to the script's file.
+// The script's user must be able to traverse the folders above its file.
 void CheckWayTo(const fs::path& folder) {
     for (fs::path part = folder; part != part.root_path(); part = part.parent_path()) {
         struct stat status {};
@@ -135,7 +135,7 @@ Command Runner::SharedInterpreter(Role role) {
 
 // For code that can reach the system. It starts in the first of its own folders; its scratch files go into the last.
 Command Runner::CommandFor(const std::string& project, std::vector<std::string> arguments) {
-    // Whoever asked for containers must not get less.
+    // An operator who asked for containers must not silently get weaker isolation.
     if (flag_.enableDocker) Fail("scripts can't run in containers yet: switch EnableDocker off");
     Command command{.arguments = std::move(arguments), .sandbox = &sandbox_};
     if (flag_.enableScriptUser) {
@@ -189,7 +189,7 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop) {
     if (ended.why == Ended::Why::Stopped) Fail(kCanceled);
     if (ended.why == Ended::Why::TimedOut) FailAsTooSlow(kTimeout);
     if (ended.why == Ended::Why::Excess) Fail(ended.excess);
-    // A script that was killed, or fails without a word, would otherwise leave its author without one.
+    // A script that was killed, or fails without output, would otherwise have no error message.
     if (!ended.Succeeded())
         Fail(tool.tellsStatus || ended.errors.empty() ? ended.errors + ended.Failure() : ended.errors);
     return {.value = json::Value(ended.output), .mayHoldJson = true};

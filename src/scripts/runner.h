@@ -50,20 +50,20 @@ struct Output {
     bool mayHoldJson = false;  // a text that is read as JSON where it is an object or a list
 };
 
-// Runs people's code: as a program of its own, or in one of the embedded interpreters. Everything that it can't leave,
-// from its rights to its time, is settled here.
+// Runs users' code: as a program of its own, or in one of the embedded interpreters. All its restrictions, from its
+// rights to its timeout, are set here.
 class Runner {
 public:
     // `folder` is the server's. Scripts reach only their project's part of it, and neither the HTTPS key nor `secrets`.
     Runner(storage::Databases& databases, const config::CmdFlag& flag, std::filesystem::path folder,
            Paths secrets = {});
 
-    // Both block until the code has ended, and throw Error with what there is to say about its failure.
+    // Both block until the code has ended, and throw Error with the details of its failure.
     Output Run(const Script& script, const std::stop_token& stop);
-    // Whether an expression in Lua is true. It reaches nothing outside.
+    // Whether an expression in Lua is true. It has no access to files or programs.
     bool Holds(const std::string& expression, const std::stop_token& stop);
 
-    // For the end of the server, which waits only for scripts that are about to end.
+    // Called at shutdown, which waits only for scripts that are about to end.
     void StopAll();
 
     // Whether the language's program is installed.

@@ -86,7 +86,7 @@ TEST_P(RunnerTest, LeavesNoFiles) {
 
     flag_.enableDocker = true;
     EXPECT_NE(FailureOf([&] { runner_->Run(script, {}); }).find("switch EnableDocker off"), std::string::npos);
-    // What reaches nothing needs no container.
+    // Code without access to the system needs no container.
     EXPECT_EQ(Printed({.language = Language::Lua, .code = "function main_handler() return 'ran' end"}), "ran");
 }
 

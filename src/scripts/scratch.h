@@ -9,7 +9,8 @@
 
 namespace scripts {
 
-// The files of one run of a script, which go with it. They may hold secrets, so only their owner can read them.
+// The temporary files of one run of a script, deleted with this object. They may hold secrets, so only their owner can
+// read them.
 class Scratch {
 public:
     // Their names begin with `name`, as far as it is fit for that. Without an owner they are the server's.

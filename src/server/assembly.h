@@ -31,7 +31,7 @@ struct Assembly {
              const std::filesystem::path& folder, const std::vector<std::filesystem::path>& secret_files = {});
     ~Assembly();
 
-    // Takes up the open runs and starts the schedules and the periodic jobs.
+    // Resumes the open runs and starts the schedules and the periodic jobs.
     void Start();
 
     const config::Catalogues catalogues;

@@ -22,7 +22,7 @@ void OpenBrowser(const std::string& address) {
         std::string program = "xdg-open";
         std::string argument = address;
         char* const arguments[] = {program.data(), argument.data(), nullptr};
-        // The browser outlives the server, and must hear the signals that are blocked here.
+        // The browser outlives the server, and must receive the signals that are blocked here.
         posix_spawnattr_t attributes;
         posix_spawnattr_init(&attributes);
         sigset_t none;

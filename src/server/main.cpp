@@ -24,7 +24,7 @@
 
 namespace {
 
-// What the process ends with, beside 0.
+// The exit codes other than 0.
 constexpr int kFailedStart = 1;
 constexpr int kNoHttpsFile = 255;
 
@@ -81,7 +81,7 @@ int Run(std::span<const char* const> arguments) {
     const bool has_command_line = settings.mode == "standalone" && settings.IsSqlite();
     if (has_command_line)
         if (const auto code = server::ReadCommandLine(arguments, settings)) return *code;
-    // A MySQL server must be spared; a file of our own stands more steps at once.
+    // A MySQL server must be protected from overload; a local SQLite file can take more steps at once.
     if (settings.IsSqlite()) settings.maxExecutionParallel = settings.maxAppInstParallel = 20;
     if (settings.domain.empty()) settings.domain = "localhost";
     settings.UpdatePublicHost();

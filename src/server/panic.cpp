@@ -68,7 +68,7 @@ void GuardAgainstPanic() {
     // The first call loads a library, which must not happen inside a signal handler.
     void* frame = nullptr;
     backtrace(&frame, 1);
-    // A stack of its own, so that an overflown stack can be reported too.
+    // A stack of its own, so that an overflowed stack can be reported too.
     static char stack[64 << 10];
     stack_t other{};
     other.ss_sp = stack;

@@ -94,7 +94,7 @@ Server::~Server() {
 void Server::Start() {
     Assembly& assembly = parts_->assembly;
     ResetWorkflowsIfAlone(assembly);
-    assembly.workflows.saver.DisableOrphans();  // before their schedules make up for missed times
+    assembly.workflows.saver.DisableOrphans();  // before their schedules catch up on missed times
     assembly.Start();
     assembly.runs.deletedProjects.StopTheirWork();
     parts_->http.Start();

@@ -49,7 +49,7 @@ void EndSignals::LimitTheEnd(std::chrono::seconds limit) const {
         const bool asked_again = number > 0;
         base::log::Warning("{}; ending at once", asked_again ? "asked again to end" : "the end took too long");
         base::log::Close();
-        _exit(0);  // open runs are stored, and the next start takes them up
+        _exit(0);  // open runs are stored, and the next start resumes them
     }).detach();
 }
 

@@ -13,7 +13,7 @@ namespace state {
 
 class Locks;
 
-// Questions to one process, for what lives only in its memory. A question is served at most once.
+// Requests to one particular process, for state that lives only in its memory. A request is served at most once.
 class Asks {
 public:
     virtual ~Asks() = default;

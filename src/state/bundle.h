@@ -19,13 +19,14 @@ class Redis;
 struct MemberOptions;
 struct RedisAddress;
 
-// What the processes of an installation share. Only the server chooses the forms; nobody else asks for the mode.
+// What the processes of an installation share. Only the server chooses the implementations; nobody else asks for the
+// mode.
 struct Bundle {
-    // The forms of a process that is on its own.
+    // Uses the in-memory implementations, for a single process.
     Bundle();
     ~Bundle();
 
-    // These two put shared forms in place, in this order and before anything uses the bundle. The first throws
+    // These two switch to shared implementations, in this order and before anything uses the bundle. The first throws
     // Unavailable; for the second see LeasedMembership.
     void UseRedis(const RedisAddress& address);
     void Join(storage::Database& database, std::unique_ptr<storage::Database> own_database, MemberOptions options);

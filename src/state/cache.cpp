@@ -66,7 +66,7 @@ public:
 
     std::vector<std::int64_t> CountTogether(std::span<const Counter> counters) override {
         const std::lock_guard lock(mutex_);
-        // One moment for all, or a value could end while the next one is looked up.
+        // One moment for all, or a value could expire while the next one is looked up.
         const auto now = Clock::now();
         std::vector<std::string*> values;
         std::vector<std::int64_t> counts;

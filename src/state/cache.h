@@ -30,9 +30,10 @@ public:
 
     struct Counter {
         std::string key;
-        std::int64_t seconds;  // its life when it is made anew
+        std::int64_t seconds;  // its TTL when it is created
     };
-    // Adds one to each. When one of them is absent, all begin anew at 1 with their full life. Returns the new values.
+    // Increments each counter. When one of them is absent, all restart at 1 with their full TTL. Returns the new
+    // values.
     virtual std::vector<std::int64_t> CountTogether(std::span<const Counter> counters) = 0;
 
     // Sorted sets have keys of their own and no expiry. These two calls take one round trip, and aren't atomic.
@@ -48,7 +49,7 @@ public:
     std::optional<double> GetCacheValueFloat64(const std::string& key);
 
 protected:
-    // A longer expiry is cut to this century of seconds, since much more would overflow.
+    // A longer expiry is clamped to this (a century), since much more would overflow.
     static constexpr std::int64_t kMaxSeconds = 100LL * 365 * 24 * 3600;
 };
 

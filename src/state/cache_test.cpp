@@ -70,7 +70,7 @@ TEST_P(CacheTest, CountersThatBelongTogetherBeginTogether) {
     EXPECT_EQ(cache->CountTogether(both), (Counts{1, 1}));
     EXPECT_EQ(cache->GetCacheValueString("month"), "1");
 
-    // The life isn't prolonged by counting.
+    // Counting doesn't extend the TTL.
     const std::vector<Cache::Counter> brief{{"brief", 1}};
     cache->CountTogether(brief);
     std::this_thread::sleep_for(600ms);

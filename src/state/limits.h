@@ -11,7 +11,7 @@
 
 namespace state {
 
-// So many requests within one window, counted apart from those of every other name.
+// A maximum number of requests in one window, counted separately for each name.
 struct Limit {
     std::string_view name;
     std::chrono::milliseconds period;
@@ -21,8 +21,8 @@ struct Limit {
 // Counts requests in fixed windows, in this process alone.
 class Limits {
 public:
-    // When more than `most_windows` are open, those that end next give way: strangers who come from countless
-    // addresses can't fill the memory.
+    // When more than `max_windows` are open, those that expire first are evicted, so that callers from countless
+    // addresses can't exhaust the memory.
     explicit Limits(std::size_t max_windows = 100'000) : max_windows_(max_windows) {}
 
     struct Hit {

@@ -50,7 +50,7 @@ private:
 
     LockHandle Hold(const std::string& name) { return std::make_shared<const Holder>(*this, name); }
 
-    // Hands the name to the first who still wants it.
+    // Passes the lock to the first waiter that hasn't given up.
     void UnLock(const std::string& name) {
         for (;;) {
             Waiter next;

@@ -9,8 +9,8 @@
 
 namespace state {
 
-// A named lock that is held. It is given back when its last copy dies, and not before: however long its holder works,
-// nobody works beside him.
+// The handle of a held named lock. The lock is released when the last copy is destroyed, and not before: it has no
+// timeout.
 class IDistributedLock {
 public:
     virtual ~IDistributedLock() = default;
@@ -19,15 +19,15 @@ public:
 };
 using LockHandle = std::shared_ptr<const IDistributedLock>;
 
-// Named locks that exclude everybody else in the installation, their holder too. They outlive what is held.
+// Named locks that are exclusive across the installation, and not reentrant. This object must outlive the handles.
 class Locks {
 public:
     virtual ~Locks() = default;
 
-    // For work that can be left out this time. Null when somebody holds the name, or the database is away.
+    // For work that can be skipped this time. Null when somebody holds the lock, or the database is unreachable.
     virtual LockHandle TryLock(const std::string& name) = 0;
-    // For work that must wait its turn, which holds no thread: `begin` is called as soon as the name is free and
-    // all who came before have had it, on any thread, and never once `stop` is requested. It only hands work on.
+    // Waits for the lock without holding a thread: `begin` is called, on any thread, as soon as the lock is free and
+    // all earlier waiters have had it, and never once `stop` is requested. `begin` must not block.
     virtual void Lock(const std::string& name, std::stop_token stop, std::function<void(LockHandle)> begin) = 0;
     // The member that holds the name now.
     virtual std::optional<std::int64_t> HolderOf(const std::string& name) = 0;
@@ -35,7 +35,7 @@ public:
     // `Lock` for short work on a thread that may block. Null once `stop` is requested.
     LockHandle WaitForLock(const std::string& name, std::stop_token stop = {});
     // The same for a caller who waits for an answer. Never null: throws storage::Unavailable as soon as the database is
-    // away, and when the turn hasn't come within a minute.
+    // unreachable, and when the lock isn't acquired within a minute.
     LockHandle LockOrThrow(const std::string& name);
 };
 

@@ -95,7 +95,7 @@ TEST_P(LocksTest, AWaitThatIsGivenUpLeavesNothingBehind) {
     EXPECT_TRUE(Eventually([&] { return one_->locks->TryLock("x"); }));
 }
 
-// Counts those who are at a duty until they are stopped.
+// Counts the jobs that hold a duty until they are stopped.
 struct OnDuty {
     void operator()(const std::stop_token& stop) const {
         ++count;

@@ -23,12 +23,12 @@ public:
     // A process that was evicted joins anew with another id and the same node number.
     virtual Member Self() const = 0;
     virtual std::int64_t Id() const = 0;
-    // Read anew with each call; throws when the database is away.
+    // Queries the database on each call; throws when that is unreachable.
     virtual std::vector<Member> Living() = 0;
-    // Whether no other member lived at the last look.
+    // Whether no other member was alive at the last check.
     virtual bool IsAlone() const = 0;
 
-    // So long a member counts as living without a renewal.
+    // How long a member counts as alive without a renewal.
     virtual std::chrono::milliseconds Lease() const = 0;
     // Whether the lease was renewed so recently that nobody can evict this member for a third of a lease.
     virtual bool HasFreshLease() const = 0;

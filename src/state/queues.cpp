@@ -32,7 +32,7 @@ public:
         std::unique_lock lock(queue.mutex);
         queue.changed.wait(lock, stop, [&] { return !queue.values.empty(); });
         if (!stop.stop_requested()) return queue.Take();
-        // The call that woke this taker may have been meant for another one.
+        // The notification that woke this consumer may have been meant for another one.
         queue.changed.notify_one();
         return std::nullopt;
     }
@@ -51,7 +51,7 @@ private:
         }
     };
 
-    // Queues stay for good: there are a handful, and takers wait on them.
+    // Queues are never removed: there are only a few, and consumers wait on them.
     Queue& Find(const std::string& full_name) {
         const std::lock_guard lock(mutex_);
         return queues_[full_name];

@@ -11,7 +11,7 @@
 
 namespace state {
 
-// Those in this process who listen to the channels of a Broadcast. They are called on the thread that tells them.
+// The subscribers of a Broadcast in this process. They are called on the thread that delivers the message.
 class Subscribers {
 public:
     Subscription Add(const std::string& channel, std::function<void(const std::string&)> heard,

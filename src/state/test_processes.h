@@ -92,7 +92,8 @@ private:
 enum class Form { Memory, Cluster };
 inline void PrintTo(Form form, std::ostream* out) { *out << (form == Form::Memory ? "Memory" : "Cluster"); }
 
-// For what holds of both forms. In a cluster `one_` and `other_` are two processes; in memory they are the same.
+// For behaviour that both implementations share. In a cluster `one_` and `other_` are two processes; in memory they are
+// the same.
 class BothFormsTest : public ClusterTest, public testing::WithParamInterface<Form> {
 protected:
     void SetUp() override {

@@ -15,7 +15,7 @@
 
 namespace storage {
 
-// A value on its way into a statement. Texts are not copied: they outlive the call.
+// A value to bind to a statement. Strings are not copied: they must outlive the call.
 using Bound = std::variant<std::monostate, std::int64_t, double, std::string_view, base::Time>;
 
 // One run of one statement. Keep it short-lived: it holds its connection's snapshot.
@@ -50,11 +50,11 @@ public:
     virtual std::int64_t LastId() = 0;
     // For the few things that only one of them can do, such as searching a full-text index.
     virtual bool IsSqlite() const = 0;
-    // That of its database.
+    // The splitting of its database.
     virtual Splitting GetSplitting() const { return {}; }
 
     // Inside a write: `call` follows once the transaction is durable, outside it, and not at all if it fails. A crash
-    // may lose the call, so it only brings forward what a periodic look would find.
+    // may lose the call, so use it only to speed up what periodic polling would find anyway.
     void AfterCommit(std::function<void()> call) { after_commit_.push_back(std::move(call)); }
 
     template <class... Values>

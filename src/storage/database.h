@@ -12,13 +12,13 @@
 
 namespace storage {
 
-// One fixed text for each kind of failure, whatever the driver says; the driver's words are the cause.
+// One fixed text for each kind of failure, whatever the driver says; the driver's message is the cause.
 inline constexpr std::string_view kNoRow = "no row";
 inline constexpr std::string_view kDuplicateKey = "duplicate key";
 inline constexpr std::string_view kUnavailable = "database unavailable";  // locked, full, broken or out of reach
 inline constexpr std::string_view kRefused = "database refused the statement";
 
-// Thrown for a broken unique index, so that callers can answer it.
+// Thrown when a unique index is violated, so that callers can handle it.
 class DuplicateKey : public base::Error {
 public:
     explicit DuplicateKey(std::string cause)
@@ -150,7 +150,7 @@ public:
     void SetShards(std::unique_ptr<Shards> shards) { shards_ = std::move(shards); }
 
     Database& Main() { return *main_; }
-    // Where the project's runs lie, with all that their transactions write. May throw Unavailable.
+    // The database that holds the project's runs, with all that their transactions write. May throw Unavailable.
     Database& OfProject(const std::string& project) { return shards_ ? shards_->OfProject(project) : *main_; }
     // The main one first. They don't change while the process lives.
     std::vector<Database*> All();

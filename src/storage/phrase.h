@@ -7,18 +7,18 @@
 
 namespace storage {
 
-// Words that follow one another, the last of which may be a beginning. Finds them in a text just where SQLite's index
-// of words finds `"the words"*`: whatever their case and accents, and whatever stands between them. For one thread.
+// A search phrase: consecutive words, the last of which may be a prefix. Matches a text exactly where SQLite's
+// full-text index matches `"the words"*`: ignoring case, accents and separators. Not thread-safe.
 class Phrase {
 public:
     explicit Phrase(std::string_view words);
     ~Phrase();
 
-    // A match term for as much of it as the index has listed: the whole words, and the first letters of the last one
-    // where it has enough. Empty when nothing is left.
+    // A match term for the part that the index covers: the whole words, and the indexed prefix of the last one if it is
+    // long enough. Empty when nothing is left.
     std::string Listed() const;
 
-    // Without a word it is in no text.
+    // A phrase without words matches nothing.
     bool IsIn(std::string_view text);
 
 private:
@@ -26,7 +26,7 @@ private:
 
     std::unique_ptr<Splitter> splitter_;
     std::vector<std::string> words_;
-    std::vector<std::size_t> begun_;  // for each place where it may stand, how many of its words have been seen
+    std::vector<std::size_t> begun_;  // for each partial match, how many words have matched
 };
 
 }  // namespace storage

@@ -8,7 +8,7 @@
 
 #include "base/json.h"
 
-// How a record lies in its table. A record is described once: its struct with a BOOST_DESCRIBE_STRUCT line and
+// How a record maps to its table. A record is described once: its struct with a BOOST_DESCRIBE_STRUCT line and
 //     static storage::Layout Table();
 // beside the members. Column names follow from the member names (isSystem becomes is_system), column types from the
 // member types: bool, int, std::int64_t, double, std::string, base::Time. A member `id` is the automatic key. Members
@@ -31,13 +31,13 @@ struct Index {
     bool sparse = false;
 };
 
-// SQLite's index of the words in one text column. Its name is the table's with "_fts". Rows join it by a statement of
-// their own once they have a text; the columns beside it narrow a search.
+// SQLite's full-text index of one column. Its name is the table's with "_fts". Rows join it by a statement of their own
+// once they have a text; the columns beside it narrow a search.
 struct FullText {
     std::string text;
     std::vector<std::string> beside;
 
-    // Words are also listed under their beginnings of just so many characters.
+    // Words are also indexed by their prefix of exactly this many characters.
     static constexpr int kBeginning = 3;
 };
 

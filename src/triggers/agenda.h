@@ -12,7 +12,7 @@ namespace triggers {
 // The first due time after a moment, or none.
 using DueTimes = std::function<std::optional<Moment>(Moment)>;
 
-// What falls due when. It has neither clock nor thread: whoever asks says what time it is.
+// Keeps track of due times. It has neither clock nor thread: the caller passes the current time.
 class Agenda {
 public:
     struct Due {
@@ -20,7 +20,7 @@ public:
         Moment moment;
     };
 
-    // Takes the place of an entry of this name. Due times after `since` count, also those that have passed.
+    // Replaces an entry of this name. Due times after `since` count, also those that have passed.
     void Add(const std::string& name, DueTimes times, Moment since);
     void Remove(const std::string& name) { entries_.erase(name); }
 

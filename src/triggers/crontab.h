@@ -50,7 +50,7 @@ std::string GetCrontabExpression(const workflows::WorkflowData& document, std::i
 
 // Which schedules a list shows; an empty member doesn't narrow it.
 struct CrontabFilter {
-    std::string project;  // always counts
+    std::string project;  // required
     std::string name;     // contained in the workflow's name
     std::optional<bool> enabled;
     std::int64_t limit = 0;

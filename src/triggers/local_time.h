@@ -3,7 +3,7 @@
 #include <chrono>
 #include <functional>
 
-// Between the time that local clocks show and moments in time. Where clocks are set forward, some of their times never
+// Converts between local wall-clock time and absolute time. Where clocks are set forward, some of their times never
 // come; where they are set back, some come twice.
 namespace triggers {
 

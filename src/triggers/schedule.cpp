@@ -180,7 +180,7 @@ std::optional<Moment> NextDue(const Schedule& schedule, Moment moment, const Zon
             if (!time) return std::nullopt;
             const Moment due = FirstMoment(*time, zone);
             if (due > moment) return due;
-            from = *time + 1s;  // shown for the second time today
+            from = *time + 1s;  // this local time occurs for the second time today
         }
     }
     // From one change of the clocks to the next they run evenly.

@@ -16,8 +16,8 @@ struct Schedule {
     std::uint64_t day = 0;
     std::uint64_t month = 0;
     std::uint64_t week = 0;  // 0 is Sunday
-    // Every hour, or a step in the hours: they count as they pass. Other hours are times of day, and each comes once a
-    // day, whatever happens to the clocks.
+    // True for every hour or a step in the hours: these count elapsed hours. Other hours are times of day, and each is
+    // due once a day, whatever daylight saving does.
     bool hoursPass = false;
 };
 

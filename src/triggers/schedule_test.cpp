@@ -134,7 +134,7 @@ RandomField MakeField(std::mt19937& random, int first, int last) {
     return field;
 }
 
-// Goes through a year minute by minute, looking at the clock on the wall.
+// Goes through a year minute by minute, reading the local time.
 TEST(Schedule, AgreesWithAClockWatcher) {
     std::mt19937 random(5);
     const Moment begin = sys_days(2025y / 1 / 1);

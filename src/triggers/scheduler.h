@@ -19,12 +19,12 @@ public:
     using Job = std::function<void(Moment due)>;
 
     Scheduler();
-    // Calls for nothing new, and waits for the jobs that were called for.
+    // Starts no new jobs, and waits for those that were already started.
     ~Scheduler();
     Scheduler(const Scheduler&) = delete;
 
-    // Takes the place of a task of this name, whose due times that have come still count. Those of the new one count
-    // from `since` on. Each job runs on a thread of its own; one that throws is logged.
+    // Replaces a task of this name, whose due times that have come still count. Those of the new one count from `since`
+    // on. Each job runs on a thread of its own; one that throws is logged.
     void AddTask(const std::string& name, DueTimes times, Job job, Moment since);
     void AddTask(const std::string& name, DueTimes times, Job job);  // from now on
     void DeleteTask(const std::string& name);

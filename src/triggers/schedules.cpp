@@ -13,7 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kMaxDelay = 1h;  // for a due time that can't be dealt with at once
+constexpr auto kMaxDelay = 1h;  // how long a due time that can't be handled at once is retried
 
 Moment Now() { return std::chrono::floor<std::chrono::seconds>(base::Now()); }
 
@@ -102,7 +102,7 @@ void Schedules::Write(storage::Connection& connection, const workflows::Change& 
                 .enabled = workflow.enabled,
                 .cron = GetCrontabExpression(*change.document, workflow.id),
                 .since = Now().time_since_epoch().count()};
-    // One that goes on unchanged keeps the due times that haven't started their runs yet.
+    // An unchanged schedule keeps the due times that haven't started their runs yet.
     if (old && old->enabled && old->cron == row.cron) row.since = old->since;
     connection.Insert(row);
 }
@@ -165,7 +165,7 @@ void Schedules::StartRun(const Crontab& schedule, Moment due) {
                 row.executionUid = uid;
                 WriteLog(databases_.Main(), connection, row);
             });
-        // Left out beside an open run: nobody makes up for that later.
+        // Skipped because a run is still open: this due time is not caught up later.
         if (started.empty())
             databases_.OfProject(schedule.project).Write([&](storage::Connection& connection) {
                 WriteLog(databases_.Main(), connection, row);
@@ -211,7 +211,7 @@ ScheduleSync::ScheduleSync(Schedules& schedules, state::Broadcast& broadcast)
       changes_(broadcast.Subscribe(
           workflows::kChangeChannel, [this](const std::string&) { Request(); }, [this] { Request(); })) {}
 
-// A burst of changes costs one look.
+// A burst of changes causes only one sync.
 void ScheduleSync::Request() {
     if (is_requested_.exchange(true)) return;
     worker_.Post([this] {

@@ -26,7 +26,7 @@ public:
     void Start(Scheduler& scheduler);
     // Makes the scheduler follow the stored schedules, which another process may have changed.
     void Sync();
-    // Forgets the due times whose runs are gone.
+    // Deletes the log rows of due times whose runs are gone.
     void CleanLog(const std::stop_token& stop);
 
     void Check(workflows::Change& change) override;
@@ -42,8 +42,8 @@ private:
 
     storage::Databases& databases_;
     runs::Runs& runs_;
-    std::mutex mutex_;                              // whoever reads the rows later also changes the scheduler later
-    Scheduler* scheduler_ = nullptr;                // from the start on
+    std::mutex mutex_;                              // serialises reading the rows and updating the scheduler
+    Scheduler* scheduler_ = nullptr;                // null until Start
     std::map<std::int64_t, std::string> followed_;  // the schedule of each workflow that the scheduler has
 };
 
@@ -62,8 +62,8 @@ private:
     state::Subscription changes_;
 };
 
-// The moment after which due times count when nobody was there to look at a schedule: the last one that was missed
-// still does, unless it is over an hour old or the next one comes within a minute.
+// The moment after which due times count after downtime: the last one that was missed still does, unless it is over an
+// hour old or the next one comes within a minute.
 Moment AfterRestart(const Schedule& schedule, Moment since, Moment now, const Zone& zone);
 
 }  // namespace triggers

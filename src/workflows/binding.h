@@ -28,7 +28,7 @@ class Binding {
 public:
     virtual ~Binding() = default;
 
-    // Before anything is written: refuses by an Error whose text tells the author what to mend, and completes the new
+    // Before anything is written: refuses by an Error whose text tells the author what to fix, and completes the new
     // row, for example with the token by which outside callers find it. Not asked when a workflow is switched off.
     virtual void Check(Change& /*change*/) {}
     // In the same transaction as the workflow's row, which has its id by now. May run again after a deadlock.

@@ -29,7 +29,7 @@ DefinitionPtr Definitions::Keep(std::string_view apps, DefinitionPtr definition)
     const std::size_t bytes = definition->Bytes() + apps.size();
     if (bytes > max_bytes_) return definition;
     std::list<Entry> made{{std::string(apps), definition, bytes}};
-    std::list<Entry> gone;  // destroyed after the lock
+    std::list<Entry> gone;  // destroyed outside the lock
     const std::lock_guard lock(mutex_);
     const auto [place, is_new] = by_apps_.emplace(made.front().apps, made.begin());
     if (!is_new) return place->second->definition;  // another thread was faster

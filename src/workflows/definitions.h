@@ -15,8 +15,8 @@ namespace workflows {
 // Before the digest of a version, this stands for its document wherever a run keeps one.
 inline constexpr std::string_view kByDigest = "md5#";
 
-// The documents that runs use, parsed once and shared. The ones unused for longest go when they take too much memory;
-// runs that hold them keep them.
+// The documents that runs use, parsed once and shared. An LRU cache limited by memory; an evicted definition lives on
+// while runs hold it.
 class Definitions {
 public:
     Definitions(Workflows& workflows, const NodeTypes& types, std::size_t max_bytes = std::size_t(64) << 20)
@@ -39,7 +39,7 @@ private:
     const NodeTypes& types_;
     const std::size_t max_bytes_;
     std::mutex mutex_;
-    std::list<Entry> entries_;  // the latest used first
+    std::list<Entry> entries_;  // most recently used first
     std::unordered_map<std::string_view, std::list<Entry>::iterator> by_apps_;
     std::size_t bytes_ = 0;
 };

@@ -38,7 +38,7 @@ struct LoopHandler {
 };
 BOOST_DESCRIBE_STRUCT(LoopHandler, (), (loopType, maxIteration, enableStopCond, stopCond))
 
-// What a node got and gave in a run. Times are local text with milliseconds.
+// A node's input and output in a run. Times are local text with milliseconds.
 struct AppRuntimeData {
     json::Object parameters;
     json::Array output;  // one element for each index

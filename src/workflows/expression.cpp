@@ -40,7 +40,7 @@ bool Template::HasExpressions() const {
 
 Template ParseTemplate(std::string_view text) {
     Template found;
-    std::size_t plain = 0;  // where the plain piece in the making began
+    std::size_t plain = 0;  // where the current plain piece began
     const auto end_plain = [&](std::size_t end) {
         if (end > plain) found.pieces.push_back({std::string(text.substr(plain, end - plain)), false});
     };

@@ -8,7 +8,8 @@ namespace workflows {
 
 // A parameter's text, cut into plain pieces and the expressions between double braces.
 struct Template {
-    // Where an expression stands. A text counts as JSON when it is an object or a list with a number in each's place.
+    // The context of an expression. A text counts as JSON when it parses as an object or a list once each expression is
+    // replaced by a number.
     enum class Place { Text, JsonString, JsonValue };
     struct Piece {
         std::string text;

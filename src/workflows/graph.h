@@ -8,8 +8,7 @@
 
 namespace workflows {
 
-// The nodes of a document by their places in it, and who follows whom. It looks into the ids of `apps`, which must
-// outlive it.
+// The nodes of a document by index, and their connections. It refers to the ids of `apps`, which must outlive it.
 struct Graph {
     static constexpr int kUnknown = -1;
 

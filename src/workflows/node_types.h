@@ -21,7 +21,7 @@ struct NodeSetting {
     json::Value initial;
     std::vector<std::string> choices;
     bool required = false;                     // the editor asks for it before a test
-    std::map<std::string, std::string> when;   // other settings and the values with which this one counts
+    std::map<std::string, std::string> when;   // the setting applies only while these other settings have these values
     std::map<std::string, std::string> title;  // by language
     std::map<std::string, std::string> help;
     // How the value of an expression is written into a longer text. "": with backslashes, for a reader that removes
@@ -75,7 +75,7 @@ struct NodeType {
     std::vector<NodeSetting> settings;
     std::map<std::string, std::string> title;  // by language
     std::map<std::string, std::string> help;
-    std::map<std::string, std::string> keywords;  // further words that find it in the editor, parted by commas
+    std::map<std::string, std::string> keywords;  // further search words for the editor, separated by commas
 };
 BOOST_DESCRIBE_STRUCT(NodeType, (),
                       (key, group, ico, starts, branches, outlets, choosesSuccessor, fast, hosted, effect, pool, api,

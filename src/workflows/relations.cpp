@@ -114,7 +114,7 @@ private:
             AddPath(source, path, "script_call", app);
     }
 
-    // A workflow that calls its own address has its reasons, and shows no relation.
+    // A workflow that calls its own address is not shown as a relation.
     void AddPath(std::int64_t source, std::string_view path, std::string_view type, const AppData& app) {
         const auto route = routes_.find(path);
         if (route != routes_.end() && route->second != source) Add(source, route->second, type, app);
@@ -136,7 +136,7 @@ private:
     std::set<std::tuple<std::int64_t, std::int64_t, std::string_view>> seen_;
 };
 
-// Walks along the calls and marks those that lead back to a workflow on the way.
+// A depth-first search that marks the calls which lead back to a workflow on the current path.
 class Cycles {
 public:
     explicit Cycles(const std::vector<RelationEdge>& edges) {
@@ -176,7 +176,7 @@ private:
         way_.push_back({workflow, 0});
     }
 
-    // The last workflow on the way calls the one at `first`.
+    // The last workflow on the current path calls the one at `first`.
     void Mark(std::size_t first) {
         for (std::size_t at = first; at < way_.size(); ++at) {
             workflows.insert(way_[at].workflow);
@@ -185,7 +185,7 @@ private:
     }
 
     std::unordered_map<std::int64_t, std::vector<std::int64_t>> calls_;
-    std::unordered_map<std::int64_t, std::size_t> visited_;  // its place on the way, or kDone
+    std::unordered_map<std::int64_t, std::size_t> visited_;  // its position on the current path, or kDone
     std::vector<Step> way_;
 };
 

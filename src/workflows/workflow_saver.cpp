@@ -14,7 +14,7 @@ namespace {
 
 WorkflowData ReadDocument(const Workflow& workflow) { return json::To<WorkflowData>(json::Parse(workflow.apps)); }
 
-// An old document that can't be read any more must not keep anybody from mending or deleting it.
+// An old document that can't be read any more must not keep anybody from fixing or deleting it.
 std::optional<WorkflowData> ReadOldDocument(const Workflow& workflow) {
     try {
         return ReadDocument(workflow);
@@ -53,7 +53,7 @@ std::vector<Change> WorkflowSaver::Carry(std::vector<Change> changes, Write writ
         }
         return attempts;
     });
-    // What is stored holds; a follower that fails doesn't keep the others from following.
+    // The change is committed; a binding whose Follow fails doesn't stop the others.
     std::exception_ptr first;
     for (const Change& change : changes)
         for (Binding* binding : bindings_) {
@@ -69,12 +69,12 @@ std::vector<Change> WorkflowSaver::Carry(std::vector<Change> changes, Write writ
 }
 
 Workflow WorkflowSaver::Save(Change change, std::string_view summary) {
-    // Whoever needs a token for the new document sets it.
+    // A binding that needs a token for the new document sets it.
     change.after->triggerToken.clear();
     Check(change);
     const auto saved = Carry({std::move(change)}, [&](storage::Connection& connection, Change& attempt) {
         attempt.after = workflows_.Store(connection, *attempt.after, summary, attempt.user);
-        // Going back to the newest version adds none, and still shows who went back.
+        // A rollback to the newest version adds no version, but still records who did it.
         if (!summary.empty())
             connection.Update<WorkflowHistory>("change_summary=?, created_by=? where workflow_id=? and version=?",
                                                summary, attempt.user, attempt.Id(), attempt.after->currentVersion);
@@ -125,7 +125,7 @@ Workflow WorkflowSaver::Replace(Workflow stored, WorkflowData document, std::str
 bool WorkflowSaver::EnabledWorkflow(std::string_view project, std::string_view user, std::int64_t id) {
     const std::lock_guard lock(mutex_);
     Change change = SwitchOf(GetOwn(project, id), user);
-    // Whatever is stored can be switched off.
+    // Switching off is never refused, whatever is stored.
     if (change.IsLive()) Check(change);
     const auto switched = Carry({std::move(change)}, [&](storage::Connection& connection, Change& attempt) {
         // Another process may have switched it since it was read, and each click counts.

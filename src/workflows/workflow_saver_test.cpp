@@ -19,7 +19,7 @@ namespace {
 using accounts::Each;
 using accounts::FailureOf;
 
-// A thing that documents own: it has a row for each workflow, and fails where a test wants it to.
+// A test binding: it has a row for each workflow, and fails where a test wants it to.
 class Thing final : public Binding {
 public:
     void Check(Change& change) override {

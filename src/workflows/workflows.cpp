@@ -31,7 +31,7 @@ std::string TriggerAppOf(const WorkflowData& document, const NodeTypes& types) {
     return {};
 }
 
-// Takes the next number unless the definition is the newest version's. Returns the number of the version that holds.
+// Takes the next number unless the definition is the newest version's. Returns the number of the current version.
 std::int64_t CreateWorkflowHistoryV2(Connection& connection, const Workflow& workflow, std::string_view summary,
                                      std::string_view user) {
     const auto newest =
@@ -242,7 +242,7 @@ bool Workflows::IsWorkflowEnable(std::int64_t id) {
 }
 
 void Workflows::ResetAllWorkflow() try {
-    // Mostly there is nothing to do, and then the end of the server must not wait for a locked database.
+    // Mostly there is nothing to do, and then shutdown must not wait for a locked database.
     const auto assigned = databases_.Main().Read(
         [](Connection& connection) { return connection.Count<Workflow>("where execute_ip>?", ""); });
     if (assigned == 0) return;

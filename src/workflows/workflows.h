@@ -24,7 +24,7 @@ Workflow MakeWorkflow(std::string_view project, std::string_view user, WorkflowD
 
 // Which workflows a list shows; an empty member doesn't narrow it.
 struct WorkflowFilter {
-    std::string project;  // always counts
+    std::string project;  // required
     std::string keyword;  // in name or description
     accounts::Period created;
     std::optional<bool> enabled;
@@ -50,7 +50,8 @@ public:
     std::optional<Workflow> GetWorkflowByProject(std::int64_t id, std::string_view project);
     // The newest of the project; with `trigger_apps` the newest that one of these starts.
     std::optional<Workflow> GetLatestWorkflow(std::string_view project, const std::vector<std::string>& trigger_apps);
-    // The document with what the row knows better. Throws Error when it is no document.
+    // The document, updated from the row's columns where those take precedence. Throws Error when the stored text is no
+    // document.
     std::optional<WorkflowData> GetWorkflowData(std::int64_t id);
 
     // Newest first, as all lists here.
@@ -60,7 +61,8 @@ public:
     std::vector<WorkflowInterface> GetWorkflowsByIds(std::string_view project, const std::vector<std::int64_t>& ids);
     std::map<std::int64_t, std::string> GetWorkflowNameByIds(const std::vector<std::int64_t>& ids);
 
-    std::vector<Workflow> GetEnabled(const std::vector<std::string>& trigger_apps);  // that start with these kinds
+    // The enabled workflows that start with one of these kinds.
+    std::vector<Workflow> GetEnabled(const std::vector<std::string>& trigger_apps);
     std::vector<std::int64_t> GetAllEnabledWorkflowIds();
 
     // "" or false when there is no such workflow.

@@ -32,7 +32,7 @@ public:
            const config::CmdFlag& settings, const std::filesystem::path& folder);
 
     void Start();
-    // Waits for the jobs at work.
+    // Waits for running jobs.
     void Stop() { jobs_.Clear(); }
 
     SnippetUses& snippetUses;

@@ -73,7 +73,7 @@ std::string Snippets::PathOf(const std::string& project, const std::string& file
     return path;
 }
 
-// The stored path begins with the folder in which the server stood when the snippet was made.
+// The stored path begins with the folder in which the server was installed when the snippet was made.
 fs::path Snippets::FileOf(const std::string& filepath) const {
     const fs::path stored(filepath);
     const fs::path parent = stored.parent_path();
@@ -150,7 +150,7 @@ void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const
     if (is_renamed) RefuseIfUsed(*snippet);
     RefuseIfTaken({.id = id, .project = project, .filename = filename, .filepath = path});
 
-    // The file comes first and goes last, so that whoever runs the snippet always finds one.
+    // The file is created first and deleted last, so that a run of the snippet always finds one.
     const SnippetFile file(FileOf(path));
     file.Write(code);
     try {
@@ -159,7 +159,7 @@ void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const
                                            filename, language, code, base::MD5(code), id);
         });
     } catch (...) {
-        // A newer file would win at the next look.
+        // A newer file would win at the next sync.
         if (is_renamed) file.Remove();
         else file.Write(snippet->code);
         throw;
@@ -217,7 +217,7 @@ std::string Snippets::Align(const CodeSnippet& snippet) {
 }
 
 void Snippets::Import(const std::string& project, const fs::path& file) {
-    // Its name must do for later changes, too.
+    // Its name must be valid for later changes, too.
     base::Segment(file.filename().native());
     const auto content = SnippetFile(file).Read();
     if (!content) return;
@@ -234,7 +234,7 @@ void Snippets::Import(const std::string& project, const fs::path& file) {
 }
 
 void Snippets::SyncCodeSnippet() {
-    // One failure doesn't keep the others from their turn.
+    // One failure doesn't stop the others.
     const auto try_it = [](const std::string& what, auto&& work) {
         try {
             work();

@@ -37,7 +37,7 @@ public:
     // Leaves out ids that the project doesn't have.
     void DeleteSnippet(const std::string& project, const std::vector<std::int64_t>& ids);
 
-    // Brings rows and files together again, and takes in new files.
+    // Synchronises rows and files, and imports new files.
     void SyncCodeSnippet();
     // The newest code of a snippet, which its file then holds too. Throws Error when the project has no snippet of that
     // path: a document may name any file of the computer.

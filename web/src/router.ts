@@ -16,7 +16,7 @@ declare module "vue-router" {
     open?: boolean;
     // Fills the window, without the navigation.
     alone?: boolean;
-    // Shows what belongs to the open project, and begins anew when another one is chosen.
+    // Shows what belongs to the open project, and is reloaded when another one is chosen.
     ofProject?: boolean;
   }
 }
@@ -60,7 +60,7 @@ export const router = createRouter({
   scrollBehavior: (to, from) => (to.path !== from.path || to.query.page !== from.query.page) && { top: 0 },
 });
 
-// The script of a page didn't come: the server is away, or has been replaced by one with other files.
+// A page's script failed to load: the server is unreachable, or was upgraded and has other files.
 router.onError(() => ElMessage.error({ message: t("error.page_missing"), duration: 6000, showClose: true }));
 
 // Signing in leads back to where the person was.

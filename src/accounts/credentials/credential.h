@@ -16,7 +16,7 @@ struct Credential {
     std::string user;        // who wrote it last
     std::string template_;   // its kind, "smtp" for example
     bool default_ = false;   // nodes that name no credential take the project's default of the kind
-    std::string others;      // the outside account that it stands for, or its digest where it is a secret
+    std::string others;      // the external account that it identifies, or its digest where that is a secret
     std::string parameters;  // JSON; encrypted in the table
     base::Time createAt;
     base::Time updateAt;

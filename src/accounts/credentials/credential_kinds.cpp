@@ -15,7 +15,7 @@ void Require(bool condition, std::string_view otherwise) {
     if (!condition) throw base::Error(base::codes::kInvalidParams, std::string(otherwise));
 }
 
-// People's forms send what they like: a value of another type counts as left out.
+// Forms send arbitrary values: a value of another type counts as missing.
 void Take(const json::Value& value, std::string& target) {
     if (value.is_string()) target = value.get_string();
 }

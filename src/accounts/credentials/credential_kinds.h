@@ -46,7 +46,7 @@ BOOST_DESCRIBE_STRUCT(Ssh, (), (host, port, user, password))
 struct TelegramToken {
     std::string accessToken;
     std::string webhookUrl;
-    std::string receiveMessage;  // "callback": the platform calls this server; else it is asked for news
+    std::string receiveMessage;  // "callback": the platform calls this server; else it is polled
 
     static constexpr json::Keys kJsonKeys = json::Keys::Snake;
 };

@@ -180,8 +180,8 @@ bool Credentials::ModifyDefaultCred(const std::string& project, std::int64_t id)
     });
 }
 
-// One transaction with everything that hangs on the credential. `change` fills in what was and what is; nothing of
-// either: nothing happened.
+// Applies a change in one transaction with everything that depends on the credential. `change` fills in the state
+// before and after; if it sets neither, nothing happened.
 bool Credentials::Apply(const Change& change) {
     std::unique_lock lock(mutex_);
     std::optional<Credential> before;

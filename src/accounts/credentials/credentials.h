@@ -15,7 +15,7 @@
 
 namespace accounts {
 
-// What hangs on credentials outside their table: the bots of the chat platforms, with their webhooks and menus. Both
+// What depends on credentials outside their table: the bots of the chat platforms, with their webhooks and menus. Both
 // states come with readable parameters; `before` is null for a new credential, `after` for a deleted one.
 class CredentialBinding {
 public:
@@ -23,18 +23,19 @@ public:
 
     // The names of the bots that still need a credential which somebody wants to delete.
     virtual std::vector<std::string> BotsOf(storage::Connection& connection, const Credential& credential) = 0;
-    // In the transaction of the change.
+    // Called inside the transaction of the change.
     virtual void Write(storage::Connection& connection, const Credential* before, const Credential* after) = 0;
-    // After it. What it throws reaches the person, though the change stands.
+    // Called after the commit. An exception reaches the user, but the change stays committed.
     virtual void Follow(const Credential* before, const Credential* after) = 0;
 };
 
-// The credentials of the projects. Their parameters lie encrypted in the table and never go into the log or an error.
+// The credentials of the projects. Their parameters are stored encrypted in the table and never go into the log or an
+// error.
 class Credentials {
 public:
     Credentials(storage::Databases& databases, const config::CmdFlag& flag) : databases_(databases), flag_(flag) {}
 
-    // Before the first request.
+    // Call before the first request.
     void Bind(CredentialBinding& binding) { bindings_.push_back(&binding); }
 
     // All of these give the parameters as JSON text, or "" when they can't be decrypted; `others` is "" where it would
@@ -51,7 +52,8 @@ public:
     // Those of the providers that offer embeddings.
     std::vector<Credential> GetEmbeddingCreditList(const std::string& project);
 
-    // The same for the node `app`, read. Throws Error when there is none, or when it is of another kind.
+    // Like GetCreditByIdOrDefaultCred for the node `app`, with the parameters parsed. Throws Error when there is none,
+    // or when it is of another kind.
     template <class Typed>
     Typed Need(const std::string& project, const std::string& kind, std::int64_t id, std::string_view app) {
         return std::get<Typed>(Need(project, kind, id, app));
@@ -60,12 +62,12 @@ public:
     // These take the parameters as JSON text and throw Error, for people to read, when they don't fit the kind or when
     // the project has a credential for the same outside account.
     std::int64_t AddCred(Credential credential);
-    // Of the credential with this id in this project. False when there is none.
+    // Updates the credential with this id in this project. False when there is none.
     bool UpdateCreditTrans(Credential credential);
 
     // False when there is none. Throws Error while bots use it.
     bool DelCredit(const std::string& project, std::int64_t id);
-    // Makes it the default of its kind, or no longer. False when there is none.
+    // Toggles whether it is the default of its kind. False when there is none.
     bool ModifyDefaultCred(const std::string& project, std::int64_t id);
 
 private:

@@ -8,7 +8,7 @@
 namespace accounts {
 namespace {
 
-// Bots that remember what they were told.
+// A binding that records its calls.
 struct Bots final : CredentialBinding {
     std::vector<std::string> BotsOf(storage::Connection&, const Credential&) override { return names; }
     void Write(storage::Connection&, const Credential* before, const Credential* after) override {

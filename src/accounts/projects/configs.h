@@ -10,7 +10,7 @@
 
 namespace accounts {
 
-// A setting that people change while the server runs, or a mark that it keeps for itself.
+// A setting that people change while the server runs, or an internal marker of the server.
 struct Config {
     std::int64_t id = 0;
     std::string project;
@@ -34,10 +34,10 @@ public:
     std::vector<Config> GetAllEnabledLogConfig();
     void AddOrUpdateLogConfig(const std::string& project, bool enabled, const std::string& days);
 
-    // Whoever runs the server sets this by hand, to keep further example workflows out.
+    // The operator sets this by hand to prevent further imports of example workflows.
     bool HasExamplesImported();
 
-    // Marks of the server itself, as a part of a larger transaction.
+    // The server's internal markers, read and written as part of a larger transaction.
     static std::string GetMark(storage::Connection& connection, std::string_view key);  // "" when there is none
     static void SetMark(storage::Connection& connection, const std::string& key, const std::string& value);
 

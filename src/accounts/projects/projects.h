@@ -36,7 +36,7 @@ public:
     std::vector<Project> GetProjectList(std::string_view user);
     DisplayProject Display(const Project& project);
 
-    // Mostly answered from memory. A text that names no project is its own owner.
+    // Usually answered from the cache. An unknown project is returned unchanged as the owner.
     std::string GetProjectOwnerFromCache(const std::string& project);
 
     // Joining again changes nothing.
@@ -46,22 +46,22 @@ public:
     void DeleteProjectMember(std::string_view uuid, std::string_view member);
     std::vector<std::string> GetProjectMembers(std::string_view uuid);
     std::vector<std::string> GetProjectMembersWithoutCreator(std::string_view uuid, std::string_view creator);
-    // With several rows the one that allows most.
+    // If the user has several rows, returns the one with the most rights.
     std::optional<ProjectMember> GetProjectMemberRow(std::string_view uuid, std::string_view member);
 
     struct Place {
         Project project;
         ProjectMember membership;
     };
-    // Where a user works who names this project: there, or in the personal one when the text is "0" or names none.
-    // Nothing when the user isn't a member.
+    // Resolves the project that a user's request names; "0" or an unknown uuid means the personal project. Nothing when
+    // the user isn't a member.
     std::optional<Place> Enter(std::string_view uuid, std::string_view user);
 
 private:
     storage::Databases& databases_;
     ApiKeys& keys_;
     base::TtlCache owners_{10'000, std::chrono::hours(24)};
-    // Strangers choose these texts, so they get a small room of their own.
+    // Unknown project ids come from unauthenticated callers, so they get a small cache of their own.
     base::TtlCache unknown_{1'000, std::chrono::seconds(10)};
 };
 

@@ -11,7 +11,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// What vanishes during the walk doesn't count, and neither do links: they may lead anywhere.
+// Files that vanish during the walk don't count, and neither do symbolic links: they may lead anywhere.
 Usage::Figures Measure(const fs::path& top) {
     Usage::Figures figures;
     std::vector<fs::path> folders = {top};

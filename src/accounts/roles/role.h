@@ -51,7 +51,7 @@ struct RoleMenu {
 };
 BOOST_DESCRIBE_STRUCT(RoleMenu, (), (id, roleId, menuKey))
 
-// A menu with those below it. No nodes are an absent list, which JSON shows as null.
+// A menu with its children. Without children the list is absent, which JSON shows as null.
 struct MenuTree;
 using MenuTrees = std::optional<std::vector<MenuTree>>;
 struct MenuTree : Menu {

@@ -7,7 +7,7 @@
 namespace accounts {
 namespace {
 
-// Writing the role first keeps others from renaming, deleting or assigning it until this transaction ends.
+// Writing the role first locks its row, so that nobody renames, deletes or assigns it until this transaction ends.
 Role Hold(storage::Connection& connection, std::int64_t id) {
     connection.Execute("update `role` set name=name where id=?", id);
     auto role = connection.Find<Role>("where id=?", id);

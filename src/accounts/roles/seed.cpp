@@ -84,7 +84,7 @@ const std::vector<RoleSeed>& RoleSeeds() {
     return roles;
 }
 
-// What a database lacks, or has too much.
+// How a database differs from the built-in roles and menus.
 struct Difference {
     std::vector<Role> roles;
     std::vector<Menu> menus;  // with an id: stored, but different

@@ -32,7 +32,7 @@ struct NewAccount {
 BOOST_DESCRIBE_STRUCT(NewAccount, (), (username, telegramId, role, projectUuids, newPassword, passwordAgain))
 
 struct AccountsRequest : ListRequest {
-    bool withDisabled = false;  // or nobody could find an account to enable it again
+    bool withDisabled = false;  // so that a disabled account can be found and enabled again
 };
 BOOST_DESCRIBE_STRUCT(AccountsRequest, (ListRequest), (withDisabled))
 

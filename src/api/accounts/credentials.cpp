@@ -117,7 +117,7 @@ void CredentialApi::Register(Routes& routes) {
         return Entries(caller, static_cast<std::int64_t>(list.size()), list);
     });
 
-    // Up to the first one that can't be deleted.
+    // Stops at the first credential that can't be deleted.
     routes.Post("/credential/delete", Right::Write, [this](const Caller& caller, const CredentialIds& request) {
         if (request.ids.empty()) RefuseUnknown();
         try {

@@ -104,7 +104,7 @@ void ProjectApi::Register(Routes& routes) {
                                                            "/" + project.uuid + "/" + token)}});
     });
 
-    // Whoever opens the link while it lives joins as a reader.
+    // Whoever opens the link before it expires joins as a reader.
     routes.Get("/project/invite_url/:user/:project/:token", [this](const Caller& caller, const Invitation& link) {
         const auto invited = cache_.GetCacheValueString(InvitationKey(link.token));
         if (!invited) throw caller.Refusal(kInvalidParams, "notice_link_expired");

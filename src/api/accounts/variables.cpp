@@ -74,7 +74,7 @@ struct DeclarationKeys {
 };
 BOOST_DESCRIBE_STRUCT(DeclarationKeys, (), (workflowId, keys))
 
-// Names stand in expressions: ASCII letters, digits and "_", two at least, and no digit first.
+// Names are used in expressions: ASCII letters, digits and "_", two at least, and no digit first.
 void CheckKey(const Caller& caller, const std::string& key) {
     const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
     const auto is_word = [&](char c) {

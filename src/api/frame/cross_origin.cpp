@@ -49,13 +49,13 @@ bool IsFromForeignPage(const http::Request& request, std::string_view public_add
     const std::string_view origin = request.headers.Get("Origin");
     if (IsOriginOf(origin, public_address)) return false;
 
-    // The browser's own verdict holds even where a proxy rewrites Host. It is sent only over HTTPS and to localhost.
+    // Sec-Fetch-Site is reliable even where a proxy rewrites Host. It is sent only over HTTPS and to localhost.
     if (const std::string_view site = request.headers.Get("Sec-Fetch-Site"); !site.empty()) {
         const bool follows_link = origin.empty() && request.headers.Get("Sec-Fetch-Dest") == "document";
         return site != "same-origin" && site != "none" && !follows_link;
     }
     if (origin.empty()) return false;
-    // A proxy in front may have ended the TLS connection, so a plain request can come from an HTTPS page.
+    // A proxy in front may have terminated the TLS connection, so a plain request can come from an HTTPS page.
     const std::string host(request.headers.Get("Host"));
     return !IsOriginOf(origin, "https://" + host) && (request.tls || !IsOriginOf(origin, "http://" + host));
 }

@@ -11,7 +11,7 @@ namespace api {
 
 // The headers that a request's answer carries for its origin.
 http::Headers CrossOriginHeaders(const http::Request& request);
-// The answer to a browser that only asks whether it may call.
+// The response to a CORS preflight request.
 std::optional<http::Response> AnswerPreflight(const http::Request& request);
 
 // Whether a page of another origin made the browser send the request. Its cookie must then be ignored: SameSite keeps

@@ -8,12 +8,12 @@
 namespace api {
 
 // What every request passes before and after its handler: language, rate limits, who calls, in which project, with
-// which right; and the border that turns whatever is thrown into an answer.
+// which right; and the place where exceptions become error responses.
 class Frame {
 public:
     Frame(const Services& services, Sessions& sessions) : services_(services), sessions_(sessions) {}
 
-    // `headers` join the answer.
+    // `headers` are added to the response.
     void Serve(Routes::Match match, http::Request request, http::Answer answer, http::Headers headers);
 
 private:

@@ -8,8 +8,8 @@ namespace api {
 
 namespace {
 
-// Rather one name too many: this is only the log. Links count, since many carry a token, and so do the values of
-// variables.
+// Errs on the side of masking, since this is only the log. Links count as secret, since many carry a token, and so do
+// the values of variables.
 bool IsSecret(std::string_view name) {
     std::string word;
     for (const char letter : name)
@@ -61,7 +61,7 @@ private:
             try {
                 return json::Value(json::Text(Copy(json::Parse(text))));
             } catch (const base::Error&) {
-                // No JSON after all.
+                // The text only looks like JSON.
             }
         }
         text = text.substr(0, budget_);

@@ -8,7 +8,7 @@
 
 namespace api {
 
-// What stands in the place of a secret.
+// Shown instead of a secret.
 inline constexpr std::string_view kMask = "****";
 
 // The value as JSON text for the log: secrets become "****", and what is longer than `limit` bytes is cut.

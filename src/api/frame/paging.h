@@ -8,7 +8,7 @@
 
 namespace api {
 
-// Which part of a list is asked for. Every list request has it; the stores put nonsense right (accounts/page.h).
+// Which part of a list is asked for. Every list request has it; the stores clamp invalid values (accounts/page.h).
 struct Paging {
     std::int64_t limit = 0;
     std::int64_t offset = 0;

@@ -8,7 +8,7 @@ namespace api {
 
 namespace {
 
-// What a store says about itself means nothing to callers.
+// The storage layer's own messages mean nothing to callers.
 bool IsStoreText(std::string_view message) {
     return message == storage::kNoRow || message == storage::kDuplicateKey || message == storage::kUnavailable;
 }

@@ -32,7 +32,7 @@ Result List(std::int64_t total, const std::vector<T>& list) {
     return {json::Object{{"total", total}, {"list", json::ToValue(list)}}};
 }
 
-// Does the work of a route whose failures all have one code, and whose caller reads what is to be mended.
+// Runs `work` for a route whose failures all have one code, and passes the error's message on to the caller.
 template <class Work>
 auto Explained(const Work& work) {
     try {
@@ -46,15 +46,15 @@ auto Explained(const Work& work) {
 std::string SuccessBody(const json::Value& value);
 std::string ErrorBody(std::string_view code, std::string_view message);
 
-// The way back to the caller. A handler whose answer comes later, in pieces or outside the envelope takes a Reply as an
-// argument, returns nothing and keeps a copy for as long as it needs. Only the first answer counts; when the last copy
-// dies without one, the caller gets "internalError".
+// Sends the response to one request. A handler whose answer comes later, in pieces or outside the envelope takes a
+// Reply as an argument, returns nothing and keeps a copy for as long as it needs. Only the first answer counts; when
+// the last copy is destroyed without one, the caller gets "internalError".
 class Reply {
 public:
     // `route` names the request in the log: paths themselves may hold tokens. With `log`, every answer leaves a line.
     Reply(http::Answer answer, http::Headers headers, std::string route, bool log);
 
-    // Joins the headers of the coming answer, and replaces one of the same name.
+    // Adds a header to the response, replacing one of the same name.
     void SetHeader(std::string name, std::string value) const;
 
     void Send(const Result& result) const;

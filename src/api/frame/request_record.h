@@ -7,7 +7,7 @@
 
 #include "base/json.h"
 
-// Turns requests into the records that handlers take. The rules stand in request_record.cpp, once for all types.
+// Turns requests into the records that handlers take. The rules are in request_record.cpp, once for all types.
 namespace api {
 
 struct Call;
@@ -15,7 +15,7 @@ struct Call;
 // How a route takes its body. A broken one is always refused with "requestError.invalidParams"; the text differs.
 enum class Body {
     Json,           // "Invalid parameters" in the caller's language
-    JsonWithCause,  // the same in English, with the parser's words
+    JsonWithCause,  // the same in English, with the parser's message
     FormOrJson,     // a form or JSON, whatever the caller says it is; may be empty
 };
 
@@ -28,7 +28,7 @@ bool ReadText(std::string_view text, int& target);
 bool ReadText(std::string_view text, double& target);
 bool ReadText(std::string_view text, bool& target);
 
-// A record without its type.
+// A type-erased record.
 struct Target {
     void* record;
     void (*readJson)(const json::Value& value, void* record);

@@ -87,8 +87,8 @@ public:
     Routes();
     ~Routes();
 
-    // Paths stand below "/v1"; a segment ":name" takes any one segment. Throws std::logic_error for a second handler of
-    // the same method and path.
+    // Paths are relative to "/v1"; a segment ":name" takes any one segment. Throws std::logic_error for a second
+    // handler of the same method and path.
     template <class Function>
     void Get(std::string_view path, RouteOptions options, Function handler) {
         Add("GET", path, options, Bind(std::move(handler), &Function::operator()));

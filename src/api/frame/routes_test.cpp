@@ -30,7 +30,7 @@ TEST(Routes, PicksOneRouteForMethodAndPath) {
         {"GET", "/v1/agent/list", "/v1/agent/list"},
         {"GET", "/v1/agent/lists", "/v1/agent/:agentUid lists"},
         {"GET", "/v1/agent/list/tools/some", "/v1/agent/list/tools/some"},
-        // The literal branch ends nowhere, so the parameter gets its turn, without what was tried before.
+        // The literal branch matches no route, so the parameter branch is tried, without the values of the first try.
         {"GET", "/v1/agent/list/tools/all", "/v1/agent/:agentUid/tools/all list"},
         {"GET", "/v1/agent/scheduled-tasks/preview", "/v1/agent/scheduled-tasks/:taskUid preview"},
         {"POST", "/v1/agent/scheduled-tasks/preview", "/v1/agent/scheduled-tasks/preview"},

@@ -27,7 +27,7 @@ constexpr std::size_t kIdBytes = 32;
 // Whoever sees a store, or a backup of it, must not learn a cookie.
 std::string Digest(const std::string& id) { return base::HmacSha256Hex("session file", id); }
 
-// Sessions that were used since the start are answered from memory. A file's time of change is its last use, give or
+// Sessions that were used since the start are answered from memory. A file's modification time is its last use, give or
 // take a minute.
 class FileStore final : public SessionStore {
 public:

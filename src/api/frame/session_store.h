@@ -20,9 +20,9 @@ class SessionStore {
 public:
     virtual ~SessionStore() = default;
 
-    // Draws the id, which is the browser's only proof.
+    // Returns a new random id, which is the browser's only credential.
     virtual std::string Create(const SessionValues& values) = 0;
-    // Counts as a use.
+    // Finding a session counts as a use, and so extends its life.
     virtual std::optional<SessionValues> Find(const std::string& id) = 0;
     // Only for a session that still exists: a request that outlives the sign-out signs nobody in again.
     virtual void Change(const std::string& id, const SessionValues& changed) = 0;
@@ -31,12 +31,13 @@ public:
 
 inline constexpr int kSessionSeconds = 86'400;
 
-// Whether the text can be an id of a store. Test what browsers send before it reaches one.
+// Whether the text has the form of a session id. Check what browsers send before passing it to a store.
 bool IsSessionId(std::string_view text);
 
 // Keeps a file for each session, so that people stay signed in over a restart.
 std::unique_ptr<SessionStore> FileSessions(std::filesystem::path folder);
-// Keeps them where every process of a cluster sees them. While that is away, each call throws state::Unavailable.
+// Keeps sessions in the cache that all processes of a cluster share. While that is unreachable, each call throws
+// state::Unavailable.
 std::unique_ptr<SessionStore> CachedSessions(state::Cache& cache);
 
 }  // namespace api

@@ -28,7 +28,7 @@ std::string CookieText(const std::string& value, int seconds, bool secure) {
            "; Max-Age=" + std::to_string(seconds) + "; HttpOnly; SameSite=Lax" + (secure ? "; Secure" : "");
 }
 
-// A session that can't be read is none, so that its browser can still sign in. An outage signs nobody out.
+// An unreadable session counts as absent, so that its browser can still sign in. An outage signs nobody out.
 std::optional<SessionValues> Read(SessionStore& store, const std::string& session) {
     try {
         return store.Find(session);

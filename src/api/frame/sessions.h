@@ -18,8 +18,8 @@ class Users;
 
 namespace api {
 
-// Who is signed in. A session counts only as long as its account stands as it was at the sign-in: deleted, disabled or
-// with a new password, it ends the session within seconds.
+// Who is signed in. A session is valid only while its account is as it was at sign-in: deleting or disabling the
+// account, or changing its password, ends the session within seconds.
 class Sessions {
 public:
     Sessions(SessionStore& store, accounts::Users& users) : store_(store), users_(users) {}
@@ -28,15 +28,15 @@ public:
     std::optional<std::string> FindUser(const std::string& session);
     bool IsEnabled(const std::string& user);
 
-    // Starts a session under a new id, so that nobody can plant one beforehand, and ends the caller's old one.
+    // Starts a session under a new id, which prevents session fixation, and ends the caller's old one.
     void SignIn(const accounts::User& user, const Caller& caller, const Reply& reply);
     void SignOut(const Caller& caller, const Reply& reply);
     // Lets the caller's session, and no other, go on after a change of password.
     void KeepAfterNewPassword(const Caller& caller);
-    // An account was changed: its sessions are judged anew at once, not just within seconds.
+    // Call after an account has changed, so that its sessions are revalidated at once instead of within seconds.
     void Recheck(const std::string& user);
 
-    // Sends the cookie (again) with a fresh day to live.
+    // Sends the cookie (again), valid for one day from now.
     static void SendCookie(const std::string& session, bool secure, const Reply& reply);
     // The id that the browser sent, "" without a valid one.
     static std::string ReadCookie(const http::Request& request);

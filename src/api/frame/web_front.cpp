@@ -14,7 +14,7 @@ namespace api {
 
 namespace {
 
-// A missing file with one of these extensions is missing; any other unknown path is a page of the editor.
+// A missing file with one of these extensions is not found; any other unknown path is a page of the editor.
 struct Extension {
     std::string_view name;
     std::string_view type;
@@ -77,7 +77,7 @@ std::string CleanName(std::string_view path) {
     return name.empty() ? "index.html" : name;
 }
 
-// For a text between single quotes in a script, also one that stands in a page.
+// Escapes a text for a single-quoted JavaScript string, also in a script that is inlined in a page.
 std::string Quoted(std::string_view text) {
     std::string quoted = "'";
     for (const char letter : text) {

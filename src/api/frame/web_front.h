@@ -15,7 +15,7 @@ struct CmdFlag;
 
 namespace api {
 
-// The editor's files, as they were built into the program. They are sent from where they lie, without a copy.
+// The editor's files, as they were built into the program. They are sent from the program's memory without a copy.
 class WebFront {
 public:
     // A new `version` makes browsers fetch every file anew.
@@ -46,7 +46,7 @@ struct ByteRange {
     std::size_t first = 0;
     std::size_t length = 0;  // 0: nothing of the file lies in the range
 };
-// Nothing for a header that isn't one plain range: the whole file is an answer then.
+// Nothing for a header that isn't one plain range: the whole file is sent then.
 std::optional<ByteRange> ReadRange(std::string_view header, std::size_t size);
 
 }  // namespace api

@@ -15,7 +15,7 @@ struct Uid {
 };
 BOOST_DESCRIBE_STRUCT(Uid, (), (uid))
 
-// As the caller may see it.
+// The run, masked if the caller may only read.
 runs::Snapshot FindRun(runs::Runs& runs, const workflows::NodeTypes& types, const Caller& caller, const Uid& request,
                        runs::Runs::Detail detail) {
     if (!caller.MayWrite()) detail = runs::Runs::Detail::Document;  // which tells whether the output is masked

@@ -31,7 +31,7 @@ void Check(const runs::Runs::Verdict& verdict) {
 }  // namespace
 
 void WebHookApi::Register(Routes& routes) {
-    // The caller sends whatever he likes: the body reaches the run as it is.
+    // The body is not validated: it reaches the run as it is.
     const auto callback = [this](const http::Request& request) {
         const std::string id = request.path.substr(request.path.rfind('/') + 1);
         if (!IsCallbackId(id)) throw base::Error(base::codes::kInvalidParams, "Invalid callback_id");

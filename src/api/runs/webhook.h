@@ -8,7 +8,7 @@ namespace api {
 
 class Routes;
 
-// Where outside parties answer runs that wait for them. The address itself is their right to do so.
+// Where outside parties answer runs that wait for them. Knowing the secret address is the only authorisation.
 class WebHookApi {
 public:
     explicit WebHookApi(runs::Runs& runs) : runs_(runs) {}

@@ -25,7 +25,7 @@ json::Value Shown(const state::NodeInfo& node) {
 void SystemApi::Register(Routes& routes) {
     routes.Get("/system/node", [this] {
         json::Array list;
-        // The hosted service's machines are none of its users' business.
+        // The hosted service doesn't show its machines to its users.
         if (!settings_.isCloudQuenriftHost)
             for (const state::NodeInfo& node : nodes_.GetNodeList()) list.push_back(Shown(node));
         return Ok(json::Object{{"list", std::move(list)}});

@@ -65,7 +65,7 @@ std::string CalledTool(const MCPRequest& request) {
     return name && name->is_string() ? std::string(name->get_string()) : std::string();
 }
 
-// What the workflow's start node gives.
+// The output of the workflow's start node.
 std::string TriggerDataOf(const MCPRequest& request) {
     json::Value data = json::ToValue(request);
     if (request.params.is_null()) data.get_object().erase("params");
@@ -91,7 +91,7 @@ json::Object Identity() {
             {"serverInfo", {{"name", "quenrift-mcp-tools-server"}, {"version", "1.0.0"}}}};
 }
 
-// A run that brought its output has answered, whatever else became of it.
+// A run that produced its output counts as successful, whatever else happened to it.
 std::string FailureOf(const runs::Result& run) {
     if (!run.output.empty()) return {};
     const bool was_stopped = run.status == runs::Status::Stop || run.status == runs::Status::Stopping;
@@ -100,7 +100,7 @@ std::string FailureOf(const runs::Result& run) {
 
 }  // namespace
 
-// The way back to the agent. It may be kept, and used later from any thread.
+// Sends the response to the agent. It may be kept, and used later from any thread.
 class MCPResponse {
 public:
     explicit MCPResponse(const Reply& reply) : reply_(reply) {
@@ -173,7 +173,7 @@ void McpApi::Serve(const Caller& caller, const http::Request& http, const Reply&
     MCPRequest request;
     std::string broken;
     try {
-        // A refusal names the request's id, but that is no reason to parse a stranger's large body.
+        // A refusal names the request's id, but that is no reason to parse the large body of an unauthenticated caller.
         if ((server && wrong_token.empty()) || http.body.size() <= http::kSmallBodyLimit) {
             request = ParseJSONRPCRequest(http.body);
             response.AnswerTo(request);

@@ -36,7 +36,7 @@ public:
 
 private:
     void Serve(const Caller& caller, const http::Request& http, const Reply& reply);
-    // `too_late` tells the agent that the workflow takes too long.
+    // `too_late` is the message that the agent gets when the workflow times out.
     void HandleToolRequest(const workflows::Workflow& workflow, const MCPRequest& request, const MCPResponse& response,
                            std::string too_late);
 

@@ -46,7 +46,7 @@ json::Value BodyOf(const http::Request& request) {
     }
 }
 
-// What the workflow's start node gives. Only the body is unknown JSON, so nothing else takes the way over values.
+// The output of the workflow's start node. Only the body is JSON of unknown shape, so only it goes through json::Value.
 std::string TriggerDataOf(const http::Request& request) {
     const auto text = [](std::string_view value) { return json::Text(json::Value(value), json::Escape::Html); };
     const bool is_v6 = request.peer.find(':') != std::string::npos;
@@ -82,7 +82,7 @@ void CheckSecrets(const workflows::API& api, const http::Request& request, const
 runs::Execution ExecutionOf(const workflows::Workflow& workflow, const http::Request& request) {
     runs::Execution execution = runs::ExecutionOf(workflow);
     execution.triggerData = TriggerDataOf(request);
-    // A workflow that calls another one by its address says so.
+    // A workflow that calls another one by its address names its run in this header.
     if (const auto uid = request.headers.Get("X-Source-Execution-Uid"); uid.size() <= kMaxUidLength)
         execution.pUid = uid;
     execution.pNodeId = request.headers.Get("X-Source-Node-Id");

@@ -24,7 +24,7 @@ namespace api {
 
 class Routes;
 
-// So long an outside caller waits for the end of a run; then it is stopped.
+// How long an outside caller waits for the end of a run; after that the run is stopped.
 inline constexpr std::chrono::seconds kCallTimeout{10};
 
 // The addresses under which outside programs call published workflows.

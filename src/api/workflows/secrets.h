@@ -10,7 +10,7 @@ class NodeTypes;
 struct WorkflowData;
 }  // namespace workflows
 
-// What is kept from the members of a project who may only read: whatever would let them start or steer a run, and the
+// What is hidden from the members of a project who may only read: whatever would let them start or steer a run, and the
 // values of environment variables.
 namespace api {
 
@@ -20,9 +20,9 @@ void Mask(std::string& secret);
 // Masks the nodes' settings of the kind "password".
 void MaskSettings(workflows::WorkflowData& document, const workflows::NodeTypes& types);
 
-// Masks the settings and, if a secret may be among the run's values, all that its nodes got and gave: they can copy one
-// in any spelling and on many ways (scripts, variables, errors, other workflows). Statuses and times stay, and so does
-// what a caller from outside sent.
+// Masks the settings and, if a secret may be among the run's values, all inputs and outputs of its nodes: they can copy
+// a secret in any encoding and by many routes (scripts, variables, errors, other workflows). Statuses and times stay,
+// and so does what a caller from outside sent.
 void MaskRun(runs::Execution& execution, workflows::WorkflowData& document, const workflows::NodeTypes& types);
 
 }  // namespace api

@@ -119,7 +119,7 @@ WorkflowData WorkflowApi::ReadDocument(const Caller& caller, const http::Request
     }
     document.project = caller.project;
     document.user = caller.user;
-    // What the nodes got and gave in an earlier run is no part of the workflow.
+    // The nodes' inputs and outputs from an earlier run are no part of the workflow.
     for (AppData& app : document.apps) app.runtime.emplace();
     workflows::VerifyWorkflow(body.is_object() ? body.get_object() : json::Object(), document, types_, catalogues_,
                               caller.lang);

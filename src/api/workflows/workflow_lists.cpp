@@ -136,7 +136,7 @@ struct ExecutionUid {
 };
 BOOST_DESCRIBE_STRUCT(ExecutionUid, (), (executionUid))
 
-// Does the work of a route that tells its caller only that it failed.
+// Runs `work` for a route that tells its caller only that it failed; the details go into the cause.
 template <class Work>
 auto Unexplained(const Work& work) {
     try {

@@ -235,7 +235,7 @@ void SnippetApi::Register(Routes& routes) {
             --trials_;
             throw base::Error(base::codes::kTooManyRequest);
         }
-        // The answer begins at once, because only a stream tells that its caller has gone.
+        // The response begins at once, because only a stream notices that the client has disconnected.
         http::Response head;
         head.headers.Add("Content-Type", "application/json; charset=utf-8");
         const std::shared_ptr<http::Stream> stream = reply.Begin(std::move(head));

@@ -3,7 +3,7 @@
 namespace nodes {
 namespace {
 
-// Passes the run on. What sets these kinds apart stands in their descriptions.
+// Passes the run on. What sets these kinds apart is in their descriptions.
 class DoNothing final : public engine::BaseApp {
 public:
     using BaseApp::BaseApp;

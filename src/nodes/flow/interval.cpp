@@ -5,7 +5,7 @@
 namespace nodes {
 namespace {
 
-// A century: long enough for everybody, and clocks can still count it.
+// A century: long enough for every use, and it doesn't overflow the clocks.
 constexpr std::int64_t kMaxSeconds = std::int64_t(100) * 366 * 24 * 3600;
 
 class Interval final : public engine::BaseApp {

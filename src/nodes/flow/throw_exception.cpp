@@ -3,7 +3,7 @@
 namespace nodes {
 namespace {
 
-// Ends its branch as a failure in the words of the workflow's author.
+// Fails its branch with a message from the workflow's author.
 class ThrowException final : public engine::BaseApp {
 public:
     explicit ThrowException(const engine::NodeSetup& setup)

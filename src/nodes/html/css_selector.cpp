@@ -18,7 +18,7 @@ bool IsName(char c) {
     return IsDigit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '-' || (c & 0x80);
 }
 
-// Reading one takes room on the stack for each ":not(" and ":has(".
+// Parsing recurses for each ":not(" and ":has(", so the length is limited to protect the stack.
 constexpr std::size_t kMaxLetters = 2000;
 
 // Elements are numbered from 1 on both sides.
@@ -62,8 +62,8 @@ private:
         return at_ > start;
     }
 
-    // Compounds, each a condition of the next: what an element stands in or behind. With "[1]" the first one found will
-    // do.
+    // Compound selectors, each a condition on the next: its ancestor or preceding sibling. With "[1]" the first one
+    // found will do.
     std::string Selector() {
         SkipBlanks();
         std::string conditions = Compound();
@@ -148,7 +148,7 @@ private:
         SkipBlanks();
         Expect(']');
         const std::string text = XPathText(value);
-        // Nothing begins with, ends with or holds nothing.
+        // In CSS, an empty value never matches as a prefix, a suffix or a part.
         if (value.empty() && kind != '=' && kind != '|') return "false()";
         switch (kind) {
             case '=': return fmt::format("@{}={}", name, text);
@@ -185,7 +185,7 @@ private:
         if (word == "has") return Has();
         if (word == "nth-child") return Nth(Before("*"));
         if (word == "nth-last-child") return Nth(After("*"));
-        // Which type it is, only the name before it can say.
+        // The "-of-type" selectors need an element name before them.
         if (name.empty()) Refuse();
         if (word == "first-of-type") return First(name);
         if (word == "last-of-type") return Last(name);
@@ -224,7 +224,7 @@ private:
         return number;
     }
 
-    // A backslash takes the next sign as it stands.
+    // A backslash escapes the next character.
     std::string Name() {
         std::string name;
         for (; at_ < text_.size(); ++at_) {
@@ -259,7 +259,7 @@ std::string XPathOfCss(std::string_view selector) { return Reader(selector).Sele
 std::string XPathText(std::string_view text) {
     if (text.find('\'') == text.npos) return fmt::format("'{}'", text);
     if (text.find('"') == text.npos) return fmt::format("\"{}\"", text);
-    // It knows no escapes.
+    // XPath strings have no escapes.
     std::string parts = "concat(''";
     while (!text.empty()) {
         const char quote = text[0] == '\'' ? '"' : '\'';

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
 
-// Pages that name the first are written in the second, which holds more letters. Browsers know that.
+// Pages that declare the first encoding are read in the second, a superset, as browsers do.
 constexpr std::pair<std::string_view, std::string_view> kMeant[] = {
     {"iso-8859-1", "windows-1252"},
     {"latin1", "windows-1252"},
@@ -26,7 +26,7 @@ constexpr std::pair<std::string_view, std::string_view> kMeant[] = {
     {"euc-kr", "cp949"},
 };
 
-// What the server says, else what the page says itself, else the usual.
+// The encoding that the server declares, else the one that the page declares, else the default.
 std::string EncodingOf(const http::Response& response) {
     static const re2::RE2 kNamed(R"((?i)charset\s*=\s*["']?([\w.:-]+))", re2::RE2::Latin1);
     static const re2::RE2 kMeta("(?i)<meta[^>]*" + kNamed.pattern(), re2::RE2::Latin1);

@@ -6,7 +6,7 @@
 
 namespace nodes {
 
-// A web page in UTF-8, from whatever encoding the server or the page itself names. What is no letter there is replaced.
+// A web page in UTF-8, from whatever encoding the server or the page itself names. Invalid bytes are replaced.
 std::string PageText(const http::Response& response);
 
 }  // namespace nodes

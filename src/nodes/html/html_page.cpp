@@ -13,7 +13,7 @@
 namespace nodes {
 namespace {
 
-// For one node; some seconds.
+// The limit of XPath steps for one node; it takes some seconds to reach.
 constexpr unsigned long kMaxSteps = 100'000'000;
 
 struct Free {
@@ -26,7 +26,7 @@ struct Free {
 
 const xmlChar* Bytes(const std::string& text) { return reinterpret_cast<const xmlChar*>(text.c_str()); }
 
-// Cuts at a sign that stands outside of quotes and brackets.
+// Splits at a character that is outside quotes and brackets.
 std::vector<std::string> Cut(std::string_view text, char separator) {
     std::vector<std::string> pieces(1);
     int depth = 0;
@@ -71,12 +71,13 @@ std::vector<std::string> StepsOf(std::string_view path) {
 }  // namespace
 
 HtmlPage::HtmlPage(std::string_view text) : tree_(text) {
-    xmlSetStructuredErrorFunc(nullptr, [](void*, xmlError*) {});  // of this thread; it would write into the terminal
+    // For this thread; libxml2 would print to the terminal.
+    xmlSetStructuredErrorFunc(nullptr, [](void*, xmlError*) {});
     xmlXPathOrderDocElems(tree_.Document());
 }
 
-// The library joins what it finds from many nodes by comparing each with each. So it is asked for one step from one
-// node at a time, and the results are joined here.
+// libxml2 merges the results from many nodes in quadratic time. So it is asked for one step from one node at a time,
+// and the results are merged here.
 std::optional<std::vector<xmlNode*>> HtmlPage::Find(const std::string& expression) const {
     const std::unique_ptr<xmlXPathContext, Free> context(xmlXPathNewContext(tree_.Document()));
     context->opLimit = kMaxSteps;
@@ -101,7 +102,7 @@ std::optional<std::vector<xmlNode*>> HtmlPage::Find(const std::string& expressio
                     base::ThrowInternal("the search in the page takes too long");
                 if (!some) return std::nullopt;
                 if (some->type != XPATH_NODESET || !some->nodesetval) continue;
-                // Namespaces are no part of the page: they end with the answer.
+                // Namespace nodes are not part of the page: they are freed with the XPath result.
                 for (int at = 0; at < some->nodesetval->nodeNr; ++at)
                     if (xmlNode* one = some->nodesetval->nodeTab[at]; one->type != XML_NAMESPACE_DECL) to.insert(one);
             }

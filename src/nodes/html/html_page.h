@@ -9,7 +9,8 @@
 
 namespace nodes {
 
-// A web page, taken apart, in which XPath finds things. Neither can be interrupted: see html_search.h.
+// A parsed web page that can be searched with XPath. Neither parsing nor searching can be interrupted: see
+// html_search.h.
 class HtmlPage {
 public:
     // `text` is UTF-8.

@@ -15,7 +15,7 @@ namespace {
 constexpr std::size_t kMaxParts = 1'000'000;
 // The parser looks through all open elements for each tag.
 constexpr std::size_t kMaxDepth = 5000;
-// libxml2 compares each attribute of an element with each, and so the texts that only comments keep apart.
+// libxml2 takes quadratic time in the attributes of an element, and in texts that are separated only by comments.
 constexpr std::size_t kMaxAttributes = 2000;
 constexpr std::size_t kMaxCommentsInARow = 1000;
 

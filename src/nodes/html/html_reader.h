@@ -12,7 +12,7 @@ namespace nodes {
 // attributes are in lower case and have no namespace.
 class HtmlTree {
 public:
-    // Parses UTF-8 by the rules of HTML5, always as a whole. Throws Error for a page that passes a limit. The parser
+    // Parses UTF-8 by the rules of HTML5, always as a whole. Throws Error for a page that exceeds a limit. The parser
     // can't be trusted with a hostile page, so the server comes here only through html_search.h.
     explicit HtmlTree(std::string_view text);
 

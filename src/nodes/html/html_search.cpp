@@ -14,7 +14,7 @@ namespace nodes {
 namespace {
 
 constexpr std::string_view kArgument = "--page-search";
-// The largest page that the reader admits stands in two trees at once.
+// The largest page that the reader accepts is held in two trees at once.
 constexpr std::int64_t kMaxMemory = std::int64_t(1) << 30;
 
 // The copy gets the queries, then the page, and gives one Answer.

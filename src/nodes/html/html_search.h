@@ -11,8 +11,8 @@
 #include "base/json.h"
 
 // Pages come from anywhere. On some the HTML parser or XPath takes quadratic time or memory, and neither can be
-// interrupted. So a page is parsed and searched in a copy of this program, which a stop, the deadline or the limit of
-// memory ends.
+// interrupted. So a page is parsed and searched in a worker process, which is killed on a stop, a timeout or at the
+// memory limit.
 namespace nodes {
 
 struct HtmlQuery {
@@ -32,7 +32,7 @@ std::vector<std::vector<std::string>> SearchPage(std::string_view page, const st
 // Throws Error when that is more than all values from one page may take.
 void CheckSizeOfValues(std::size_t bytes);
 
-// Never returns when the arguments ask for that copy. Belongs in front of everything that the program does.
+// Never returns when the arguments start this process as the search worker. Call it first in main.
 void ServeAsPageSearch(std::span<const char* const> arguments);
 
 }  // namespace nodes

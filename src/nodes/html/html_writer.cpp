@@ -13,7 +13,7 @@ namespace {
 constexpr std::string_view kVoid[] = {"area",  "base",  "basefont", "bgsound", "br",    "col",
                                       "embed", "frame", "hr",       "img",     "input", "keygen",
                                       "link",  "meta",  "param",    "source",  "track", "wbr"};
-// The text of these knows no character references.
+// Character references are not decoded in the text of these elements.
 constexpr std::string_view kRawText[] = {"iframe", "noembed", "noframes", "plaintext", "script", "style", "xmp"};
 
 std::string_view View(const xmlChar* text) { return text ? reinterpret_cast<const char*>(text) : ""; }

@@ -25,7 +25,7 @@ constexpr std::string_view kEndsQuotes = "would end the quotes around it";
                                   expression, reason));
 }
 
-// Nothing, a number, a truth value, or a list of such.
+// Whether the value is empty, a number, a boolean, or a list of these.
 bool IsPlain(std::string_view value) {
     static const RE2 single(R"(|[-+]?\d+(\.\d+)?([eE][-+]?\d+)?|[Tt]rue|[Ff]alse|null|nil|None)");
     if (!value.starts_with('[')) return RE2::FullMatch(value, single);
@@ -36,8 +36,8 @@ bool IsPlain(std::string_view value) {
     }
 }
 
-// All signs become numbers, not only those that would end these quotes: where they were mistaken for others, the script
-// then fails instead of obeying.
+// Every special character becomes a numeric escape, not only those that would end these quotes: if the scanner has
+// mistaken the kind of quotes, the script then fails instead of running injected code.
 void AppendText(std::string& script, std::string_view value, Language language) {
     // In PHP it could lengthen the name of a variable before it, or be the end of a here-document.
     bool hides = language == Language::Php && !script.ends_with('[');
@@ -116,7 +116,7 @@ std::string Fill(Language language, const workflows::Template& code, const std::
         std::string value = values.at(number++);
         std::erase(value, '\0');
         const Place& place = scanner.Current();
-        // In "C:\{{folder}}" the backslash is meant as it stands.
+        // In "C:\{{folder}}" the backslash is literal.
         const bool is_escaped = scanner.SkipValue();
         if (is_escaped && place.kind != Kind::Verbatim) script += '\\';
         else if (is_escaped && value.empty()) Refuse(piece.text, kEndsQuotes);

@@ -10,7 +10,7 @@ namespace nodes {
 
 // A script with the values of its expressions, one for each in their order. They may come from anybody, so they stay
 // values whatever they hold: each is written as the quotes around its place need it, and outside quotes only numbers
-// and truth values may stand. Throws Error for one that can't be kept from becoming code.
+// and booleans may stand. Throws Error for one that can't be kept from becoming code.
 std::string FilledCode(scripts::Language language, const workflows::Template& code,
                        const std::vector<std::string>& values);
 

@@ -11,7 +11,7 @@ namespace {
 using accounts::FailureOf;
 using scripts::Language;
 
-// Tries every way out of every kind of quotes.
+// Tries to break out of every kind of quotes.
 const std::string kHostile =
     "END;\nEND\n\\\",6*7)#'''\"\"\"{6*7}${6*7}{$argv[print(6*7)]} $argc */ ?><?php `]] ]=] \r\t\x01 größe\\";
 

@@ -14,7 +14,7 @@ using std::string_view;
 
 constexpr string_view kLetters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";
 
-// A place, and how many characters announce it.
+// A Place, and the length of its opening delimiter.
 struct Opening {
     std::size_t length;
     Place place;
@@ -28,7 +28,7 @@ Place Quoted(string_view end) {
     return {.kind = Kind::Text, .end = std::string(end), .hasEscapes = true, .isOneLine = true};
 }
 Place LineComment() { return {.kind = Kind::Comment, .isOneLine = true}; }
-// What PHP prints as it stands.
+// Text outside the PHP tags, which PHP prints literally.
 Place Page() { return {.kind = Kind::Verbatim, .end = "<?"}; }
 
 Found UsualQuotes(string_view rest) {
@@ -55,7 +55,7 @@ Found InPython(string_view before, string_view rest, bool is_in_hole) {
     return found;
 }
 
-// Where no operand stands before it, a slash can't divide.
+// A slash that follows no operand begins a regular expression, not a division.
 bool BeginsPattern(string_view before) {
     before = before.substr(0, before.find_last_not_of(" \t\r\n") + 1);
     const string_view word = LastWord(before);
@@ -123,7 +123,7 @@ void QuoteScanner::Read(string_view script, std::size_t at) {
 std::size_t QuoteScanner::Step(string_view script, std::size_t at) {
     const string_view rest = script.substr(at);
     const Place& place = Current();
-    // In Python a backslash doesn't keep a hole from opening.
+    // In Python a backslash doesn't prevent an interpolation.
     if (rest[0] == '\\' && place.hasEscapes && !(place.hole == "{" && rest.starts_with("\\{"))) {
         is_escaping_ = rest.size() == 1;
         return rest.starts_with("\\\r\n") ? 3 : 2;
@@ -133,7 +133,7 @@ std::size_t QuoteScanner::Step(string_view script, std::size_t at) {
         return 1;
     }
     if (Ends(place, script.substr(0, at), rest)) {
-        // The end of PHP's code ends a comment on its way, and is read again.
+        // "?>" also ends a comment, and is then read again to end the PHP code.
         const std::size_t length = place.end == "?>" ? 0 : place.end.size();
         scanner_.pop_back();
         return length;

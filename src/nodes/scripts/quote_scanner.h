@@ -9,18 +9,18 @@
 
 namespace nodes {
 
-// A stretch of a script in which the same rules hold.
+// A lexical context: a part of a script in which the same quoting rules apply.
 struct Place {
     enum class Kind {
         Code,
         Comment,
         Text,      // a backslash and a number stand for any character
         Simple,    // only the quote and the backslash can be escaped: PHP's single quotes
-        Verbatim,  // nothing can
+        Verbatim,  // nothing can be escaped
     };
     Kind kind = Kind::Code;
     std::string end;
-    std::string_view hole;       // begins code within it, which "}" ends
+    std::string_view hole;       // starts an interpolation, which "}" ends
     bool hasEscapes = false;     // a backslash keeps the next character from ending it
     bool isOneLine = false;      // ends with its line at the latest
     bool endsOnOwnLine = false;  // a here-document

@@ -36,10 +36,10 @@ constexpr std::int64_t kDefaultSeconds = 60;
 constexpr std::int64_t kMaxLuaSeconds = 28800;
 constexpr std::int64_t kMaxSeconds = std::int64_t(1) << 31;
 
-// How the log speaks of a language.
+// A language's names in log lines.
 struct LogWords {
     std::string_view name;
-    std::string_view program;  // empty: an interpreter of the server's runs it
+    std::string_view program;  // empty: an embedded interpreter runs it
     std::string_view failure = "return Output error:";
 };
 
@@ -131,7 +131,7 @@ private:
         throw base::Error(base::codes::kInvalidParams, "invalid language");
     }
 
-    // Values are no code, unless one is the whole of it.
+    // The values of expressions are not code, unless a single expression is the whole script.
     void CheckPython() const {
         const workflows::Template* written = engine::TemplateOf(Node(), "code");
         const std::string code =
@@ -159,7 +159,7 @@ private:
     }
 
     // The engine escapes values for quotes of no language in particular, which doesn't keep them from becoming code.
-    // Code that is one expression as a whole is meant to.
+    // Code that is one expression as a whole is meant to be code.
     std::string Code() const {
         const workflows::Template* code = engine::TemplateOf(Node(), "code");
         if (!code || code->IsWhole()) return Settings().Text("code");

@@ -12,7 +12,7 @@
 namespace nodes {
 namespace {
 
-// Follows the quotes of a script as far as it depends on them how a variable is written.
+// Tracks the quoting state of a script, as far as it decides how a variable reference is written.
 class Quotes {
 public:
     void Read(std::string_view code) {
@@ -26,7 +26,7 @@ public:
     bool IsDouble() const { return document_ || levels_.back().quote == '"'; }
     bool IsVerbatim() const { return document_ && document_->isQuoted; }
     bool IsArithmetic() const { return !document_ && !is_comment_ && levels_.back().isArithmetic; }
-    // The last character when it would take hold of what follows: "$" or a backslash. Else 0.
+    // The last character when it would combine with what follows: "$" or a backslash. Else 0.
     char Pending() const { return !IsSingle() && (last_ == '$' || last_ == '\\') ? last_ : 0; }
 
 private:
@@ -56,7 +56,7 @@ private:
             last_ = 0;  // neither this one nor the backslash counts any more
             if (!announced_) return;
         } else if (c == '$' && before == '$') {
-            last_ = '_';  // the number of the process
+            last_ = '_';  // "$$" is the process id
         } else if (c == '(' && (before == '$' || level.quote == 0)) {
             const bool is_arithmetic =
                 before == '(' ? level.isSubstitution || level.isArithmetic : before != '$' && level.isArithmetic;
@@ -130,7 +130,7 @@ std::string Quoted(std::string_view value) {
     throw base::Error(base::codes::kInvalidParams, fmt::format("{{{{{}}}}} {}", expression, reason));
 }
 
-// Without quotes the shell would cut the value into several arguments, and read patterns for files in them.
+// Without quotes the shell would apply word splitting and globbing to the value.
 std::string Reference(const std::string& name, const Quotes& quotes) {
     const std::string variable = "${" + name + "}";
     if (quotes.IsSingle()) return "'\"" + variable + "\"'";
@@ -154,10 +154,10 @@ std::string ShellCode(const workflows::Template& code, const std::vector<std::st
         const std::string& value = values.at(number++);
         if (quotes.IsVerbatim())
             Refuse(piece.text, "stands in a here-document with a quoted end: take the quotes off its first line");
-        // The shell reads assignments there, and some shells commands.
+        // In arithmetic the shell evaluates assignments, and some shells even commands.
         if (quotes.IsArithmetic() && !RE2::FullMatch(value, whole_number))
             Refuse(piece.text, "stands in a calculation, but its value is no whole number");
-        // In "${{price}}" and "C:\{{folder}}" the sign is meant as it stands.
+        // In "${{price}}" and "C:\{{folder}}" the "$" or backslash is literal.
         if (quotes.Pending()) script.insert(script.size() - 1, "\\");
         const std::string name = fmt::format("quenrift_{}", number);
         // Not on lines of their own, which would shift the numbers in the shell's messages.

@@ -104,7 +104,7 @@ private:
         return boost::replace_all_copy(http::EncodePercent(text), "%20", "+");
     }
 
-    // What can't be read, "100%" for example, is meant as it stands.
+    // Text that can't be decoded, "100%" for example, is taken literally.
     static std::string Unescape(std::string_view text) {
         return http::DecodePercent(text, true).value_or(std::string(text));
     }
@@ -113,7 +113,7 @@ private:
         if (const std::string cookies = Cookies(); !cookies.empty()) request_.headers.Add("Cookie", cookies);
         for (const auto& [name, value] : headers_)
             if (!value.empty() || !base::SameIgnoringCase(name, "Host")) request_.headers.Set(name, value);
-        // A workflow that another one calls can tell by whom it was.
+        // Lets a called workflow know which run called it.
         request_.headers.Set("X-Source-Execution-Uid", Execution().Uid());
         request_.headers.Set("X-Source-Node-Id", App().instId);
         request_.headers.Set("X-Source-Node-Name", App().name);
@@ -151,7 +151,7 @@ private:
         return name;
     }
 
-    // An object or a list with something in it is taken apart, everything else stays a text.
+    // A non-empty object or list is parsed; everything else stays a string.
     static json::Value Body(const std::string& text) {
         json::Value value = engine::StrToJsonObj(text);
         const bool holds =

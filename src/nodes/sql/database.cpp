@@ -92,7 +92,8 @@ private:
         }
     }
 
-    // A database works on when its client has gone: a change that was told as failed would take place after all.
+    // A database keeps executing after its client has disconnected, so a change that was reported as failed could still
+    // take place. This cancels it.
     void Withdraw(const Kind& kind, const std::string& withdrawal) const {
         if (withdrawal.empty()) return;
         try {

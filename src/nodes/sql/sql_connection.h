@@ -9,7 +9,7 @@
 #include "nodes/sql/sql_limits.h"
 #include "nodes/sql/sql_statement.h"
 
-// Databases of other people, each with its own client library.
+// Connections to users' own databases, each through its own client library.
 namespace nodes::sql {
 
 struct Changes {
@@ -39,13 +39,13 @@ private:
     json::Array rows_;
 };
 
-// One connection, for one statement. Everything throws Error in the database's own words, or Abandoned.
+// One connection, for one statement. Everything throws Error with the database's own message, or Abandoned.
 class Connection {
 public:
     virtual ~Connection() = default;
-    // Reads the answer to its end, where a failure may still come. Its first table goes into `rows`, unless null.
+    // Reads the whole response, since an error may come last. Its first result set goes into `rows`, unless null.
     virtual Changes Run(const Statement& statement, const Limits& limits, Rows* rows) = 0;
-    // The statement that ends this connection's work when another one sends it; "" when none is needed.
+    // The statement that cancels this connection's work when sent on another connection; "" when none is needed.
     virtual std::string Withdrawal() const = 0;
 };
 
@@ -54,7 +54,7 @@ std::unique_ptr<Connection> ConnectPostgres(const accounts::Database& account, c
 std::unique_ptr<Connection> ConnectSqlServer(const accounts::Database& account, const Limits& limits);
 
 [[noreturn]] void Fail(std::string words);
-// With values in a statement, the reason for a syntax error may be that one stands where none can.
+// For a syntax error in a statement with bound values, the cause may be a value in a position that takes none.
 [[noreturn]] void Fail(std::string words, bool is_syntax, const Statement& statement);
 
 }  // namespace nodes::sql

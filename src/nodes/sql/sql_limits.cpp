@@ -12,7 +12,7 @@ namespace {
 
 constexpr int kTick = 20;  // milliseconds between two looks at the limits
 
-// Whether far more has come in than rows may take. The libraries gather a value whole before they show it.
+// Whether far more data has arrived than the rows may take. The libraries buffer a whole value before they return it.
 bool IsFlooded(int socket) {
     tcp_info traffic{};
     socklen_t size = sizeof traffic;

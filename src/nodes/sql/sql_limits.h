@@ -9,23 +9,23 @@
 
 namespace nodes::sql {
 
-// The database has not refused, but nobody waits for it any more. It may still be at work.
+// Thrown when we stop waiting for a database that has reported no error. The statement may still be running.
 struct Abandoned : base::Failure {
     explicit Abandoned(std::string message, base::Reason reason = {})
         : base::Failure(base::codes::kInternal, std::move(message), std::move(reason)) {}
 };
 
-// What ends the wait for a database: the time, a stop of the run, and an answer without end. The client libraries' own
-// limits begin anew with every byte that comes.
+// What ends the wait for a database: the timeout, a stop of the run, or an oversized response. The client libraries'
+// own timeouts restart with every byte received.
 class Limits {
 public:
     static Limits OfLogin(std::chrono::seconds time, std::stop_token stop);
     static Limits OfStatement(std::chrono::seconds time, std::stop_token stop);
 
-    // The limit that has been passed, if any.
+    // The limit that has been exceeded, if any.
     std::optional<Abandoned> Passed(int socket) const;
     void Check(int socket) const;
-    // For poll()'s events. Returns those that came, 0 when a limit was passed first.
+    // Waits for poll() events. Returns those that occurred, or 0 when a limit was exceeded first.
     int Wait(int socket, int events) const;
 
     static Abandoned TooMuch();

@@ -61,7 +61,8 @@ private:
         Ask("execute quenrift using " + names, statement);
     }
 
-    // A text that no value can leave. It is read in the same character set as one that the author wrote.
+    // A string literal that no value can break out of. It is read in the same character set as one that the author
+    // wrote.
     std::string Literal(std::string_view text) const {
         std::string literal = fmt::format("_{} X'", mysql_character_set_name(Handle()));
         for (const char c : text) fmt::format_to(std::back_inserter(literal), "{:02x}", static_cast<unsigned char>(c));
@@ -99,8 +100,8 @@ private:
         return static_cast<std::int64_t>(mysql_num_rows(table.get()));
     }
 
-    // Calls a function of the library in its form that never waits. It can't be left halfway: at a limit the
-    // connection is cut, so that it fails.
+    // Calls the non-blocking form of a library function. Such a call can't be abandoned halfway, so at a limit the
+    // connection is cut to make it fail.
     template <class Result, class Subject, class... Parameters>
     Result Await(int (*start)(Result*, Subject*, Parameters...), int (*go_on)(Result*, Subject*, int), Subject* subject,
                  std::type_identity_t<Parameters>... arguments) {

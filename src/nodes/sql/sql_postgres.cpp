@@ -59,7 +59,7 @@ public:
         handle_.reset(PQconnectStartParams(names.data(), values.data(), 0));
         if (!handle_) throw std::bad_alloc();
         PQsetNoticeProcessor(
-            Handle(), [](void*, const char*) {}, nullptr);  // they would be written into the terminal
+            Handle(), [](void*, const char*) {}, nullptr);  // notices would be printed to the terminal
         for (auto state = PGRES_POLLING_WRITING; state != PGRES_POLLING_OK; state = PQconnectPoll(Handle())) {
             if (PQstatus(Handle()) == CONNECTION_BAD) Broken();
             Wait(state == PGRES_POLLING_READING ? POLLIN : POLLOUT);
@@ -82,7 +82,7 @@ public:
         }
     }
 
-    // The library's own way to cancel waits without a limit. Behind a pool of connections the number may be another's.
+    // The library's own cancel call has no timeout. Behind a connection pooler the process id may be another client's.
     std::string Withdrawal() const override {
         return fmt::format(
             "select pg_cancel_backend(pid) from pg_stat_activity where pid={} and application_name='quenrift'", id_);
@@ -101,11 +101,11 @@ private:
         if (PQsendQueryParams(Handle(), statement.text.c_str(), static_cast<int>(values.size()), types.data(),
                               values.data(), nullptr, nullptr, 0) == 0)
             Broken();
-        PQsetSingleRowMode(Handle());  // so that too many are noticed in time
+        PQsetSingleRowMode(Handle());  // so that too many rows are noticed in time
         while (PQflush(Handle()) > 0) Receive(POLLIN | POLLOUT);
     }
 
-    // Returns the database's refusal, null when there is none.
+    // Returns the database's error, null when there is none.
     Result Read(Rows* rows, Changes& changes) {
         for (bool is_first = true;; is_first = false) {
             Result result = Next();

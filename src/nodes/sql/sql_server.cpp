@@ -6,7 +6,7 @@
 namespace nodes::sql {
 namespace {
 
-// The driver gathers a value whole before it shows it, and the rows that are allowed pass through several forms.
+// The driver buffers a whole value before it returns it, and the rows that are allowed pass through several forms.
 constexpr std::int64_t kMaxMemory = std::int64_t(512) << 20;
 
 // The server's side of the driver's process.

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::size_t kMaxShortText = 4000;
 
-// All texts travel as UTF-16: others would be taken for the locale's.
+// All texts travel as UTF-16: narrow strings would be read in the locale's encoding.
 std::u16string Wide(const std::string& text) { return boost::locale::conv::utf_to_utf<char16_t>(text); }
 std::string Narrow(std::u16string_view text) {
     return boost::locale::conv::utf_to_utf<char>(text.data(), text.data() + text.size());
@@ -25,7 +25,7 @@ SQLWCHAR* Letters(const std::u16string& text) {
     return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text.data()));
 }
 
-// The driver reads a value in braces up to "};", and knows no way to write these two signs.
+// The driver reads a value in braces up to "};", and has no escape for that sequence.
 std::string Quoted(const std::string& value) {
     if (value.find("};") != value.npos || value.find('\0') != value.npos)
         Fail("the credential holds \"};\", which SQL Server's driver can't read");
@@ -41,9 +41,9 @@ struct Handle {
 
     struct Message {
         std::string words;
-        std::string state;  // a code of five signs
+        std::string state;  // the five-character SQLSTATE
     };
-    // The first one that is more than a remark (those of the class 01).
+    // The first message that is not just a warning (SQLSTATE class 01).
     std::optional<Message> Failure() const {
         static const re2::RE2 kSenders(R"(^(?:\[[^\]]*\])+)");
         std::u16string state(6, u'\0');
@@ -120,7 +120,7 @@ private:
         }
     }
 
-    // They travel as bits, of which the driver would make 0.10000000000000001.
+    // Floats travel in binary, which the driver would format as 0.10000000000000001.
     template <class Floating>
     std::string Number(SQLUSMALLINT column, SQLSMALLINT type) {
         Floating number = 0;
@@ -129,7 +129,7 @@ private:
         return length == SQL_NULL_DATA ? "" : fmt::to_string(number);
     }
 
-    // A long one comes in pieces, each with a zero behind it.
+    // A long value comes in zero-terminated pieces.
     std::string Text(SQLUSMALLINT column) {
         std::u16string text;
         char16_t piece[4097];
@@ -143,7 +143,7 @@ private:
         return Narrow(text);
     }
 
-    // False when nothing more comes. An error that follows on a part which went well may be told as a mere remark.
+    // False when nothing more comes. An error that follows a successful part may be reported as a mere warning.
     bool Check(SQLRETURN result) const {
         if (result == SQL_SUCCESS) return true;
         if (const auto failure = run_.Failure()) Fail(failure->words, failure->state == "42000", statement_);
@@ -153,7 +153,7 @@ private:
 
     Handle run_;
     const Statement statement_;
-    std::vector<std::u16string> values_;  // the driver reads them where they are
+    std::vector<std::u16string> values_;  // the driver keeps pointers to them
     std::vector<SQLLEN> sizes_;
 };
 
@@ -181,7 +181,7 @@ void Tell(const Answer& answer) { scripts::worker::Send(json::Text(json::ToValue
 
 }  // namespace
 
-// Nothing is cleared away: the driver would first read what is left of an answer, which may never end.
+// Nothing is freed: the driver would first read the rest of a response, which may never end.
 void Serve(std::span<const char* const> arguments) {
     if (!scripts::worker::Begin(arguments, kArgument)) return;
     const Environment environment;

@@ -28,7 +28,7 @@ struct Answer {
 };
 BOOST_DESCRIBE_STRUCT(Answer, (), (error, rows, changes))
 
-// Never returns when the arguments ask for the driver. Belongs in front of everything that the program does.
+// Never returns when the arguments start this process as the driver. Call it first in main.
 void Serve(std::span<const char* const> arguments);
 
 }  // namespace nodes::sql::driver

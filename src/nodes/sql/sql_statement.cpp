@@ -19,7 +19,7 @@ bool IsWord(char c) {
            (c & 0x80);
 }
 
-// Reads the author's text only as far as it must know whether a value stands in the open, in quotes or in a comment.
+// Scans the author's SQL only as far as needed to know whether a value is in code, in quotes or in a comment.
 class Binder {
 public:
     explicit Binder(Dialect dialect) : dialect_(dialect) {}
@@ -43,7 +43,7 @@ private:
         while (!text.empty()) text.remove_prefix(Step(text));
     }
 
-    // Takes the next sign over, with those that belong to it, and returns their number.
+    // Copies the next character, with those that belong to it, and returns their number.
     std::size_t Step(std::string_view rest) {
         switch (place_) {
             case Where::Open: return Open(rest);
@@ -78,7 +78,7 @@ private:
         return Take(rest, 1);
     }
 
-    // Only MySQL knows no comment within a comment.
+    // Only MySQL has no nested comments.
     std::size_t Comment(std::string_view rest) {
         if (rest.starts_with("/*") && dialect_ != Dialect::Mysql) ++depth_;
         else if (rest.starts_with("*/")) --depth_;
@@ -177,7 +177,7 @@ private:
                 return;
             case Where::Open: break;
         }
-        // The database would take a value here, and sort by nothing.
+        // The database would accept a bound value here, and sort by a constant.
         static const re2::RE2 kOrder(R"((?i)\bby\s+$)");
         if (AfterWord() || after_value_ || statement_.text.ends_with('.') || re2::RE2::PartialMatch(Code(), kOrder))
             base::ThrowInvalid(kOnlyValues);
@@ -212,7 +212,7 @@ private:
         statement_.text += std::to_string(*number);
     }
 
-    // Puts it beside the statement, and returns what stands for it there.
+    // Adds the value to the bound values, and returns its placeholder.
     std::string PlaceOf(const std::string& value) {
         statement_.values.push_back(value);
         return dialect_ == Dialect::Postgres ? fmt::format("${}", statement_.values.size()) : "?";
@@ -226,7 +226,7 @@ private:
     bool after_value_ = false;
     std::size_t open_since_ = 0;  // the end of the last comment, whose words mean nothing
     int depth_ = 0;               // of comments within each other
-    std::string end_;             // of a text between dollars
+    std::string end_;             // the closing tag of a dollar-quoted string
 
     // The text within quotes that is being read.
     char quote_ = 0;
@@ -235,7 +235,7 @@ private:
     bool holds_value_ = false;
     bool takes_values_ = false;
     bool escapes_ = false;
-    bool has_code_ = false;  // a letter that is given by its number
+    bool has_code_ = false;  // a character is given by a numeric escape
 };
 
 }  // namespace

@@ -9,13 +9,13 @@ namespace nodes::sql {
 
 enum class Dialect : std::uint8_t { Mysql, Postgres, SqlServer };
 
-// A piece of a statement as its author wrote it: his own text, or the value of an expression.
+// A piece of a statement: literal SQL written by its author, or the value of an expression.
 struct Piece {
     std::string text;
     bool isValue = false;
 };
 
-// What goes to the database: places for values, and beside it the values.
+// What goes to the database: SQL with placeholders, and the values to bind.
 struct Statement {
     std::string text;
     std::vector<std::string> values;
@@ -24,9 +24,9 @@ struct Statement {
 inline constexpr const char* kOnlyValues =
     "an expression stands for a value, never for a name or another part of the statement";
 
-// Nobody's value ever becomes a part of the statement. One within quotes makes the whole text between them one value:
-// '%{{name}}%'. Only a number of rows, which can't be bound everywhere, is written out, once it is one. Throws Error
-// where no value may stand.
+// No value ever becomes part of the SQL text. A value within quotes turns the whole literal into one bound value:
+// '%{{name}}%'. Only a row count, which can't be bound everywhere, is inlined, after a check that it is a number.
+// Throws Error where no value is allowed.
 Statement Bind(const std::vector<Piece>& pieces, Dialect dialect);
 
 // How many rows a "select" asks for. Throws Error when it doesn't say.

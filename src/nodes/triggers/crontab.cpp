@@ -10,7 +10,7 @@ namespace {
 class Crontab final : public engine::BaseApp {
 public:
     explicit Crontab(const engine::NodeSetup& setup) : BaseApp(setup) {
-        // The schedule is the one that the workflow was saved with: expressions in it mean nothing.
+        // The schedule is the one that the workflow was saved with: expressions in it are not resolved.
         const engine::Settings settings(App().parameters);
         try {
             triggers::CheckCrontab(settings.Text("expr"));

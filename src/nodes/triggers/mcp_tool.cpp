@@ -20,7 +20,7 @@ public:
     }
 
 private:
-    const engine::Settings saved_;  // an expression in them stands for itself
+    const engine::Settings saved_;  // expressions in them are not resolved
 };
 
 }  // namespace

@@ -38,7 +38,7 @@ private:
         return std::nullopt;
     }
 
-    const engine::Settings saved_;  // an expression in them stands for itself
+    const engine::Settings saved_;  // expressions in them are not resolved
 };
 
 }  // namespace

@@ -13,7 +13,7 @@ void Archive::Start(bool cleans) {
     searchIndex.Start();
     tasks.emplace_back("store statistics", 1s, [this](std::stop_token) { statistics.CacheDailyStatisticToDB(); });
     tasks.emplace_back("share fast runs", 250ms, [this](std::stop_token) { fastLog.Flush(); });
-    // Each database has work of its own, so that one that is away delays no other.
+    // Each database has its own task, so that an unreachable one delays no other.
     int number = 0;
     for (storage::Database* database : databases.All()) {
         duties.emplace_back(locks, fmt::format("Summarise#{}", number++), 1s,

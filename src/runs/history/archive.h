@@ -33,7 +33,7 @@ struct Archive {
         runs.Observe(searchIndex);
     }
 
-    // Its own work in the background. Of the processes that clean up, one does at a time.
+    // Starts the background jobs. Only one of the processes with `cleans` set cleans up at a time.
     void Start(bool cleans);
 
     storage::Databases& databases;

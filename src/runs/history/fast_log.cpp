@@ -12,7 +12,7 @@ void FastLog::Closed(Run& run) {
     const std::lock_guard lock(mutex_);
     Ring& ring = projects_[record.project][record.workflowId];
     if (ring.runs.size() < kKept) ring.runs.emplace_back();
-    // The old entry's texts lend their memory.
+    // Overwriting the old entry reuses the memory of its strings.
     FastExecution& entry = ring.runs[ring.next];
     ring.next = (ring.next + 1) % kKept;
     entry.workflowId = record.workflowId;

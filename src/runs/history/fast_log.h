@@ -32,7 +32,7 @@ public:
     accounts::Page<FastExecution> GetAllFastExecutionLogCache(const ExecutionFilter& filter);
 
 private:
-    // The oldest entry stands at `next` once all places are taken.
+    // A ring buffer: once it is full, the oldest entry is at `next`.
     struct Ring {
         std::vector<FastExecution> runs;
         std::size_t next = 0;

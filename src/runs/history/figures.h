@@ -22,7 +22,7 @@ struct ExecutionInfo {
 };
 BOOST_DESCRIBE_STRUCT(ExecutionInfo, (), (todo, doing, done, error, pause, stop, stopping, resume))
 
-// How long a node took, in milliseconds, whenever it came to its end without a failure.
+// How long a node took, in milliseconds, over its executions that didn't fail.
 struct AppInstCostInfo {
     std::int64_t min = 0;
     std::int64_t max = 0;
@@ -37,15 +37,16 @@ struct AppInstStatusInfo {
 };
 BOOST_DESCRIBE_STRUCT(AppInstStatusInfo, (), (running, finished, error))
 
-// What the rows tell about many runs at once. "fast" runs leave no row for each node, so these don't count.
+// Aggregates over the stored runs. "fast" runs leave no row for each node, so these don't count.
 class Figures {
 public:
     explicit Figures(storage::Databases& databases) : databases_(databases) {}
 
     ExecutionInfo GetExecutionInfo(const std::string& project);
 
-    // Of the nodes of a workflow, over all its runs. What never ran is 0 or left out. They read every run of the
-    // workflow, a hundred thousand in about two seconds: an index for them would cost each run a quarter of its speed.
+    // Figures for the nodes of a workflow, over all its runs. What never ran is 0 or left out. They read every run of
+    // the workflow, a hundred thousand in about two seconds: an index for them would cost each run a quarter of its
+    // speed.
     std::map<std::string, std::int64_t> GetAppInstCountByStatus(const std::string& project, std::int64_t workflow_id,
                                                                 Status status);
     std::map<std::string, double> GetAppInstAvgCostByStatus(const std::string& project, std::int64_t workflow_id);

@@ -150,7 +150,7 @@ TEST_P(HistoryTest, SearchTextsThatACrashPreventedFollowAtTheNextStart) {
     const Execution open = Add({.name = "Open", .status = "doing"});
     Add({.name = "Written", .status = "done"});
     Index();
-    SetStatus(open, "done");  // and nobody heard of it
+    SetStatus(open, "done");  // without a notification
     Add({.name = "Missed", .status = "done"});
     index.emplace(*databases, *definitions);
     Index();

@@ -28,7 +28,7 @@ using storage::Database;
 constexpr std::size_t kAtOnce = 100;  // runs in one transaction
 constexpr auto kTimeout = 5s;
 constexpr auto kRoundInterval = 1min;
-constexpr auto kMarkInterval = 1s;  // another process may have set one
+constexpr auto kMarkInterval = 1s;  // another process may have set a mark
 constexpr auto kWatchInterval = 20ms;
 
 // In each database: up to which row of each week all runs that have ended are to go, as in "17 202501:4 202502:9".
@@ -76,7 +76,7 @@ std::string ReadMark(Database& database) {
     return database.Read([](Connection& connection) { return accounts::Configs::GetMark(connection, kMark); });
 }
 
-// Of those that can be reached.
+// Looks only at the databases that are reachable.
 bool AnyHasMark(const std::vector<Database*>& databases) {
     return std::ranges::any_of(databases, [](Database* database) {
         try {
@@ -87,7 +87,7 @@ bool AnyHasMark(const std::vector<Database*>& databases) {
     });
 }
 
-// Keeps a failure in one database from the work in the others. One that is away is asked only once.
+// Isolates a failure in one database from the work in the others. An unreachable database is tried only once.
 class Attempts {
 public:
     void On(Database& database, const std::function<void()>& work) {
@@ -133,7 +133,7 @@ Batch NextBatch(const RunTables& tables, const std::string& project, std::int64_
             batch.ids.push_back(id);
     if (batch.ids.empty()) return batch;
     std::ranges::sort(batch.ids);
-    batch.ids.resize(kAtOnce, batch.ids.back());  // always as many, so that the same statements serve
+    batch.ids.resize(kAtOnce, batch.ids.back());  // pad to a fixed size, so that the cached statements are reused
     const auto rows = tables.Run("select uid from " + tables.Executions() + " where id " + In(kAtOnce),
                                  {batch.ids.begin(), batch.ids.end()});
     while (rows->Next()) batch.uids.push_back(rows->Text(0));
@@ -253,8 +253,9 @@ void Purge::DeleteUpTo(Database& database, Week week, const std::string& project
         });
         if (batch.ids.empty()) return;
         passed = batch.ids.back();
-        // Other writers get a little more time than it kept them waiting, so that a busy server deletes about as many
-        // runs as it can store. On MySQL they work side by side. Its own wait for them doesn't count.
+        // Throttling: other writers get a little more time than the deletion blocked them, so that a busy server
+        // deletes about as many runs as it can store. On MySQL they work concurrently. The time spent waiting for them
+        // doesn't count.
         const auto in_the_way = database.Write([&](Connection& connection) {
             const auto began = Clock::now();
             Delete(RunTables(connection, week, project), project, batch);
@@ -316,7 +317,7 @@ void Purge::DeleteUnusedVersions() {
     std::set<std::int64_t> unused;
     for (const auto& [workflow_id, projects] : deleted) {
         const auto has_no_runs = [&](const std::string& project) {
-            bool has_runs = true;  // also when its database is away
+            bool has_runs = true;  // also assumed when its database is unreachable
             attempts.OnProject(databases_, project, [&](Database& database) {
                 has_runs =
                     database.Read([&](Connection& connection) { return HasRuns(connection, project, workflow_id); });

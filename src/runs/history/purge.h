@@ -16,23 +16,25 @@
 namespace runs {
 
 // Deletes old runs with everything that belongs to them, a few at a time, so that new runs never wait for it. Open runs
-// stay, however old they are. A database that is away is left for the next round.
+// stay, however old they are. An unreachable database is skipped until the next round.
 class Purge {
 public:
     explicit Purge(storage::Databases& databases) : databases_(databases), configs_(databases) {}
 
-    // Now and every minute what is due goes, until nothing is left. One process of an installation does this.
+    // Deletes everything that is due, now and then every minute. One process of an installation does this.
     void Run(const std::stop_token& stop);
 
     // The runs of the project that are older than this many days. A text that is no number deletes nothing.
     void DeleteExecutionByDays(const std::string& project, const std::string& days, const std::stop_token& stop = {});
-    // All runs of all projects that have ended until now. Returns when they are gone, or after a few seconds while the
-    // work goes on, in whichever process does it. Throws Unavailable when a database was away; the others are emptied.
+    // Deletes all runs of all projects that have ended until now. Returns when they are gone, or after a few seconds
+    // while the work goes on, in whichever process does it. Throws Unavailable when a database was unreachable; the
+    // others are emptied.
     void DeleteAllExecution();
-    // The versions of deleted workflows that no run refers to. A run that is on its way into its row while its workflow
-    // is deleted may still need them: they go when two calls in a row find them unused.
+    // Deletes the versions of deleted workflows that no run refers to. A run that is being stored while its workflow is
+    // deleted may still need them, so they go only when two consecutive calls find them unused.
     void DeleteUnusedVersions();
-    // The links to their children of "fast" runs, which have no row that could take them along, a day later.
+    // Deletes, after a day, the links from "fast" runs to their children: such a parent has no row whose deletion would
+    // remove them.
     void DeleteLooseLinks(const std::stop_token& stop = {});
 
 private:

@@ -37,8 +37,8 @@ struct ExecutionRelationGraph {
 };
 BOOST_DESCRIBE_STRUCT(ExecutionRelationGraph, (), (nodes, edges))
 
-// The run, those above it from the nearest upward, then those that it started, depth first. Whoever belongs to another
-// project is left out with all behind him. Throws Error when the project has no stored run with this uid.
+// The run, its ancestors from the nearest upward, then its descendants, depth first. A run of another project is left
+// out, with all runs that are reached through it. Throws Error when the project has no stored run with this uid.
 ExecutionRelationGraph GetExecutionRelationGraph(storage::Databases& databases, const std::string& project,
                                                  const std::string& uid);
 

@@ -10,7 +10,7 @@
 namespace runs {
 namespace {
 
-// The texts are read for as long as one in so many has the words, after some that may all lack them.
+// Texts are scanned for as long as at least one in this many matches, after an initial number that may all miss.
 constexpr std::size_t kReadForOne = 4;
 constexpr std::size_t kReadAtLeast = 1000;
 
@@ -24,8 +24,8 @@ void ForEachRow(const Selection& selection, std::int64_t last, const std::string
                 if (id <= last && !take(id)) return;
 }
 
-// The index answers in the order of the rows. It also knows the columns that narrow the search; the rows have the last
-// word.
+// The index answers in the order of the rows. It also knows the columns that narrow the search; the rows themselves are
+// checked last.
 void ForEachHit(const Selection& selection, std::int64_t last, const std::string& words, const Take& take) {
     const ExecutionFilter& filter = selection.Filter();
     // A uuid is five words to the index, and the first is quicker to find than all in a row.
@@ -45,8 +45,8 @@ void ForEachHit(const Selection& selection, std::int64_t last, const std::string
     }
 }
 
-// For a beginning that it hasn't listed, the index first puts all runs together that have such a word: quick for what
-// is rare, slow for what is everywhere. But that is soon found in the texts themselves, so these are read first.
+// For a prefix that isn't indexed, the index first collects all runs with such a word: quick for a rare prefix, slow
+// for a common one. But a common one is soon found in the texts themselves, so these are scanned first.
 void ForEachWithPhrase(const Selection& selection, const Take& take) {
     storage::Connection& connection = selection.Connection();
     const std::string& keyword = selection.Filter().keyword;

@@ -20,8 +20,8 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t kAtOnce = 100;       // runs in one transaction
 constexpr std::int64_t kLookedAt = 5000;   // rows in one read
-constexpr int kShare = 5;                  // while runs end, it works for this part of the time
-constexpr std::chrono::seconds kIdle{10};  // looks again all the same
+constexpr int kShare = 5;                  // under load it works for one part in this many of the time
+constexpr std::chrono::seconds kIdle{10};  // polls this often even without a notification
 constexpr std::chrono::milliseconds kGather{50};
 
 const std::string kMark = "search_index";
@@ -139,7 +139,7 @@ std::vector<SearchIndex::Row> SearchIndex::ReadOn() {
         const std::lock_guard lock(mutex_);
         for (const Row& row : open) open_.emplace(row.uid, row.id);
     }
-    // Those that ended before they were remembered: nobody will tell it again.
+    // Runs that ended before they were put on the list: no further notification will come for them.
     std::erase_if(open, [&](const Row& row) {
         const auto status = databases_.Main().Read([&](storage::Connection& connection) {
             return connection.Value<std::string>("select status from execution where id=?", row.id);
@@ -183,7 +183,7 @@ std::string SearchIndex::TextOf(const Row& row) {
     });
 }
 
-// Whatever is not written yet lies behind it.
+// The row up to which everything is indexed.
 std::int64_t SearchIndex::Mark() {
     const std::lock_guard lock(mutex_);
     std::int64_t mark = passed_;

@@ -16,7 +16,7 @@
 namespace runs {
 
 // On SQLite, gives runs that have ended their search text, from their rows and a little later: it follows the rows in
-// their order and leaves most of the database's time to the runs themselves. How far it came is stored with what it
+// their order and leaves most of the database's time to the runs themselves. Its progress is stored with what it
 // writes, so that a crash leaves no gap. On MySQL, where runs end in many processes, their closing save writes the
 // text.
 class SearchIndex final : public Observer {
@@ -26,7 +26,7 @@ public:
 
     void Closed(Run& run) override;
 
-    // Works from now on by itself.
+    // Starts indexing in the background.
     void Start();
     // One step of the work. False when nothing is left to do.
     bool Step();
@@ -50,10 +50,10 @@ private:
     std::int64_t stored_mark_ = 0;  // up to here nothing is missing
 
     std::mutex mutex_;
-    std::condition_variable_any news_;   // told when a run has ended
-    std::condition_variable_any pause_;  // never told
+    std::condition_variable_any news_;   // notified when a run has ended
+    std::condition_variable_any pause_;  // never notified: used for interruptible sleeps
     bool waits_ = false;
-    bool ended_ = false;  // a run has, since the last step began
+    bool ended_ = false;  // a run has ended since the last step began
     // Rows that were passed while their runs were open, and those among them whose runs have ended since.
     std::map<std::string, std::int64_t, std::less<>> open_;
     std::vector<Row> late_;
@@ -61,7 +61,7 @@ private:
     std::jthread thread_;
 };
 
-// The index entries of the runs in these rows, as far as they have their text. Both stand in the transaction that
+// The index entries of the runs in these rows, as far as they have their text. Call both in the transaction that
 // changes the rows. The index takes many at once far quicker than one by one. MySQL has no such index.
 void InsertExecutionFTS(storage::Connection& connection, const std::vector<std::int64_t>& ids);
 void DeleteExecutionFTS(storage::Connection& connection, const std::vector<std::int64_t>& ids);

@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::size_t kMaxBytes = 4000;
 
-// Stored times would only fill the index. A long text with both characters goes with them.
+// Stored times would only fill the index. A long text with both characters is skipped, too.
 bool IsTimeFormat(std::string_view text) {
     return text.size() >= 19 && text.find('-') != text.npos && text.find(':') != text.npos;
 }

@@ -21,7 +21,7 @@ std::int64_t Selection::Count(const Block& block) const {
     if (all == 0 || period.IsEndless()) return all;
     if (!block.summary) return CountRows(block, statuses_);
 
-    // The summary knows only when those began that have ended.
+    // The summary has the start times of ended runs only.
     const std::int64_t open = Sum(block.counts, open_);
     const auto open_within = [&] { return open > 0 ? CountRows(block, open_) : 0; };
     const ExecutionSummary& ended = *block.summary;

@@ -13,11 +13,11 @@ namespace runs {
 
 // Which runs a list shows; an empty member doesn't narrow it.
 struct ExecutionFilter {
-    std::string project;  // always counts
+    std::string project;  // required
     std::string status;
     std::int64_t workflowId = 0;
     accounts::Period period;  // in which they began
-    std::string keyword;      // words of the search text; the last one may be a beginning
+    std::string keyword;      // words of the search text; the last one may be a prefix
     std::int64_t limit = 0;
     std::int64_t offset = 0;
 };

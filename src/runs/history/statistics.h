@@ -87,11 +87,11 @@ private:
         void Add(const Counts& other);
     };
 
-    // Threads that count at the same time seldom meet.
+    // Sharded, so that threads that count at the same time seldom contend for a lock.
     struct alignas(64) Shard {
         std::mutex mutex;
         Counts counts;
-        base::Time minute;  // in which it is `date`
+        base::Time minute;  // the minute for which `date` is valid
         std::string date;
     };
 
@@ -103,7 +103,7 @@ private:
 
     storage::Databases& databases_;
     std::array<Shard, 16> shards_;
-    std::shared_mutex moving_;  // nobody reads while counts move into the tables
+    std::shared_mutex moving_;  // blocks readers while counts are flushed to the tables
 };
 
 }  // namespace runs

@@ -13,20 +13,21 @@
 #include "storage/database.h"
 
 // Counting a million rows takes too long, and keeping counts up to date would cost every run. So the rows of runs are
-// taken in blocks of numbers that follow one another, and a block that is full is summed up a little later. Readers add
-// the summaries that still hold and count the other blocks themselves: what they find is always exact. Each week
-// has summaries of its own.
+// taken in blocks of consecutive ids, and a block that is full is summed up a little later. Readers add the summaries
+// that are still valid and count the other blocks themselves: what they find is always exact. Each week has summaries
+// of its own.
 namespace runs {
 
 inline constexpr std::int64_t kBlockRows = 2048;
 
-// What the runs of a project, or of one of its workflows, come to in one block.
+// The totals of a project's runs, or of one of its workflows, in one block.
 struct ExecutionSummary {
     std::int64_t id = 0;
     std::string project;
     std::int64_t workflowId = 0;  // 0: all of them
     std::int64_t block = 0;
-    // The runs that were open, and one more for each deletion since. It holds while just so many are open.
+    // The number of runs that were open, plus one for each deletion since. The summary is valid while exactly this many
+    // are open.
     std::int64_t unsettled = 0;
     std::int64_t done = 0;
     std::int64_t error = 0;
@@ -49,7 +50,7 @@ struct Block {
     std::int64_t first = 0;  // the numbers of its rows
     std::int64_t last = 0;
     StatusCounts counts;
-    std::optional<ExecutionSummary> summary;  // one that holds
+    std::optional<ExecutionSummary> summary;  // only if still valid
 };
 
 // The blocks in which the project has runs, newest first. A `workflow_id` above 0 narrows it to that workflow.
@@ -58,11 +59,10 @@ std::vector<Block> ReadBlocks(const RunTables& tables, const std::string& projec
 // From the stored start to the stored end; nothing when one is missing.
 std::chrono::milliseconds Duration(const std::string& start, const std::string& end);
 
-// Stands in the transaction that deletes these rows of the project.
+// Invalidates the summaries of these rows. Call it in the transaction that deletes them.
 void Unsettle(const RunTables& tables, const std::string& project, const std::vector<std::int64_t>& ids);
 
-// Sums up the blocks that have become full, and again those whose summaries hold no more, in the weeks that
-// lists span.
+// Sums up the blocks that have become full, and again those whose summaries are stale, in the weeks that lists span.
 void Summarise(storage::Database& database, const std::stop_token& stop = {});
 
 }  // namespace runs

@@ -10,13 +10,13 @@
 
 namespace runs {
 
-// What happens by itself: at a moment, or as soon as a thread is free. After `End` nothing does any more: what comes
-// too late for this process is found by the next one in the rows.
+// Runs background jobs, at a given time or as soon as a thread is free. After `End` no job runs: the next process finds
+// the remaining work in the database.
 class Background {
 public:
     ~Background() { End(); }
 
-    // The call comes on the timers' thread and only hands work on.
+    // `call` runs on the timer thread, so it must only dispatch work and not block.
     Timers::Id At(base::Time moment, std::function<void()> call) {
         const std::lock_guard lock(mutex_);
         return ending_ ? Timers::Id() : timers_->At(moment, std::move(call));

@@ -35,7 +35,7 @@ Changes::Changes(Run& run, base::UidGenerator& uids, bool with_search_text)
       closing_writes_(std::exchange(run.closing_writes_, {})) {
     if (run.changed_) {
         execution_ = run.CurrentRecord();
-        // What it was started with may be what is too large.
+        // The trigger data may be what is too large.
         if (run.give_ups_ > 0) execution_.triggerData.clear();
         if (run.IsFast()) {
             workflows::WorkflowData document = Document(run);
@@ -83,7 +83,7 @@ void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uid
                 .triggerToken = instance.triggerToken,
                 .cost = instance.Cost()};
 
-    // One that has been woken keeps it to its end: after a crash it must not wait a second time.
+    // An instance that was woken keeps its wake-up time until it ends: after a crash it must not wait a second time.
     const base::Time until = state == Ledger::State::Gone ? base::Time{} : instance.until;
     if (until != instance.delayed) {
         delays_.push_back({.instance = number,
@@ -127,7 +127,7 @@ void Changes::Confirm(Run& run) const {
     if (keeps_open_row_) run.saved_at_ = base::Now();
 }
 
-// What its nodes wanted written is lost with their results.
+// The nodes' own writes are discarded together with their results.
 void Changes::PutBack(Run& run) const {
     run.after_save_.insert(run.after_save_.begin(), then.begin(), then.end());
     run.stored_ = run.stored_ && !insert_;
@@ -187,7 +187,7 @@ bool Changes::DeleteOpenRow(storage::Connection& connection, bool again) {
     if (DeleteOpenRun(connection, open_)) return true;
     const std::optional<Execution> stored = again ? ReadExecution(connection, open_.project, open_.uid) : std::nullopt;
     if (stored && stored->endAt == execution_.endAt && stored->status == execution_.status) return false;
-    // A "fast" run goes on nowhere else, also when another process has taken it for lost.
+    // A "fast" run can't continue anywhere else, even if another process has declared it lost.
     if (open_.fast) return true;
     throw Fenced();
 }

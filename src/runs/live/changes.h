@@ -18,13 +18,13 @@
 
 namespace runs {
 
-// The run has another owner by now: nothing of this process may reach its rows.
+// Thrown when the run has another owner by now: this process must not write its rows.
 class Fenced : public std::runtime_error {
 public:
     Fenced() : std::runtime_error("another process has taken the run over") {}
 };
 
-// What the rows of a run lack at one moment, ready to be written in one transaction.
+// A run's unsaved changes at one moment, ready to be written in one transaction.
 class Changes {
 public:
     // Takes them from the run, which the caller has locked, together with the steps that wait for this save.
@@ -38,16 +38,17 @@ public:
     // twice.
     void Write(storage::Connection& connection, const Observers& observers, bool again);
 
-    // They are durable. The caller has locked the run.
+    // Call once the changes are committed. The caller has locked the run.
     void Confirm(Run& run) const;
-    // They were not written and never will be as they are: the run, which the caller has locked, lacks them again.
+    // Call when the changes were not written and won't be retried as they are: marks them as unsaved again in the run,
+    // which the caller has locked.
     void PutBack(Run& run) const;
 
     std::vector<std::function<void()>> then;
     std::vector<RunSignal> unreadSignals;  // which `Write` has found
 
 private:
-    // An instance waits until another moment than before. The beginning of time stands for none.
+    // A change of an instance's wake-up time. Time{} means none.
     struct Delay {
         std::size_t instance;
         DelayAppinstQueue row;

@@ -10,11 +10,11 @@ namespace runs {
 class Driver {
 public:
     virtual ~Driver() = default;
-    // The queued instance has its turn, in this thread as far as its steps are quick.
+    // Runs the queued instance, on this thread for as long as its steps are quick.
     virtual void Drive(const RunPtr& run, std::size_t instance) = 0;
     // The same on another thread.
     virtual void Post(const RunPtr& run, std::size_t instance) = 0;
-    // An instance whose step was cut off by the end of a process, and which must not simply run again.
+    // Handles an instance whose step was interrupted by the end of a process, and which must not simply run again.
     virtual void CutOff(const RunPtr& run, std::size_t instance) = 0;
 
     // Whether runs of this document take one of the slots for nodes that work outside, and how many of those are free;

@@ -12,7 +12,7 @@ bool Ledger::Claim(std::size_t instance) {
     Entry& entry = entries_[instance];
     if (entry.state != State::Queued) return false;
     entry.state = State::Running;
-    // What woke it has been honoured; from here on the next wake-up counts.
+    // This step consumes the wake-up; from here on the next one counts.
     entry.woken = false;
     return true;
 }

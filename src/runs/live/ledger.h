@@ -14,7 +14,7 @@ public:
 
     // Adds a queued instance and returns its number.
     std::size_t Queue();
-    // Takes a queued instance for running. Exactly one caller gets it; everybody else drops what led him here.
+    // Takes a queued instance for running. Exactly one caller gets it; other callers discard their queue entry.
     bool Claim(std::size_t instance);
     // A running instance begins to wait. False when its wake-up came already: then it is queued again.
     bool Park(std::size_t instance);
@@ -23,7 +23,7 @@ public:
     void Requeue(std::size_t instance) { entries_[instance].state = State::Queued; }
 
     enum class Woken : std::uint8_t {
-        Queued,      // it waited: whoever woke it has it run
+        Queued,      // it was waiting: the caller must have it run
         Remembered,  // it was still running and will not wait
         TooLate,     // it was woken before, or is gone
     };
@@ -31,8 +31,8 @@ public:
 
     // A running instance ends. Its successors were queued before. True for the one caller who closes the run.
     bool Finish(std::size_t instance);
-    // Takes an instance out that is queued or waiting. A running one is marked: its step ends without successors.
-    // False when it was gone or marked already.
+    // Removes an instance that is queued or waiting. A running one is marked: its step ends without successors. False
+    // when it was gone or marked already.
     bool Cancel(std::size_t instance);
     bool IsCancelled(std::size_t instance) const { return entries_[instance].cancelled; }
 

@@ -11,7 +11,7 @@
 
 namespace runs {
 
-// The variables that workflows declare, and what runs have made of them. An open run knows its own values best:
+// The variables that workflows declare, and the values that runs have set. The current values of an open run are in
 // Run::Variables.
 class LocalVariables {
 public:

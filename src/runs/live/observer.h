@@ -10,7 +10,7 @@
 
 namespace runs {
 
-// A node instance that has begun will not get what it may be waiting for.
+// The cancellation of a node instance that has begun and may be waiting.
 struct Cancellation {
     InstanceKey instance;
     std::string nodeType;
@@ -40,7 +40,7 @@ public:
     void Add(Observer& observer) { all_.push_back(&observer); }
     const std::vector<Observer*>& All() const { return all_; }
 
-    // An observer that throws keeps neither the run nor the other observers from going on.
+    // An observer that throws stops neither the run nor the other observers.
     template <class Call>
     void Notify(const Run& run, Call&& call) const {
         for (Observer* observer : all_) {

@@ -11,7 +11,7 @@ void OpenRuns::Add(const RunPtr& run) {
 }
 
 void OpenRuns::Remove(const Run& run, bool keep_a_while) {
-    RunPtr last;  // dies outside the lock
+    RunPtr last;  // destroyed outside the lock
     Shard& shard = Of(run.Uid());
     const std::lock_guard lock(shard.mutex);
     const auto found = shard.open.find(run.Uid());
@@ -31,7 +31,7 @@ void OpenRuns::Remove(const Run& run, bool keep_a_while) {
 
 void OpenRuns::Forget(base::Time moment) {
     for (Shard& shard : shards_) {
-        std::vector<RunPtr> old;  // die outside the lock
+        std::vector<RunPtr> old;  // destroyed outside the lock
         const std::lock_guard lock(shard.mutex);
         while (!shard.ended.empty() && shard.ended.front()->endAt < moment) {
             old.push_back(std::move(shard.ended.front()));

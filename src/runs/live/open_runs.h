@@ -16,7 +16,7 @@ class OpenRuns {
 public:
     void Add(const RunPtr& run);
     void Remove(const Run& run, bool keep_a_while);
-    // Gives up those that ended before this moment.
+    // Evicts the runs that ended before this moment.
     void Forget(base::Time moment);
     RunPtr Find(const std::string& uid) const;
     std::vector<RunPtr> All() const;  // the open ones

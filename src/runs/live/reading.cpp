@@ -41,7 +41,7 @@ std::optional<Snapshot> Runs::ReadHere(const std::string& project, const std::st
     if (const RunPtr run = open_.Find(uid)) {
         if (run->Record().project != project) return std::nullopt;
         Snapshot snapshot = SnapshotOf(*run, detail);
-        // What a reader sees must be durable: he may call a callback's address at once, on any process.
+        // What a reader sees must be durable: it may call a callback's address at once, on any process.
         if (run->IsFast() || SaveNow(run, kReadTimeout)) return snapshot;
     }
     return databases_.OfProject(project).Read([&](storage::Connection& connection) -> std::optional<Snapshot> {
@@ -97,7 +97,7 @@ void Runs::Await(const std::string& project, const std::string& uid, std::chrono
         throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
     waiters_->Add(project, uid, base::Now() + timeout, std::move(answer));
     if (!run || !run->IsFast()) return;
-    // No row will tell of one that has ended already.
+    // A "fast" run that has already ended leaves no row from which the waiter would learn of it.
     std::unique_lock lock(run->mutex);
     const bool has_ended = IsFinal(run->status);
     lock.unlock();

@@ -28,10 +28,10 @@ class Connection;
 
 namespace runs {
 
-// Statements for a transaction in the run's database. They may be repeated, so they change nothing else.
+// Statements for a transaction in the run's database. They may be retried, so they must have no other side effects.
 using Write = std::function<void(storage::Connection&)>;
 
-// Why a node instance will not get what it waits for.
+// Why a node instance was cancelled.
 enum class CancelReason : std::uint8_t {
     LostRace,  // another branch of its event gateway was first
     Stopped,   // its run was stopped, or was ended as failed
@@ -45,7 +45,7 @@ struct Result {
     Status status = Status::Todo;
     std::string output = {};
     std::string error = {};
-    bool late = false;  // the caller's timeout came first
+    bool late = false;  // the caller's timeout expired first
 };
 using ResultHandler = std::function<void(Result)>;
 
@@ -57,7 +57,7 @@ struct Instance {
     Status status = Status::Todo;
     int gateway = -1;  // the instance of the event gateway whose branch it begins
 
-    // What its latest step got and gave. `parameters` is empty when nothing had to be resolved: then they are the
+    // The input and output of its latest step. `parameters` is empty when nothing had to be resolved: then they are the
     // definition's.
     std::optional<json::Object> parameters;
     std::optional<json::Value> output;
@@ -66,17 +66,17 @@ struct Instance {
     base::Time startAt;
     base::Time endAt;
 
-    int tries = 0;             // further runs after a failure
-    base::Time until;          // it waits for this moment: its deadline, or the end of the pause before a further try
-    base::Time deadline;       // until when the node itself wants to wait
+    int tries = 0;             // retries after a failure
+    base::Time until;          // when it wakes up: at its deadline, or at the end of the delay before a retry
+    base::Time deadline;       // the node's own deadline for its wait
     bool timedOut = false;     // the deadline had passed when its step began
     std::string triggerToken;  // names it to an outside caller
     std::string triggerData;   // what it was started or answered with
     bool answered = false;     // what it waited for has come
 
     bool stored = false;   // it has a row
-    bool changed = false;  // the row is behind
-    base::Time delayed;    // `until` as its row among those that wait for a time has it
+    bool changed = false;  // it has unsaved changes
+    base::Time delayed;    // the stored value of `until`, in the delay queue
 
     std::int64_t Cost() const;  // milliseconds; 0 until it has ended
 };
@@ -101,7 +101,7 @@ public:
     Status status = Status::Todo;
     base::Time startAt;
     base::Time endAt;
-    std::string output;     // what the waiting caller gets
+    std::string output;     // the result for a waiting caller
     std::string error;      // the first failure that was neither ignored nor caught
     std::int64_t cost = 0;  // milliseconds, of all its steps
 
@@ -128,7 +128,7 @@ public:
     const Instance* Newest(int node) const;
     std::optional<std::size_t> FindInstance(std::string_view node, std::int64_t index, std::int64_t loop_index) const;
 
-    // The rows follow with the next save. A "fast" run has none while it is open.
+    // Marks an instance as changed, for the next save. A "fast" run has no rows while it is open.
     void Change(std::size_t number);
     void MarkDirty() { changed_ = changed_ || !is_fast_; }
     // A "fast" run that is over leaves one row with its whole document.
@@ -143,28 +143,28 @@ public:
 
     // True when the instance waited and is now queued.
     bool Wake(std::size_t number);
-    // Takes an instance out; one that is at work ends without successors.
+    // Cancels an instance; a running one ends without successors.
     void Cancel(std::size_t number, Status as, CancelReason reason);
     // Lets the next save tell the instance's node type that the wait is over.
     void NoteCancelled(std::size_t number, CancelReason reason);
-    // Stops its steps and takes every open instance out. True when that ends the run; else the steps that are at work
+    // Stops its steps and cancels every open instance. True when that ends the run; otherwise the running steps must
     // end first.
     bool CancelAll();
-    // What its nodes got and gave is lost.
+    // Discards the inputs and outputs of its nodes.
     void ForgetResults();
 
-    // Long steps look at it and end early.
+    // Long steps check it and end early.
     std::stop_token StopToken();
     void RequestStop();
 
     // The node instance of another run that started this one. Set before it begins.
     std::optional<SubExecution> link;
-    // Who waits for the run: called once, when it has ended or was told to stop, and that is durable; or at his
-    // deadline.
+    // The callback of a caller that waits for the run. Called once: when the run's end or stop is durable, or at the
+    // caller's deadline.
     ResultHandler answer;
     base::Time callerDeadline;
     bool hasTimeLimit = false;  // a timer will end it
-    // Cancelled when the run leaves memory, and nothing from then on.
+    // Cancelled when the run leaves memory, and empty (nullopt) from then on.
     std::optional<std::vector<Timers::Id>> timers{std::in_place};
 
     // Where its rows were found, if it was read from them. Set before the run is known to other threads.
@@ -173,7 +173,7 @@ public:
     // Ownership. These three are set before the run is known to other threads.
     std::int64_t owner = 0;
     bool needsSlot = false;
-    bool wasTakenUp = false;  // from its rows: another process may wait for its end
+    bool wasTakenUp = false;  // loaded from its rows: another process may wait for its end
     void TakeUp(const OpenRun& claimed);
     // Also a "fast" run gets a row in `open_run`, since others depend on knowing of it.
     void RequireOpenRow() { requires_open_row_ = true; }
@@ -182,9 +182,9 @@ public:
     bool IsAwaitingFirstSave() const { return !has_open_row_ && !answer; }
     // False for a signal that was applied before.
     bool TakeSignal(std::int64_t number);
-    // Whether it only waits, and all of it was stored before this moment.
+    // Whether the run is only waiting, and was completely saved before this moment.
     bool RestsSince(base::Time moment) const;
-    base::Time NextWakeUp() const;  // the beginning of time when no instance waits for a moment
+    base::Time NextWakeUp() const;  // Time{} when no instance has a wake-up time
     // This process no longer owns it: its steps end, and nothing more of it is stored. Returns the calls that waited
     // for a save, to be discarded outside the lock.
     using Callbacks = std::vector<std::function<void()>>;
@@ -206,7 +206,7 @@ private:
     std::map<std::string, LocalVariableInst> variables_;
     std::optional<std::stop_source> stop_;
 
-    // What the rows still lack.
+    // Unsaved changes.
     bool stored_ = false;
     bool changed_;
     std::vector<std::size_t> changed_instances_;

@@ -88,7 +88,7 @@ RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::
             instance.until = instance.delayed = base::Time(std::chrono::milliseconds(delay->milliseconds));
         TakeRuntime(json::To<workflows::AppData>(json::Parse(row.apps)), instance);
         auto state = static_cast<Ledger::State>(row.state);
-        // What changed nothing outside may simply run again; what was stopped while it ran is over.
+        // A step without external effects may simply run again; one that was stopped while it ran is over.
         if (state == Ledger::State::Running &&
             (!run->NodeOf(instance).type || run->NodeOf(instance).type->effect != "outside"))
             state = Ledger::State::Queued;
@@ -132,7 +132,7 @@ std::optional<InstanceKey> FindWaiting(storage::Databases& databases, const std:
             outage = std::current_exception();
         }
     }
-    // It may lie in the one that is away.
+    // The row may be in the database that is unreachable.
     if (outage) std::rethrow_exception(outage);
     return std::nullopt;
 }

@@ -16,7 +16,7 @@ namespace runs {
 
 std::optional<Execution> ReadExecution(storage::Connection& connection, const std::string& project,
                                        const std::string& uid);
-// The run as its rows tell it. Open instances are as they were stored; nothing runs yet.
+// Loads the run from its rows. Open instances are as they were stored; nothing runs yet.
 RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::Definitions& definitions);
 std::optional<AppInst> ReadInstance(storage::Connection& connection, const InstanceKey& key);
 
@@ -27,7 +27,7 @@ std::vector<Result> ReadResults(storage::Connection& connection, const std::stri
 // The newest instance with this token, in whichever database.
 std::optional<InstanceKey> FindWaiting(storage::Databases& databases, const std::string& token);
 
-// Ends a run that can't be brought into memory as failed.
+// Marks a run that can't be loaded as failed, directly in its rows.
 void FailRows(storage::Connection& connection, const std::string& project, const std::string& uid,
               const std::string& reason);
 

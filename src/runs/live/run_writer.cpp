@@ -10,8 +10,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A save that meets an outage is tried for ever, since the run can't go on without it. Only data that the database
-// refuses is given up.
+// A save is retried indefinitely during an outage, since the run can't go on without it. Only data that the database
+// rejects is given up.
 constexpr std::chrono::milliseconds kFirstPause = 100ms;
 constexpr std::chrono::milliseconds kMaxPause = 1s;
 constexpr int kMaxRefusals = 3;
@@ -85,7 +85,7 @@ void RunWriter::Save(const RunPtr& run, std::function<void()> then) {
             return;
         }
         if (then) run->after_save_.push_back(std::move(then));
-        // The save in flight looks again when it has ended.
+        // The save in flight checks for further changes when it ends.
         run->save_again_ = true;
         if (std::exchange(run->saving_, true)) return;
     }
@@ -105,7 +105,7 @@ RunWriter::ChangesPtr RunWriter::Take(Run& run) {
     const std::lock_guard lock(run.mutex);
     run.saving_ = true;
     run.save_again_ = false;
-    // What a drop has cancelled in memory must never be stored.
+    // Dropping a run cancels its instances in memory only: that must never be stored.
     return run.IsDropped() ? nullptr : std::make_shared<Changes>(run, uids_, writes_search_text_);
 }
 

@@ -22,11 +22,11 @@ namespace runs {
 // others from inserting theirs.
 inline constexpr storage::Isolation kRunIsolation = storage::Isolation::ReadCommitted;
 
-// Writes what has happened to runs: one transaction at a time for each run, with everything that has gathered
+// Writes what has happened to runs: one transaction at a time for each run, with all changes that have accumulated
 // meanwhile.
 class RunWriter {
 public:
-    // What a save may bring about. All are called without the run's lock.
+    // Callbacks for what a save may cause. All are called without the run's lock.
     struct Events {
         std::function<void(const RunPtr&)> mustClose;  // its last open instance had to be given up
         std::function<void(const RunPtr&)> fenced;
@@ -35,15 +35,15 @@ public:
     RunWriter(storage::Databases& databases, base::UidGenerator& uids, Background& background,
               const Observers& observers, Events events);
 
-    // The first save of a run that is being accepted, in this thread and with one try: it throws what went wrong.
+    // The first save of a run that is being accepted, in this thread and without a retry: a failure is thrown.
     void SaveFirst(const RunPtr& run, const Write& also);
-    // Makes everything durable that has happened to the run, then calls `then`, on any thread; it only hands work on.
+    // Makes everything durable that has happened to the run, then calls `then`, on any thread; `then` must not block.
     // For a run that is dropped it is never called.
     void Save(const RunPtr& run, std::function<void()> then);
     // The same, waiting for it. False when the run is dropped, `stop` is requested or the timeout passes before that.
     bool SaveNow(const RunPtr& run, std::stop_token stop, std::chrono::milliseconds timeout);
 
-    std::size_t CountSaves();  // on their way to the database
+    std::size_t CountSaves();  // the saves that are in flight
     void WaitForSaves();
 
 private:

@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 // A workflow that calls itself would grow without end.
 constexpr std::int64_t kMaxDepth = 50;
 constexpr std::size_t kMaxUnsaved = 10'000;
-// A caller whose run has ended in time waits so much longer for its last save.
+// The extra time that a caller waits for the final save of a run that has ended within its timeout.
 constexpr auto kLastSaveGrace = 10s;
 
 // Undoes the start of a run beside an open one.
@@ -114,7 +114,7 @@ RunPtr Runs::Accept(Execution execution) {
         const int start = run->Definition().StartNode(run->Record().startAppInstId, run->Record().triggerApp);
         run->Queue({.node = start});
     } catch (const base::Error& error) {
-        // It is accepted all the same, and ends at once: its author finds the reason where he looks for the run.
+        // The run is accepted anyway and fails at once, so that its author finds the reason in the run itself.
         const std::string& wanted = run->Record().startAppInstId;
         run->error = wanted.empty() ? error.what() : fmt::format("{} \"{}\"", error.what(), wanted);
         WorkflowError(run->Uid(), "{}", run->error);
@@ -186,7 +186,7 @@ std::string Runs::CreateExecutionTask(std::int64_t workflow_id, std::string trig
 void Runs::Begin(const RunPtr& run, const Write& also) {
     const bool has_work = run->ledger.Open() > 0;
     const bool keeps = run->owner != 0 && Keeps(*run);
-    // Known before its row is: the tick frees a run whose owner doesn't have it in memory.
+    // Registered before its row is written: the tick frees a run whose owner doesn't have it in memory.
     if (keeps) open_.Add(run);
     try {
         if (also || !run->IsFast()) writer_.SaveFirst(run, also);
@@ -210,7 +210,7 @@ void Runs::BeginOrAbort(const RunPtr& run) {
     }
 }
 
-// If the run was stored after all, the tick finds it; this signal is there first.
+// If the run was stored after all, the tick finds it; this signal aborts it before it starts.
 void Runs::AbortUnclearStart(const Run& run) {
     SendUntilDone({.project = run.Record().project,
                    .uid = run.Uid(),
@@ -266,7 +266,7 @@ void Runs::OnTimeout(const RunPtr& run) {
     Apply(run, {{.kind = std::string(RunSignal::kStop)}});
 }
 
-// Does nothing for one who has heard already.
+// Does nothing when the caller was already answered.
 void Runs::AnswerCaller(Run& run) {
     std::unique_lock lock(run.mutex);
     const ResultHandler answer = std::exchange(run.answer, nullptr);
@@ -353,14 +353,14 @@ void Runs::Close(const RunPtr& run) {
 void Runs::Closed(const RunPtr& run) {
     if (!run->IsFast())
         WorkflowInfo(run->Uid(), "ended: {}, {} ms", Text(run->status), (run->endAt - run->startAt).count());
-    // A caller takes the result with him; otherwise somebody may ask for it a moment later.
+    // A waiting caller has received the result; otherwise somebody may ask for it a moment later.
     Forget(run, !LeavesRow(*run) && run->callerDeadline == base::Time{});
     observers_.Notify(*run, [&](Observer& observer) { observer.Closed(*run); });
     AnswerCaller(*run);
     if (run->wasTakenUp) waiters_->Announce(run->Uid());
 }
 
-// The run goes on elsewhere, or nowhere until something wakes it. Its steps here end, and observers hear nothing.
+// The run goes on elsewhere, or nowhere until something wakes it. Its steps here end, and observers are not notified.
 void Runs::Drop(const RunPtr& run) {
     Run::Callbacks discarded;
     std::unique_lock lock(run->mutex);

@@ -30,7 +30,7 @@ class Dispatcher;
 class Waiters;
 
 inline constexpr std::chrono::milliseconds kNoTimeout = std::chrono::years(100);
-// So long people can ask for a run that left no row.
+// How long an ended run that left no row can still be looked up.
 inline constexpr std::chrono::seconds kRemembered{30};
 
 // The run that the trigger of a stored workflow starts; what it was started with is still missing.
@@ -43,16 +43,16 @@ struct Snapshot {
 };
 BOOST_DESCRIBE_STRUCT(Snapshot, (), (execution, document))
 
-// The runs of this installation, from their acceptance to their end. Rows are the truth: nobody outside hears of
-// anything before it is durable. An open run has at most one owner, the process that has it in memory; what is offered
-// here to callers works whichever process that is.
+// The runs of this installation, from their acceptance to their end. The database is the source of truth: nothing is
+// reported to the outside before it is durable. An open run has at most one owner, the process that has it in memory;
+// what is offered here to callers works whichever process that is.
 class Runs {
 public:
     Runs(storage::Databases& databases, workflows::Workflows& workflows, workflows::Definitions& definitions,
          state::Bundle& state, const config::CmdFlag& flag);
     ~Runs();
 
-    // Both before `Start`.
+    // Call both before `Start`.
     void SetDriver(Driver& driver) { driver_ = &driver; }
     void Observe(Observer& observer) { observers_.Add(observer); }
     // Begins to take up runs that have no owner, among them those that the last process left open.
@@ -63,9 +63,9 @@ public:
     // Accepts a run: when this returns its uid, the run is durable and will end, whatever happens. The record says what
     // to run, for whom and with which data.
     std::string CreateExecution(Execution execution);
-    // Accepts a run whose caller waits for its end. It runs in this thread as far as it is quick. `answer` is called
-    // once, on any thread, when the run has ended or was stopped and that is durable. When `timeout` passes first, the
-    // result is `late` and the run is stopped.
+    // Accepts a run whose caller waits for its end. It runs in this thread for as long as its steps are quick. `answer`
+    // is called once, on any thread, when the run has ended or was stopped and that is durable. When `timeout` passes
+    // first, the result is `late` and the run is stopped.
     std::string Call(Execution execution, ResultHandler answer, std::chrono::milliseconds timeout = kNoTimeout);
     // Starts a stored workflow. "" when its schedule forbids a second run beside an open one. What `extra_write` writes
     // is stored together with the run, whose uid it gets, or neither is: it may refuse the run by a failure.
@@ -86,7 +86,7 @@ public:
     void Await(const std::string& project, const std::string& uid, std::chrono::milliseconds timeout,
                ResultHandler answer);
     std::optional<SubExecution> GetSubExecution(const InstanceKey& parent);
-    // The run if it is in this process's memory, else as its rows tell it, else null.
+    // The run if it is in this process's memory, else loaded from its rows, else null.
     RunPtr Load(const std::string& project, const std::string& uid);
     // Null unless it is in this process's memory: open, or ended a moment ago without leaving a row.
     RunPtr Find(const std::string& uid) const { return open_.Find(uid); }
@@ -112,31 +112,31 @@ public:
     bool StopExecution(const std::string& project, const std::string& uid);
     // The same for marking it as paused or resumed; its nodes go on all the same.
     bool SetPaused(const std::string& project, const std::string& uid, bool paused);
-    // The "stop" node: the run will end as stopped and its caller hears of it now, while its other branches go on.
+    // The "stop" node: the run will end as stopped and its caller is answered now, while its other branches go on.
     void MarkStopped(const std::string& uid);
 
     // For the driver, none of it under the run's lock (runs.cpp)
 
-    // Makes everything durable that has happened to the run, then calls `then`, on any thread; it only hands work on.
+    // Makes everything durable that has happened to the run, then calls `then`, on any thread; `then` must not block.
     // "fast" runs call it at once.
     void Save(const RunPtr& run, std::function<void()> then = {});
     // The same, waiting for it. False when the run has another owner by then, or the server ends.
     bool SaveNow(const RunPtr& run, std::chrono::milliseconds timeout = kNoTimeout);
-    // Whether nobody can take the run over in the next seconds, so that a node may begin to work outside.
+    // Whether nobody can take the run over in the next seconds, so that a node may begin its external effects.
     bool IsSafelyOwned(const Run& run) const;
     // Wakes a waiting instance at this moment, unless something else does so earlier.
     void WakeAt(const RunPtr& run, std::size_t instance, base::Time moment);
     void Wake(const RunPtr& run, std::size_t instance);
-    // A queued instance has its turn at this moment.
+    // Runs a queued instance at this moment.
     void PostAt(const RunPtr& run, std::size_t instance, base::Time moment);
     // The run ends as failed at this moment, unless it has ended by then.
     void AbortAt(const RunPtr& run, base::Time moment, std::string_view reason);
-    // The last instance has ended.
+    // Call when the last instance has ended.
     void Close(const RunPtr& run);
     void NodeRan(Run& run, const Instance& instance);
 
-    // A driver that ends calls both, while it can still be called. `Interrupt` takes up no more runs and tells the
-    // steps at work to end early; `End` waits for what is on its way to the database and frees the open runs.
+    // A driver calls both at shutdown, while it can still be called. `Interrupt` stops claiming runs and tells running
+    // steps to end early; `End` waits for pending saves and releases the open runs.
     void Interrupt();
     void End();
 

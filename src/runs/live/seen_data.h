@@ -13,8 +13,8 @@ class SeenData {
 public:
     explicit SeenData(storage::Databases& databases) : databases_(databases) {}
 
-    // True when the workflow has not seen `data` before: of many who ask at once, one gets it. `seen_by` names who asks
-    // in such a way that he gets the same answer when he asks again after a crash.
+    // True when the workflow has not seen `data` before; of concurrent callers exactly one gets true. `seen_by`
+    // identifies the caller, so that it gets the same result when it asks again after a crash.
     bool Add(std::int64_t workflow_id, std::string_view data, const std::string& seen_by);
 
 private:

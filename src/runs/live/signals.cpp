@@ -1,4 +1,4 @@
-// How a run hears of what happens outside its owner: a signal is stored in the transaction of its cause, and the owner
+// How a run learns of what happens outside its owner: a signal is stored in the transaction of its cause, and the owner
 // applies it.
 
 #include <utility>
@@ -17,7 +17,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kRetryPause = 250ms;
-// Whoever stops a run waits so long to see it stopped. The signal is durable in any case.
+// How long the caller of a stop waits to see it applied. The signal is durable in any case.
 constexpr auto kControlTimeout = 5s;
 
 // What applying signals leaves to be done once the run's lock is released.
@@ -35,7 +35,7 @@ void WakeInstance(Run& run, const RunSignal& signal, Effects& effects) {
         instance.answered = true;
         run.Change(*number);
     }
-    // One that is still inside its step hears of it when the step ends.
+    // An instance that is still in its step sees the wake-up when the step ends.
     if (run.Wake(*number)) effects.queued.push_back(*number);
 }
 
@@ -55,7 +55,8 @@ void ApplyOne(Run& run, const RunSignal& signal, Effects& effects) {
     }
 }
 
-// By the instance's row and the signals that its owner has yet to apply. The run's row in `open_run` is locked.
+// Decides from the instance's row and the signals that its owner has yet to apply. The run's row in `open_run` is
+// locked.
 Runs::Verdict Judge(storage::Connection& connection, const AppInst& row) {
     const Status status = ToStatus(row.status);
     if (status == Status::Cancel) return {Runs::Answered::Cancelled, row.nodeId + "-" + row.name};
@@ -76,7 +77,7 @@ bool Runs::Signal(storage::Connection& connection, const InstanceKey& waiting) {
     RunSignal signal = RunSignal::For(waiting, RunSignal::kWake);
     if (storage::Scope::Of(databases_.OfProject(waiting.project)) == &connection)
         return Send(connection, std::move(signal));
-    // The cause lies in the main database and the run in a shard.
+    // The cause is in the main database and the run in a shard.
     connection.Insert(signal);
     connection.AfterCommit([this] { dispatcher_->Poke(); });
     return true;
@@ -180,7 +181,7 @@ void Runs::Apply(const RunPtr& run, const std::vector<RunSignal>& signals) {
 
 // In the transaction that closes a child.
 void Runs::EndLink(storage::Connection& connection, const std::string& project, const SubExecution& link) {
-    // Another process may have taken a "fast" child for lost, and its parent has gone on.
+    // Another process may have declared a "fast" child lost, and its parent has gone on.
     if (connection.Update<SubExecution>("c_status=?, c_output=? where c_uid=? and c_status<>?", Text(Status::Done),
                                         link.cOutput, link.cUid, Text(Status::Done)) == 0)
         return;

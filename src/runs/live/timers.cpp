@@ -25,7 +25,7 @@ Timers::Id Timers::At(base::Time moment, std::function<void()> call) {
 }
 
 void Timers::Cancel(const Id& id) {
-    decltype(calls_)::node_type call;  // dies outside the lock
+    decltype(calls_)::node_type call;  // destroyed outside the lock
     const std::lock_guard lock(mutex_);
     call = calls_.extract(id);
 }

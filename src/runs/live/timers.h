@@ -12,7 +12,7 @@
 
 namespace runs {
 
-// Calls back at given moments, on one thread of its own: what is due only hands work on.
+// Calls back at given moments, on one thread of its own: callbacks must only dispatch work and not block.
 class Timers {
 public:
     Timers();

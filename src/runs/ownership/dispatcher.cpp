@@ -22,7 +22,7 @@ const std::string kQueue = state::Queues::FullName("execution#queue", kStandard)
 const std::string kSignalChannel = "run_signal";  // "owner#project#uid"
 const std::string kFreedChannel = "runs_freed";
 
-// A run whose owners keep vanishing before it gets anywhere may be what kills them.
+// A run whose owners keep vanishing before it makes progress may be what kills them.
 constexpr std::int64_t kMaxFrees = 5;
 constexpr auto kSlotPoll = 2ms;
 constexpr auto kQueueRetryPause = 250ms;
@@ -54,7 +54,7 @@ void Dispatcher::Start() {
     }));
     subscriptions_.push_back(broadcast.Subscribe(
         kFreedChannel, [this](const std::string&) { Poke(); }, [this] { Poke(); }));
-    // One that is away must not hold up the others.
+    // An unreachable database must not hold up the others.
     for (storage::Database* database : runs_.databases_.All())
         threads_.emplace_back([this, database](const std::stop_token& stop) { Watch(*database, stop); });
     if (runs_.flag_.HasWorkingRole()) threads_.emplace_back([this](const std::stop_token& stop) { PopQueue(stop); });
@@ -90,7 +90,7 @@ void Dispatcher::HandOver(const Run& run) {
         if (!runs_.state_.membership->IsAlone())
             runs_.state_.queues->Push(kQueue, run.Record().project + "#" + run.Uid());
     } catch (const base::Error&) {
-        // The tick finds the run without an entry.
+        // The tick finds the run even without a queue entry.
     }
 }
 
@@ -149,7 +149,7 @@ void Dispatcher::Poke() {
     changed_.notify_all();
 }
 
-// Waits while as many runs are being taken up as may be at once.
+// Blocks while the maximum number of claims is in progress.
 void Dispatcher::TakeUpLater(const std::string& project, const std::string& uid, const std::stop_token& stop) {
     {
         std::unique_lock lock(mutex_);
@@ -166,7 +166,8 @@ void Dispatcher::TakeUpLater(const std::string& project, const std::string& uid,
     });
 }
 
-// Null when somebody else was first. After a failure the row may be this member's all the same: the tick frees it.
+// Null when another process claimed it first. After a failure the row may be this member's all the same: the tick frees
+// it.
 RunPtr Dispatcher::TakeUp(const std::string& project, const std::string& uid) {
     {
         const std::lock_guard lock(mutex_);
@@ -191,7 +192,7 @@ RunPtr Dispatcher::TakeUp(const std::string& project, const std::string& uid) {
 RunPtr Dispatcher::Read(storage::Database& database, const OpenRun& open) {
     std::string reason = "the process that had the run has ended";
     try {
-        // Beyond the limit not even ending it in memory has worked.
+        // Above the limit, even loading the run in order to fail it has not worked.
         if (!open.fast && open.frees <= kMaxFrees) {
             const RunPtr run = database.Read([&](storage::Connection& connection) -> RunPtr {
                 std::optional<Execution> execution = ReadExecution(connection, open.project, open.uid);
@@ -246,7 +247,7 @@ void Dispatcher::Resume(const RunPtr& run, const OpenRun& open) {
     try {
         runs_.Deliver(run);
     } catch (const storage::Unavailable&) {
-        // The next save finds the signals, before any node works outside.
+        // The next save finds the signals, before any node has an external effect.
     }
     for (const auto& [number, until] : timers) runs_.WakeAt(run, number, until);
     for (const std::size_t number : cut_off) runs_.driver_->CutOff(run, number);

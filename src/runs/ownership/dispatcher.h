@@ -22,29 +22,30 @@ namespace runs {
 
 class Runs;
 
-// Sees to it that each open run with work has one owner. A tick each second finds all work in `open_run`; queue entries
-// and broadcasts only bring it forward. The same goes for a process that is on its own: there it takes up what the last
-// one left open, and what rests outside memory.
+// Ensures that each open run with work has one owner. A tick each second finds all work in `open_run`; queue entries
+// and broadcasts only reduce the delay. The same goes for a process that is on its own: there it resumes the runs that
+// the last one left open, and idle runs that were unloaded.
 class Dispatcher {
 public:
     explicit Dispatcher(Runs& runs);
     ~Dispatcher();
 
     void Start();
-    // Takes up no more runs.
+    // Stops claiming runs.
     void Stop();
-    // Leaves the runs of this process to the next one at once, as far as the databases answer.
+    // Releases this process's runs at once, so that the next process can claim them, as far as the databases are
+    // reachable.
     void FreeAll();
 
-    // How many more runs with nodes that work outside this process should begin.
+    // How many more runs with "outside" nodes this process should start.
     int FreeSlots() const;
-    // A run was stored without an owner.
+    // Call when a run was stored without an owner, so that a process claims it.
     void HandOver(const Run& run);
-    // A signal for this run was committed. `Notify` only hands work on; `Reach` applies the signal in this thread where
-    // it can, and then returns the run.
+    // A signal for this run was committed. `Notify` doesn't block; `Reach` applies the signal in this thread where it
+    // can, and then returns the run.
     void Notify(const OpenRun& open);
     RunPtr Reach(const OpenRun& open);
-    // Brings the next tick forward.
+    // Runs the next tick early.
     void Poke();
 
 private:

@@ -29,7 +29,8 @@ std::int64_t CountOtherRuns(storage::Connection& connection, std::int64_t workfl
 // Takes a run that has no owner, without waiting for anybody. Returns its row, in which `signals` counts only those
 // that were applied.
 std::optional<OpenRun> Claim(storage::Connection& connection, const std::string& uid, std::int64_t member);
-// Leaves a run to whoever finds it due, unless it has changed since `known` was read.
+// Gives up ownership, so that any process can claim the run when it is due; unless it has changed since `known` was
+// read.
 void Release(storage::Connection& connection, const OpenRun& known, base::Time due);
 // Makes all runs of a member due. `has_vanished` counts against each of them.
 std::int64_t FreeRunsOf(storage::Connection& connection, std::int64_t member, bool has_vanished);

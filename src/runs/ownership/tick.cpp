@@ -17,10 +17,10 @@ using Clock = std::chrono::steady_clock;
 constexpr auto kTick = 1s;
 // While due runs are left over, they are looked for this often.
 constexpr auto kBacklogPause = 50ms;
-// A run is in memory before its time comes.
+// A run is loaded this long before it is due.
 constexpr auto kLookAhead = 2s;
 constexpr int kClaimBatch = 200;
-// Taking a run up reads all its rows.
+// Loading a run reads all its rows, so a larger run stays in memory.
 constexpr std::size_t kMaxInstancesToRelease = 1000;
 
 }  // namespace
@@ -65,7 +65,7 @@ void Dispatcher::FreeLostRuns(storage::Database& database, Missing& missing) {
             base::log::Info("{} runs go on that another process left open", count);
     }
 
-    // After a commit without an answer, a row may name this member while the run isn't in its memory.
+    // After a commit whose outcome is unknown, a row may name this member while the run isn't in its memory.
     const Missing before = std::exchange(missing, {});
     if (!owns_any) return;
     const auto read_own = [&](storage::Connection& connection) {
@@ -92,7 +92,8 @@ void Dispatcher::DeliverSignals(storage::Database& database) {
     for (const std::string& uid : signalled)
         if (const RunPtr run = runs_.open_.Find(uid)) workers_.Post([this, run] { runs_.Deliver(run); });
 
-    // Signals that were written beside a cause in the main database. One that is carried twice only wakes twice.
+    // Forwards the signals that were written with their cause in the main database. Forwarding one twice only wakes
+    // twice.
     const auto to_carry = database.Read(
         [](storage::Connection& connection) { return connection.Select<RunSignal>("where number=0 order by id"); });
     for (const RunSignal& signal : to_carry) {
@@ -133,7 +134,7 @@ void Dispatcher::SweepMemory() {
             ReleaseIfResting(run, now - 2 * membership.Lease());
             continue;
         }
-        // This process was evicted. Whether a run that has ended still counts, the fence decides in its last save.
+        // This process was evicted. For a run that has ended, the fence in its last save decides whether that counts.
         std::unique_lock lock(run->mutex);
         if (IsFinal(run->status) || run->IsAwaitingFirstSave()) continue;
         lock.unlock();

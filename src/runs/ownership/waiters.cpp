@@ -79,7 +79,7 @@ void Waiters::LookAt(const std::string& project, const std::vector<std::string>&
         const auto read = [&](storage::Connection& connection) { return ReadResults(connection, project, uids); };
         for (const Result& result : databases_.OfProject(project).Read(read)) Tell(result);
     } catch (const storage::Unavailable&) {
-        // The next look comes soon, and the deadline in any case.
+        // The next poll comes soon, and the deadline fires in any case.
     }
 }
 

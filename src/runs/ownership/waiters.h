@@ -26,7 +26,7 @@ public:
     void Add(const std::string& project, const std::string& uid, base::Time deadline, ResultHandler answer);
     bool IsEmpty() const { return count_ == 0; }
 
-    // A run of this process has its result.
+    // Delivers the result of a run of this process to its waiters.
     void Tell(const Result& result);
     // Tells the other processes that a run has ended here.
     void Announce(const std::string& uid);

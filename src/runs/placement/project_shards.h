@@ -15,7 +15,7 @@
 
 namespace runs {
 
-// The shard that a project was given, for good. A row of the main database.
+// The shard that a project was given, permanently. A row of the main database.
 struct ProjectShard {
     std::int64_t id = 0;
     std::string project;
@@ -29,7 +29,7 @@ BOOST_DESCRIBE_STRUCT(ProjectShard, (), (id, project, shard, createAt))
 // 32-bit FNV-1a.
 std::uint32_t HashOfProject(std::string_view project);
 
-// Throws Error, which says what to mend, when a project was given a shard that is not among these: going on without it
+// Throws Error, which says what to fix, when a project was given a shard that is not among these: going on without it
 // would put the project's new runs elsewhere and leave its open ones behind.
 void RequireRecordedShards(storage::Database& main, const std::vector<Shard>& shards);
 

@@ -16,7 +16,7 @@ namespace {
 using storage::Connection;
 using storage::TestDatabase;
 
-// Fails every job while it is away.
+// Fails every job while it simulates an outage.
 class Switchable final : public storage::Database {
 public:
     explicit Switchable(std::unique_ptr<Database> real) : real_(std::move(real)) {

@@ -26,7 +26,7 @@ BOOST_DESCRIBE_STRUCT(Sharding, (), (index, name, dsn))
 
 std::vector<Sharding> Decode(const std::string& text) try {
     return json::To<std::vector<Sharding>>(json::Parse(text));
-} catch (const base::Error&) {  // its words may quote the text
+} catch (const base::Error&) {  // its message may quote the text
     ThrowWrong(R"(it must be a JSON array of objects with "Index" (a number), "Name" and "DSN")");
 }
 

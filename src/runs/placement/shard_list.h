@@ -20,7 +20,7 @@ struct Shard {
 };
 
 // The operator's list under "sharding_dsn"; empty when the key is missing. Throws Error for a list that can't be right;
-// its message says what to mend and never holds a password.
+// its message says what to fix and never holds a password.
 std::vector<Shard> GetAllShardingDSN(state::Cache& cache);
 
 }  // namespace runs

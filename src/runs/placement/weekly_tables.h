@@ -5,7 +5,7 @@
 #include "runs/records/week.h"
 #include "storage/database.h"
 
-// How the weekly tables of a MySQL database come and go.
+// Creating and dropping the weekly tables of a MySQL database.
 namespace runs {
 
 // Their columns and indexes are those of the base tables; unique indexes also have the project, as partitions demand.

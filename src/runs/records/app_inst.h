@@ -25,9 +25,9 @@ struct AppInst {
     std::string project;
     std::string apps;  // the node with its results, as in the document
     std::string status;
-    std::int64_t state = 0;     // the ledger's word: queued, running, waiting or gone
-    std::int64_t tries = 0;     // further runs after a failure
-    std::int64_t deadline = 0;  // Unix milliseconds until which the node itself wants to wait
+    std::int64_t state = 0;     // the ledger's state: queued, running, waiting or gone
+    std::int64_t tries = 0;     // retries after a failure
+    std::int64_t deadline = 0;  // the node's own deadline for its wait, in Unix milliseconds
     std::string executeIp;
     std::string triggerData;
     bool answered = false;  // what it waited for has come; the data may be empty

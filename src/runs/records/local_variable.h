@@ -15,7 +15,7 @@ struct LocalVariable {
     std::string project;
     std::string variableName;
     std::string variableType;   // "boolean", "string" or "number"
-    std::string variableValue;  // where each run begins
+    std::string variableValue;  // the initial value in each run
     std::string runtimeValue;   // filled when a run's values are shown
     base::Time createAt;
     base::Time updateAt;

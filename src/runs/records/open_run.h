@@ -16,11 +16,11 @@ struct OpenRun {
     std::int64_t workflowId = 0;
     std::int64_t owner = 0;    // the member that has it in memory and alone writes its rows; 0: nobody
     std::int64_t fence = 0;    // raised by each save and each change of the owner
-    std::int64_t due = 0;      // Unix milliseconds from which one without an owner has work; 0: not by itself
+    std::int64_t due = 0;      // Unix milliseconds from which an unowned run has work; 0: only after a signal
     std::int64_t signals = 0;  // how many were ever sent to it
     std::int64_t frees = 0;    // how many owners have vanished since its last save
     bool fast = false;         // it lives only in its owner's memory: whoever inherits it can only end it
-    bool needsSlot = false;    // it has not begun, and waits for a worker with room for nodes that work outside
+    bool needsSlot = false;    // not begun; waits for a worker with a free slot for "outside" nodes
 
     static storage::Layout Table();
 };

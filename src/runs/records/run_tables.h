@@ -14,8 +14,8 @@ namespace runs {
 
 // The tables `execution`, `app_inst` and `execution_summary` of one week, or the base tables, in the database of one
 // connection. Every statement that may meet a weekly table goes through here; ids repeat from week to week. Weekly
-// tables may be partitioned by project, so with a `project` their statements name it. The project's text belongs to the
-// caller.
+// tables may be partitioned by project, so with a `project` their statements name it. The `project` string must outlive
+// this object.
 class RunTables {
 public:
     RunTables(storage::Connection& connection, Week week, std::string_view project = {})
@@ -28,7 +28,7 @@ public:
     std::string Instances() const { return "app_inst" + week_.Suffix(); }
     std::string Summaries() const { return "execution_summary" + week_.Suffix(); }
 
-    // As those of a connection. `rest` begins with "where ".
+    // These work like those of a Connection. `rest` begins with "where ".
     template <json::Record T, class... Values>
     std::vector<T> Select(std::string_view rest, const Values&... values) const {
         std::vector<T> records;

@@ -20,7 +20,7 @@ struct SubExecution {
     std::string cUid;
     std::string cStatus = "todo";  // "done" once the child has ended, however it ended
     std::string cOutput;           // kept here too, since a "fast" child leaves no row
-    std::int64_t depth = 1;        // how many runs stand above the child
+    std::int64_t depth = 1;        // the number of the child's ancestors
     base::Time createAt;
     base::Time updateAt;
 

@@ -11,7 +11,7 @@ Week Week::Of(base::Time moment, int weeks_later) {
     const std::time_t seconds = std::chrono::system_clock::to_time_t(moment);
     std::tm parts{};
     localtime_r(&seconds, &parts);
-    // By the calendar: a week in which the clocks are changed has no 168 hours.
+    // By the calendar: a week in which the clocks are changed doesn't have 168 hours.
     parts.tm_mday += 7 * weeks_later;
     if (weeks_later != 0) timegm(&parts);
     char text[16];

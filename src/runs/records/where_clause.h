@@ -18,7 +18,7 @@ inline constexpr Status kRunStatuses[] = {Status::Todo,   Status::Doing, Status:
 inline constexpr auto kOpenStatuses = std::span(kRunStatuses).first<5>();
 inline constexpr auto kFinalStatuses = std::span(kRunStatuses).last<3>();
 
-// The conditions of a statement with their values. The texts belong to the caller.
+// The conditions of a statement with their values. String values are not copied and must outlive it.
 struct WhereClause {
     std::string sql;  // "where ..."
     std::vector<storage::Bound> values;

@@ -23,7 +23,7 @@ namespace scripts {
 namespace {
 
 constexpr int kServer = 3;
-// An interpreter that has grown beyond this makes room for a fresh one.
+// An interpreter whose memory has grown beyond this is replaced by a fresh one.
 constexpr std::int64_t kMaxKept = std::int64_t(200) << 20;
 
 std::string_view ArgumentOf(Role role) {
@@ -64,7 +64,7 @@ bool HasChildren() {
     return ended == 0;
 }
 
-// How many this process has ever loaded.
+// How many shared libraries this process has ever loaded.
 unsigned long long CountLibraries() {
     unsigned long long count = 0;
     ::dl_iterate_phdr(
@@ -94,7 +94,7 @@ void ServeLua() {
 }
 
 void ServeJavaScript() {
-    // With the first job, whose answer tells when it isn't installed.
+    // Loaded with the first job, whose answer reports it if the engine isn't installed.
     std::optional<JavaScript> engine;
     while (ServeOne([&](const Job& job) { return (engine ? *engine : engine.emplace()).Run(job); }))
         if (engine) engine->Renew();

@@ -6,13 +6,14 @@
 
 namespace scripts {
 
-// What a copy of this program does in place of serving. Its descriptor 3 is a socket to the server.
+// What a helper process, started from this same program, does instead of serving. Its descriptor 3 is a socket to the
+// server.
 enum class Role { Lua, JavaScript, Keeper };
 
 // The command line that starts one.
 std::vector<std::string> CopyOfProgram(Role role);
 
-// Never returns when the arguments ask for a role. Belongs in front of everything that the program does.
+// Never returns when the arguments name a role. Call it first in main.
 void ServeAsInterpreter(std::span<const char* const> arguments);
 
 }  // namespace scripts

@@ -15,8 +15,8 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// Starting one takes as long as hundreds of scripts, so all that a rush has needed stay for a while, and a few for
-// good.
+// Starting a worker takes as long as hundreds of scripts, so those that a burst has needed stay for a while, and a few
+// permanently.
 constexpr auto kMaxIdleTime = 20s;
 constexpr std::size_t kAlwaysKept = 4;
 
@@ -60,7 +60,7 @@ void Interpreters::GiveBack(std::unique_ptr<Worker> worker) {
 }
 
 void Interpreters::EndNeedless() {
-    // They end when the lock is open again.
+    // Destroyed after the lock is released.
     std::deque<std::unique_ptr<Worker>> needless;
     const std::lock_guard lock(mutex_);
     for (; idle_.size() > kAlwaysKept && idle_.back()->idleSince + kMaxIdleTime < Clock::now(); idle_.pop_back())
@@ -70,7 +70,7 @@ void Interpreters::EndNeedless() {
 Evaluated Interpreters::Run(const Command& interpreter, Job job, Clock::time_point deadline,
                             const std::stop_token& stop) {
     if (const auto why = processes_.WhyNotBegin(deadline, stop)) return {.why = *why};
-    // So that Lua can say by itself that there is no more, before the whole process is ended.
+    // Half of the limit, so that Lua reports "out of memory" itself before the whole process is killed.
     job.memory = max_memory_ / 2;
     const StopEvent stop_event(stop, processes_.End());
     auto worker = Take(interpreter);

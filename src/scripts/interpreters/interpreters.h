@@ -17,15 +17,15 @@ struct Evaluated {
     Returned returned;
 };
 
-// Runs short scripts without starting a program for each: copies of this one wait for them, each with a fresh
-// interpreter for every script. One that overruns is killed, and another takes its place when it is needed.
+// Runs short scripts without starting a program for each: a pool of worker processes waits for them, with a fresh
+// interpreter for every script. A worker that times out is killed, and replaced when needed.
 class Interpreters {
 public:
     Interpreters(Processes& processes, std::int64_t max_memory);
     ~Interpreters();
 
-    // `interpreter` starts one in its role; it serves only those who would have started it the same way, under the same
-    // user above all. Blocks until the script has returned.
+    // `interpreter` is the command that starts a worker; a worker is reused only for the same command, above all the
+    // same user. Blocks until the script has returned.
     Evaluated Run(const Command& interpreter, Job job, std::chrono::steady_clock::time_point deadline,
                   const std::stop_token& stop);
 
@@ -39,7 +39,7 @@ private:
     Processes& processes_;
     const std::int64_t max_memory_;
     std::mutex mutex_;
-    std::deque<std::unique_ptr<Worker>> idle_;  // the last to have worked first
+    std::deque<std::unique_ptr<Worker>> idle_;  // most recently used first
     base::PeriodicTask tidying_;
 };
 

@@ -60,7 +60,7 @@ TEST_F(InterpretersTest, RunLua) {
         {"leak = 1; function main_handler() return os.time() > 0 end", R"("true")"},
         {"function main_handler() return type(os.time) .. type(os.getenv) .. type(debug.sethook) end",
          R"("functionfunctionnil")"},
-        // Only its three standard files, and the folder that ls reads: not the way on which other scripts come.
+        // Only its three standard files, and the folder that ls reads: not the socket on which other scripts arrive.
         {"function main_handler() return io.popen('ls /proc/self/fd | wc -w'):read('*n') end", "4"},
         {"function main_handler() return type(string.rep) .. type(leak) end", R"("functionnil")"},
     };

@@ -15,7 +15,7 @@ namespace scripts {
 struct JavaScript::Engine {
     static void* Load() {
 #ifdef __SANITIZE_THREAD__
-        // The collector halts other threads with a signal, which the sanitiser may hold back for ever.
+        // The garbage collector halts other threads with a signal, which the sanitiser may hold back for ever.
         ::setenv("JSC_useGC", "false", 1);
 #endif
         void* library = ::dlopen("libjavascriptcoregtk-4.1.so.0", RTLD_NOW | RTLD_LOCAL);
@@ -72,8 +72,8 @@ constexpr const char* kCall = R"((handler, parameters) => {
     return call;
 })";
 
-// Cutting a text may leave half of a letter such as an emoji. In JSON it is an escape that stands for nothing, and the
-// engine writes no other that begins with "d".
+// Cutting a string may leave a lone surrogate, half of an emoji for example. In JSON that is an invalid escape, and the
+// engine writes no other escape that begins with "d".
 std::string WithoutHalfLetters(std::string text) {
     for (std::size_t at = text.find('\\'); at != std::string::npos; at = text.find('\\', at + 2))
         if (text.compare(at, 3, "\\ud") == 0) text.replace(at, 6, "\\ufffd");
@@ -126,7 +126,7 @@ Returned JavaScript::Run(const Job& job) {
     Returned returned;
     bool seeks_handler = false;
     try {
-        // Taken before the script may change what it stands on.
+        // Evaluated first, before the script can change the built-ins that it uses.
         const JSObjectRef call = object(evaluate(kCall));
         evaluate(job.code.c_str());
         // Not a member of the global object when it was declared with const or let.

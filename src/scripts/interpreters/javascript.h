@@ -6,16 +6,16 @@
 
 namespace scripts {
 
-// JavaScriptCore with a fresh context for each job. Belongs into a process of its own, which can be killed.
+// JavaScriptCore with a fresh context for each job. Use it only in a separate process, which can be killed.
 class JavaScript {
 public:
     // Loads the engine. Throws Error when it isn't installed.
     JavaScript();
     ~JavaScript();
 
-    // Uses up the context.
+    // Consumes the current context.
     Returned Run(const Job& job);
-    // Makes the next one, which takes longer than most scripts: better while nobody waits.
+    // Creates the next context. That takes longer than most scripts, so call it while nobody waits.
     void Renew();
 
 private:

@@ -12,17 +12,18 @@ struct Job {
     std::string code;
     // What its function main_handler gets.
     json::Object parameters;
-    // The code is one expression that is true or false. It reaches nothing outside, and there is no main_handler.
+    // The code is one expression that is true or false. It has no access to files or programs, and there is no
+    // main_handler.
     bool isCondition = false;
-    std::int64_t memory = 0;  // bytes for its values; Lua keeps to it
+    std::int64_t memory = 0;  // the memory limit in bytes; Lua enforces it
 };
 BOOST_DESCRIBE_STRUCT(Job, (), (code, parameters, isCondition, memory))
 
-// What came of it.
+// The result of a Job.
 struct Returned {
     json::Value value;
     bool mayHoldJson = false;   // a text that is read as JSON where it is an object or a list
-    std::string error;          // in the interpreter's words; "" when there was none
+    std::string error;          // the interpreter's message; "" when there was none
     bool isSpent = false;       // the interpreter has grown or changed, or has processes left: it must end
     bool lacksHandler = false;  // the error is that the code has no main_handler
 };

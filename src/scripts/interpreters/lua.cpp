@@ -35,16 +35,16 @@ void* Allocate(void* data, void* block, std::size_t old_size, std::size_t new_si
     return moved;
 }
 
-// The only ways to files, programs, further code and the interpreter itself.
+// The only globals that give access to files, programs, further code and the interpreter itself.
 constexpr std::string_view kWaysOut[] = {"_G",         "debug",  "dofile", "getfenv", "io",      "load",   "loadfile",
                                          "loadstring", "module", "os",     "package", "require", "setfenv"};
 
-// What is left of os for code that reaches nothing.
+// The functions of `os` that restricted code keeps.
 constexpr const char* kClock[] = {"time", "date", "clock", "difftime"};
 
 int RefuseExit(lua_State* lua) { return luaL_error(lua, "os.exit can't be used here: return from main_handler"); }
 
-// Without any of them but the time.
+// Opens the libraries without those globals, except for the time functions.
 void OpenHarmless(lua_State* lua) {
     const luaL_Reg libraries[] = {{"", luaopen_base},
                                   {LUA_STRLIBNAME, luaopen_string},
@@ -168,7 +168,7 @@ int Perform(lua_State* lua) {
         returned.value = lua_toboolean(lua, -1) != 0;
         return 0;
     }
-    // Compiled code could do anything to the interpreter; a script begins with a text.
+    // Bytecode could corrupt the interpreter, so only source text is accepted.
     if (job.code.starts_with(LUA_SIGNATURE[0])) luaL_error(lua, "the code is compiled: Lua source is needed");
     if (luaL_loadbuffer(lua, job.code.data(), job.code.size(), "=script") != 0) lua_error(lua);
     lua_call(lua, 0, 0);
@@ -191,7 +191,7 @@ int Perform(lua_State* lua) {
 
 }  // namespace
 
-// A condition may hold what an outside caller has sent, and never gets out.
+// A condition may contain input from an outside caller, so it is always restricted.
 bool ReachesOutside(const Job& job) {
     if (job.isCondition) return false;
     const auto is_letter = [](unsigned char c) { return std::isalnum(c) || c == '_'; };

@@ -33,8 +33,8 @@ struct Plan {
     const Sandbox::Rules* rules;  // null: none
 };
 
-// Until exec the new process borrows this one's memory while the calling thread waits, so it makes plain system calls
-// only. The C library's setuid and its like would change this process, too.
+// Until exec the new process shares this one's memory while the calling thread waits, so it makes plain system calls
+// only. The C library's setuid and similar functions would change this process, too.
 [[gnu::noinline]] pid_t Start(const Plan& plan, volatile int& failure) {
     const pid_t child = ::vfork();
     if (child != 0) return child;
@@ -75,7 +75,7 @@ std::vector<char*> Pointers(std::vector<std::string>& texts) {
     return pointers;
 }
 
-// The server allows itself very many open files, which slows down programs that look at each possible one.
+// The server raises its limit of open files, which would slow down programs that loop over all possible descriptors.
 rlimit UsualOpenFiles() {
     rlimit limit{};
     ::getrlimit(RLIMIT_NOFILE, &limit);
@@ -120,7 +120,7 @@ Child::Child(const Command& command, Environment environment, std::initializer_l
     for (const auto& [name, value] : environment) variables.push_back(name + "=" + value);
     const auto argument_pointers = Pointers(arguments);
     const auto variable_pointers = Pointers(variables);
-    // Out of the way of the low numbers to which they go.
+    // Moves the descriptors above the low numbers to which they will be duplicated.
     const base::File null(::open("/dev/null", O_RDWR | O_CLOEXEC));
     std::vector<base::File> held;
     std::vector<int> numbers;
@@ -167,7 +167,8 @@ bool Child::HasEnded() const {
 
 int Child::End() {
     if (id_ < 0) return status_;
-    // They stand still while they are counted, and stay the parents by which others are found.
+    // Stop the group first: its processes can't fork while they are listed, and remain the parents by which others are
+    // found.
     ::kill(-id_, SIGSTOP);
     tracker_.End(mark_);
     ::kill(-id_, SIGKILL);

@@ -20,12 +20,12 @@ class Sandbox;
 
 using Environment = std::map<std::string, std::string>;
 
-// Holds a child's mark, by which the census finds what it has started.
+// The environment variable with a child's mark, by which the ProcessTracker finds its descendants.
 inline constexpr std::string_view kMarkVariable = "QUENRIFT_SCRIPT";
 
 struct Command {
     std::vector<std::string> arguments;             // the program first: its name, or its whole path
-    Environment variables;                          // on top of the usual ones
+    Environment variables;                          // in addition to the default ones
     std::string folder;                             // where it starts; "": where the server works
     std::optional<std::uint32_t> user;              // whose rights it has; nothing: the server's
     Sandbox* sandbox = nullptr;                     // null only for the server's own code

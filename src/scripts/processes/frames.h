@@ -9,10 +9,10 @@
 
 namespace scripts {
 
-// Texts on a stream socket, each behind its size.
+// Length-prefixed messages on a stream socket.
 inline constexpr std::size_t kMaxInFrame = std::size_t(256) << 20;
 
-// The two ends of one. Sending gives up on a reader that takes nothing for ten seconds.
+// A connected pair of sockets. Sending times out when the reader takes nothing for ten seconds.
 struct Sockets {
     base::File ours;
     base::File theirs;
@@ -22,12 +22,12 @@ Sockets MakeSockets();
 // False when nobody reads any more.
 bool SendFrame(int socket, std::string_view text);
 
-// Gathers one text as it comes.
+// Assembles one message as its bytes arrive.
 class Frame {
 public:
     enum class State { Incomplete, Complete, Broken };
 
-    // Takes what is there.
+    // Reads what is available, without blocking.
     State Read(int socket) { return Receive(socket, false); }
     // Waits for all of it. False when the sender has gone.
     bool Await(int socket) { return Receive(socket, true) == State::Complete; }

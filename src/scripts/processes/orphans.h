@@ -4,24 +4,25 @@
 #include <string>
 #include <string_view>
 
-// What a killed server leaves behind. Its keeper, a process that only waits for that, ends it at once; should the
-// keeper have been killed too, the next server does.
+// The processes that a killed server leaves behind. Its reaper, a process that only waits for the server to die, kills
+// them at once; if the reaper was killed too, the next server does.
 namespace scripts {
 
 // In the environment of everything that a server starts.
 inline constexpr std::string_view kServerVariable = "QUENRIFT_SERVER";
 
-// Names this process for good, and tells whether the one of such a name has gone.
+// A name for this process that is never reused, and a check whether the process of such a name has ended.
 const std::string& ServerName();
 bool HasGone(std::string_view server_name);
 
 // The value of that variable for this server, which works in this folder.
 std::string ServerMark(const std::filesystem::path& folder);
 
-// Ends what servers that worked there and have gone have started.
+// Kills the processes that were started by dead servers of this folder.
 void EndOrphans(const std::filesystem::path& folder);
 
-// The keeper's work: returns when the server at the other end of the socket has gone, and all that it has started.
+// The reaper's work: returns when the server at the other end of the socket has ended, and all processes that it
+// started.
 void Keep(int socket);
 
 }  // namespace scripts

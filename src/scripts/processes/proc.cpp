@@ -52,7 +52,7 @@ std::vector<Listed> ListProcesses() {
 
 std::optional<ProcessInfo> InfoOf(pid_t process) {
     const std::string text = Read(process, "stat").value_or("");
-    // The name before them may hold anything.
+    // The process name before the fields may hold any character.
     const std::size_t name_end = text.rfind(") ");
     if (name_end == std::string::npos) return std::nullopt;
     const std::string_view fields = std::string_view(text).substr(name_end + 2);
@@ -82,7 +82,7 @@ std::int64_t ResidentMemory(pid_t process) {
 std::int64_t ProportionalMemory(pid_t process) {
     const std::string text = Read(process, "smaps_rollup").value_or("");
     const std::size_t label = text.find("\nPss:");
-    // A process may forbid this closer look.
+    // A process may forbid reading this file.
     if (label == std::string::npos) return ResidentMemory(process);
     return static_cast<std::int64_t>(NumberAt(std::string_view(text).substr(label), 1)) * 1024;
 }

@@ -13,7 +13,7 @@ namespace scripts {
 
 struct Listed {
     pid_t process;
-    ino_t entry;  // of /proc: a later process of the same number has another
+    ino_t entry;  // the inode in /proc: a later process with the same pid has another
 };
 std::vector<Listed> ListProcesses();
 
@@ -21,9 +21,9 @@ struct ProcessInfo {
     pid_t parent = 0;
     pid_t group = 0;
     pid_t session = 0;
-    std::uint64_t start = 0;  // with its number it names a process for good
-    bool hasEnded = false;    // but nobody has collected it yet
-    bool isLoading = false;   // its program, so that it has no environment yet
+    std::uint64_t start = 0;  // together with the pid it identifies a process uniquely
+    bool hasEnded = false;    // a zombie: ended, but not reaped yet
+    bool isLoading = false;   // still in exec, so it has no environment yet
 };
 std::optional<ProcessInfo> InfoOf(pid_t process);
 

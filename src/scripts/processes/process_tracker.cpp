@@ -13,10 +13,10 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// One that hangs in the system, on a lost network drive perhaps, ends when it gets out.
+// A process that is stuck in the kernel, on a lost network drive perhaps, dies only when it returns.
 constexpr auto kTimeout = 3s;
 
-// With its group, which one that multiplies can't outrun. False when there is nothing to wait for.
+// Kills the whole process group, which a fork bomb can't outrun. False when there is nothing to wait for.
 bool Kill(pid_t process) {
     const auto info = InfoOf(process);
     if (!info) return false;
@@ -46,7 +46,7 @@ std::map<std::string, std::vector<pid_t>> ProcessTracker::Look() {
         if (known == entries_.end() || known->second.entry != listed.entry) {
             const auto info = InfoOf(listed.process);
             if (!info) continue;
-            // The system makes new entries for old processes when memory is short.
+            // The kernel recreates the /proc inodes of old processes when memory is short.
             if (known == entries_.end() || known->second.start != info->start) {
                 known = entries_.insert_or_assign(listed.process, Entry{.start = info->start}).first;
                 newcomers.emplace(listed.process, *info);
@@ -85,7 +85,7 @@ void ProcessTracker::End(const std::string& mark) {
         auto processes = Look();
         for (const pid_t process : processes[mark]) {
             if (ended.contains(process)) continue;
-            // Even one that has ended may have started another after the look.
+            // Even a process that has ended may have started another after the scan.
             has_found = true;
             if (Kill(process)) must_wait = true;
             else ended.insert(process);

@@ -17,15 +17,15 @@ namespace scripts {
 
 // Knows which processes belong to which script. A script carries a mark in its environment, and what it starts is found
 // by its parent, by its session, or, when it has left both, by the mark that it has inherited. Each process is examined
-// only once, so a look costs little however many the computer has.
+// only once, so a scan costs little however many the computer has.
 class ProcessTracker {
 public:
     // `variable` holds the marks.
     explicit ProcessTracker(std::string_view variable) : variable_(variable) {}
 
-    // From now on processes with this mark count.
+    // Starts tracking processes with this mark.
     void Expect(const std::string& mark);
-    // The first of them, whatever it does to its environment. It must not have been collected yet.
+    // Registers the script's first process, whatever it does to its environment. It must not have been reaped yet.
     void Enter(pid_t process, const std::string& mark);
 
     std::map<std::string, std::vector<pid_t>> Look();
@@ -37,8 +37,8 @@ private:
     struct Entry {
         ino_t entry = 0;
         std::uint64_t start = 0;
-        std::string mark;        // "": a stranger
-        std::uint64_t seen = 0;  // at which look
+        std::string mark;        // "": belongs to no script
+        std::uint64_t seen = 0;  // the last scan that saw it
     };
     using Newcomers = std::map<pid_t, ProcessInfo>;
 

@@ -26,7 +26,8 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// For what a script has sent through another program, which ends a moment later: python3 x.py | tee, or > >(sed ...).
+// How long to wait for output that a script has piped through another program, which ends a moment later: python3 x.py
+// | tee, or > >(sed ...).
 constexpr auto kLastWords = 100ms;
 
 const std::string kTooMuchOutput = fmt::format("the script has printed more than {} MiB", Processes::kMaxOutput >> 20);
@@ -65,7 +66,7 @@ public:
     int Number() const { return reading_.Number(); }
     bool IsOpen() const { return reading_.IsOpen(); }
 
-    // Takes what is there. False when it became too much.
+    // Reads what is available. False when the output has exceeded its limit.
     bool Read() {
         char piece[std::size_t(64) << 10];
         while (IsOpen()) {

@@ -19,10 +19,10 @@ namespace scripts {
 // How a process came to its end, and what it printed until then.
 struct Ended {
     enum class Why {
-        Exited,    // by itself, or killed by somebody else
-        Stopped,   // the stop token said so
-        TimedOut,  // its time was over
-        Excess,    // it took too much of something: `excess` says what
+        Exited,   // by itself, or killed by somebody else
+        Stopped,  // stopped through the stop token
+        TimedOut,
+        Excess,  // exceeded a resource limit: `excess` says which
     };
     Why why = Why::Exited;
     int status = 0;  // as waitpid tells it
@@ -34,10 +34,10 @@ struct Ended {
     std::string Failure() const;  // "exit status 2", "signal: killed"
 };
 
-// Runs programs that people wrote or chose, within limits that they can't leave.
+// Runs programs that users wrote or chose, within limits that they can't escape.
 class Processes {
 public:
-    // As for everything else that a node takes in.
+    // The same limit as for all other input of a node.
     static constexpr std::size_t kMaxOutput = http::kMaxAnswerBytes;
 
     // Takes the environment as it is now, without the server's settings. `folder` is where the server works.
@@ -45,14 +45,14 @@ public:
 
     // Blocks until the program has ended. What it leaves behind ends with it.
     Ended Run(const Command& command, std::chrono::steady_clock::time_point deadline, const std::stop_token& stop);
-    // For a program that stays. It is under the limits only while the guard holds it.
+    // Starts a long-lived program. The limits apply only while the ResourceWatchdog holds it.
     std::unique_ptr<Child> Start(const Command& command, std::initializer_list<int> files);
 
-    // What is over before it begins must do nothing.
+    // Why a program must not even start: it was already stopped or has timed out.
     std::optional<Ended::Why> WhyNotBegin(std::chrono::steady_clock::time_point deadline,
                                           const std::stop_token& stop) const;
 
-    // Stops all that still run after this time, and all that follow.
+    // Stops all programs that still run after `grace`, and all that start later.
     void StopAll(std::chrono::milliseconds grace);
 
     std::stop_token End() const { return end_.get_token(); }
@@ -65,7 +65,7 @@ private:
     ProcessTracker tracker_{kMarkVariable};
     scripts::ResourceWatchdog watchdog_;
     std::mutex keeper_mutex_;
-    base::File keeper_socket_;  // when it closes, the keeper takes the server for dead
+    base::File keeper_socket_;  // when it closes, the reaper assumes that the server is dead
     std::unique_ptr<Child> keeper_;
     std::stop_source end_;
     std::optional<base::PeriodicTask> ender_;

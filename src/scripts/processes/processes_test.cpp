@@ -26,7 +26,7 @@ Ended Shell(Processes& processes, const std::string& code, std::chrono::millisec
     return processes.Run({.arguments = {"sh", "-c", code}}, Clock::now() + limit, stop);
 }
 
-// Whether a process of this number runs; one that nobody has collected yet doesn't.
+// Whether a process with this pid runs; a zombie doesn't count.
 bool Runs(const std::string& process) { return ResidentMemory(std::atoi(process.c_str())) > 0; }
 
 TEST(Processes, GiveOutputErrorsAndTheEnd) {
@@ -41,7 +41,7 @@ TEST(Processes, GiveOutputErrorsAndTheEnd) {
     EXPECT_EQ(Shell(processes, "head -c 5000000 /dev/zero").output.size(), 5'000'000U);
 }
 
-// Each of these would run on for ever if it were let.
+// Each of these would run for ever without the timeout.
 TEST(Processes, EndEverythingAtTheLimit) {
     Processes processes(kMemory);
     struct {

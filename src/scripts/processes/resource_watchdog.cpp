@@ -66,7 +66,7 @@ void ResourceWatchdog::Work() {
 
 void ResourceWatchdog::Look() {
     for (auto& [mark, started] : tracker_.Look()) {
-        // Those that have ended stay listed until somebody collects them.
+        // Zombies stay listed until somebody reaps them.
         if (started.size() > kMaxProcesses) std::erase_if(started, [](pid_t one) { return ResidentMemory(one) == 0; });
         std::string excess;
         if (started.size() > kMaxProcesses) {
@@ -80,7 +80,7 @@ void ResourceWatchdog::Look() {
         const auto hold = std::ranges::find_if(holds_, [&](const Hold* one) { return one->child_.Mark() == mark; });
         if (hold == holds_.end()) continue;
         (*hold)->excess_ = std::move(excess);
-        // Its number may belong to another process by now, but the descriptor never does. Whoever waits for the child
+        // Its pid may have been reused by now, but a pidfd always names the same process. Whoever waits for the child
         // ends the others.
         ::syscall(SYS_pidfd_send_signal, (*hold)->child_.Ending(), SIGKILL, nullptr, 0);
     }

@@ -11,8 +11,8 @@
 
 namespace scripts {
 
-// Looks twenty times a second at what running scripts have started, and ends those that take too much. Sleeps while
-// none runs.
+// Checks the processes of running scripts twenty times a second, and kills those that exceed a limit. Sleeps while no
+// script runs.
 class ResourceWatchdog {
 public:
     static constexpr int kMaxProcesses = 1000;
@@ -27,7 +27,7 @@ public:
         ~Hold();
         Hold(const Hold&) = delete;
 
-        // Why the guard has ended the child; "" when it hasn't.
+        // Why the watchdog killed the child; "" when it hasn't.
         std::string Excess() const;
 
     private:

@@ -8,7 +8,7 @@
 
 namespace scripts {
 
-// Lets a thread that polls descriptors hear stop tokens: that of a run, and that of the whole server.
+// Lets a thread that polls descriptors also wake on stop tokens: that of a run, and that of the whole server.
 class StopEvent {
 public:
     StopEvent(const std::stop_token& stop, const std::stop_token& end)

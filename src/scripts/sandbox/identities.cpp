@@ -81,7 +81,7 @@ std::uint32_t Identities::Record(const std::string& name) {
             });
             return user;
         } catch (const storage::DuplicateKey&) {
-            // Another name has it, or another server has just given it to this one.
+            // Another name has this id, or another server has just given it to this name.
         }
     }
 }

@@ -17,24 +17,24 @@ struct LinuxUserNamespace {
     std::int64_t id = 0;
     std::string user;
     std::string uid;
-    std::string seq;  // how many taken candidates were stepped over
+    std::string seq;  // how many ids were skipped because they were taken
     base::Time createAt;
 
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(LinuxUserNamespace, (), (id, user, uid, seq, createAt))
 
-// Gives each name a system user of its own for good, with a folder that nobody else may enter.
+// Gives each name a system user of its own permanently, with a folder that nobody else may enter.
 class Identities {
 public:
     // The folders lie in `spaces`.
     Identities(storage::Databases& databases, std::filesystem::path spaces)
         : databases_(databases), spaces_(std::move(spaces)) {}
 
-    // Needs a process that may give files away; throws Error otherwise.
+    // Needs the right to change file owners; throws Error otherwise.
     std::uint32_t GetLinuxUserId(const std::string& name);
     std::filesystem::path FolderOf(std::uint32_t user) const { return spaces_ / std::to_string(user); }
-    // Of all that were ever given.
+    // The folders of all users that were ever assigned.
     std::vector<std::filesystem::path> Folders() const;
 
 private:

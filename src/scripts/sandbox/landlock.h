@@ -30,7 +30,7 @@ public:
     // the way to these paths, and nothing for the folders on that way: they can't be renamed or get new entries either.
     void AllowAllBut(Access access, const Paths& excepted);
 
-    // Binds this process and all that it starts, for good. Makes only system calls; on false, errno tells why.
+    // Restricts this process and its descendants irreversibly. Makes only system calls; on false, errno tells why.
     bool Enforce() const;
 
 private:

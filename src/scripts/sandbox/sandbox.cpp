@@ -15,7 +15,7 @@ namespace {
 namespace fs = std::filesystem;
 using Access = Ruleset::Access;
 
-// Rules name the entries that folders had when they were made.
+// Rules list the entries that folders had when the rules were built, so they are cached only briefly.
 constexpr std::chrono::seconds kCacheTime{1};
 
 // Through these, root could have its code run outside the sandbox.
@@ -41,7 +41,7 @@ Paths ServerPaths(const fs::path& folder) {
     return paths;
 }
 
-// A disk holds every file.
+// A raw disk device gives access to every file.
 Paths Disks() {
     Paths disks;
     std::error_code gone;
@@ -132,8 +132,8 @@ bool Sandbox::Rules::Enter() const {
            (!ruleset || ruleset->Enforce());
 }
 
-// Root keeps its access to other users' files. Its other powers (kernel modules, devices, reading network traffic)
-// would lead around Landlock.
+// Root keeps its access to other users' files. Its other capabilities (kernel modules, devices, reading network
+// traffic) would bypass Landlock.
 bool Sandbox::Rules::DropPrivileges() const {
     __user_cap_header_struct header{.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
     __user_cap_data_struct sets[2]{};

@@ -12,14 +12,15 @@
 namespace scripts {
 
 // Shuts a child out of the server's files and process, and leaves it the rest of the machine. Every Command that runs
-// people's code names one.
+// users' code names one.
 class Sandbox {
 public:
     // `secrets` are files and folders outside the server's folder that are closed, too; they need not exist. Logs a
     // warning where the system can't give all of that.
     Sandbox(const std::filesystem::path& server_folder, const Paths& secrets);
 
-    // What one child takes on between fork and exec. Both steps make only system calls; on false, errno tells why.
+    // The restrictions that a child applies to itself between fork and exec. Both steps make only system calls; on
+    // false, errno tells why.
     struct Rules {
         bool Enter() const;           // first, with the server's rights
         bool DropPrivileges() const;  // last

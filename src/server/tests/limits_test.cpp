@@ -16,8 +16,8 @@
 #include "scripts/processes/proc.h"
 #include "server/tests/test_services.h"
 
-// What a server must bear: many runs that wait, large workflows, long loops, large outputs. `./test deep` takes the
-// full numbers.
+// Loads that a server must handle: many runs that wait, large workflows, long loops, large outputs. `./test deep` takes
+// the full numbers.
 namespace server {
 namespace {
 

@@ -12,7 +12,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Takes what has its turn and does nothing more, as a process that ends does.
+// Accepts queued instances and never runs them, like a process that is ending.
 struct Ending final : runs::Driver {
     void Drive(const runs::RunPtr&, std::size_t) override {}
     void Post(const runs::RunPtr&, std::size_t) override {}

@@ -243,7 +243,7 @@ protected:
         return {std::move(uid), std::move(plan)};
     }
 
-    // Does to an open run what the world may do; false once it has ended.
+    // Applies a random outside event to an open run; false once it has ended.
     bool Bother(Started& started, Random& random, bool stops) {
         const runs::RunPtr run = services_->runs.Find(started.uid);
         // After a restart it may not be in memory yet.

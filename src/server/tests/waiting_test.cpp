@@ -183,7 +183,7 @@ TEST_P(Waiting, ANodeHearsWhyItsWaitIsOver) {
     EXPECT_EQ(End(lost).status, runs::Status::Done);
     EXPECT_EQ(StatusOf(lost), "lost");
 
-    // A wake-up for nothing keeps the deadline.
+    // A spurious wake-up keeps the deadline.
     const std::string late = StartVote(500);
     ASSERT_TRUE(IsAsked(late));
     Database().Write([&](storage::Connection& connection) { services_->runs.Signal(connection, {"p", late, "vote"}); });

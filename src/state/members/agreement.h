@@ -20,7 +20,8 @@ class Agreement {
 public:
     explicit Agreement(std::vector<SharedSetting> settings) : settings_(std::move(settings)) {}
 
-    // For this member's row. It takes over the salts that it has met in a comparison, which spares everybody digests.
+    // The settings as stored in this member's row. It reuses the salts seen in comparisons, so that members compute
+    // fewer digests.
     std::string Text();
     // The first setting that differs from the row's, in words without a secret.
     std::optional<std::string> FindDifference(const std::string& text);

@@ -38,7 +38,7 @@ public:
         poll_.reset();
         sweep_.reset();
         workers_.Stop();
-        // What stays behind is free as soon as the member's row is gone.
+        // A lock that isn't released here is free as soon as the member's row is gone.
         for (const auto& [resource, entry] : entries_)
             if (!TrySettle(resource, {.member = membership_.Id()})) break;
     }
@@ -88,11 +88,11 @@ private:
         std::string name;
         std::deque<Waiter> waiters;
         std::optional<std::stop_source> holder;
-        std::int64_t member = 0;  // as which the row was last settled
+        std::int64_t member = 0;  // the member id under which the row was last settled
         bool hasHadTurn = false;
-        bool isInRow = false;     // perhaps: also after a failure
+        bool isInRow = false;     // this member may be in the row; also set after a failure
         bool isSettling = false;  // one thread at a time works on the row, and the entry stays meanwhile
-        bool hasNews = false;     // came while it did
+        bool hasNews = false;     // something changed while it was settling
     };
     using Place = std::map<std::string, Entry>::iterator;  // by resource
 
@@ -112,7 +112,7 @@ private:
         SettleSoon(entry);
     }
 
-    // Gives the lock to the first who still wants it, or gives it up.
+    // Passes the lock to the first waiter that hasn't given up, or releases it.
     void ServeWaiters(Place entry) {
         // Waiters are destroyed without the mutex: what they have captured may hold other locks.
         std::vector<Waiter> gone;

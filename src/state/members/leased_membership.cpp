@@ -77,7 +77,7 @@ private:
     static constexpr milliseconds kNever = -std::chrono::hours(24 * 365 * 100);
 
     milliseconds SinceRenewal() const { return SinceBoot() - renewed_at_.load(); }
-    // Whether the database has served this member without a gap in which another one's lease could have lapsed.
+    // Whether this member has renewed without a gap (an outage) in which another member's lease could have lapsed.
     bool IsUnbroken() const { return unbroken_since_ && SinceRenewal() < Lease() / 2; }
 
     // Returns the node number.

@@ -27,8 +27,8 @@ public:
 struct MemberOptions {
     std::chrono::milliseconds lease = std::chrono::seconds(15);
     std::string address;
-    // Names something that only one living process can hold. An earlier member with the same name is therefore dead,
-    // and is evicted without waiting for its lease. Empty: there is no such thing.
+    // Identifies a resource that only one live process can hold. An earlier member with the same value is therefore
+    // dead, and is evicted without waiting for its lease. Empty when there is no such resource.
     std::string folder;
     std::vector<SharedSetting> settings;
     // Called on the renewing thread when joining anew after an eviction is refused. The lease is never fresh again.

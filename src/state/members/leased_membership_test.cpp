@@ -10,7 +10,7 @@ namespace {
 using MembershipTest = ClusterTest;
 
 TEST_F(MembershipTest, MembersSeeEachOtherComeAndGo) {
-    // So long a lease that only the broadcast can tell in time.
+    // The lease is so long that only the broadcast can report the change in time.
     Membership& first = *Start({.lease = 600s}).state.membership;
     EXPECT_TRUE(first.IsAlone());
     EXPECT_TRUE(first.HasFreshLease());

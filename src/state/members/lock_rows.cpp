@@ -52,10 +52,10 @@ bool Create(storage::Connection& connection, const std::string& resource, const 
     }
 }
 
-// Nothing when another member came between.
+// Nothing when another member has changed the row concurrently.
 std::optional<LockOutcome> TrySettle(storage::Connection& connection, const std::string& resource,
                                      const LockWish& wish) {
-    // The row first: a member that is in it and not among those read afterwards has ended for good.
+    // The row first: a member that is in it and not among those read afterwards has ended permanently.
     const auto row = connection.Find<DatabaseLock>("where resource=?", resource);
     const Line before = row ? LineOf(*row) : Line();
     const Line after = Apply(wish, before, connection.List<std::int64_t>("select id from cluster_member"));

@@ -7,8 +7,8 @@
 
 #include "storage/database.h"
 
-// The statements on database_lock. A row is a line of members: the first holds the lock, and whoever has had his turn
-// goes to the end, so no process starves.
+// The statements on database_lock. A row is a queue of members: the first holds the lock, and a member that has had its
+// turn goes to the end, so no process starves.
 namespace state {
 
 // The name as the table has it.
@@ -18,7 +18,7 @@ struct LockWish {
     enum class Want {
         Nothing,
         IfFree,
-        Turn,  // and a place in the line until it comes
+        Turn,  // and a place in the queue until the lock is free
     };
     std::int64_t member = 0;
     Want want = Want::Nothing;
@@ -31,13 +31,13 @@ struct LockOutcome {
     bool isHandedOver = false;  // to another member, who doesn't know yet
 };
 
-// Makes the row say what the member wishes, and drops members that no longer live. Repeating it does no harm, so it
-// also settles an unclear commit.
+// Updates the row to what the member wants, and drops dead members. It is idempotent, so it also resolves a commit
+// whose outcome is unknown.
 LockOutcome SettleLock(storage::Database& database, const std::string& resource, const LockWish& wish);
 
 std::optional<std::int64_t> ReadLockHolder(storage::Database& database, const std::string& resource);
 
-// The resources that stand in the name of this member, or of one that no longer lives.
+// The resources that are held by this member, or by a dead one.
 std::vector<std::string> ReadOwnAndOrphanedLocks(storage::Database& database, std::int64_t member);
 
 }  // namespace state

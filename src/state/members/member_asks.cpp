@@ -147,7 +147,7 @@ private:
                    });
     }
 
-    // `done` may take its time, which the thread that hears all broadcasts doesn't have.
+    // `done` may be slow, so it must not run on the thread that receives all broadcasts.
     void OnAnswer(const std::string& message) {
         workers_.Post([this, message] {
             auto [answer, body] = Decode<Answer>(message);

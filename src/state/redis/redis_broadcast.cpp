@@ -12,7 +12,7 @@ namespace {
 
 // Its messages name a channel on which the sender has lost some.
 constexpr const char* kLostChannel = "broadcast_lost";
-// Each message begins with its sender's mark, by which the sender knows that it has heard it already.
+// Each message begins with its sender's mark, by which the sender knows that it has already delivered it locally.
 constexpr std::size_t kMarkLength = 16;
 constexpr std::size_t kMaxUnsent = 100'000;
 constexpr std::chrono::milliseconds kRetryPause(200);
@@ -45,7 +45,7 @@ private:
         else subscribers_.Tell(channel, message);
     }
 
-    // What is unsent at the stop still leaves: the last words of a process tell the others to take over.
+    // Unsent messages are still flushed at the stop: a process's last messages tell the others to take over.
     void Send(const std::stop_token& stop) {
         std::unique_lock lock(mutex_);
         for (bool is_last = false; !is_last;) {

@@ -11,7 +11,7 @@
 namespace state {
 namespace {
 
-// After so long without a byte the server gets a PING, and as long again to answer it.
+// After this long without a byte the server gets a PING, and as long again to answer it.
 constexpr std::chrono::milliseconds kMaxSilence = RedisConnection::kTimeout;
 constexpr std::chrono::milliseconds kReconnectPause(200);
 

@@ -11,7 +11,8 @@
 
 namespace state {
 
-// Listens to channels on a connection and a thread of its own, and connects again when the link ends or falls silent.
+// Listens to channels on a connection and a thread of its own, and connects again when the link ends or stops
+// responding.
 class RedisListener {
 public:
     using Heard = std::function<void(const std::string& channel, const std::string& message)>;
@@ -21,7 +22,8 @@ public:
     RedisListener(Redis& redis, Heard heard, Began began);
     ~RedisListener();
 
-    // Returns when the server has confirmed it, or is away. A channel stays for good: there are a handful.
+    // Returns when the server has confirmed the subscription, or is unreachable. There is no unsubscribing: channels
+    // are few.
     void Listen(const std::string& channel);
 
 private:

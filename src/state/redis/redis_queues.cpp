@@ -5,7 +5,7 @@
 namespace state {
 namespace {
 
-// So long a taker doesn't see its stop token.
+// The timeout of a blocking pop: for this long a consumer doesn't see its stop token.
 constexpr const char* kBlockSeconds = "0.1";
 
 class InRedis final : public Queues {

@@ -20,7 +20,7 @@ constexpr std::string_view kVersionTable =
     "create_at timestamp not null default current_timestamp) "
     "engine=InnoDB default character set utf8 comment 'database version'";
 
-// Says in the failure of `work` which step it was.
+// Adds the name of the step to a failure of `work`.
 template <class Work>
 auto Step(const std::string& step, Work&& work) try {
     return work();
@@ -47,7 +47,7 @@ std::string ReadCurrentVersion(MysqlConnection& connection) {
     return versions.empty() ? "" : std::ranges::max(versions);
 }
 
-// After a failure the caller closes the connection, which undoes the transaction.
+// After a failure the caller closes the connection, which rolls back the transaction.
 void Apply(MysqlConnection& connection, const std::string& name, const std::filesystem::path& path) {
     const std::string file = path.filename();
     const std::string sql = Step(fmt::format(" {} db =>ReadFile {}", name, file), [&] {

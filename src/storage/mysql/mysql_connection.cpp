@@ -23,7 +23,7 @@ constexpr unsigned kAnswerSeconds = 120;
 constexpr unsigned kSchemaSeconds = 24 * 3600;
 constexpr std::size_t kPacketOverhead = 16;  // at most, of a statement and of each of its values
 
-// Makes MySQL read the same SQL as SQLite does, and refuse what it would otherwise store changed. The two last
+// Makes MySQL read the same SQL as SQLite does, and reject values that it would otherwise alter silently. The two last
 // timeouts end the transaction of a frozen process, whose locks would hold up the others.
 constexpr const char* kSession =
     "set sql_mode='STRICT_ALL_TABLES,NO_ENGINE_SUBSTITUTION,PIPES_AS_CONCAT,ANSI_QUOTES,NO_BACKSLASH_ESCAPES', "
@@ -123,7 +123,7 @@ public:
         if ((!binds.empty() && mysql_stmt_bind_param(handle_, binds.data())) || mysql_stmt_execute(handle_)) Fail();
     }
 
-    // Takes the whole answer at once: the connection is free for the next statement while its rows are read.
+    // Buffers the whole result: the connection is free for the next statement while its rows are read.
     void Store() {
         if (mysql_stmt_field_count(handle_) > 0 && mysql_stmt_store_result(handle_)) Fail();
     }
@@ -157,7 +157,7 @@ private:
             bind.buffer_type = MYSQL_TYPE_DOUBLE;
             bind.buffer = const_cast<double*>(real);
         } else if (const auto* text = std::get_if<std::string_view>(&value)) {
-            // The server refuses a row for bytes that are no text.
+            // The server rejects a row that holds invalid UTF-8.
             set_text(base::IsUtf8(*text) ? *text : std::string_view(made = base::ToUtf8(*text)));
         } else if (const auto* time = std::get_if<base::Time>(&value); time && *time != base::Time{}) {
             set_text(made = base::TimeText(*time));

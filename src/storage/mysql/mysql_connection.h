@@ -13,7 +13,7 @@
 
 namespace storage {
 
-// The server has no room for another connection; one that comes back will do.
+// The server's connection limit is reached; a connection that returns to the pool can be used instead.
 class TooManyConnections : public Unavailable {
 public:
     using Unavailable::Unavailable;
@@ -43,14 +43,14 @@ public:
 
     // Throws without having committed, but for `Loss::Unclear`.
     void Commit();
-    // Ends the transaction, if there is still one, and undoes its changes.
+    // Rolls back the transaction, if there is still one.
     void Leave() noexcept;
 
-    // Why the transaction is gone although the job did not want that.
+    // Why the transaction was aborted without the job asking for it.
     enum class Loss {
         None,
-        Conflict,  // another transaction was in the way: repeat the job
-        Broken,    // the connection ended before the commit: repeat the job on another one
+        Conflict,  // a conflict with another transaction: retry the job
+        Broken,    // the connection ended before the commit: retry the job on another one
         Unclear,   // it ended during the commit, which may have happened
     };
     Loss Lost() const { return loss_; }

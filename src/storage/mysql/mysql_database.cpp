@@ -19,7 +19,7 @@ constexpr std::size_t kMaxConnections = 250;  // for each pool
 constexpr int kMaxLater = 32;
 constexpr std::chrono::seconds kTimeout(30);
 
-// Jobs that were in each other's way must not meet again at once.
+// Back-off, so that jobs that conflicted don't collide again at once.
 void Pause(int attempt) {
     thread_local std::minstd_rand random(std::random_device{}());
     const int max = 1 << std::min(attempt, 6);
@@ -76,7 +76,7 @@ protected:
     }
 
 private:
-    // Until the job's transaction is through, or fails for a reason of its own.
+    // Retries the job until its transaction commits, or fails for a reason of its own.
     void Repeat(MysqlPool& pool, const Job& job, bool writing) {
         const auto deadline = Clock::now() + kTimeout;
         for (int attempt = 1, broken = 0;; ++attempt) {

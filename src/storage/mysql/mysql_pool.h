@@ -10,9 +10,9 @@
 
 namespace storage {
 
-// Connections to one server, opened when they are first needed and lent to one thread at a time. While the
-// server doesn't answer, one thread waits for it and the others fail at once: else a shard that is away would soon hold
-// all the threads that the other databases need.
+// Connections to one server, opened when they are first needed and lent to one thread at a time. While the server
+// doesn't answer, one thread waits for it and the others fail at once: else an unreachable shard would soon hold all
+// the threads that the other databases need.
 class MysqlPool {
 public:
     MysqlPool(MysqlAddress address, MysqlConnection::Use use, std::size_t max)

@@ -13,7 +13,7 @@ namespace {
 
 // A row's short texts share 64 KB, so longer ones are stored outside of it.
 constexpr int kMaxShortText = 1000;
-// Plain indexes over longer texts hold their beginnings: the whole entry has room for 768 characters.
+// Plain indexes over longer texts hold only a prefix: the whole entry has room for 768 characters.
 constexpr int kIndexedCharacters = 191;
 
 bool IsShort(const Column& column) { return column.length > 0 && column.length <= kMaxShortText; }
@@ -66,7 +66,7 @@ void CreateTable(MysqlConnection& connection, const Table& table) {
 }
 
 void PrepareColumns(MysqlConnection& connection, const Table& table) {
-    std::map<std::string, std::int64_t> present;  // with the most characters that they hold
+    std::map<std::string, std::int64_t> present;  // with their maximum length in characters
     {
         const Bound name[] = {std::string_view(table.name)};
         const auto rows = connection.Run(

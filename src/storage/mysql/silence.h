@@ -8,9 +8,9 @@
 
 namespace storage {
 
-// Tells a link that has fallen silent from a statement that takes long. A call that hears nothing for a few seconds
-// asks the server, on a new connection, whether it works for this one. If it doesn't, or can't be reached, the call
-// fails as on a broken link; otherwise it waits on.
+// Tells a dead connection from a slow statement. A call that receives nothing for a few seconds asks the server, on a
+// new connection, whether it is still executing the statement. If it isn't, or can't be reached, the call fails as on a
+// broken connection; otherwise it keeps waiting.
 class SilenceWatch {
 public:
     // For a connected handle; `id` is its number in the server's process list. This object must end before the handle

@@ -187,11 +187,11 @@ void SqliteConnection::Leave() noexcept {
 }
 
 void SqliteConnection::TidyLog() {
-    if (log_pages_ < tidied_pages_) tidied_pages_ = 0;  // it began anew
+    if (log_pages_ < tidied_pages_) tidied_pages_ = 0;  // the log was reset
     if (log_pages_ < tidied_pages_ + kTidyPages) return;
     tidied_pages_ = log_pages_;
-    // The log begins anew only in a moment in which nobody reads from it. Under steady load there is none, so it would
-    // grow for ever: a large one makes this writer wait for the readers, though never long for a slow one.
+    // The write-ahead log is reset only when nobody reads from it. Under steady load that never happens, so it would
+    // grow for ever: a large log makes this writer wait for the readers, though never long for a slow one.
     const int mode = log_pages_ < kLargeLogPages ? SQLITE_CHECKPOINT_PASSIVE : SQLITE_CHECKPOINT_RESTART;
     sqlite3_busy_timeout(handle_, kReadersTimeoutMs);
     const int result = sqlite3_wal_checkpoint_v2(handle_, nullptr, mode, nullptr, nullptr);

@@ -25,15 +25,15 @@ public:
 
     // Begins and ends transactions and savepoints.
     void Control(std::string_view sql);
-    // Moves the log of changes ("-wal") into the file whenever enough has gathered. Called between transactions, so
-    // that nobody's commit waits for it.
+    // Checkpoints the write-ahead log when it has grown enough. Called between transactions, so that no commit waits
+    // for it.
     void TidyLog();
     // Pragmas and table definitions: statements that are not worth keeping.
     void Define(const std::string& sql);
     // SQLite gives up the whole transaction by itself when, for instance, the disk is full.
     bool InTransaction() const { return sqlite3_get_autocommit(handle_) == 0; }
     void RequireTransaction() const;
-    // Ends the transaction, if there is still one, and undoes its changes.
+    // Rolls back the transaction, if there is still one.
     void Leave() noexcept;
 
 private:

@@ -7,7 +7,7 @@
 namespace storage {
 namespace {
 
-// The first callers of a batch wait for the last, so there is an end to it.
+// The first callers of a batch wait for the last, so its size is limited.
 constexpr std::size_t kMaxInTransaction = 500;
 
 }  // namespace
@@ -65,7 +65,8 @@ void SqliteWriter::Transact() {
         }
         connection_.Control("commit");
     } catch (...) {
-        // It fails the jobs that were in it; the others get the next transaction, unless not even one could begin.
+        // A lost transaction fails the jobs that were in it; the others go into the next one, unless no job could begin
+        // at all.
         lost = std::current_exception();
         connection_.Leave();
         if (jobs.empty())

@@ -14,13 +14,13 @@
 
 namespace storage {
 
-// The one thread that changes a SQLite file. It commits whatever has gathered in one transaction, because the flush to
-// the disk takes longer than many jobs; a savepoint for each job lets a failing one undo only itself.
+// The one thread that changes a SQLite file. It commits all queued jobs in one transaction, because the flush to the
+// disk takes longer than many jobs; a savepoint for each job lets a failing one undo only itself.
 class SqliteWriter {
 public:
     struct Job {
         std::function<void(SqliteConnection&)> work;
-        // Called on the writer's thread, so it only wakes or hands on.
+        // Called on the writer's thread, so it must not block.
         std::function<void(std::exception_ptr)> done;
     };
 

@@ -121,7 +121,7 @@ void McpServers::Check(Change& change) {
 }
 
 void McpServers::Write(storage::Connection& connection, const Change& change) {
-    // Only the switch has moved.
+    // Only the enabled flag has changed.
     if (change.before && change.after && change.before->md5 == change.after->md5) return;
     if (change.after && change.document && change.after->triggerApp == kMcpTrigger)
         return AddMCPTools(connection, *GetMCPToolParameter(*change.after, *change.document, texts_, change.language));
@@ -159,7 +159,7 @@ json::Array GetMcpTools(const std::vector<MCPTool>& tools) {
         } catch (const base::Error&) {
             continue;
         }
-        // Nobody knows what a workflow does, so agents hear the worst.
+        // Assume that every tool is destructive, since a workflow may do anything.
         json::Object one{{"annotations", json::Object{{"destructiveHint", true},
                                                       {"idempotentHint", false},
                                                       {"openWorldHint", true},

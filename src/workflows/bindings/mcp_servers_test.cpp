@@ -80,7 +80,7 @@ TEST_P(McpServersTest, FollowTheirDocuments) {
     EXPECT_EQ(servers_->GetMCPListByCreator("p").size(), 0U);
     EXPECT_EQ(servers_->GetServer(first.id)->tools.size(), 2U);
 
-    // What is no server any more loses its address.
+    // A workflow that is no MCP server any more loses its address.
     EXPECT_EQ(Save({Node("s", "start-trigger", {})}, first.id).triggerToken, "");
     EXPECT_FALSE(servers_->GetServer(first.id));
     const Workflow again = Save({Trigger({"a"}), Tool("a", "find")}, first.id);

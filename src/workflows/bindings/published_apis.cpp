@@ -61,7 +61,7 @@ bool IsPathSegment(std::string_view name) {
     return !name.empty() && name != "." && name != ".." && name.find('/') == std::string_view::npos;
 }
 
-// Any other word admits everybody. So does none at all, which can't be meant beside a token or a password.
+// Any other value admits everybody. So does an empty one, which can't be intended when a token or a password is set.
 bool HasValidVerification(const API& api) {
     const std::string& kind = api.loginVerification;
     if (kind.empty()) return api.headerToken.empty() && api.headerPassword.empty();
@@ -86,7 +86,7 @@ void PublishedApis::Check(Change& change) {
 }
 
 void PublishedApis::Write(storage::Connection& connection, const Change& change) {
-    // Only the switch has moved.
+    // Only the enabled flag has changed.
     if (change.before && change.after && change.before->md5 == change.after->md5) {
         connection.Update<API>("enabled=? where workflow_id=?", change.after->enabled, change.Id());
         return;

@@ -15,7 +15,7 @@ namespace workflows {
 
 // Which published workflows a list shows; an empty member doesn't narrow it.
 struct ApiFilter {
-    std::string project;  // always counts
+    std::string project;  // required
     std::string name;     // contained in the name, as `function` in the function
     std::string module;
     std::string function;

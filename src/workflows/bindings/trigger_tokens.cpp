@@ -22,7 +22,7 @@ std::shared_ptr<const TriggerTarget> TriggerTokens::GetWebHookByToken(const std:
         return read;
     });
     if (!target) return nullptr;
-    // What was read before a change must not outlive it.
+    // A value that was read before a change must not be cached after it.
     const std::unique_lock lock(mutex_);
     if (changes == changes_) targets_.emplace(token, target);
     return target;

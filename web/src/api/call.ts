@@ -29,7 +29,8 @@ export function connect(given: Surroundings) {
 // The server reads this as the caller's own project. It wants it for accounts, projects and passwords.
 export const personalProject = "0";
 
-// Where others reach an address of the API: the way by which this page came. The server knows only its own settings.
+// The public URL of an API path, based on the address from which this page was loaded. The server knows only its own
+// settings.
 export const publicAddress = (path: string): string =>
   new URL(path.slice(path.indexOf("/v1/") + 1), location.href).href;
 
@@ -70,7 +71,7 @@ function read<Result>(text: string): Result {
   } catch {
     throw new ApiError("unreachable", "The answer is no JSON.");
   }
-  // Some results have a figure of this name.
+  // Some results have a count named "error", so look for its code.
   if (response?.error?.code) {
     const { code, message } = response.error;
     if (code === "loginVerificationError") surroundings.signedOut();

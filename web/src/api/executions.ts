@@ -15,7 +15,7 @@ export interface ExecutionRow {
   mode: string;
 }
 
-// The workflow as it ran, with what each node got and gave.
+// The workflow as it ran, with each node's input and output.
 export interface Execution extends Workflow {
   startAt: string;
   endAt: string;
@@ -26,7 +26,7 @@ export interface Execution extends Workflow {
 export interface ExecutionQuery extends Query {
   workflowId: number;
   status: string[];
-  // Between which it began, by the server's clock: "2026-01-31 18:00:00".
+  // The range of start times, by the server's clock: "2026-01-31 18:00:00".
   startAt?: string;
   endAt?: string;
 }

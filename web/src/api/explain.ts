@@ -1,7 +1,7 @@
 import { t } from "../state/language";
 import { ApiError } from "./call";
 
-// A form refuses its input in words that are already the user's. They stand at the field with this name, if any.
+// A validation error whose message is already translated. It is shown at the field with this name, if any.
 export class InputError extends Error {
   constructor(
     message: string,

@@ -43,7 +43,7 @@ export const fetchWorkflow = (id: number, project?: string) =>
   call<Workflow>("workflow/get", { body: { id }, project });
 export const createWorkflow = (workflow: Workflow) => call<Created>("workflow/create", { body: workflow });
 export const modifyWorkflow = (workflow: Workflow) => call("workflow/modify", { body: workflow });
-// The server can only turn the switch over, and somebody else may have done so since we last looked.
+// The server can only toggle the state, and somebody else may have done so since we last read it.
 export async function turnWorkflow(id: number, on: boolean) {
   if ((await fetchWorkflow(id)).enabled !== on) await call("workflow/enabled", { body: { id } });
 }

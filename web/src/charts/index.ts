@@ -1,4 +1,4 @@
 import { defineAsyncComponent } from "vue";
 
-// Its library is large: the page around a chart doesn't wait for it.
+// Loaded lazily, because the chart library is large.
 export const Chart = defineAsyncComponent(() => import("./Chart.vue"));

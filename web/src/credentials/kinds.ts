@@ -9,7 +9,7 @@ export interface CredentialField {
   optional?: boolean;
   // How the service itself calls it, in every language.
   name?: string;
-  // Another field and the value with which this one counts.
+  // This field applies only while another field has this value.
   when?: [key: string, value: unknown];
 }
 

@@ -1,6 +1,6 @@
 import { onScopeDispose } from "vue";
 
-// Whether a key belongs to a field that is being written in, or to a dialog that stands and isn't fading away.
+// Whether a key press belongs to a text field, or to an open dialog that isn't fading out.
 export const isTaken = (target: Element): boolean =>
   target.closest("input, textarea, [contenteditable='true']") !== null ||
   document.querySelector(".el-overlay:not([style*='display: none'], [class*='leave'])") !== null;
@@ -12,7 +12,7 @@ function nameOf({ key, code, ctrlKey, metaKey, altKey }: KeyboardEvent): string 
   return `${ctrlKey || metaKey ? "Ctrl+" : ""}${altKey ? "Alt+" : ""}${name}`;
 }
 
-// Listens for keys by their names as long as the component stands, where they `hold`.
+// Listens for keys by their names while the component is mounted, wherever `hold` allows.
 export function onKeys(
   actions: Record<string, (event: KeyboardEvent) => unknown>,
   hold = (target: Element) => !isTaken(target),

@@ -5,7 +5,7 @@ import { isSame } from "../workflow/difference";
 import type { Workflow } from "../workflow/document";
 import type { Editor } from "./useEditor";
 
-// Keeps what isn't saved in this browser: a closed tab, a lost connection or an ended session takes nothing away.
+// Keeps unsaved changes in this browser, so that a closed tab, a lost connection or an expired session loses nothing.
 export function useDraft(
   { workflow, workflowId, history, readOnly }: Editor,
   saved: Ref<Workflow>,

@@ -86,7 +86,7 @@ export function useDrawing(
     paletteOpen.value = false;
   }
 
-  // The palette's question was about what had been selected.
+  // The palette was opened for the previous selection.
   watch(selected, closePalette, { flush: "sync" });
 
   return {

@@ -17,7 +17,7 @@ import { useRun } from "./useRun";
 import { useSelection } from "./useSelection";
 import { useValues } from "./useValues";
 
-// What stands at the side of the canvas besides the settings of a selected node.
+// The side panels other than the settings of a selected node.
 export type Side = "" | "test" | "versions" | "properties";
 
 const key: InjectionKey<Editor> = Symbol("editor");
@@ -26,7 +26,7 @@ const key: InjectionKey<Editor> = Symbol("editor");
 export function provideEditor(first: Workflow, readOnly: boolean) {
   const history = useHistory(first);
   const workflow = history.value;
-  // The document as it was before the latest moves: for whoever doesn't ask where things stand.
+  // The document as it was before the latest moves: for code that doesn't depend on positions.
   const unmoved = computed<Workflow>((before) =>
     before && onlyMoved(before, workflow.value) ? before : workflow.value,
   );
@@ -39,9 +39,9 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   const workflowId = ref(first.workflowId);
   // Whether its trigger is live on the server.
   const enabled = ref(first.enabled);
-  // Where somebody is being led from a failure or a list: the panel of that node takes it from here.
+  // The node and setting to which a failure or a list sends the user; that node's panel then focuses it.
   const led = shallowRef<{ node: string; setting?: string }>();
-  // What the panel of a node shows when there is a choice. Whoever looks through a test goes on to do so.
+  // The tab of a node's panel. It is kept from node to node, so that a user can go through a test's results.
   const tab = ref<"settings" | "result">(readOnly ? "result" : "settings");
 
   // How long the nodes take on average, while that is shown: milliseconds, and the share of the slowest one's, by id.
@@ -49,7 +49,7 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
 
   const resources = useResources(unmoved, workflowId, readOnly);
   const scope = computed(() => {
-    // A workflow that starts itself is on whenever that matters.
+    // A workflow that calls itself counts as enabled: it is whenever the call happens.
     const workflows = resources.known.value.workflows?.map((each) =>
       each.id === workflowId.value ? { ...each, enabled: true } : each,
     );

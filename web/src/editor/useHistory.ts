@@ -1,6 +1,6 @@
 import { computed, shallowRef } from "vue";
 
-// A value that never changes in place, with the way back.
+// An immutable value with undo history.
 export function useHistory<Value>(first: Value) {
   const value = shallowRef(first);
   const past = shallowRef<Value[]>([]);

@@ -7,7 +7,7 @@ import type { Saving } from "./useSaving";
 // Asks before unsaved work is left behind.
 export function useLeaving({ workflowId }: Editor, { changed, draft }: Saving) {
   async function ask(to: RouteLocationNormalized) {
-    // Where the session has ended, what isn't saved waits in this browser.
+    // When the session has expired, unsaved changes stay in this browser as a draft.
     if (!changed.value || to.meta.open || to.path === `/workflow/${workflowId.value}`) return true;
     if (!(await mayLeave())) return false;
     draft.drop();

@@ -7,7 +7,8 @@ import type { Runtime, Workflow } from "../workflow/document";
 
 const interval = 500;
 
-// An output may be huge, so two states of a node are told apart without reading it. Only that of a node at work changes.
+// An output may be huge, so two states of a node are told apart without reading it. Only that of a running node
+// changes.
 const markOf = ({ status, endAt, error, output }: Runtime) =>
   JSON.stringify([status, endAt, error, output?.length, status === "doing" && output?.at(-1)]);
 
@@ -42,13 +43,13 @@ export function useRun() {
       show(run);
       problem.value = "";
       output.value = result?.output ?? "";
-      // An answer that was under way doesn't know of the stop yet.
+      // A response that was already in flight doesn't reflect the stop yet.
       if (result || status.value !== "stopping") status.value = run.status;
       if (!result) again(interval);
     } catch (error) {
       if (asked !== uid.value || left) return;
       problem.value = explain(error);
-      // The run goes on without us, and what keeps us from it may pass.
+      // The run goes on without us, and the error may be temporary.
       const passes = error instanceof ApiError && ["unreachable", "requestError.tooManyRequest"].includes(error.code);
       if (passes) again(4 * interval);
       else status.value = "";

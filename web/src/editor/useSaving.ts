@@ -38,7 +38,7 @@ export function useSaving(editor: Editor, openedVersion: number) {
   const changed = computed(() => workflow.value !== saved.value);
   const busy = ref(false);
   const conflict = shallowRef<Conflict | null>(null);
-  // What waits for an answer, since it would put known faults to work.
+  // The action that waits for confirmation, since it would make a workflow with known faults go live.
   const held = ref<"save" | "switch">();
   // The version that the document here comes from. A newer one is somebody else's.
   const version = ref(openedVersion);
@@ -123,7 +123,7 @@ export function useSaving(editor: Editor, openedVersion: number) {
   // The next save replaces that version.
   const overrule = (stored: Stored) => (version.value = stored.version);
 
-  // What the server has replaces what is here; one step back brings it again.
+  // The server's version replaces the local one; undo brings the local one back.
   function take(stored: Stored) {
     version.value = stored.version;
     saved.value = stored.workflow;

@@ -10,7 +10,7 @@ function outputsOf({ apps }: Workflow): Outputs {
   const outputs: Outputs = new Map();
   for (const { instId, runtime, loopHandler } of apps) {
     if (runtime?.status !== "done" || !runtime.output?.length) continue;
-    // Of a node that repeats itself, expressions see the last time only.
+    // Of a node that repeats itself, expressions see the last pass only.
     outputs.set(instId, loopHandler?.loopType === "for" ? runtime.output.slice(-1) : runtime.output);
   }
   return outputs;
@@ -37,11 +37,11 @@ export function useValues(workflow: Ref<Workflow>, run: Run, variables: () => Re
       const earlier = latest ? outputsOf(await fetchExecution(latest.uid)) : [];
       given.value = new Map([...earlier, ...given.value]);
     } catch {
-      // The fields work without.
+      // The fields also work without these values.
     }
   }
 
-  // Undefined when nobody knows yet.
+  // Undefined when the value isn't known yet.
   function valueOf(expression: string): unknown {
     if (!expression.startsWith("var.env.")) return evaluate(expression, outputs.value);
     return variables()?.find(({ key }) => `var.env.${key}` === expression)?.value;

@@ -2,7 +2,7 @@ import { ElMessage } from "element-plus";
 import { isRefusal } from "../api/call";
 import { explain } from "../api/explain";
 
-// For a click that has no form around it: says why it failed, in words.
+// For an action outside a form: shows a message when it fails.
 export async function attempt(work: () => Promise<unknown>): Promise<boolean> {
   try {
     await work();

@@ -8,7 +8,7 @@ interface Question {
   action: string;
 }
 
-// Asks before something is taken away, then does it. True when it was done.
+// Asks for confirmation of a destructive action, then does it. True when it was done.
 export async function confirmed({ title, text, action }: Question, work: () => Promise<unknown>): Promise<boolean> {
   try {
     await ElMessageBox.confirm(text, title, {

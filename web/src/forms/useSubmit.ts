@@ -4,7 +4,7 @@ import { explain, InputError } from "../api/explain";
 // The refusal that one of the form's fields shows.
 export const fieldErrorKey: InjectionKey<Ref<InputError | null>> = Symbol("fieldError");
 
-// One form's way to the server: "busy" until the answer is there, "problem" when it was refused.
+// Submits a form: "busy" until the response arrives, "problem" when it was refused.
 export function useSubmit(save: () => Promise<unknown>) {
   const busy = ref(false);
   const problem = ref("");

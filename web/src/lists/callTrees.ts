@@ -2,8 +2,8 @@ import type { Call } from "../api/relations";
 import { t } from "../state/language";
 import type { Branch } from "./CallTree.vue";
 
-// One tree for each that calls others and isn't called itself, and one for each circle that none of them reaches. What
-// somebody calls stands only once in a tree, so circles end.
+// One tree for each that calls others and isn't called itself, and one for each cycle that none of them reaches. A
+// node's callees are listed only once in a tree, so cycles end.
 export function callTrees<Id>(calls: Call<Id>[], describe: (id: Id) => Omit<Branch, "branches">): Branch[] {
   const reached = new Set<Id>();
 

@@ -10,8 +10,8 @@ import type { Action } from "./Actions.vue";
 
 export const pageSize = 20;
 
-// A searched, filtered and paged list. What is asked for stands in the page's address; a filter that is "" doesn't
-// narrow it. A late answer never replaces that of a newer question.
+// A searched, filtered and paged list. The query is kept in the page's URL; a filter that is "" doesn't narrow it. A
+// late answer never replaces that of a newer query.
 export function useList<Item, Filter extends string = never>(
   load: (query: Query, filters: Record<Filter, string>) => Promise<Page<Item>>,
   filterNames: Filter[] = [],
@@ -19,7 +19,7 @@ export function useList<Item, Filter extends string = never>(
   const route = useRoute();
   const { path } = route;
   const { read: asked, write, choice } = useAddress();
-  // Another question begins on the first page.
+  // A new query begins on the first page.
   const anew = { page: "" };
   const askFor = (changes: Record<string, string>) => write({ ...anew, ...changes });
 
@@ -58,7 +58,7 @@ export function useList<Item, Filter extends string = never>(
     if (mine === question) loading.value = false;
   }
 
-  // Changes one row where it stands, also when it no longer fits the filters: so a slip can be undone.
+  // Changes one row in place, also when it no longer fits the filters: so a slip can be undone.
   function change(item: Item, changed: Item) {
     items.value = items.value.map((other) => (other === item ? changed : other));
   }

@@ -12,7 +12,7 @@ export function useNews<Item>(list: List<Item>, keyOf: (item: Item) => string) {
     if (document.hidden || looking || list.loading.value || list.problem.value) return;
     const shown = list.items.value;
     looking = true;
-    // A failure is told when the person asks for something.
+    // Background refreshes fail silently; the user's next request shows the error.
     const answer = await list.fetchPage().catch(() => null);
     looking = false;
     if (!answer || list.loading.value || shown !== list.items.value) return;

@@ -1,8 +1,8 @@
 import { computed } from "vue";
 import { useRoute, useRouter } from "vue-router";
 
-// What a person has chosen on a page stands in its address, so that a link, a reload and the way back show the same.
-// "" is left out.
+// A page's filters and choices are kept in its URL, so that a link, a reload and the back button show the same. "" is
+// left out.
 export function useAddress() {
   const route = useRoute();
   const router = useRouter();

@@ -37,7 +37,7 @@ export async function loadProjects() {
   chooseProject(session.project);
 }
 
-// A project that this person isn't in any more gives way to the personal one.
+// A project that this person isn't in any more falls back to the personal one.
 export function chooseProject(uuid: string) {
   const known = session.projects.find((project) => project.uuid === uuid);
   const personal = session.projects.find((project) => project.isDefault && project.user === session.me?.user);

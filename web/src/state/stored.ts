@@ -1,4 +1,4 @@
-// What this browser remembers. A browser that forbids storage only forgets.
+// Local storage. In a browser that forbids it, values are just not kept.
 const prefix = "quenrift.";
 
 export function recall(name: string): string | null {
@@ -21,6 +21,6 @@ export function forget(name: string) {
   try {
     localStorage.removeItem(prefix + name);
   } catch {
-    // There was nothing.
+    // Storage is unavailable, so there is nothing to remove.
   }
 }

@@ -1,7 +1,7 @@
 import { changeNode, type Node, type Workflow } from "./document";
 import { findType } from "./nodeTypes";
 
-// A way out of a node: "" for its ordinary one, else the setting that holds the id of the node that follows.
+// An outlet of a node: "" for its ordinary one, else the setting that holds the id of the node that follows.
 export interface Outlet {
   from: string;
   outlet: string;

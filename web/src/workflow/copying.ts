@@ -14,7 +14,7 @@ export const clip = (workflow: Workflow, ids: Set<string>): Clip => ({
   stickyNotes: workflow.stickyNotes?.filter((note) => ids.has(note.id)) ?? [],
 });
 
-// Copies get ids of their own, and what they say about each other goes along. They stand where there is room: around
+// Copies get new ids, and their references to each other are updated. They are placed where there is room: around
 // `middle`, or without it below their originals.
 export function paste(workflow: Workflow, copied: Clip, middle?: Point): { workflow: Workflow; ids: string[] } {
   const namer = namerFor(workflow);

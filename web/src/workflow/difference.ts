@@ -36,7 +36,7 @@ function textOf(value: unknown): string {
 
 const differ = (one: unknown, other: unknown) => textOf(one ?? "") !== textOf(other ?? "");
 
-// Short values are told within the sentence, longer ones below it.
+// Short values are shown within the sentence, longer ones below it.
 function valueChange(title: string, before: string, after: string): Change {
   if (before === after) return { title };
   if ([before, after].every((value) => /^.{0,20}$/.test(value)))
@@ -100,7 +100,7 @@ function hasMoved(before: Workflow, after: Workflow): boolean {
   });
 }
 
-// What somebody would tell a colleague about the way from one document to the other.
+// The differences between two documents, described for people.
 export function compare(before: Workflow, after: Workflow): Difference[] {
   const found: Difference[] = [];
   const tell = (text: string, changes?: Change[]) => found.push({ node: "", kind: "changed", text, changes });

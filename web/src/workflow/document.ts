@@ -10,7 +10,7 @@ export interface Reason {
   detail?: string;
 }
 
-// What a node got and gave in a run.
+// A node's input and output in a run.
 export interface Runtime {
   parameters: Parameters | null;
   // One element for each pass.

@@ -23,7 +23,7 @@ export function addNode(
   const before = target.from && !begins(template) ? findNode(workflow, target.from) : undefined;
   const outlet = target.outlet ?? "";
   const pushed = before && (takesSeveral(before, outlet) ? target.to : followers(before, outlet)[0]);
-  // A new start leads to what has been left without one.
+  // A new start node is connected to the first node that nothing reaches.
   const first = findType(template)?.starts ? firstUnreached(workflow) : undefined;
 
   const near = before ? placeBehind(before, outlet) : first ? minus(placeOf(first), { x: column, y: 0 }) : otherwise;
@@ -49,7 +49,7 @@ function placeBehind(node: Node, outlet: string): Point {
   return { x: x + column, y: y + dropOf(node, outlets.indexOf(outlet), outlets.length) };
 }
 
-// Takes nodes and notes out. Around a single node the connection closes again.
+// Removes nodes and notes. When a single node is removed, its neighbours are reconnected.
 export function remove(workflow: Workflow, ids: Set<string>): Workflow {
   const gone = workflow.apps.filter((node) => ids.has(node.instId));
   const next = gone.length === 1 ? connectionsOf(gone[0]) : [];

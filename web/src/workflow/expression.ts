@@ -30,7 +30,7 @@ function step(value: unknown, part: string): unknown {
   return value.length > 0 && at < value.length ? value.at(at) : absent;
 }
 
-// The value behind "node.output.0.name" among the outputs at hand; undefined when nobody knows yet.
+// The value behind "node.output.0.name" among the outputs at hand; undefined when it isn't known yet.
 export function evaluate(expression: string, outputs: Outputs): unknown {
   const [id, member, ...path] = expression.split(".");
   if (member !== "output" || !outputs.has(id) || expression.includes("*")) return undefined;

@@ -4,15 +4,15 @@ import { isRecord, parseJson } from "./json";
 import { inWords } from "./nodeTypes";
 import { settingsOf } from "./settings";
 
-// Why a node failed, for the person who has to mend it.
+// Why a node failed, for the person who has to fix it.
 export interface Failure {
   // In the user's language.
   text: string;
-  // What a script, a database or another service said itself.
+  // The original message of a script, a database or another service.
   detail: string;
   // The key of the setting to look at, where one is to blame.
   setting?: string;
-  // In its code.
+  // The line in the setting's code.
   line?: number;
 }
 
@@ -28,7 +28,7 @@ function messageOf(error: string): string {
 export function explainFailure(node: Node, { error, reason }: Runtime): Failure {
   if (!reason) return { text: t("mend.other"), detail: messageOf(error) };
   const { code, detail = "" } = reason;
-  // The author's own words need no advice.
+  // A message that the author raised needs no advice.
   if (code === "raised" && detail) return { text: detail, detail: "" };
 
   const values = { ...reason.values };

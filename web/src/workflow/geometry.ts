@@ -1,7 +1,7 @@
 import { outletsOf } from "./connections";
 import type { Node, Workflow } from "./document";
 
-// Where things stand on the canvas. A node's size follows from the document, so nothing is ever measured on the page.
+// Positions and sizes on the canvas. A node's size follows from the document, so nothing is ever measured on the page.
 export interface Point {
   x: number;
   y: number;
@@ -14,7 +14,7 @@ export interface Box extends Point {
 
 export const nodeWidth = 240;
 export const headHeight = 64;
-// A node with several ways out has a row for each.
+// A node with several outlets has a row for each.
 const rowHeight = 28;
 export const gap = { x: 84, y: 44 };
 export const column = nodeWidth + gap.x;
@@ -46,8 +46,8 @@ export function outletPoint(node: Node, outlet: string): Point {
   return plus(placeOf(node), { x: nodeWidth, y });
 }
 
-// How much lower than a node one of `count` followers stands. They fan out around its outlets, which stand lower when
-// they have rows.
+// The vertical offset from a node to one of its `count` successors. They fan out around its outlets, which are lower
+// when they have rows.
 export function dropOf(node: Node, index: number, count: number): number {
   const middle = heightOf(node) > headHeight ? 0.5 : 0;
   return (middle + index - (count - 1) / 2) * (headHeight + gap.y);

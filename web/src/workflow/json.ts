@@ -23,5 +23,5 @@ export const looksLikeJson = (text: string): boolean => /^\s*(\{|\[\s*($|["\d{[\
 // Whether it is JSON, whatever its expressions will stand for.
 export const isJson = (text: string): boolean => parseJson(withoutExpressions(text)) !== undefined;
 
-// As nodes hand a text on: an object or a list is taken apart, everything else stays a text.
+// As nodes hand a text on: an object or a list is parsed, everything else stays a text.
 export const takenApart = (text: string): unknown => (/^\s*[{[]/.test(text) ? (parseJson(text) ?? text) : text);

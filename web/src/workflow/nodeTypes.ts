@@ -13,7 +13,7 @@ export interface Setting {
   required?: boolean;
   // How the server writes values into it: "", "none", "json" or "url".
   escaping?: string;
-  // Other settings and the values with which this one counts.
+  // The setting applies only while these other settings have these values.
   when?: Record<string, string>;
   // Of a number that the node's card shows: "second".
   unit?: string;
@@ -45,7 +45,7 @@ export interface NodeType {
   settings?: Setting[];
   title: Texts;
   help?: Texts;
-  // Further words that find it, parted by commas.
+  // Further search words, separated by commas.
   keywords?: Texts;
 }
 
@@ -78,7 +78,7 @@ export const byRank = (one: NodeType, other: NodeType): number =>
 // Nothing has run before a trigger: it reads its settings as they stand.
 export const takesValues = (key: string): boolean => byKey.get(key)?.group !== "triggers";
 
-// Whether it has something to hand on, besides the way that it takes.
+// Whether it has an output for later nodes, besides the branch that it takes.
 export const givesOutput = (key: string): boolean =>
   byKey.get(key)?.givesOutput !== false && !byKey.get(key)?.outlets?.length;
 
@@ -86,7 +86,7 @@ export const givesOutput = (key: string): boolean =>
 export const wayOf = (key: string, parameters: Record<string, unknown>): string =>
   byKey.get(key)?.language ?? String(parameters.language ?? "");
 
-// Whether a setting counts beside the others. One that a document leaves out has its initial value.
+// Whether a setting applies, given the others. One that a document leaves out has its initial value.
 export function counts(
   setting: Setting,
   { template, parameters }: { template: string; parameters: Record<string, unknown> },

@@ -22,7 +22,7 @@ function shift(workflow: Workflow, wayOf: (id: string) => Point | undefined): Wo
 export const move = (workflow: Workflow, ids: Set<string>, by: Point): Workflow =>
   shift(workflow, (id) => (ids.has(id) ? by : undefined));
 
-// Lines them up at the left ("x") or at the top ("y"). Those that would cover each other make way along the line.
+// Lines them up at the left ("x") or at the top ("y"). Those that would cover each other are moved along the line.
 export function align(workflow: Workflow, ids: Set<string>, axis: "x" | "y"): Workflow {
   const [along, size] = axis === "x" ? (["y", "height"] as const) : (["x", "width"] as const);
   const boxes = [...boxesOf(workflow)].filter(([id]) => ids.has(id));
@@ -62,7 +62,7 @@ export function makeRoom(workflow: Workflow, id: string, x: number): Workflow {
   return move(workflow, new Set([...moved].map((node) => node.instId)), { x: x + column - left, y: 0 });
 }
 
-// Whether nothing has happened in between but to the notes, and to the places of the nodes.
+// Whether only the notes and the positions of the nodes have changed.
 export function onlyMoved(before: Workflow, after: Workflow): boolean {
   const isSameBut = <Item extends object>(one: Item, other: Item, ...places: (keyof Item)[]) =>
     one === other ||

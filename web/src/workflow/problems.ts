@@ -19,7 +19,7 @@ function isEmpty({ kind }: Setting, value: unknown): boolean {
   return value === undefined || value === null || (value === 0 && kind !== "number");
 }
 
-// What holds an expression is known only in a run.
+// A text with an expression is known only at run time.
 const isFixed = (text: string) => expressionsIn(text).length === 0;
 const isNoNumber = (text: string) => isFixed(text) && !/^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(text);
 
@@ -30,7 +30,7 @@ function conditionsProblem(conditions: Condition[]): string {
   return at < 0 ? "" : t("field.compares_numbers", { number: at + 1 });
 }
 
-// What is wrong with a value that is there, by the kind of its setting.
+// What is wrong with a non-empty value, by the kind of its setting.
 function misfit(kind: string, value: unknown): string {
   const text = asText(value);
   if (!text.trim()) return "";

@@ -2,7 +2,8 @@ import { t } from "../state/language";
 import { asText, expressionsIn } from "./expression";
 import type { Setting } from "./nodeTypes";
 
-// What settings refer to outside of the document. A list that isn't known is left out, and nothing is held against it.
+// What settings refer to outside of the document. A list that isn't known is left out, and references to it are not
+// reported as faults.
 export interface Resources {
   credentials?: Credential[];
   workflows?: { id: number; name: string; enabled: boolean }[];

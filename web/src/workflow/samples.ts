@@ -3,7 +3,7 @@ import type { Outputs } from "./expression";
 import { isRecord, parseJson, prettyJson, takenApart } from "./json";
 import { findType } from "./nodeTypes";
 
-// What stands in for a caller's data in a test.
+// Sample data, which replaces a caller's data in a test.
 
 // What the server hands on of a call, so that a first test has something to work with.
 export const sampleCall = (method: unknown): string =>

@@ -10,7 +10,7 @@ type Configured = Pick<Node, "template" | "parameters">;
 const hasFewer = (list: unknown, least: number) => !list || (Array.isArray(list) && list.length < least);
 const sendsNoBody = (parameters: Parameters) => parameters.method === "GET" || parameters.method === "HEAD";
 
-// Whether it makes no difference as the others stand.
+// Whether the setting has no effect, given the others.
 function isIdle({ key, kind, choices }: Setting, { template, parameters }: Configured): boolean {
   const way = wayOf(template, parameters);
   if (kind === "sample") return true;
@@ -26,7 +26,7 @@ function isIdle({ key, kind, choices }: Setting, { template, parameters }: Confi
 export const settingsOf = (node: Configured): Setting[] =>
   (findType(node.template)?.settings ?? []).filter((setting) => counts(setting, node) && !isIdle(setting, node));
 
-// The parameters with one changed. What nobody has written yet follows: code its language, a sample its method.
+// The parameters with one changed. Untouched defaults follow: the code its language, a sample its method.
 export function withSetting({ template, parameters: before }: Configured, key: string, value: unknown): Parameters {
   const after = { ...before, [key]: value };
   if (key === "language" && isSample(String(before.code ?? "")))

@@ -8,7 +8,7 @@ export function splitAtPointers(text: string): string[] {
   let at = 0;
   for (const { 0: whole, 1: code, 2: gap, 3: marks, index } of text.matchAll(pointer)) {
     const end = gap.length + marks.length;
-    // What is missing is pointed at behind the line's end.
+    // A pointer to something missing lies beyond the line's end.
     const letters = [...code.padEnd(end)];
     parts[parts.length - 1] += text.slice(at, index) + letters.slice(0, gap.length).join("");
     parts.push(letters.slice(gap.length, end).join(""), letters.slice(end).join(""));

@@ -33,8 +33,8 @@ export function curve(from: Point, inlet: Point): Route {
   return { path: path + arrowHead, middle: middleOf(around([from, to])) };
 }
 
-// The line of a connection, while its nodes have come these `ways` from their places. One that leads back runs between
-// the two nodes or below both, and below whichever of `all` nodes would cover it there.
+// The line of a connection, while its nodes are offset by `ways`. A line that leads back runs between the two nodes or
+// below both, and below whichever of `all` nodes would cover it there.
 export function routeBetween(
   source: Node,
   outlet: string,

@@ -1,10 +1,10 @@
 import { distance, plus, type Box, type Point } from "../../workflow/geometry";
 
-// How near, on the screen, a box must come to be drawn level with another.
+// The snap distance, in screen pixels.
 const reach = 6;
 
-// The way of a box that is being moved, corrected so that its left and its top line up with others nearby, and the
-// lines that show with which.
+// The offset of a box that is being dragged, corrected so that its left and top edges align with boxes nearby, and the
+// guide lines that show with which.
 export function snap(box: Box, way: Point, others: Box[], zoom: number): { by: Point; guides: Box[] } {
   const by = { x: Math.round(way.x), y: Math.round(way.y) };
   const place = plus(box, by);

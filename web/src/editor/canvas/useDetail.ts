@@ -3,7 +3,7 @@ import { boxOf, distance, middleOf, overlap } from "../../workflow/geometry";
 import type { Editor } from "../useEditor";
 import { readable } from "./useView";
 
-// So many whole cards cost nothing worth mentioning.
+// Up to this many nodes, drawing all as full cards is cheap.
 export const few = 80;
 const perFrame = 10;
 

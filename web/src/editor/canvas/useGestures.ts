@@ -26,13 +26,13 @@ import { few } from "./useDetail";
 import type { Line } from "./useLines";
 import type { Gesture } from "./usePointer";
 
-// Nodes and notes on their way. The document hears of it when they are let go.
+// Nodes and notes that are being dragged. The document changes only when they are dropped.
 export interface Carried {
   ids: Set<string>;
   by: Point;
-  // Lines to what they are level with.
+  // Alignment guides.
   guides: Box[];
-  // Many stay in their places meanwhile, and only this moves.
+  // When many are dragged, they stay in place and only this outline moves.
   outline?: string;
 }
 
@@ -87,7 +87,7 @@ export function useGestures(editor: Editor, lineAt: (point: Point) => Line | und
           if (outlet === "" && !takesSeveral(node, outlet) && followers(node, outlet).some((id) => id !== to))
             ElMessage.info({ message: t("canvas.one_follower", { name: node.name }), duration: 6000, showClose: true });
         } else if (isAt(view.seen.value, point) && !workflow.value.apps.some((any) => isAt(boxOf(any), point, 20))) {
-          // A line drawn into the empty canvas asks what shall stand there.
+          // A line that is dropped on the empty canvas asks which node to add there.
           editor.chooseFor({ from, outlet, at: plus(point, { x: 0, y: -headHeight / 2 }) });
         }
       },

@@ -15,11 +15,11 @@ const directions: Record<string, Point> = {
   ArrowDown: { x: 0, y: 1 },
 };
 
-// The keys of the canvas. They hold while the focus is on it, or nowhere.
+// The canvas's keyboard shortcuts. They apply while the focus is on it, or nowhere.
 export function useKeys(editor: Editor, selectedLine: Ref<Line | undefined>) {
   const { workflow, history, view } = editor;
 
-  // Moves what is in hand, else the view.
+  // Moves the selection, or the view when there is none.
   function push({ x, y }: Point, far: boolean) {
     const ids = editor.readOnly ? [] : editor.inHand();
     const step = far ? 50 : 10;

@@ -13,7 +13,7 @@ export interface Line extends Route {
   look: "" | "taken" | "added" | "removed";
 }
 
-// How near, on the screen, a press must come to a line.
+// How near a click must be to a line, in screen pixels.
 const reach = 10;
 
 // The connections as they are drawn: the present ones, and in a comparison those that are gone.
@@ -22,7 +22,7 @@ export function useLines({ workflow, unmoved, comparison, run, view, line }: Edi
     () => new Map([...workflow.value.apps, ...comparison.removed.value].map((node) => [node.instId, node])),
   );
 
-  // Whether the run went this way. Both ends may have been reached on other ways.
+  // Whether the run followed this connection. Both ends may have been reached by other paths.
   function wasTaken({ from, outlet, to }: Connection): boolean {
     const runtime = run.states.get(from);
     if (!runtime || !run.states.has(to)) return false;
@@ -53,14 +53,14 @@ export function useLines({ workflow, unmoved, comparison, run, view, line }: Edi
       const [from, to] = [nodes.value.get(connection.from), nodes.value.get(connection.to)];
       if (!from || !to) return [];
       const old = before[at];
-      // The way of one that leads back depends on the nodes in between.
+      // The route of a line that leads back depends on the nodes in between.
       const stays = old?.id === id && old.from === from && old.to === to && placeOf(to).x > placeOf(from).x + nodeWidth;
       const { path, middle } = stays ? old : routeBetween(from, connection.outlet, to, workflow.value.apps);
       return { id, connection, from, to, look, path, middle };
     }),
   );
 
-  // A broad invisible twin of each line would do the same, and double the work of drawing them.
+  // Used for hit testing. A wide invisible copy of each line would do the same, but double the drawing work.
   const pen = document.createElement("canvas").getContext("2d")!;
   function lineAt(point: Point): Line | undefined {
     pen.lineWidth = (2 * reach) / view.look.value.zoom;

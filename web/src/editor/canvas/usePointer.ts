@@ -4,12 +4,12 @@ import type { View } from "./useView";
 
 // What a press of the mouse or a finger may become. Points are those of the graph.
 export interface Gesture {
-  // It was let go where it began.
+  // The pointer was released where it was pressed.
   click(): void;
   // Without these, moving pans the view.
   move?(to: Point): void;
   drop?(at: Point): void;
-  // In any case, also when it was given up.
+  // Always called, also when the gesture was cancelled.
   end?(): void;
 }
 
@@ -57,7 +57,7 @@ export function usePointer(
     view.zoomBy(distance(still, now) / Math.max(1, distance(still, before)), is);
   }
 
-  // What is carried to an edge of the frame takes the view along.
+  // Dragging to an edge of the frame pans the view.
   function carry(at: Point) {
     cancelAnimationFrame(scrolling);
     gesture!.move!(view.toGraph(at));
@@ -96,7 +96,7 @@ export function usePointer(
 
   function wheel(event: WheelEvent) {
     const pixels = event.deltaMode === WheelEvent.DOM_DELTA_PIXEL ? 1 : 25;
-    // Two fingers that spread on a touchpad come as small steps with the control key.
+    // A pinch on a touchpad arrives as small wheel steps with the control key.
     const step = event.ctrlKey ? Math.max(-120, Math.min(120, event.deltaY * 5)) : event.deltaY;
     if (Math.abs(event.deltaX) > Math.abs(event.deltaY)) view.pan({ x: -event.deltaX * pixels, y: 0 });
     else view.zoomBy(2 ** (-step * pixels * 0.002), inFrame(event));

@@ -1,13 +1,13 @@
 import { computed, onScopeDispose, shallowRef } from "vue";
 import { middleOf, minus, type Box, type Point } from "../../workflow/geometry";
 
-// A point of the graph stands at `point * zoom + {x, y}` in the frame.
+// A point of the graph is at `point * zoom + {x, y}` in the frame.
 export interface Look extends Point {
   zoom: number;
 }
 
 const zoomRange = { least: 0.05, most: 1.6 };
-// Below this the words on the nodes can't be made out.
+// Below this zoom the labels of the nodes are illegible.
 export const readable = 0.45;
 // What the tools at the edges of the frame cover.
 const margin = { x: 32, y: 64 };
@@ -51,7 +51,7 @@ export function useView() {
     step();
   }
 
-  // How to look so that a point of the graph stands at a point of the frame.
+  // The view in which a point of the graph is at a point of the frame.
   function pinned(point: Point, at: Point, wanted: number): Look {
     const zoom = Math.min(zoomRange.most, Math.max(zoomRange.least, wanted));
     return { x: at.x - point.x * zoom, y: at.y - point.y * zoom, zoom };
@@ -72,7 +72,7 @@ export function useView() {
 
   const hasRoomFor = (box: Box) => fitting(box).zoom >= look.value.zoom;
 
-  // Shows everything, or where that would be too small to read, how it begins.
+  // Shows the whole graph or, where that would be too small to read, its beginning.
   function open(all: Box, first: Box) {
     const beginning = (zoom: number) =>
       pinned({ x: first.x, y: middleOf(first).y }, { x: margin.x, y: frameMiddle().y }, zoom);

@@ -8,7 +8,7 @@ import { session } from "../../state/session";
 import type { Node, Workflow } from "../../workflow/document";
 import { counts, findType, isApi } from "../../workflow/nodeTypes";
 
-// All that makes a workflow, on its way to become another one: its document, and the variables that it declares.
+// A complete workflow for export or duplication: its document, and the variables that it declares.
 export interface Copy extends Workflow {
   variables?: WorkflowVariable[];
 }
@@ -59,7 +59,7 @@ export function readCopy(text: string): Copy {
   throw new InputError(t("workflows.no_workflow_file"));
 }
 
-// What came without its secrets gets new ones, so that nothing stands open.
+// A copy that came without its secrets gets new ones, so that it isn't left unprotected.
 export function withNewSecrets(copy: Copy): Copy {
   const apps = copy.apps.map((given) => {
     const node = withParameters(given, []);
