@@ -31,7 +31,7 @@ TEST_P(SignInTest, AnswersTheSameForEveryWrongSignIn) {
     EXPECT_EQ(Failures("login_check_lv2#10.0.0.1"), "3");
 }
 
-TEST_P(SignInTest, TenFailuresCloseTheDoorToTheirAddressOnly) {
+TEST_P(SignInTest, TenFailuresLockOutTheirAddressOnly) {
     for (int failures = 0; failures < 9; ++failures) EXPECT_EQ(Try("ann", "guess"), kWrong);
     EXPECT_EQ(Try("ann", "Secret-1"), "");
     EXPECT_EQ(Try("ann", "guess"), kWrong);
@@ -46,7 +46,7 @@ TEST_P(SignInTest, TenFailuresCloseTheDoorToTheirAddressOnly) {
     EXPECT_EQ(Failures("login_check_lv2#10.0.0.1"), "1");
 }
 
-TEST_P(SignInTest, HundredFailuresInADayWeighMore) {
+TEST_P(SignInTest, HundredFailuresInADayLockOutForLonger) {
     cache_->SetCacheValue("login_check_lv1#10.0.0.1", "10", 600);
     cache_->SetCacheValue("login_check_lv2#10.0.0.1", "100", 600);
     EXPECT_EQ(Try("ann", "Secret-1"), "requestError.invalidParams: too many failures, please try again after 30 days");
@@ -88,7 +88,7 @@ private:
     std::unique_ptr<state::Cache> inner_ = state::MemoryCache();
 };
 
-TEST_P(SignInTest, EveryTryAtAClosedDoorBeginsTheHourAnew) {
+TEST_P(SignInTest, EveryTryDuringALockoutRestartsTheHour) {
     WatchedCache cache;
     SignIn sign_in(accounts_->users, cache);
     const auto guess = [&] { return FailureOf([&] { sign_in.CheckPassword("ann", "guess", "::1"); }); };

@@ -134,12 +134,12 @@ std::string RandomHex(std::size_t bytes) { return Hex(RandomBytes(bytes)); }
 std::string GetRandomString(std::size_t length) {
     static constexpr std::string_view kLetters = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
     // Bytes from this value up are rejected: they would cause modulo bias.
-    static constexpr unsigned kFair = 256 / kLetters.size() * kLetters.size();
+    static constexpr unsigned kUnbiasedLimit = 256 / kLetters.size() * kLetters.size();
     std::string text;
     text.reserve(length);
     while (text.size() < length)
         for (const unsigned char byte : RandomBytes(length - text.size()))
-            if (byte < kFair) text += kLetters[byte % kLetters.size()];
+            if (byte < kUnbiasedLimit) text += kLetters[byte % kLetters.size()];
     return text;
 }
 

@@ -27,7 +27,7 @@ namespace {
 namespace fs = std::filesystem;
 
 // "prod.log" becomes "prod-20260302T090507.123Z.log": names that sort by age.
-fs::path NameAside(const fs::path& path) {
+fs::path RotatedName(const fs::path& path) {
     const Time now = Now();
     const std::time_t whole = std::chrono::system_clock::to_time_t(now);
     std::tm parts{};
@@ -130,7 +130,7 @@ void RotatingFile::Append(std::string_view lines) {
 }
 
 void RotatingFile::MoveAside() {
-    if (std::rename(path_.c_str(), NameAside(path_).c_str()) != 0 && errno != ENOENT) return;
+    if (std::rename(path_.c_str(), RotatedName(path_).c_str()) != 0 && errno != ENOENT) return;
     ::close(file_);
     Open();
     next_tidying_ = {};

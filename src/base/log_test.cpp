@@ -129,7 +129,7 @@ TEST_F(Log, DropsAndCountsWhatItCannotWrite) {
     EXPECT_LT(text.size(), 10U << 20);
 }
 
-TEST_F(Log, FullFilesAreCompressedAndThinnedOut) {
+TEST_F(Log, FullFilesAreCompressedAndPruned) {
     const fs::path file = folder_ / "logs" / "prod.log";
     const auto packed = [&] { return Files(".gz"); };
     {

@@ -13,7 +13,7 @@ using std::chrono::milliseconds;
 
 constexpr std::int64_t kEpoch = 1672502400000;
 
-TEST(Uid, TellsWhenItWasDrawn) {
+TEST(Uid, TellsWhenItWasGenerated) {
     const struct {
         const char* uid;
         std::int64_t since_epoch;
@@ -36,7 +36,7 @@ TEST(Uid, NodeNumberIsTheLowEndOfTheAddress) {
     EXPECT_EQ(base::NodeNumber(""), 0);
 }
 
-TEST(Uid, GrowsStrictlyWhereverItIsDrawn) {
+TEST(Uid, GrowsStrictlyWhereverItIsGenerated) {
     base::UidGenerator uids(279);
     const auto draw = [&](std::vector<std::int64_t>& drawn) {
         for (int i = 0; i < 20'000; ++i) drawn.push_back(std::stoll(uids.GenerateUid()));

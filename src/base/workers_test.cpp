@@ -51,7 +51,7 @@ TEST(Workers, FinishesWhatRunsAndDropsTheRest) {
     EXPECT_EQ(done, 1);
 }
 
-TEST(PeriodicTask, RepeatsUntilItDiesAlsoAfterFailures) {
+TEST(PeriodicTask, RepeatsUntilDestroyedAlsoAfterFailures) {
     std::atomic<int> runs = 0;
     {
         const PeriodicTask every("often", 1ms, [&](std::stop_token) {

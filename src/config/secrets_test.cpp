@@ -22,7 +22,7 @@ protected:
     std::string folder_;
 };
 
-TEST_F(Secrets, AreDrawnOnceAndKept) {
+TEST_F(Secrets, AreGeneratedOnceAndKept) {
     std::filesystem::create_directory(folder_ + "/conf");
     std::ofstream(folder_ + "/conf/app.conf") << "Domain = x\n[prod]\nhttpport = 1";
     config::CmdFlag first;
@@ -44,7 +44,7 @@ TEST_F(Secrets, AreDrawnOnceAndKept) {
     EXPECT_NE(text.find("Domain = x\n[prod]\nhttpport = 1"), std::string::npos);
 }
 
-TEST_F(Secrets, AreNeverDrawnAnewBesideAccounts) {
+TEST_F(Secrets, AreNeverRegeneratedWhenAccountsExist) {
     config::CmdFlag flag;
     EXPECT_THROW(config::CompleteSecrets(flag, folder_, true), base::Error);
     EXPECT_FALSE(std::filesystem::exists(folder_ + "/conf/app.conf"));

@@ -21,7 +21,7 @@ constexpr std::int64_t kMaxFastCost = 60'000;
 constexpr std::size_t kMaxSteps = 1'000'000;
 // After this many steps a run releases its thread until its progress is saved: an endless run must neither fill the
 // memory nor delay shutdown.
-constexpr int kStepsInOneGo = 1000;
+constexpr int kMaxStepsPerTurn = 1000;
 
 constexpr auto kOutagePause = 500ms;
 constexpr std::string_view kTooLongForFast = "the run takes too long for the engine \"fast\": use \"standard\"";
@@ -104,7 +104,7 @@ void StandardEngine::Drive(const runs::RunPtr& run, Ready ready) {
         }
         if (!Claim(*run, number)) continue;
         Step(run, number, {}, ready);
-        if (++steps < kStepsInOneGo) continue;
+        if (++steps < kMaxStepsPerTurn) continue;
         LimitTime(run);
         ready.erase(ready.begin(), ready.begin() + static_cast<std::ptrdiff_t>(next));
         return runs_.Save(run, [this, run, rest = std::move(ready)] {
@@ -313,7 +313,7 @@ void StandardEngine::Finish(runs::Run& run, std::size_t number, const Outcome& o
         RouteFailure(run, instance, outcome.error, ready);
     } else {
         instance.error = outcome.error;
-        CancelRivals(run, number);
+        CancelOtherBranches(run, number);
         if (outcome.kind != Outcome::Kind::BranchEnds)
             QueueSuccessors(run, number, outcome, factory_, environment_, ready);
     }

@@ -61,7 +61,7 @@ std::size_t QueueWithData(runs::Run& run, int node, std::string data) {
     return run.Queue({.node = node, .index = run.NextIndex(node), .triggerData = std::move(data)});
 }
 
-void CancelRivals(runs::Run& run, std::size_t number) {
+void CancelOtherBranches(runs::Run& run, std::size_t number) {
     const int gateway = run.At(number).gateway;
     if (gateway < 0) return;
     for (auto other = static_cast<std::size_t>(gateway) + 1; other < run.Instances().size(); ++other)

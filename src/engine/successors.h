@@ -13,7 +13,7 @@ void QueueSuccessors(runs::Run& run, std::size_t number, const Outcome& outcome,
                      accounts::EnvVars& environment, std::vector<std::size_t>& ready);
 
 // The first branch of an event gateway to finish cancels the other branches.
-void CancelRivals(runs::Run& run, std::size_t number);
+void CancelOtherBranches(runs::Run& run, std::size_t number);
 
 // Starts a node outside the usual order, with data of its own, at its next free index.
 std::size_t QueueWithData(runs::Run& run, int node, std::string data);

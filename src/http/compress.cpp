@@ -11,7 +11,7 @@ namespace http {
 
 namespace {
 
-constexpr std::size_t kWorthwhile = 1024;
+constexpr std::size_t kMinCompressedBytes = 1024;
 
 bool IsText(std::string_view type) {
     type = type.substr(0, type.find(';'));
@@ -52,7 +52,7 @@ Encoding ChooseEncoding(std::string_view accepted) {
 }
 
 void Compress(Response& response, Encoding encoding) {
-    if (response.constant || response.body.size() < kWorthwhile || response.status == 206) return;
+    if (response.constant || response.body.size() < kMinCompressedBytes || response.status == 206) return;
     if (!IsText(response.headers.Get("Content-Type")) || !response.headers.Get("Content-Encoding").empty()) return;
     // An ETag identifies the exact bytes, so such a body must stay as it is.
     if (!response.headers.Get("ETag").empty()) return;

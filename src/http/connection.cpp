@@ -22,10 +22,10 @@ namespace {
 constexpr std::size_t kSmallRead = 4 << 10;
 constexpr std::size_t kLargeRead = 64 << 10;
 constexpr std::size_t kSmallBody = 8 << 10;       // below it, one buffer for head and body is cheaper than two
-constexpr std::size_t kSlowestUpload = 64 << 10;  // bytes a second; each second's worth extends the time limit
+constexpr std::size_t kMinUploadRate = 64 << 10;  // bytes a second; each second's worth extends the time limit
 constexpr auto kHalfOpen = 1s;                    // a client that closed its side may still read a quick answer
-constexpr auto kFarewell = 2s;                    // without a byte from the client, after the last answer
-constexpr auto kLongFarewell = 30s;
+constexpr auto kLingerTimeout = 2s;               // without a byte from the client, after the last answer
+constexpr auto kMaxLingerTime = 30s;
 
 constexpr int kTlsHandshake = 0x16;
 
@@ -359,7 +359,7 @@ void Connection::Check(Clock::time_point now) {
             if (now - since_ > settings_.idleLimit) Close();
             break;
         case Phase::Reading: {
-            const std::chrono::seconds earned(parser_->BodySize() / kSlowestUpload);
+            const std::chrono::seconds earned(parser_->BodySize() / kMinUploadRate);
             if (now - since_ > settings_.readLimit + earned || now - progress_ > settings_.readLimit) Refuse(408);
             break;
         }
@@ -374,7 +374,7 @@ void Connection::Check(Clock::time_point now) {
             if (now - progress_ > settings_.writeLimit) Close();
             break;
         case Phase::Leaving:
-            if (now - progress_ > kFarewell || now - since_ > kLongFarewell) Close();
+            if (now - progress_ > kLingerTimeout || now - since_ > kMaxLingerTime) Close();
             break;
         case Phase::Closed: break;
     }

@@ -21,7 +21,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto kLastAnswers = 2s;
+constexpr auto kShutdownGrace = 2s;
 constexpr auto kAcceptPause = 100ms;
 
 std::unique_ptr<asio::ssl::context> LoadCertificate(const Settings& settings) {
@@ -143,7 +143,7 @@ Server::~Server() {
     for (auto& network : state_->networks) network->Finish();
     {
         std::unique_lock lock(state_->mutex);
-        state_->ended.wait_for(lock, kLastAnswers, [this] { return state_->at_work == 0; });
+        state_->ended.wait_for(lock, kShutdownGrace, [this] { return state_->at_work == 0; });
     }
     for (auto& network : state_->networks) network->Abort();
     for (auto& thread : state_->threads) thread.join();

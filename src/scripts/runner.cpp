@@ -21,7 +21,7 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr auto kConditionLimit = 60s;
-constexpr auto kGraceAtTheEnd = 2s;
+constexpr auto kShutdownGrace = 2s;
 // A failure's text is stored several times, logged, and shown in lists.
 constexpr std::size_t kMaxErrorText = std::size_t(16) << 10;
 
@@ -115,7 +115,7 @@ Runner::Runner(storage::Databases& databases, const config::CmdFlag& flag, fs::p
     for (const fs::path& home : identities_.Folders()) Scratch::RemoveLeftovers(home);
 }
 
-void Runner::StopAll() { processes_.StopAll(kGraceAtTheEnd); }
+void Runner::StopAll() { processes_.StopAll(kShutdownGrace); }
 
 bool Runner::IsInstalled(Language language) {
     const Tool* tool = ToolOf(language);

@@ -21,7 +21,7 @@ namespace {
 namespace fs = std::filesystem;
 
 // Names come from documents, and interpreters are particular about those of their files.
-std::string Harmless(std::string name) {
+std::string SafeFileName(std::string name) {
     std::ranges::replace_if(
         name, [](unsigned char c) { return !std::isalnum(c) && c != '-' && c != '_' && c != '#'; }, '_');
     return name.substr(0, 150);
@@ -35,7 +35,7 @@ std::string Harmless(std::string name) {
 }  // namespace
 
 Scratch::Scratch(fs::path folder, std::string name, std::optional<std::uint32_t> owner)
-    : folder_(std::move(folder)), name_(Harmless(std::move(name))), owner_(owner) {}
+    : folder_(std::move(folder)), name_(SafeFileName(std::move(name))), owner_(owner) {}
 
 Scratch::~Scratch() {
     std::error_code gone;

@@ -26,7 +26,7 @@ TEST(Limits, RefuseWhatExceedsAWindow) {
     EXPECT_FALSE(limits.Count(sign_in, "a").reached);
 }
 
-TEST(Limits, StrangersPushOutTheOldestWindowsOnly) {
+TEST(Limits, NewKeysEvictTheOldestWindowsOnly) {
     state::Limits limits(100);
     const state::Limit limit{"signIn", 60s, 1000};
     for (int i = 0; i < 1000; ++i) limits.Count(limit, std::to_string(i));

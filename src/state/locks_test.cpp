@@ -13,7 +13,7 @@ namespace {
 using LocksTest = BothFormsTest;
 TEST_BOTH_FORMS(LocksTest);
 
-TEST_P(LocksTest, ANameHasOneHolderUntilItsLastCopyDies) {
+TEST_P(LocksTest, ANameHasOneHolderUntilItsLastHandleIsDestroyed) {
     Locks& locks = *one_->locks;
     for (const std::string& name : {std::string("x"), std::string("\xff"), std::string(199, 'x') + "äö"}) {
         EXPECT_EQ(other_->locks->HolderOf(name), std::nullopt);
@@ -61,7 +61,7 @@ TEST_P(LocksTest, WaitersComeInTheirOrderAndThoseWhoGaveUpAreLeftOut) {
     EXPECT_TRUE(one_->locks->TryLock("x"));
 }
 
-TEST_P(LocksTest, NobodyWorksBesideAnother) {
+TEST_P(LocksTest, HoldersNeverOverlap) {
     constexpr int kThreads = 4, kEach = 200;
     std::atomic<int> inside = 0, met = 0;
     std::latch done(kThreads * kEach);
@@ -121,7 +121,7 @@ TEST_P(LocksTest, ADutyRunsOnceAndPassesOn) {
 
 using DatabaseLocksTest = ClusterTest;
 
-TEST_F(DatabaseLocksTest, TheLockGoesRoundQuickly) {
+TEST_F(DatabaseLocksTest, TheLockPassesBetweenProcessesQuickly) {
     constexpr int kEach = 30;
     Locks* const processes[] = {Start().state.locks.get(), Start().state.locks.get(), Start().state.locks.get()};
     LockHandle held = processes[0]->TryLock("x");

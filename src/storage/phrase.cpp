@@ -66,10 +66,10 @@ std::string Phrase::Listed() const {
     std::string beginning;
     int characters = 0;
     for (const char byte : words_.back()) {
-        if ((byte & 0xc0) != 0x80 && ++characters > FullText::kBeginning) break;
+        if ((byte & 0xc0) != 0x80 && ++characters > FullText::kPrefixLength) break;
         beginning += byte;
     }
-    if (characters >= FullText::kBeginning) return fmt::format(R"("{} {}"*)", whole, beginning);
+    if (characters >= FullText::kPrefixLength) return fmt::format(R"("{} {}"*)", whole, beginning);
     return whole.empty() ? "" : fmt::format(R"("{}")", whole);
 }
 

@@ -39,7 +39,7 @@ TEST(Phrase, IsFoundWhereTheIndexFindsIt) {
     });
 }
 
-TEST(Phrase, IsCutToWhatTheIndexLists) {
+TEST(Phrase, IsCutToTheIndexedPrefix) {
     EXPECT_EQ(Phrase("Order, intake").Listed(), R"("order int"*)");
     EXPECT_EQ(Phrase("мой ПРИВЕТ").Listed(), R"("мой при"*)");
     EXPECT_EQ(Phrase("Order in").Listed(), R"("order")");

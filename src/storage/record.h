@@ -38,7 +38,7 @@ struct FullText {
     std::vector<std::string> beside;
 
     // Words are also indexed by their prefix of exactly this many characters.
-    static constexpr int kBeginning = 3;
+    static constexpr int kPrefixLength = 3;
 };
 
 // What the record's struct cannot say by itself.

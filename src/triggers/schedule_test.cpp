@@ -135,7 +135,7 @@ RandomField MakeField(std::mt19937& random, int first, int last) {
 }
 
 // Goes through a year minute by minute, reading the local time.
-TEST(Schedule, AgreesWithAClockWatcher) {
+TEST(Schedule, AgreesWithAMinuteByMinuteScan) {
     std::mt19937 random(5);
     const Moment begin = sys_days(2025y / 1 / 1);
     const Moment end = sys_days(2026y / 1 / 1);

@@ -17,7 +17,7 @@ namespace workflows {
 namespace {
 
 constexpr std::string_view kApiPath = "/v1/api/";
-constexpr std::int64_t kRowsAtOnce = 100;  // documents may be long
+constexpr std::int64_t kBatchSize = 100;  // documents may be long
 
 // What the graph needs of a workflow.
 struct Row {
@@ -224,7 +224,7 @@ WorkflowRelationGraph GetWorkflowRelationGraph(storage::Databases& databases, co
         Calls calls(types, routes, known);
         for (std::int64_t last = 0;;) {
             const auto rows =
-                connection.Select<Row>("where project=? and id>? order by id limit ?", project, last, kRowsAtOnce);
+                connection.Select<Row>("where project=? and id>? order by id limit ?", project, last, kBatchSize);
             if (rows.empty()) break;
             last = rows.back().id;
             for (const Row& row : rows) {

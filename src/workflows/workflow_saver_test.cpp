@@ -134,7 +134,7 @@ TEST_P(SavingTest, WhatFailsLeavesEverythingAsItWas) {
     EXPECT_EQ(FailureOfSaving("better", id), "");
 }
 
-TEST_P(SavingTest, OneThatCannotFollowStopsNobodyElse) {
+TEST_P(SavingTest, AFailingBindingStopsNoOther) {
     first_.fails = true;
     EXPECT_EQ(FailureOf([&] { Create("good"); }), "internalError: no memory");
     EXPECT_EQ(last_.live, std::set<std::int64_t>{1});

@@ -186,12 +186,12 @@ test("scripts end with their run, with the server, and with its sudden death", a
   await server.kill();
   await gone();
 
-  // With its keeper dead too, the next server ends them, and removes their files.
+  // With its reaper dead too, the next server ends them, and removes their files.
   await server.start();
   await owner.signIn("quenrift", server.password);
   await start();
   const isOurs = (id) => readFileSync(`/proc/${id}/status`, "utf8").includes(`PPid:\t${server.process.pid}\n`);
-  process.kill(Number(running("--keeper", isOurs)[0]), "SIGKILL");
+  process.kill(Number(running("--reaper", isOurs)[0]), "SIGKILL");
   await server.kill();
   await server.start();
   await gone();

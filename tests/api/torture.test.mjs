@@ -75,7 +75,7 @@ const stored = { "start-trigger": [], "async-api": [], "sync-api": [] };
 let clock;
 
 const accepted = new Set(); // runs whose uid was answered
-const stopped = new Set(); // runs that somebody wanted to stop, or whose caller lost patience
+const stopped = new Set(); // runs that somebody wanted to stop, or whose caller timed out
 const outputs = new Map(); // what callers of synchronous APIs got, by the number of the call
 const answers = new Map(); // to callbacks, by token
 let calls = 0;

@@ -53,7 +53,7 @@ ON_EACH_DATABASE(CredentialsTest);
 
 const std::string kSmtp = R"({"host":"h","port":25,"password":"secret-1"})";
 
-TEST_P(CredentialsTest, ParametersLieEncrypted) {
+TEST_P(CredentialsTest, ParametersAreStoredEncrypted) {
     const auto id = Add("smtp", kSmtp);
     EXPECT_EQ(Store().GetCreditByIdAndUser("p", id)->parameters, kSmtp);
     EXPECT_EQ(Store().Need<Smtp>("p", "smtp", id, "Mail").password, "secret-1");

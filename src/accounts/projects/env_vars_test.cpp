@@ -51,7 +51,7 @@ TEST_P(EnvVarsTest, KeyHasOneValueOfOneType) {
     EXPECT_EQ(page.list[0].type + " " + page.list[0].value, "number 80");
 }
 
-TEST_P(EnvVarsTest, FailedReadIsNotRemembered) {
+TEST_P(EnvVarsTest, FailedReadIsNotCached) {
     Write([](storage::Connection& connection) { connection.Execute("drop table env_variable"); });
     EXPECT_EQ(Look("HOST"), "");
     databases_->Main().Prepare(Tables());

@@ -76,7 +76,7 @@ TEST_P(ProjectsTest, StrongestOfSeveralMembershipsCounts) {
     EXPECT_FALSE(Projects().GetProjectMemberRow("abc", "ann"));
 }
 
-TEST_P(ProjectsTest, OwnerIsRememberedAndOtherTextsOwnThemselves) {
+TEST_P(ProjectsTest, OwnerIsCachedAndUnknownProjectsOwnThemselves) {
     const std::string uuid = Projects().CreateProject("ann", "Garden");
     EXPECT_EQ(Projects().GetProjectOwnerFromCache(uuid), "ann");
     EXPECT_EQ(Projects().GetProjectOwnerFromCache("bob"), "bob");

@@ -43,7 +43,7 @@ TEST_P(MenusTest, FirstStartWritesEverythingAndTheNextNothing) {
     Write([&](storage::Connection&) { Menus().InitRBACData(); });
 }
 
-TEST_P(MenusTest, NextStartMendsWhatWasChanged) {
+TEST_P(MenusTest, NextStartRepairsWhatWasChanged) {
     Write([](storage::Connection& connection) {
         connection.Update<Menu>("icon='old', is_visible=? where `key`='agent'", false);
         Menu gone;

@@ -91,11 +91,11 @@ void CredentialApi::Register(Routes& routes) {
     routes.Post("/credential/create", Right::Write, [this](const Caller& caller, const CredentialForm& request) {
         Credential credential = request.From(caller);
         credential.id = 0;
-        return Explained([&] { return Ok(credentials_.AddCred(std::move(credential))); });
+        return WithErrorMessage([&] { return Ok(credentials_.AddCred(std::move(credential))); });
     });
 
     routes.Post("/credential/modify", Right::Write, [this](const Caller& caller, const CredentialForm& request) {
-        if (!Explained([&] { return credentials_.UpdateCreditTrans(request.From(caller)); })) RefuseUnknown();
+        if (!WithErrorMessage([&] { return credentials_.UpdateCreditTrans(request.From(caller)); })) RefuseUnknown();
         return Ok();
     });
 

@@ -34,7 +34,7 @@ Result List(std::int64_t total, const std::vector<T>& list) {
 
 // Runs `work` for a route whose failures all have one code, and passes the error's message on to the caller.
 template <class Work>
-auto Explained(const Work& work) {
+auto WithErrorMessage(const Work& work) {
     try {
         return work();
     } catch (const base::Error& error) {

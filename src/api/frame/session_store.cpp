@@ -20,7 +20,7 @@ namespace api {
 namespace {
 
 using Clock = std::chrono::system_clock;
-constexpr std::chrono::seconds kLife{kSessionSeconds};
+constexpr std::chrono::seconds kSessionTtl{kSessionSeconds};
 constexpr std::chrono::minutes kMarkEvery{1};
 constexpr std::size_t kIdBytes = 32;
 
@@ -86,7 +86,7 @@ private:
         const auto now = Clock::now();
         std::lock_guard memory(memory_);
         const auto found = sessions_.find(id);
-        if (found == sessions_.end() || now - found->second.used > kLife) return std::nullopt;
+        if (found == sessions_.end() || now - found->second.used > kSessionTtl) return std::nullopt;
         if (now - found->second.used > kMarkEvery) {
             found->second.used = now;
             utimensat(AT_FDCWD, FileOf(id).c_str(), nullptr, 0);
@@ -119,7 +119,7 @@ private:
 
     static bool IsOver(const std::filesystem::path& file) {
         struct stat status;
-        return stat(file.c_str(), &status) != 0 || Clock::now() - Clock::from_time_t(status.st_mtime) > kLife;
+        return stat(file.c_str(), &status) != 0 || Clock::now() - Clock::from_time_t(status.st_mtime) > kSessionTtl;
     }
 
     void Sweep() {
@@ -128,7 +128,7 @@ private:
         for (const auto& entry : std::filesystem::directory_iterator(folder_))
             if (IsOver(entry.path())) std::filesystem::remove(entry.path(), ignored);
         std::lock_guard memory(memory_);
-        std::erase_if(sessions_, [](const auto& session) { return Clock::now() - session.second.used > kLife; });
+        std::erase_if(sessions_, [](const auto& session) { return Clock::now() - session.second.used > kSessionTtl; });
     }
 
     const std::filesystem::path folder_;

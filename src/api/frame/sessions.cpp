@@ -12,7 +12,7 @@ namespace api {
 namespace {
 
 constexpr char kCookie[] = "quenrift_uid";
-constexpr std::chrono::seconds kAccountLife{3};
+constexpr std::chrono::seconds kAccountTtl{3};
 constexpr std::size_t kMaxAccounts = 10'000;
 
 // Tells an old password from a new one without giving the digest away.
@@ -99,7 +99,7 @@ Sessions::Account Sessions::Look(const std::string& name, bool again) {
     if (!again) {
         std::lock_guard lock(mutex_);
         const auto known = accounts_.find(name);
-        if (known != accounts_.end() && now - known->second.read < kAccountLife) return known->second;
+        if (known != accounts_.end() && now - known->second.read < kAccountTtl) return known->second;
     }
     Account account;
     account.read = now;

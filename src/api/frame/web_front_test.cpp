@@ -51,7 +51,7 @@ TEST_F(WebFrontTest, FindsFilesAndPages) {
     EXPECT_FALSE(WebFront::Owns("/assets/v1.png"));
 }
 
-TEST_F(WebFrontTest, SendsTheCompressedTwin) {
+TEST_F(WebFrontTest, SendsThePrecompressedFile) {
     const auto packed = Get("/js/app.js", Header("Accept-Encoding", "GZIP, deflate"));
     EXPECT_EQ(Text(packed), "200 packed");
     EXPECT_EQ(packed.headers.Get("Content-Encoding"), "gzip");

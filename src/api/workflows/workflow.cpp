@@ -128,8 +128,8 @@ WorkflowData WorkflowApi::ReadDocument(const Caller& caller, const http::Request
 
 Result WorkflowApi::Create(const Caller& caller, const http::Request& request) {
     WorkflowData document = ReadDocument(caller, request);
-    const Workflow workflow =
-        Explained([&] { return saver_.CreateWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
+    const Workflow workflow = WithErrorMessage(
+        [&] { return saver_.CreateWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
     return Ok(Created{workflow.id, workflow.enabled,
                       TriggerUrl(settings_, types_.Traits(workflow.triggerApp), workflow.triggerToken)});
 }
@@ -140,7 +140,7 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
 
     routes.Post("/workflow/modify", Right::Write, [this](const Caller& caller, const http::Request& request) {
         WorkflowData document = ReadDocument(caller, request);
-        Explained([&] { saver_.ModifyWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
+        WithErrorMessage([&] { saver_.ModifyWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
         return Ok();
     });
 
@@ -239,8 +239,8 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                     }
                     if (!workflow.enabled) throw base::Error("requestError.workflowNotEnabled", "workflow is disabled");
                     if (const auto& start = types_.Traits(workflow.triggerApp); !start.api || !start.callerWaits)
-                        return reply.Send(
-                            Ok(Started{Explained([&] { return runs_.CreateExecutionTask(workflow.id, *run.data); })}));
+                        return reply.Send(Ok(Started{
+                            WithErrorMessage([&] { return runs_.CreateExecutionTask(workflow.id, *run.data); })}));
 
                     const auto answer = [reply](const std::string& body) {
                         reply.Send(Ok(json::Object{{"sync", true}, {"body", body}}));

@@ -138,7 +138,7 @@ BOOST_DESCRIBE_STRUCT(ExecutionUid, (), (executionUid))
 
 // Runs `work` for a route that tells its caller only that it failed; the details go into the cause.
 template <class Work>
-auto Unexplained(const Work& work) {
+auto WithoutErrorMessage(const Work& work) {
     try {
         return work();
     } catch (const base::Error& error) {
@@ -252,7 +252,7 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
 void WorkflowListsApi::RegisterRelations(Routes& routes) {
     routes.Get("/workflow/statistic/:id", Right::Read, [this](const Caller& caller, const Id& request) {
         if (request.id <= 0) throw caller.Refusal(kInvalidParams, "invalid_request_param");
-        const auto document = Unexplained([&] { return workflows_.GetWorkflowData(request.id); });
+        const auto document = WithoutErrorMessage([&] { return workflows_.GetWorkflowData(request.id); });
         if (!document) throw base::Error(kInternal);
         if (document->project != caller.project) throw base::Error(kPermissionDenied);
 
@@ -278,7 +278,7 @@ void WorkflowListsApi::RegisterRelations(Routes& routes) {
     routes.Get("/workflow/execution_relation", Right::Read, [this](const Caller& caller, const ExecutionUid& request) {
         if (request.executionUid.empty())
             throw caller.Refusal(kInvalidParams, "invalid_request_param", "execution_uid is required");
-        return Ok(Unexplained(
+        return Ok(WithoutErrorMessage(
             [&] { return runs::GetExecutionRelationGraph(databases_, caller.project, request.executionUid); }));
     });
 }

@@ -101,7 +101,7 @@ void WorkflowVersionsApi::Register(Routes& routes) {
     routes.Post(
         "/workflow/version/rollback", Right::Write, [this](const Caller& caller, const VersionRequest& request) {
             CheckVersionWorkflow(caller, request.workflowId);
-            const std::int64_t version = Explained([&] {
+            const std::int64_t version = WithErrorMessage([&] {
                 return saver_.RollbackWorkflowVersion(caller.project, caller.user, request.workflowId, request.version);
             });
             return Ok(json::Object{{"newVersion", version}});

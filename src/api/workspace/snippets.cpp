@@ -193,7 +193,7 @@ void SnippetApi::Register(Routes& routes) {
     routes.Post("/snippet/edit", Right::Write, [this](const Caller& caller, const NewCode& request) {
         const std::string name = base::Segment(request.filename);
         if (base::HasDangerousChars(name)) throw base::Error(kIllegalParams);
-        const std::int64_t id = Explained([&] {
+        const std::int64_t id = WithErrorMessage([&] {
             if (request.id <= 0)
                 return snippets_.AddSnippet(caller.project, caller.user, name, request.language, request.code);
             snippets_.UpdateSnippet(request.id, name, request.language, request.code, caller.project);

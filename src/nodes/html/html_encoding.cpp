@@ -16,7 +16,7 @@ namespace {
 constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
 
 // Pages that declare the first encoding are read in the second, a superset, as browsers do.
-constexpr std::pair<std::string_view, std::string_view> kMeant[] = {
+constexpr std::pair<std::string_view, std::string_view> kSupersets[] = {
     {"iso-8859-1", "windows-1252"},
     {"latin1", "windows-1252"},
     {"us-ascii", "windows-1252"},
@@ -38,7 +38,7 @@ std::string EncodingOf(const http::Response& response) {
         !re2::RE2::PartialMatch(body.substr(0, 4096), kMeta, &name))
         return "utf-8";
     name = base::Lower(name);
-    for (const auto& [named, meant] : kMeant)
+    for (const auto& [named, meant] : kSupersets)
         if (name == named) return std::string(meant);
     return name;
 }

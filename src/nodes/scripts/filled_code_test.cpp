@@ -33,7 +33,7 @@ protected:
     scripts::Runner runner_{databases_, flag_, home_.Folder()};
 };
 
-TEST_F(FilledCodeTest, KeepsValuesValues) {
+TEST_F(FilledCodeTest, ValuesNeverBecomeCode) {
     struct {
         Language language;
         const char* code;

@@ -21,7 +21,7 @@ std::string Printed(const std::string& code, const std::vector<std::string>& val
     return ended.output + ended.errors;
 }
 
-TEST(ShellCode, KeepsValuesValues) {
+TEST(ShellCode, ValuesNeverBecomeCode) {
     const std::string hostile = "a'; echo stolen; \"$(echo stolen)`echo stolen`\" #\n\\ $HOME";
     for (const char* code : {
              "printf %s '{{x}}'",

@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::int64_t kMaxRows = 1000;
 constexpr std::chrono::seconds kMaxLoginTime{3600};
-constexpr std::chrono::seconds kWithdrawalTime{2};
+constexpr std::chrono::seconds kCancelTimeout{2};
 
 struct Kind {
     std::string_view key;
@@ -87,18 +87,18 @@ private:
             return connection->Run(statement, sql::Limits::OfStatement(timeout_, StopToken()), rows);
         } catch (const base::Error& error) {
             Error((rows ? "Query error:" : "Exec error:") + std::string(error.what()));
-            if (dynamic_cast<const sql::Abandoned*>(&error)) Withdraw(kind, connection->Withdrawal());
+            if (dynamic_cast<const sql::Abandoned*>(&error)) CancelQuery(kind, connection->CancelStatement());
             throw;
         }
     }
 
     // A database keeps executing after its client has disconnected, so a change that was reported as failed could still
     // take place. This cancels it.
-    void Withdraw(const Kind& kind, const std::string& withdrawal) const {
-        if (withdrawal.empty()) return;
+    void CancelQuery(const Kind& kind, const std::string& cancel_statement) const {
+        if (cancel_statement.empty()) return;
         try {
-            const auto limits = sql::Limits::OfStatement(kWithdrawalTime, {});
-            kind.connect(account_, limits)->Run({.text = withdrawal}, limits, nullptr);
+            const auto limits = sql::Limits::OfStatement(kCancelTimeout, {});
+            kind.connect(account_, limits)->Run({.text = cancel_statement}, limits, nullptr);
         } catch (const base::Error& error) {
             Warn(fmt::format("the statement can't be taken back: {}", error.what()));
         }

@@ -46,7 +46,7 @@ public:
     // Reads the whole response, since an error may come last. Its first result set goes into `rows`, unless null.
     virtual Changes Run(const Statement& statement, const Limits& limits, Rows* rows) = 0;
     // The statement that cancels this connection's work when sent on another connection; "" when none is needed.
-    virtual std::string Withdrawal() const = 0;
+    virtual std::string CancelStatement() const = 0;
 };
 
 std::unique_ptr<Connection> ConnectMysql(const accounts::Database& account, const Limits& limits);

@@ -44,7 +44,7 @@ public:
         return changes;
     }
 
-    std::string Withdrawal() const override { return fmt::format("kill {}", id_); }
+    std::string CancelStatement() const override { return fmt::format("kill {}", id_); }
 
 private:
     // Values are bound by the server's own statements: unlike the client's, these give every value back as text.

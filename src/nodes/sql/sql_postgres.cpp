@@ -83,7 +83,7 @@ public:
     }
 
     // The library's own cancel call has no timeout. Behind a connection pooler the process id may be another client's.
-    std::string Withdrawal() const override {
+    std::string CancelStatement() const override {
         return fmt::format(
             "select pg_cancel_backend(pid) from pg_stat_activity where pid={} and application_name='quenrift'", id_);
     }

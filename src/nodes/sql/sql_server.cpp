@@ -22,7 +22,7 @@ public:
     }
 
     // SQL Server ends the work of a connection that is closed.
-    std::string Withdrawal() const override { return {}; }
+    std::string CancelStatement() const override { return {}; }
 
 private:
     driver::Answer Ask(const json::Value& question, const Limits& limits) {

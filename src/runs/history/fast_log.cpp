@@ -4,17 +4,17 @@
 
 namespace runs {
 
-constexpr std::size_t kKept = 100;
+constexpr std::size_t kMaxRunsPerWorkflow = 100;
 
 void FastLog::Closed(Run& run) {
     if (!run.IsFast()) return;
     const Execution& record = run.Record();
     const std::lock_guard lock(mutex_);
     Ring& ring = projects_[record.project][record.workflowId];
-    if (ring.runs.size() < kKept) ring.runs.emplace_back();
+    if (ring.runs.size() < kMaxRunsPerWorkflow) ring.runs.emplace_back();
     // Overwriting the old entry reuses the memory of its strings.
     FastExecution& entry = ring.runs[ring.next];
-    ring.next = (ring.next + 1) % kKept;
+    ring.next = (ring.next + 1) % kMaxRunsPerWorkflow;
     entry.workflowId = record.workflowId;
     entry.uid = record.uid;
     entry.name = record.name;

@@ -25,7 +25,7 @@ using Clock = std::chrono::steady_clock;
 using storage::Connection;
 using storage::Database;
 
-constexpr std::size_t kAtOnce = 100;  // runs in one transaction
+constexpr std::size_t kBatchSize = 100;  // runs in one transaction
 constexpr auto kTimeout = 5s;
 constexpr auto kRoundInterval = 1min;
 constexpr auto kMarkInterval = 1s;  // another process may have set a mark
@@ -129,24 +129,24 @@ Batch NextBatch(const RunTables& tables, const std::string& project, std::int64_
         for (const std::int64_t id : tables.Connection().List<std::int64_t>(
                  "select id from " + tables.Executions() +
                      " where project=? and status=? and id>? and id<=? order by id limit ?",
-                 project, Text(status), passed, newest, kAtOnce))
+                 project, Text(status), passed, newest, kBatchSize))
             batch.ids.push_back(id);
     if (batch.ids.empty()) return batch;
     std::ranges::sort(batch.ids);
-    batch.ids.resize(kAtOnce, batch.ids.back());  // pad to a fixed size, so that the cached statements are reused
-    const auto rows = tables.Run("select uid from " + tables.Executions() + " where id " + In(kAtOnce),
+    batch.ids.resize(kBatchSize, batch.ids.back());  // pad to a fixed size, so that the cached statements are reused
+    const auto rows = tables.Run("select uid from " + tables.Executions() + " where id " + In(kBatchSize),
                                  {batch.ids.begin(), batch.ids.end()});
     while (rows->Next()) batch.uids.push_back(rows->Text(0));
-    batch.uids.resize(kAtOnce, batch.uids.back());
+    batch.uids.resize(kBatchSize, batch.uids.back());
     return batch;
 }
 
 void Delete(const RunTables& tables, const std::string& project, const Batch& batch) {
     Connection& connection = tables.Connection();
     const std::vector<storage::Bound> uids(batch.uids.begin(), batch.uids.end());
-    const std::string in = In(kAtOnce);
+    const std::string in = In(kBatchSize);
     DeleteExecutionFTS(connection, batch.ids);
-    Unsettle(tables, project, batch.ids);
+    InvalidateSummaries(tables, project, batch.ids);
     tables.Change("delete from " + tables.Executions() + " where id " + in, {batch.ids.begin(), batch.ids.end()});
     tables.Change("delete from " + tables.Instances() + " where execution_uid " + in, uids);
     connection.Change("delete from local_variable_inst where execution_uid " + in, uids);
@@ -283,7 +283,7 @@ void Purge::DeleteLooseLinks(Database& database, const std::stop_token& stop) {
         std::vector<std::int64_t> loose;
         std::int64_t last = last_link;
         database.Read([&](Connection& connection) {
-            const storage::Bound values[] = {Text(Status::Done), old, last_link, static_cast<std::int64_t>(kAtOnce)};
+            const storage::Bound values[] = {Text(Status::Done), old, last_link, static_cast<std::int64_t>(kBatchSize)};
             const auto rows = connection.Run(
                 "select id, create_at, c_status=? and update_at<?, p_uid from sub_execution where id>? "
                 "order by id limit ?",

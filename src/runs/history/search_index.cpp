@@ -18,10 +18,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::size_t kAtOnce = 100;       // runs in one transaction
-constexpr std::int64_t kLookedAt = 5000;   // rows in one read
-constexpr int kShare = 5;                  // under load it works for one part in this many of the time
-constexpr std::chrono::seconds kIdle{10};  // polls this often even without a notification
+constexpr std::size_t kBatchSize = 100;         // runs in one transaction
+constexpr std::int64_t kMaxRowsPerRead = 5000;  // rows in one read
+constexpr int kShare = 5;                       // under load it works for one part in this many of the time
+constexpr std::chrono::seconds kIdle{10};       // polls this often even without a notification
 constexpr std::chrono::milliseconds kGather{50};
 
 const std::string kMark = "search_index";
@@ -104,7 +104,7 @@ std::vector<SearchIndex::Row> SearchIndex::Next() {
     {
         const std::lock_guard lock(mutex_);
         if (!late_.empty()) {
-            const auto first = late_.end() - static_cast<std::ptrdiff_t>(std::min(late_.size(), kAtOnce));
+            const auto first = late_.end() - static_cast<std::ptrdiff_t>(std::min(late_.size(), kBatchSize));
             std::vector<Row> rows(first, late_.end());
             late_.erase(first, late_.end());
             return rows;
@@ -119,8 +119,8 @@ std::vector<SearchIndex::Row> SearchIndex::ReadOn() {
     std::vector<Row> open;
     databases_.Main().Read([&](storage::Connection& connection) {
         const std::int64_t newest = LastRow(RunTables(connection, Week()));
-        const std::int64_t until = std::min(newest, passed_ + kLookedAt);
-        const storage::Bound values[] = {passed_, until, kStandard, static_cast<std::int64_t>(kAtOnce)};
+        const std::int64_t until = std::min(newest, passed_ + kMaxRowsPerRead);
+        const storage::Bound values[] = {passed_, until, kStandard, static_cast<std::int64_t>(kBatchSize)};
         const auto rows = connection.Run(
             "select id, uid, status from execution where id>? and id<=? and engine=? and search_text='' "
             "order by id limit ?",
@@ -131,7 +131,7 @@ std::vector<SearchIndex::Row> SearchIndex::ReadOn() {
             passed_ = row.id;
             (IsFinal(ToStatus(rows->Text(2))) ? ended : open).push_back(std::move(row));
         }
-        if (count < kAtOnce) passed_ = std::max(passed_, until);
+        if (count < kBatchSize) passed_ = std::max(passed_, until);
     });
     if (open.empty()) return ended;
 

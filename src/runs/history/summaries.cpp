@@ -167,7 +167,7 @@ std::chrono::milliseconds Duration(const std::string& start, const std::string& 
     return from == base::Time{} || to == base::Time{} ? std::chrono::milliseconds(0) : to - from;
 }
 
-void Unsettle(const RunTables& tables, const std::string& project, const std::vector<std::int64_t>& ids) {
+void InvalidateSummaries(const RunTables& tables, const std::string& project, const std::vector<std::int64_t>& ids) {
     std::set<std::int64_t> blocks;
     for (const std::int64_t id : ids) blocks.insert(BlockOf(id));
     for (const std::int64_t block : blocks)

@@ -60,7 +60,7 @@ std::vector<Block> ReadBlocks(const RunTables& tables, const std::string& projec
 std::chrono::milliseconds Duration(const std::string& start, const std::string& end);
 
 // Invalidates the summaries of these rows. Call it in the transaction that deletes them.
-void Unsettle(const RunTables& tables, const std::string& project, const std::vector<std::int64_t>& ids);
+void InvalidateSummaries(const RunTables& tables, const std::string& project, const std::vector<std::int64_t>& ids);
 
 // Sums up the blocks that have become full, and again those whose summaries are stale, in the weeks that lists span.
 void Summarise(storage::Database& database, const std::stop_token& stop = {});

@@ -19,7 +19,7 @@ void OpenRuns::Remove(const Run& run, bool keep_a_while) {
     if (found == shard.open.end() || found->second.get() != &run) return;
     if (keep_a_while) {
         shard.ended.push_back(std::move(found->second));
-        if (shard.ended.size() > kKept) {
+        if (shard.ended.size() > kMaxEndedRuns) {
             last = std::move(shard.ended.front());
             shard.ended.pop_front();
         }

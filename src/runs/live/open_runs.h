@@ -23,7 +23,7 @@ public:
     std::size_t Count() const;
 
 private:
-    static constexpr std::size_t kKept = 16;  // in each shard
+    static constexpr std::size_t kMaxEndedRuns = 16;  // in each shard
 
     // Many threads begin and end runs all the time: each shard has a lock of its own.
     struct Shard {

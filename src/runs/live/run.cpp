@@ -130,7 +130,7 @@ bool Run::TakeSignal(std::int64_t number) {
     return true;
 }
 
-bool Run::RestsSince(base::Time moment) const {
+bool Run::IsIdleSince(base::Time moment) const {
     if (!has_open_row_ || dropped_ || saving_ || saved_at_ >= moment || ledger.Open() == 0) return false;
     for (std::size_t number = 0; number < ledger.Size(); ++number)
         if (ledger.At(number) != Ledger::State::Waiting && ledger.At(number) != Ledger::State::Gone) return false;

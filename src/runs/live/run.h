@@ -183,7 +183,7 @@ public:
     // False for a signal that was applied before.
     bool TakeSignal(std::int64_t number);
     // Whether the run is only waiting, and was completely saved before this moment.
-    bool RestsSince(base::Time moment) const;
+    bool IsIdleSince(base::Time moment) const;
     base::Time NextWakeUp() const;  // Time{} when no instance has a wake-up time
     // This process no longer owns it: its steps end, and nothing more of it is stored. Returns the calls that waited
     // for a save, to be discarded outside the lock.

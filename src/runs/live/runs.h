@@ -31,7 +31,7 @@ class Waiters;
 
 inline constexpr std::chrono::milliseconds kNoTimeout = std::chrono::years(100);
 // How long an ended run that left no row can still be looked up.
-inline constexpr std::chrono::seconds kRemembered{30};
+inline constexpr std::chrono::seconds kEndedRunTtl{30};
 
 // The run that the trigger of a stored workflow starts; what it was started with is still missing.
 Execution ExecutionOf(const workflows::Workflow& workflow);

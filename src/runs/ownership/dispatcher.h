@@ -58,7 +58,7 @@ private:
     void DeliverSignals(storage::Database& database);
     bool ClaimDueRuns(storage::Database& database, const std::stop_token& stop);
     void SweepMemory();
-    void ReleaseIfResting(const RunPtr& run, base::Time since);
+    void ReleaseIfIdle(const RunPtr& run, base::Time since);
 
     // dispatcher.cpp
     void PopQueue(const std::stop_token& stop);

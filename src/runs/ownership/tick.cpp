@@ -127,11 +127,11 @@ bool Dispatcher::ClaimDueRuns(storage::Database& database, const std::stop_token
 void Dispatcher::SweepMemory() {
     const state::Membership& membership = *runs_.state_.membership;
     const base::Time now = base::Now();
-    runs_.open_.Forget(now - kRemembered);
+    runs_.open_.Forget(now - kEndedRunTtl);
     for (const RunPtr& run : runs_.open_.All()) {
         if (run->IsFast()) continue;
         if (run->owner == membership.Id()) {
-            ReleaseIfResting(run, now - 2 * membership.Lease());
+            ReleaseIfIdle(run, now - 2 * membership.Lease());
             continue;
         }
         // This process was evicted. For a run that has ended, the fence in its last save decides whether that counts.
@@ -144,9 +144,9 @@ void Dispatcher::SweepMemory() {
 }
 
 // A run that only waits needs no memory.
-void Dispatcher::ReleaseIfResting(const RunPtr& run, base::Time since) {
+void Dispatcher::ReleaseIfIdle(const RunPtr& run, base::Time since) {
     std::unique_lock lock(run->mutex);
-    if (run->answer || run->Instances().size() > kMaxInstancesToRelease || !run->RestsSince(since) ||
+    if (run->answer || run->Instances().size() > kMaxInstancesToRelease || !run->IsIdleSince(since) ||
         Changes::Any(*run))
         return;
     const base::Time due = run->NextWakeUp();

@@ -119,7 +119,7 @@ TEST_F(ProjectShardsTest, ProcessesThatChooseAtOnceAgree) {
     }
 }
 
-TEST_F(ProjectShardsTest, AShardThatIsAwayStopsOnlyItsOwnProjectsAndLosesNothing) {
+TEST_F(ProjectShardsTest, AnUnreachableShardStopsOnlyItsOwnProjectsAndLosesNothing) {
     auto databases = Start({0, 1});
     cache_->SetCacheValue("owner_sharding_here", "s1");
     std::int64_t workflow_id = 0;

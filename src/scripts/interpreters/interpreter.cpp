@@ -24,13 +24,13 @@ namespace {
 
 constexpr int kServer = 3;
 // An interpreter whose memory has grown beyond this is replaced by a fresh one.
-constexpr std::int64_t kMaxKept = std::int64_t(200) << 20;
+constexpr std::int64_t kMaxResidentBytes = std::int64_t(200) << 20;
 
 std::string_view ArgumentOf(Role role) {
     switch (role) {
         case Role::Lua: return "--interpreter=lua";
         case Role::JavaScript: return "--interpreter=javascript";
-        case Role::Keeper: return "--keeper";
+        case Role::Reaper: return "--reaper";
     }
     return {};
 }
@@ -52,7 +52,7 @@ bool ServeOne(const std::function<Returned(const Job&)>& run) {
     } catch (const base::Error& error) {
         returned.error = error.what();
     }
-    returned.isSpent |= ResidentMemory(::getpid()) > kMaxKept;
+    returned.isSpent |= ResidentMemory(::getpid()) > kMaxResidentBytes;
     return Answer(returned);
 }
 
@@ -105,12 +105,12 @@ void ServeJavaScript() {
 std::vector<std::string> CopyOfProgram(Role role) { return {"/proc/self/exe", std::string(ArgumentOf(role))}; }
 
 void ServeAsInterpreter(std::span<const char* const> arguments) {
-    for (const Role role : {Role::Lua, Role::JavaScript, Role::Keeper}) {
+    for (const Role role : {Role::Lua, Role::JavaScript, Role::Reaper}) {
         if (arguments.empty() || arguments.front() != ArgumentOf(role)) continue;
         try {
             if (role == Role::Lua) ServeLua();
             else if (role == Role::JavaScript) ServeJavaScript();
-            else Keep(kServer);
+            else RunReaper(kServer);
         } catch (const std::exception&) {
             // The server sees the end of this process, and tells whoever waits.
         }

@@ -8,7 +8,7 @@ namespace scripts {
 
 // What a helper process, started from this same program, does instead of serving. Its descriptor 3 is a socket to the
 // server.
-enum class Role { Lua, JavaScript, Keeper };
+enum class Role { Lua, JavaScript, Reaper };
 
 // The command line that starts one.
 std::vector<std::string> CopyOfProgram(Role role);

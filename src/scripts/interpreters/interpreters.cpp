@@ -18,7 +18,7 @@ using Clock = std::chrono::steady_clock;
 // Starting a worker takes as long as hundreds of scripts, so those that a burst has needed stay for a while, and a few
 // permanently.
 constexpr auto kMaxIdleTime = 20s;
-constexpr std::size_t kAlwaysKept = 4;
+constexpr std::size_t kMinIdleWorkers = 4;
 
 }  // namespace
 
@@ -63,7 +63,7 @@ void Interpreters::EndNeedless() {
     // Destroyed after the lock is released.
     std::deque<std::unique_ptr<Worker>> needless;
     const std::lock_guard lock(mutex_);
-    for (; idle_.size() > kAlwaysKept && idle_.back()->idleSince + kMaxIdleTime < Clock::now(); idle_.pop_back())
+    for (; idle_.size() > kMinIdleWorkers && idle_.back()->idleSince + kMaxIdleTime < Clock::now(); idle_.pop_back())
         needless.push_back(std::move(idle_.back()));
 }
 

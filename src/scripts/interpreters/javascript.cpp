@@ -74,7 +74,7 @@ constexpr const char* kCall = R"((handler, parameters) => {
 
 // Cutting a string may leave a lone surrogate, half of an emoji for example. In JSON that is an invalid escape, and the
 // engine writes no other escape that begins with "d".
-std::string WithoutHalfLetters(std::string text) {
+std::string WithoutLoneSurrogates(std::string text) {
     for (std::size_t at = text.find('\\'); at != std::string::npos; at = text.find('\\', at + 2))
         if (text.compare(at, 3, "\\ud") == 0) text.replace(at, 6, "\\ufffd");
     return text;
@@ -148,7 +148,7 @@ Returned JavaScript::Run(const Job& job) {
         std::string text = take(js.JSValueCreateJSONString(context, value, 0, &exception));
         check(exception);
         // A function has no JSON form, and neither has undefined.
-        if (!text.empty()) returned.value = json::Parse(WithoutHalfLetters(std::move(text)));
+        if (!text.empty()) returned.value = json::Parse(WithoutLoneSurrogates(std::move(text)));
     } catch (const base::Error& error) {
         returned = {};
         returned.error = error.what();

@@ -17,27 +17,28 @@ namespace {
 
 constexpr int kMaxDepth = 100;
 
-struct Room {
+struct MemoryBudget {
     std::size_t used = 0;
     std::size_t max = 0;
 };
 
 void* Allocate(void* data, void* block, std::size_t old_size, std::size_t new_size) {
-    Room& room = *static_cast<Room*>(data);
+    MemoryBudget& budget = *static_cast<MemoryBudget*>(data);
     if (new_size == 0) {
-        room.used -= old_size;
+        budget.used -= old_size;
         std::free(block);
         return nullptr;
     }
-    if (new_size > old_size && room.used + new_size - old_size > room.max) return nullptr;
+    if (new_size > old_size && budget.used + new_size - old_size > budget.max) return nullptr;
     void* moved = std::realloc(block, new_size);
-    if (moved) room.used += new_size - old_size;
+    if (moved) budget.used += new_size - old_size;
     return moved;
 }
 
 // The only globals that give access to files, programs, further code and the interpreter itself.
-constexpr std::string_view kWaysOut[] = {"_G",         "debug",  "dofile", "getfenv", "io",      "load",   "loadfile",
-                                         "loadstring", "module", "os",     "package", "require", "setfenv"};
+constexpr std::string_view kUnsafeGlobals[] = {"_G",      "debug",    "dofile",     "getfenv", "io",
+                                               "load",    "loadfile", "loadstring", "module",  "os",
+                                               "package", "require",  "setfenv"};
 
 // The functions of `os` that restricted code keeps.
 constexpr const char* kClock[] = {"time", "date", "clock", "difftime"};
@@ -45,7 +46,7 @@ constexpr const char* kClock[] = {"time", "date", "clock", "difftime"};
 int RefuseExit(lua_State* lua) { return luaL_error(lua, "os.exit can't be used here: return from main_handler"); }
 
 // Opens the libraries without those globals, except for the time functions.
-void OpenHarmless(lua_State* lua) {
+void OpenSafeLibraries(lua_State* lua) {
     const luaL_Reg libraries[] = {{"", luaopen_base},
                                   {LUA_STRLIBNAME, luaopen_string},
                                   {LUA_TABLIBNAME, luaopen_table},
@@ -160,7 +161,7 @@ struct Work {
 int Perform(lua_State* lua) {
     const auto& [job, returned] = *static_cast<Work*>(lua_touserdata(lua, 1));
     if (ReachesOutside(job)) OpenAll(lua);
-    else OpenHarmless(lua);
+    else OpenSafeLibraries(lua);
     if (job.isCondition) {
         const std::string chunk = fmt::format("\nif ({})\nthen\n\treturn true\nelse\n\treturn false\nend\n", job.code);
         if (luaL_loadbuffer(lua, chunk.data(), chunk.size(), "=condition") != 0) lua_error(lua);
@@ -205,7 +206,7 @@ bool ReachesOutside(const Job& job) {
             const std::string_view member(end + 1, std::find_if_not(end + 1, last, is_letter));
             if (std::ranges::find(kClock, member) != std::end(kClock)) continue;
         }
-        if (std::ranges::find(kWaysOut, word) != std::end(kWaysOut)) return true;
+        if (std::ranges::find(kUnsafeGlobals, word) != std::end(kUnsafeGlobals)) return true;
     }
     return false;
 }
@@ -214,9 +215,9 @@ Returned RunLua(const Job& job) {
     // math.random would otherwise give the same numbers in each run, or those that the script before has chosen.
     unsigned seed = 0;
     if (::getrandom(&seed, sizeof seed, 0) > 0) std::srand(seed);
-    Room room{.max = static_cast<std::size_t>(job.memory)};
+    MemoryBudget budget{.max = static_cast<std::size_t>(job.memory)};
     Returned returned;
-    const std::unique_ptr<lua_State, void (*)(lua_State*)> lua(lua_newstate(Allocate, &room), lua_close);
+    const std::unique_ptr<lua_State, void (*)(lua_State*)> lua(lua_newstate(Allocate, &budget), lua_close);
     if (!lua) {
         returned.error = "not enough memory";
         return returned;

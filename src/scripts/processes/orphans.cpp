@@ -56,7 +56,7 @@ void EndOrphans(const std::filesystem::path& folder) {
         if (mark.starts_with(home) && HasGone(mark.substr(home.size()))) EndAllOf(mark);
 }
 
-void Keep(int socket) {
+void RunReaper(int socket) {
     char never = 0;
     while (::read(socket, &never, 1) < 0 && errno == EINTR) {
     }

@@ -23,6 +23,6 @@ void EndOrphans(const std::filesystem::path& folder);
 
 // The reaper's work: returns when the server at the other end of the socket has ended, and all processes that it
 // started.
-void Keep(int socket);
+void RunReaper(int socket);
 
 }  // namespace scripts

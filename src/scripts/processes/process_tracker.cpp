@@ -40,7 +40,7 @@ void ProcessTracker::Enter(pid_t process, const std::string& mark) {
 std::map<std::string, std::vector<pid_t>> ProcessTracker::Look() {
     const std::lock_guard lock(mutex_);
     ++looks_;
-    Newcomers newcomers;
+    NewProcesses newcomers;
     for (const Listed& listed : ListProcesses()) {
         auto known = entries_.find(listed.process);
         if (known == entries_.end() || known->second.entry != listed.entry) {
@@ -64,7 +64,7 @@ std::map<std::string, std::vector<pid_t>> ProcessTracker::Look() {
     return found;
 }
 
-std::string ProcessTracker::MarkOf(pid_t process, Newcomers& newcomers) {
+std::string ProcessTracker::MarkOf(pid_t process, NewProcesses& newcomers) {
     const auto known = entries_.find(process);
     if (known == entries_.end()) return {};
     const auto newcomer = newcomers.extract(process);

@@ -40,9 +40,9 @@ private:
         std::string mark;        // "": belongs to no script
         std::uint64_t seen = 0;  // the last scan that saw it
     };
-    using Newcomers = std::map<pid_t, ProcessInfo>;
+    using NewProcesses = std::map<pid_t, ProcessInfo>;
 
-    std::string MarkOf(pid_t process, Newcomers& newcomers);
+    std::string MarkOf(pid_t process, NewProcesses& newcomers);
 
     const std::string variable_;
     std::mutex mutex_;

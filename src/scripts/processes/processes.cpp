@@ -28,7 +28,7 @@ using Clock = std::chrono::steady_clock;
 
 // How long to wait for output that a script has piped through another program, which ends a moment later: python3 x.py
 // | tee, or > >(sed ...).
-constexpr auto kLastWords = 100ms;
+constexpr auto kDrainTimeout = 100ms;
 
 const std::string kTooMuchOutput = fmt::format("the script has printed more than {} MiB", Processes::kMaxOutput >> 20);
 
@@ -103,17 +103,17 @@ void Processes::StopAll(std::chrono::milliseconds grace) {
     ender_.emplace("end scripts", grace, [this](const std::stop_token&) { end_.request_stop(); });
 }
 
-void Processes::NeedKeeper() {
-    const std::lock_guard lock(keeper_mutex_);
-    if (keeper_ && !keeper_->HasEnded()) return;
+void Processes::EnsureReaper() {
+    const std::lock_guard lock(reaper_mutex_);
+    if (reaper_ && !reaper_->HasEnded()) return;
     auto [ours, theirs] = MakeSockets();
-    keeper_ = std::make_unique<Child>(Command{.arguments = CopyOfProgram(Role::Keeper)}, environment_,
+    reaper_ = std::make_unique<Child>(Command{.arguments = CopyOfProgram(Role::Reaper)}, environment_,
                                       std::initializer_list<int>{-1, -1, -1, theirs.Number()}, tracker_);
-    keeper_socket_ = std::move(ours);
+    reaper_socket_ = std::move(ours);
 }
 
 std::unique_ptr<Child> Processes::Start(const Command& command, std::initializer_list<int> files) {
-    NeedKeeper();
+    EnsureReaper();
     return std::make_unique<Child>(command, environment_, files, tracker_);
 }
 
@@ -159,7 +159,7 @@ Ended Processes::Run(const Command& command, Clock::time_point deadline, const s
         if (files[2].revents) {
             if (!hold.Excess().empty()) break;
             has_exited = true;
-            deadline = std::min(deadline, Clock::now() + kLastWords);
+            deadline = std::min(deadline, Clock::now() + kDrainTimeout);
         }
     }
     ended.status = child->End();

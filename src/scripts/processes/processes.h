@@ -59,14 +59,14 @@ public:
     scripts::ResourceWatchdog& ResourceWatchdog() { return watchdog_; }
 
 private:
-    void NeedKeeper();
+    void EnsureReaper();
 
     const Environment environment_;
     ProcessTracker tracker_{kMarkVariable};
     scripts::ResourceWatchdog watchdog_;
-    std::mutex keeper_mutex_;
-    base::File keeper_socket_;  // when it closes, the reaper assumes that the server is dead
-    std::unique_ptr<Child> keeper_;
+    std::mutex reaper_mutex_;
+    base::File reaper_socket_;  // when it closes, the reaper assumes that the server is dead
+    std::unique_ptr<Child> reaper_;
     std::stop_source end_;
     std::optional<base::PeriodicTask> ender_;
 };

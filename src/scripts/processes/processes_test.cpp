@@ -94,7 +94,7 @@ TEST(Processes, LeaveNothingBehind) {
         Shell(processes, "f() { [ $1 = 0 ] || { f $(($1-1)) & f $(($1-1)) & }; sleep 1000; }; f 5 & sleep 0.2");
     EXPECT_TRUE(bomb.Succeeded());
     const auto is_ours = [](const Listed& one) { return VariableOf(one.process, kServerVariable) == ServerMark("."); };
-    EXPECT_EQ(std::ranges::count_if(ListProcesses(), is_ours), 1) << "only the keeper stays";
+    EXPECT_EQ(std::ranges::count_if(ListProcesses(), is_ours), 1) << "only the reaper stays";
 }
 
 TEST(Processes, EndThoseThatTakeTooMuch) {
@@ -129,7 +129,7 @@ TEST(Processes, GetNothingOfTheServers) {
     EXPECT_TRUE(ended.output.ends_with("\n4\n")) << ended.output;
 }
 
-TEST(Processes, DontBeginWhenTheyAreOver) {
+TEST(Processes, DontStartAfterAStopOrTimeout) {
     Processes processes(kMemory);
     std::stop_source source;
     source.request_stop();

@@ -128,7 +128,7 @@ TEST_F(Recovery, ARunWhoseOwnersKeepVanishingEndsAsFailed) {
     }
 }
 
-TEST_F(Recovery, ARunOutlastsADatabaseThatIsAwayAtTheStart) {
+TEST_F(Recovery, ARunOutlastsADatabaseOutageAtTheStart) {
     const std::string uid = LeaveOpen();
     std::atomic<bool> away = true;
     TestServices services(home_.Folder(), std::make_unique<Flaky>(home_.Open(), away));

@@ -244,7 +244,7 @@ protected:
     }
 
     // Applies a random outside event to an open run; false once it has ended.
-    bool Bother(Started& started, Random& random, bool stops) {
+    bool ApplyRandomEvent(Started& started, Random& random, bool stops) {
         const runs::RunPtr run = services_->runs.Find(started.uid);
         // After a restart it may not be in memory yet.
         if (!run) {
@@ -316,13 +316,13 @@ protected:
             on_threads([&](auto& mine, Random& random) {
                 for (int number = 0; number < 40; ++number) mine.push_back(Start(random, is_fast, child));
                 if (restarts)
-                    for (Started& one : mine) Bother(one, random, stops);
+                    for (Started& one : mine) ApplyRandomEvent(one, random, stops);
             });
             if (restarts) Open();
             on_threads([&](auto& mine, Random& random) {
                 const auto deadline = std::chrono::steady_clock::now() + 60s;
                 for (Started& one : mine)
-                    while (Bother(one, random, stops)) {
+                    while (ApplyRandomEvent(one, random, stops)) {
                         std::this_thread::sleep_for(200us);
                         if (std::chrono::steady_clock::now() < deadline) continue;
                         ADD_FAILURE() << one.uid << " never ended";

@@ -171,7 +171,7 @@ TEST_P(Waiting, AVoteCountsThoughTheServerEndsRightAfterIt) {
     EXPECT_EQ(End(uid).output, "yes");
 }
 
-TEST_P(Waiting, ANodeHearsWhyItsWaitIsOver) {
+TEST_P(Waiting, ANodeIsToldWhyItsWaitIsOver) {
     const std::string stopped = StartVote();
     ASSERT_TRUE(IsAsked(stopped));
     services_->runs.StopExecution("p", stopped);
@@ -218,7 +218,7 @@ TEST_P(Waiting, WhatFollowsARunsEndIsStoredWithIt) {
     }
 }
 
-TEST_P(Waiting, RunsThatRestLeaveMemoryAndComeBack) {
+TEST_P(Waiting, IdleRunsLeaveMemoryAndComeBack) {
     Restart({.leaseSeconds = 1});
     const std::string voted = StartVote();
     const std::string stopped = StartVote();

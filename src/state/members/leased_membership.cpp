@@ -19,7 +19,7 @@ namespace {
 using std::chrono::milliseconds;
 
 constexpr const char* kChangeChannel = "member_change";
-constexpr int kLooksPerLease = 30;
+constexpr int kPollsPerLease = 30;
 
 // Unlike the steady clock, this one runs on while the machine is suspended, as the database's does.
 milliseconds SinceBoot() {
@@ -142,7 +142,7 @@ private:
 
     void WaitForNews(const std::stop_token& stop) {
         std::unique_lock lock(mutex_);
-        news_.wait_for(lock, stop, Lease() / kLooksPerLease, [&] { return std::exchange(has_news_, false); });
+        news_.wait_for(lock, stop, Lease() / kPollsPerLease, [&] { return std::exchange(has_news_, false); });
     }
 
     void Renew() {

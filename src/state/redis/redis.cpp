@@ -24,7 +24,7 @@ Redis::Redis(RedisAddress address)
 RedisReply Redis::Call(const RedisCommand& command) { return std::move(Pipeline({&command, 1}).front()); }
 
 std::vector<RedisReply> Redis::Pipeline(std::span<const RedisCommand> commands) {
-    if (is_away_) throw Unavailable("redis: the server is away");
+    if (is_unreachable_) throw Unavailable("redis: the server is away");
     std::unique_ptr<RedisConnection> connection;
     try {
         connection = Take();
@@ -35,7 +35,7 @@ std::vector<RedisReply> Redis::Pipeline(std::span<const RedisCommand> commands) 
         return replies;
     } catch (const Unavailable& error) {
         // A server that refuses one command may well serve the others.
-        if (!connection || connection->IsBroken()) MarkAway(error.Cause());
+        if (!connection || connection->IsBroken()) MarkUnreachable(error.Cause());
         throw;
     }
 }
@@ -59,20 +59,20 @@ void Redis::Give(std::unique_ptr<RedisConnection> connection) {
     if (idle_.size() < kMaxIdle) idle_.push_back(std::move(connection));
 }
 
-void Redis::MarkAway(const std::string& cause) {
-    if (!is_away_.exchange(true)) base::log::Error("Redis is away: {}", cause);
+void Redis::MarkUnreachable(const std::string& cause) {
+    if (!is_unreachable_.exchange(true)) base::log::Error("Redis is away: {}", cause);
     const std::lock_guard lock(mutex_);
     idle_.clear();
 }
 
 void Redis::Reconnect() {
-    if (!is_away_) return;
+    if (!is_unreachable_) return;
     try {
         RedisConnection(address_).Call({"PING"});
     } catch (const Unavailable&) {
         return;
     }
-    is_away_ = false;
+    is_unreachable_ = false;
     base::log::Info("Redis is back");
 }
 

@@ -23,17 +23,17 @@ public:
     // One round trip for all of them. They are no transaction.
     std::vector<RedisReply> Pipeline(std::span<const RedisCommand> commands);
 
-    bool IsAway() const { return is_away_; }
+    bool IsAway() const { return is_unreachable_; }
     const RedisAddress& Address() const { return address_; }
 
 private:
     std::unique_ptr<RedisConnection> Take();
     void Give(std::unique_ptr<RedisConnection> connection);
-    void MarkAway(const std::string& cause);
+    void MarkUnreachable(const std::string& cause);
     void Reconnect();
 
     const RedisAddress address_;
-    std::atomic<bool> is_away_ = false;
+    std::atomic<bool> is_unreachable_ = false;
     std::mutex mutex_;
     std::vector<std::unique_ptr<RedisConnection>> idle_;
     base::PeriodicTask reconnect_;

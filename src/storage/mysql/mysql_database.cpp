@@ -33,7 +33,7 @@ public:
           readers_(address, MysqlConnection::Use::Read, kMaxConnections),
           writers_(address, MysqlConnection::Use::Write, kMaxConnections),
           row_writers_(address, MysqlConnection::Use::WriteRows, kMaxConnections) {
-        const MysqlPool::Loan reachable(readers_);
+        const MysqlPool::PooledConnection reachable(readers_);
     }
     ~MysqlDatabase() override { callbacks_.Finish(); }
 
@@ -80,7 +80,7 @@ private:
     void Repeat(MysqlPool& pool, const Job& job, bool writing) {
         const auto deadline = Clock::now() + kTimeout;
         for (int attempt = 1, broken = 0;; ++attempt) {
-            MysqlPool::Loan connection(pool);
+            MysqlPool::PooledConnection connection(pool);
             connection->SetSplitting(GetSplitting());
             try {
                 const Scope scope(*this, *connection, writing);

@@ -18,11 +18,11 @@ public:
     MysqlPool(MysqlAddress address, MysqlConnection::Use use, std::size_t max)
         : address_(std::move(address)), use_(use), max_(max) {}
 
-    class Loan {
+    class PooledConnection {
     public:
-        explicit Loan(MysqlPool& pool) : pool_(pool), connection_(pool.Take()) {}
-        ~Loan() { pool_.Give(std::move(connection_)); }
-        Loan(const Loan&) = delete;
+        explicit PooledConnection(MysqlPool& pool) : pool_(pool), connection_(pool.Take()) {}
+        ~PooledConnection() { pool_.Give(std::move(connection_)); }
+        PooledConnection(const PooledConnection&) = delete;
         MysqlConnection& operator*() { return *connection_; }
         MysqlConnection* operator->() { return connection_.get(); }
 

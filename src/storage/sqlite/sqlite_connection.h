@@ -27,7 +27,7 @@ public:
     void Control(std::string_view sql);
     // Checkpoints the write-ahead log when it has grown enough. Called between transactions, so that no commit waits
     // for it.
-    void TidyLog();
+    void Checkpoint();
     // Pragmas and table definitions: statements that are not worth keeping.
     void Define(const std::string& sql);
     // SQLite gives up the whole transaction by itself when, for instance, the disk is full.
@@ -52,7 +52,7 @@ private:
     sqlite3* handle_ = nullptr;
     Cache statements_;
     int log_pages_ = 0;
-    int tidied_pages_ = 0;
+    int checkpointed_pages_ = 0;
     const Use use_;
 };
 

@@ -54,7 +54,7 @@ public:
 protected:
     void RunRead(const Job& job) override {
         if (Connection* open = Scope::Of(*this)) return job(*open);
-        SqlitePool::Loan connection(readers_);
+        SqlitePool::PooledConnection connection(readers_);
         const Scope scope(*this, *connection, false);
         const Snapshot snapshot(*connection);
         job(*connection);

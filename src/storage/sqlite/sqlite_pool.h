@@ -15,11 +15,11 @@ class SqlitePool {
 public:
     explicit SqlitePool(std::string file);
 
-    class Loan {
+    class PooledConnection {
     public:
-        explicit Loan(SqlitePool& pool) : pool_(pool), connection_(pool.Take()) {}
-        ~Loan() { pool_.Give(std::move(connection_)); }
-        Loan(const Loan&) = delete;
+        explicit PooledConnection(SqlitePool& pool) : pool_(pool), connection_(pool.Take()) {}
+        ~PooledConnection() { pool_.Give(std::move(connection_)); }
+        PooledConnection(const PooledConnection&) = delete;
         SqliteConnection& operator*() { return *connection_; }
         SqliteConnection* operator->() { return connection_.get(); }
 

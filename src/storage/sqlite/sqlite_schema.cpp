@@ -67,7 +67,7 @@ void PrepareFullText(SqliteConnection& connection, const Table& table) {
     const std::string name = table.name + "_fts";
     const std::string definition =
         fmt::format("CREATE VIRTUAL TABLE `{}` USING fts5({},content='{}',content_rowid='id',prefix='{}')", name,
-                    columns, table.name, FullText::kBeginning);
+                    columns, table.name, FullText::kPrefixLength);
     const auto present = connection.Value<std::string>("select sql from sqlite_master where name=?", name);
     if (present == definition) return;
     if (present) connection.Define(fmt::format("drop table `{}`", name));

@@ -73,7 +73,7 @@ void SqliteWriter::Transact() {
             while (auto job = Next()) jobs.push_back({std::move(*job), nullptr});
     }
     for (Ended& ended : jobs) ended.job.done(ended.failure ? ended.failure : lost);
-    connection_.TidyLog();
+    connection_.Checkpoint();
 }
 
 std::exception_ptr SqliteWriter::Try(const Job& job) {
