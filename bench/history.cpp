@@ -13,7 +13,7 @@
 #include <semaphore>
 #include <thread>
 
-#include "base/log.h"
+#include "base/log/log.h"
 #include "runs/history/archive.h"
 #include "runs/history/date_range.h"
 #include "server/tests/test_services.h"

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <iostream>
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "base/workers.h"
 #include "http/server.h"
 

@@ -10,7 +10,7 @@
 #include <thread>
 #include <vector>
 
-#include "base/log.h"
+#include "base/log/log.h"
 #include "server/tests/test_services.h"
 
 namespace {

@@ -11,7 +11,7 @@
 #include <functional>
 #include <vector>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "scripts/interpreters/interpreter.h"
 #include "scripts/runner.h"
 #include "scripts/schema.h"

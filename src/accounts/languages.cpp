@@ -1,7 +1,7 @@
 #include "accounts/languages.h"
 
 #include "accounts/user.h"
-#include "base/log.h"
+#include "base/log/log.h"
 
 namespace accounts {
 namespace {

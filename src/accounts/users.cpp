@@ -5,7 +5,7 @@
 #include "accounts/roles/role.h"
 #include "accounts/roles/roles.h"
 #include "base/crypto.h"
-#include "base/log.h"
+#include "base/log/log.h"
 
 namespace accounts {
 namespace {

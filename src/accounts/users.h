@@ -9,7 +9,7 @@
 #include "accounts/passwords.h"
 #include "accounts/projects/projects.h"
 #include "accounts/user.h"
-#include "base/ttl_cache.h"
+#include "base/cache/ttl_cache.h"
 #include "config/settings.h"
 #include "storage/database.h"
 

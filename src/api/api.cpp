@@ -24,7 +24,7 @@
 #include "api/workflows/workflow_lists.h"
 #include "api/workflows/workflow_versions.h"
 #include "api/workspace/snippets.h"
-#include "base/log.h"
+#include "base/log/log.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
 #include "scripts/bundle.h"

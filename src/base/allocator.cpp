@@ -6,7 +6,7 @@
 
 #include <cstring>
 
-#include "base/log.h"
+#include "base/log/log.h"
 
 // Read before main; the variable MALLOC_CONF overrides it. There are hundreds of threads, and an idle one keeps its
 // cache: so few arenas, and caches for small objects only. Huge pages would round every arena up to megabytes.

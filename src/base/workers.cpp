@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "base/error.h"
-#include "base/log.h"
+#include "base/log/log.h"
 
 namespace base {
 

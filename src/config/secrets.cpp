@@ -6,7 +6,7 @@
 
 #include "base/crypto.h"
 #include "base/error.h"
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace config {
 namespace {

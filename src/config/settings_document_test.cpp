@@ -3,7 +3,7 @@
 #include <regex>
 #include <set>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "config/settings.h"
 
 // Checks the tables of docs/settings.md against what InitEnv reads.

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/failure.h"
-#include "engine/parameters.h"
+#include "engine/parameters/parameters.h"
 #include "engine/successors.h"
 #include "runs/live/document.h"
 #include "runs/live/run_log.h"

@@ -7,11 +7,11 @@
 
 #include "base/addresses.h"
 #include "base/crypto.h"
-#include "base/json_structure.h"
-#include "base/log.h"
+#include "base/json/json_structure.h"
+#include "base/log/log.h"
 #include "base/values.h"
 #include "engine/number.h"
-#include "engine/parameters.h"
+#include "engine/parameters/parameters.h"
 #include "runs/records/week.h"
 
 namespace engine {

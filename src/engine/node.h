@@ -7,11 +7,11 @@
 #include <string_view>
 #include <vector>
 
-#include "base/json.h"
-#include "base/log.h"
+#include "base/json/json.h"
+#include "base/log/log.h"
 #include "base/reason.h"
 #include "runs/live/run.h"
-#include "workflows/expression.h"
+#include "workflows/document/expression.h"
 
 namespace accounts {
 class EnvVars;

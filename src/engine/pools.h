@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "base/workers.h"
-#include "workflows/node_types.h"
+#include "workflows/document/node_types.h"
 
 namespace engine {
 

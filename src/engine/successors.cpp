@@ -1,6 +1,6 @@
 #include "engine/successors.h"
 
-#include "engine/stop_condition.h"
+#include "engine/conditions/stop_condition.h"
 #include "runs/live/document.h"
 #include "runs/live/run_log.h"
 

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "engine/factory.h"
-#include "engine/parameters.h"
+#include "engine/parameters/parameters.h"
 
 namespace engine {
 

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "accounts/schema.h"
-#include "engine/parameters.h"
+#include "engine/parameters/parameters.h"
 #include "storage/test_database.h"
 
 namespace engine {

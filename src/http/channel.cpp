@@ -1,7 +1,7 @@
 #include "http/channel.h"
 
 #include "base/error.h"
-#include "base/log.h"
+#include "base/log/log.h"
 #include "base/workers.h"
 #include "http/network.h"
 

@@ -9,7 +9,7 @@
 
 #include <array>
 
-#include "base/log.h"
+#include "base/log/log.h"
 #include "base/workers.h"
 
 namespace http {

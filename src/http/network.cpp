@@ -4,7 +4,7 @@
 
 #include <ctime>
 
-#include "base/log.h"
+#include "base/log/log.h"
 #include "http/connection.h"
 
 namespace http {

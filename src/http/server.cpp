@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "base/error.h"
-#include "base/log.h"
+#include "base/log/log.h"
 #include "http/network.h"
 
 namespace http {

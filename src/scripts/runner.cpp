@@ -5,8 +5,8 @@
 #include <unistd.h>
 
 #include "base/error.h"
-#include "base/files.h"
-#include "base/paths.h"
+#include "base/files/files.h"
+#include "base/files/paths.h"
 #include "base/reason.h"
 #include "base/utf8.h"
 #include "scripts/interpreters/lua.h"

@@ -11,8 +11,8 @@
 
 #include "base/crypto.h"
 #include "base/error.h"
-#include "base/file.h"
-#include "base/paths.h"
+#include "base/files/file.h"
+#include "base/files/paths.h"
 #include "scripts/processes/orphans.h"
 
 namespace scripts {

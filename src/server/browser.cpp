@@ -9,7 +9,7 @@
 #include <cstring>
 #include <thread>
 
-#include "base/log.h"
+#include "base/log/log.h"
 
 extern char** environ;
 

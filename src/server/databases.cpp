@@ -6,7 +6,7 @@
 
 #include "accounts/schema.h"
 #include "accounts/users.h"
-#include "base/log.h"
+#include "base/log/log.h"
 #include "config/secrets.h"
 #include "runs/placement/project_shards.h"
 #include "runs/placement/weekly_tables.h"

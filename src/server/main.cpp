@@ -8,8 +8,8 @@
 
 #include "base/allocator.h"
 #include "base/error.h"
-#include "base/files.h"
-#include "base/log.h"
+#include "base/files/files.h"
+#include "base/log/log.h"
 #include "config/secrets.h"
 #include "nodes/html/html_search.h"
 #include "nodes/sql/sql_server_driver.h"

@@ -3,7 +3,7 @@
 #include "accounts/users.h"
 #include "api/api.h"
 #include "api/frame/session_store.h"
-#include "base/log.h"
+#include "base/log/log.h"
 #include "base/workers.h"
 #include "config/secrets.h"
 #include "http/server.h"

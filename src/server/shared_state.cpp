@@ -6,7 +6,7 @@
 #include <ctime>
 
 #include "base/addresses.h"
-#include "base/log.h"
+#include "base/log/log.h"
 #include "server/databases.h"
 #include "server/folder_lock.h"
 #include "server/server.h"

@@ -5,8 +5,8 @@
 #include <chrono>
 #include <mutex>
 
+#include "base/cache/expiring_map.h"
 #include "base/error.h"
-#include "base/expiring_map.h"
 
 namespace state {
 namespace {

@@ -3,7 +3,7 @@
 #include <condition_variable>
 #include <mutex>
 
-#include "base/log.h"
+#include "base/log/log.h"
 #include "state/locks.h"
 
 namespace state {

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/expiring_map.h"
+#include "base/cache/expiring_map.h"
 
 namespace state {
 

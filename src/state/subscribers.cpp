@@ -1,6 +1,6 @@
 #include "state/subscribers.h"
 
-#include "base/log.h"
+#include "base/log/log.h"
 
 namespace state {
 namespace {

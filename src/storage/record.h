@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 // How a record maps to its table. A record is described once: its struct with a BOOST_DESCRIBE_STRUCT line and
 //     static storage::Layout Table();

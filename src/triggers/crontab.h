@@ -7,7 +7,7 @@
 
 #include "accounts/page.h"
 #include "storage/database.h"
-#include "workflows/document.h"
+#include "workflows/document/document.h"
 
 namespace triggers {
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/error.h"
-#include "base/log.h"
+#include "base/log/log.h"
 #include "runs/records/run_tables.h"
 
 namespace triggers {

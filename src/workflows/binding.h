@@ -4,7 +4,7 @@
 #include <string>
 
 #include "storage/database.h"
-#include "workflows/document.h"
+#include "workflows/document/document.h"
 #include "workflows/workflow.h"
 
 namespace workflows {

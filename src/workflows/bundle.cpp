@@ -4,7 +4,7 @@
 #include "workflows/bindings/published_apis.h"
 #include "workflows/bindings/trigger_tokens.h"
 #include "workflows/definitions.h"
-#include "workflows/node_types.h"
+#include "workflows/document/node_types.h"
 #include "workflows/workflow_saver.h"
 #include "workflows/workflows.h"
 

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "workflows/definition.h"
+#include "workflows/document/definition.h"
 #include "workflows/workflows.h"
 
 namespace workflows {

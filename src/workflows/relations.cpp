@@ -7,11 +7,11 @@
 #include <unordered_map>
 
 #include "base/error.h"
-#include "base/log.h"
+#include "base/log/log.h"
 #include "base/values.h"
 #include "workflows/bindings/published_api.h"
-#include "workflows/document.h"
-#include "workflows/node_types.h"
+#include "workflows/document/document.h"
+#include "workflows/document/node_types.h"
 
 namespace workflows {
 namespace {

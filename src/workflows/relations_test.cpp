@@ -5,8 +5,8 @@
 
 #include "accounts/test_accounts.h"
 #include "workflows/bindings/published_api.h"
+#include "workflows/document/test_types.h"
 #include "workflows/schema.h"
-#include "workflows/test_types.h"
 #include "workflows/workflows.h"
 
 namespace workflows {

@@ -6,8 +6,8 @@
 #include <set>
 
 #include "base/error.h"
-#include "base/log.h"
-#include "workflows/verify.h"
+#include "base/log/log.h"
+#include "workflows/document/verify.h"
 
 namespace workflows {
 namespace {

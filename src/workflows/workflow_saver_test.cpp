@@ -10,8 +10,8 @@
 #include "accounts/schema.h"
 #include "accounts/test_accounts.h"
 #include "workflows/bindings/published_apis.h"
+#include "workflows/document/test_types.h"
 #include "workflows/schema.h"
-#include "workflows/test_types.h"
 
 namespace workflows {
 namespace {

@@ -5,8 +5,8 @@
 
 #include "base/crypto.h"
 #include "base/error.h"
-#include "base/log.h"
-#include "workflows/graph.h"
+#include "base/log/log.h"
+#include "workflows/document/graph.h"
 
 namespace workflows {
 namespace {

@@ -9,8 +9,8 @@
 
 #include "accounts/page.h"
 #include "storage/database.h"
-#include "workflows/document.h"
-#include "workflows/node_types.h"
+#include "workflows/document/document.h"
+#include "workflows/document/node_types.h"
 #include "workflows/workflow.h"
 
 namespace workflows {

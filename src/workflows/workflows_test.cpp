@@ -8,8 +8,8 @@
 #include "accounts/test_accounts.h"
 #include "base/crypto.h"
 #include "workflows/definitions.h"
+#include "workflows/document/test_types.h"
 #include "workflows/schema.h"
-#include "workflows/test_types.h"
 
 namespace workflows {
 namespace {

@@ -9,9 +9,9 @@
 
 #include "base/crypto.h"
 #include "base/error.h"
-#include "base/files.h"
-#include "base/log.h"
-#include "base/paths.h"
+#include "base/files/files.h"
+#include "base/files/paths.h"
+#include "base/log/log.h"
 #include "base/reason.h"
 
 namespace workspace {

@@ -6,9 +6,9 @@
 #include <thread>
 
 #include "accounts/test_accounts.h"
-#include "base/files.h"
+#include "base/files/files.h"
+#include "workflows/document/test_types.h"
 #include "workflows/schema.h"
-#include "workflows/test_types.h"
 #include "workflows/workflow_saver.h"
 #include "workspace/schema.h"
 

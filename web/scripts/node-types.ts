@@ -9,7 +9,7 @@ const name = "virtual:node-types";
 const read = (file: string) => JSON.parse(readFileSync(join(folder, file), "utf8"));
 const isShared = (file: string) => file.endsWith("shared_settings.json");
 
-// With the shared settings filled in, as src/workflows/node_types.cpp does it.
+// With the shared settings filled in, as src/workflows/document/node_types.cpp does it.
 function readTypes(files: string[]) {
   const shared = Object.assign({}, ...files.filter(isShared).map(read));
   const resolve = ({ use, ...own }: { use?: string }) => {

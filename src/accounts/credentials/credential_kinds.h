@@ -5,7 +5,7 @@
 #include <string_view>
 #include <variant>
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 // What the parameters of each kind of credential hold. Some kinds share their members and differ only in their name.
 namespace accounts {

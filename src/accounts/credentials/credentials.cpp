@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "base/crypto.h"
-#include "base/log.h"
+#include "base/log/log.h"
 #include "base/reason.h"
 
 namespace accounts {

@@ -8,7 +8,7 @@
 
 #include "accounts/projects/api_keys.h"
 #include "accounts/projects/project.h"
-#include "base/ttl_cache.h"
+#include "base/cache/ttl_cache.h"
 #include "storage/database.h"
 
 namespace accounts {

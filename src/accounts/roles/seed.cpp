@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "accounts/roles/menus.h"
-#include "base/log.h"
+#include "base/log/log.h"
 
 namespace accounts {
 namespace {

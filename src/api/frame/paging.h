@@ -4,7 +4,7 @@
 #include <string>
 
 #include "accounts/page.h"
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace api {
 

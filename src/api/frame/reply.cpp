@@ -1,7 +1,7 @@
 #include "api/frame/reply.h"
 
 #include "api/frame/masking.h"
-#include "base/log.h"
+#include "base/log/log.h"
 #include "storage/database.h"
 
 namespace api {

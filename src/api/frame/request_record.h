@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 // Turns requests into the records that handlers take. The rules are in request_record.cpp, once for all types.
 namespace api {

@@ -9,9 +9,9 @@
 #include <unordered_map>
 
 #include "base/crypto.h"
-#include "base/files.h"
-#include "base/json.h"
-#include "base/log.h"
+#include "base/files/files.h"
+#include "base/json/json.h"
+#include "base/log/log.h"
 #include "base/workers.h"
 #include "state/cache.h"
 

@@ -4,7 +4,7 @@
 #include <stdlib.h>
 #include <sys/stat.h>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "state/cache.h"
 
 namespace api {

@@ -4,7 +4,7 @@
 
 #include "accounts/users.h"
 #include "base/crypto.h"
-#include "base/log.h"
+#include "base/log/log.h"
 #include "state/unavailable.h"
 
 namespace api {

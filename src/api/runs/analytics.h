@@ -1,7 +1,7 @@
 #pragma once
 
 #include "api/frame/reply.h"
-#include "base/adaptive_cache.h"
+#include "base/cache/adaptive_cache.h"
 
 namespace runs {
 struct Archive;

@@ -4,11 +4,11 @@
 
 #include "api/frame/routes.h"
 #include "base/crypto.h"
-#include "base/sort_keys.h"
+#include "base/json/sort_keys.h"
 #include "config/settings.h"
 #include "runs/live/runs.h"
 #include "workflows/bindings/trigger_tokens.h"
-#include "workflows/node_types.h"
+#include "workflows/document/node_types.h"
 
 namespace api {
 

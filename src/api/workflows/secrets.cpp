@@ -4,11 +4,11 @@
 #include <vector>
 
 #include "api/frame/masking.h"
-#include "engine/parameters.h"
+#include "engine/parameters/parameters.h"
 #include "runs/records/execution.h"
-#include "workflows/document.h"
-#include "workflows/expression.h"
-#include "workflows/node_types.h"
+#include "workflows/document/document.h"
+#include "workflows/document/expression.h"
+#include "workflows/document/node_types.h"
 
 namespace api {
 namespace {

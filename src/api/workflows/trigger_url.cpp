@@ -1,7 +1,7 @@
 #include "api/workflows/trigger_url.h"
 
 #include "api/frame/links.h"
-#include "workflows/node_types.h"
+#include "workflows/document/node_types.h"
 
 namespace api {
 

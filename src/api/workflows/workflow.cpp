@@ -11,11 +11,11 @@
 #include "api/workflows/published.h"
 #include "api/workflows/secrets.h"
 #include "api/workflows/trigger_url.h"
-#include "base/log.h"
+#include "base/log/log.h"
 #include "config/settings.h"
 #include "runs/live/runs.h"
-#include "workflows/graph.h"
-#include "workflows/verify.h"
+#include "workflows/document/graph.h"
+#include "workflows/document/verify.h"
 #include "workflows/workflow_saver.h"
 
 namespace api {

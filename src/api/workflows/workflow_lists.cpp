@@ -13,7 +13,7 @@
 #include "runs/history/relation_graph.h"
 #include "triggers/crontab.h"
 #include "workflows/bindings/published_apis.h"
-#include "workflows/node_types.h"
+#include "workflows/document/node_types.h"
 #include "workflows/relations.h"
 #include "workflows/workflows.h"
 

@@ -10,7 +10,7 @@
 #include "accounts/projects/usage.h"
 #include "api/frame/links.h"
 #include "api/frame/routes.h"
-#include "base/paths.h"
+#include "base/files/paths.h"
 #include "base/values.h"
 #include "engine/node.h"
 #include "scripts/runner.h"

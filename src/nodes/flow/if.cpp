@@ -1,4 +1,4 @@
-#include "engine/conditions.h"
+#include "engine/conditions/conditions.h"
 #include "nodes/nodes.h"
 
 namespace nodes {

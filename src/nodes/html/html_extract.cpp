@@ -2,8 +2,8 @@
 #include <re2/re2.h>
 
 #include "base/utf8.h"
-#include "engine/parameters.h"
-#include "engine/path.h"
+#include "engine/parameters/parameters.h"
+#include "engine/parameters/path.h"
 #include "http/client.h"
 #include "nodes/html/css_selector.h"
 #include "nodes/html/html_encoding.h"

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/json.h"
+#include "base/json/json.h"
 
 // Pages come from anywhere. On some the HTML parser or XPath takes quadratic time or memory, and neither can be
 // interrupted. So a page is parsed and searched in a worker process, which is killed on a stop, a timeout or at the

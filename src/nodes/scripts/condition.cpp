@@ -1,5 +1,5 @@
 #include "base/error.h"
-#include "engine/parameters.h"
+#include "engine/parameters/parameters.h"
 #include "nodes/nodes.h"
 #include "nodes/scripts/code_failure.h"
 #include "nodes/scripts/filled_code.h"

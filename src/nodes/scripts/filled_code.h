@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "scripts/runner.h"
-#include "workflows/expression.h"
+#include "workflows/document/expression.h"
 
 namespace nodes {
 

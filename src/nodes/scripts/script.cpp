@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/log.h"
-#include "engine/parameters.h"
-#include "engine/path.h"
+#include "base/log/log.h"
+#include "engine/parameters/parameters.h"
+#include "engine/parameters/path.h"
 #include "nodes/nodes.h"
 #include "nodes/scripts/code_failure.h"
 #include "nodes/scripts/filled_code.h"

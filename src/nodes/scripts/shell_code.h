@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "workflows/expression.h"
+#include "workflows/document/expression.h"
 
 namespace nodes {
 

@@ -6,7 +6,7 @@
 #include <map>
 
 #include "base/values.h"
-#include "engine/path.h"
+#include "engine/parameters/path.h"
 #include "http/client.h"
 #include "nodes/nodes.h"
 

@@ -17,8 +17,8 @@
 #include "runs/records/sub_execution.h"
 #include "runs/schema.h"
 #include "storage/test_database.h"
+#include "workflows/document/test_types.h"
 #include "workflows/schema.h"
-#include "workflows/test_types.h"
 
 namespace runs {
 namespace {

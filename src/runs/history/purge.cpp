@@ -7,7 +7,7 @@
 #include <sstream>
 #include <thread>
 
-#include "base/log.h"
+#include "base/log/log.h"
 #include "runs/history/search_index.h"
 #include "runs/history/summaries.h"
 #include "runs/placement/weekly_tables.h"

@@ -7,7 +7,7 @@
 #include <charconv>
 
 #include "accounts/projects/configs.h"
-#include "base/log.h"
+#include "base/log/log.h"
 #include "runs/history/search_text.h"
 #include "runs/live/document.h"
 #include "runs/live/run_rows.h"

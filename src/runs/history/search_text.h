@@ -3,9 +3,9 @@
 #include <string>
 #include <string_view>
 
-#include "base/json.h"
+#include "base/json/json.h"
 #include "runs/records/execution.h"
-#include "workflows/document.h"
+#include "workflows/document/document.h"
 
 namespace runs {
 

@@ -20,7 +20,7 @@
 #include "runs/records/status.h"
 #include "runs/records/sub_execution.h"
 #include "runs/records/week.h"
-#include "workflows/definition.h"
+#include "workflows/document/definition.h"
 
 namespace storage {
 class Connection;

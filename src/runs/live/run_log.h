@@ -6,7 +6,7 @@
 #include <string_view>
 #include <utility>
 
-#include "base/log.h"
+#include "base/log/log.h"
 
 // Log lines about one run: "[uid] [text] ## address". In a cluster the address tells which process wrote them.
 namespace runs {

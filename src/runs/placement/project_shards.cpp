@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <mutex>
 
-#include "base/log.h"
+#include "base/log/log.h"
 #include "runs/records/run_tables.h"
 #include "storage/scope.h"
 

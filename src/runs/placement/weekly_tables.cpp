@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/log.h"
+#include "base/log/log.h"
 #include "runs/history/summaries.h"
 #include "runs/records/app_inst.h"
 #include "runs/records/execution.h"

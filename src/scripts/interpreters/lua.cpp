@@ -10,7 +10,7 @@
 #include <memory>
 
 #include "base/error.h"
-#include "base/sort_keys.h"
+#include "base/json/sort_keys.h"
 
 namespace scripts {
 namespace {

@@ -9,7 +9,7 @@
 #include <charconv>
 #include <memory>
 
-#include "base/file.h"
+#include "base/files/file.h"
 
 namespace scripts {
 namespace {

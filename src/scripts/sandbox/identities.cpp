@@ -9,7 +9,7 @@
 #include <charconv>
 #include <cstring>
 
-#include "base/files.h"
+#include "base/files/files.h"
 
 namespace scripts {
 namespace {

@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <vector>
 
-#include "base/file.h"
+#include "base/files/file.h"
 
 namespace scripts {
 

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <set>
 
-#include "base/log.h"
+#include "base/log/log.h"
 
 namespace scripts {
 namespace {

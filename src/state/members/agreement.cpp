@@ -5,7 +5,7 @@
 
 #include "base/crypto.h"
 #include "base/error.h"
-#include "base/json.h"
+#include "base/json/json.h"
 
 namespace state {
 namespace {

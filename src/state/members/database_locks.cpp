@@ -6,7 +6,7 @@
 #include <mutex>
 #include <utility>
 
-#include "base/log.h"
+#include "base/log/log.h"
 #include "base/workers.h"
 #include "state/broadcast.h"
 #include "state/members/lock_rows.h"

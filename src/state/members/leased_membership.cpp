@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "base/crypto.h"
-#include "base/log.h"
+#include "base/log/log.h"
 #include "state/broadcast.h"
 #include "state/members/member_rows.h"
 

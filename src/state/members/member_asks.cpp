@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "base/crypto.h"
-#include "base/json.h"
+#include "base/json/json.h"
 #include "base/workers.h"
 #include "state/membership.h"
 #include "state/redis/redis.h"

@@ -2,7 +2,7 @@
 
 #include <csignal>
 
-#include "base/log.h"
+#include "base/log/log.h"
 #include "state/unavailable.h"
 
 namespace state {

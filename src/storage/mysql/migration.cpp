@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "base/files.h"
-#include "base/log.h"
+#include "base/files/files.h"
+#include "base/log/log.h"
 #include "storage/mysql/mysql_connection.h"
 #include "storage/mysql/mysql_schema.h"
 

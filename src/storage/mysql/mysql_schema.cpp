@@ -6,7 +6,7 @@
 #include <map>
 #include <set>
 
-#include "base/log.h"
+#include "base/log/log.h"
 
 namespace storage {
 namespace {

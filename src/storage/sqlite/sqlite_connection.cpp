@@ -4,7 +4,7 @@
 
 #include <stdexcept>
 
-#include "base/log.h"
+#include "base/log/log.h"
 #include "storage/database.h"
 
 namespace storage {

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <future>
 
-#include "base/log.h"
+#include "base/log/log.h"
 #include "storage/callbacks.h"
 #include "storage/database.h"
 #include "storage/scope.h"

@@ -5,7 +5,7 @@
 #include <map>
 #include <set>
 
-#include "base/log.h"
+#include "base/log/log.h"
 #include "storage/database.h"
 
 namespace storage {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/crypto.h"
-#include "base/sort_keys.h"
+#include "base/json/sort_keys.h"
 #include "base/values.h"
 
 namespace workflows {

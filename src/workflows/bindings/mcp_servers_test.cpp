@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "accounts/test_accounts.h"
+#include "workflows/document/test_types.h"
 #include "workflows/schema.h"
-#include "workflows/test_types.h"
 #include "workflows/workflow_saver.h"
 
 namespace workflows {

@@ -8,8 +8,8 @@
 
 #include "accounts/test_accounts.h"
 #include "workflows/bindings/trigger_tokens.h"
+#include "workflows/document/test_types.h"
 #include "workflows/schema.h"
-#include "workflows/test_types.h"
 #include "workflows/workflow_saver.h"
 
 namespace workflows {

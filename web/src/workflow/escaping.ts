@@ -1,4 +1,4 @@
-// How the server writes values into a text: see src/engine/escaping.cpp, and for "lua" src/nodes/scripts/filled_code.cpp.
+// How the server writes values into a text: see src/engine/parameters/escaping.cpp, and for "lua" src/nodes/scripts/filled_code.cpp.
 import { expressionPattern } from "./expression";
 import { isJson, takenApart, withoutExpressions } from "./json";
 

@@ -21,7 +21,7 @@ export interface Setting {
   help?: Texts;
 }
 
-// What a kind of node is, as the file beside its source says. src/workflows/node_types.h explains the members.
+// What a kind of node is, as the file beside its source says. src/workflows/document/node_types.h explains the members.
 export interface NodeType {
   key: string;
   group: string;

@@ -2,7 +2,7 @@ import { onScopeDispose } from "vue";
 import { clip, type Clip } from "../../workflow/copying";
 import { findNode } from "../../workflow/document";
 import { isTaken } from "../keys";
-import type { Editor } from "../useEditor";
+import type { Editor } from "../state/useEditor";
 
 const isWriting = () => isTaken(document.activeElement!) || getSelection()?.isCollapsed === false;
 

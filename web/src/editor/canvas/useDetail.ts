@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, shallowRef, watch } from "vue";
 import { boxOf, distance, middleOf, overlap } from "../../workflow/geometry";
-import type { Editor } from "../useEditor";
+import type { Editor } from "../state/useEditor";
 import { readable } from "./useView";
 
 // Up to this many nodes, drawing all as full cards is cheap.

@@ -19,7 +19,7 @@ import {
   type Point,
 } from "../../workflow/geometry";
 import { move } from "../../workflow/placing";
-import type { Editor } from "../useEditor";
+import type { Editor } from "../state/useEditor";
 import { outlineOf } from "./paths";
 import { snap } from "./snap";
 import { few } from "./useDetail";

@@ -3,7 +3,7 @@ import { disconnect } from "../../workflow/connections";
 import { boxesOf, type Point } from "../../workflow/geometry";
 import { move } from "../../workflow/placing";
 import { isTaken, onKeys } from "../keys";
-import type { Editor } from "../useEditor";
+import type { Editor } from "../state/useEditor";
 import type { Line } from "./useLines";
 
 export const zoomStep = 1.25;

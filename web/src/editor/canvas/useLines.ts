@@ -2,7 +2,7 @@ import { computed } from "vue";
 import { connectionsOf, failureOutlet, idOf, type Connection } from "../../workflow/connections";
 import type { Node, Workflow } from "../../workflow/document";
 import { around, boxOf, isAt, nodeWidth, placeOf, type Point } from "../../workflow/geometry";
-import type { Editor } from "../useEditor";
+import type { Editor } from "../state/useEditor";
 import { routeBetween, type Route } from "./paths";
 
 export interface Line extends Route {

@@ -1,0 +1,41 @@
+#include "base/files/files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <system_error>
+
+#include "base/files/file.h"
+
+namespace base {
+
+std::filesystem::path ProgramFolder() { return std::filesystem::read_symlink("/proc/self/exe").parent_path(); }
+
+std::optional<std::string> ReadFile(const std::filesystem::path& path) {
+    const File file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file.IsOpen() && (errno == ENOENT || errno == ENOTDIR)) return std::nullopt;
+    auto content = file.ReadAll();
+    if (!content) FailOnFile("can't read", path, errno);
+    return content;
+}
+
+void WriteFileSafely(const std::filesystem::path& path, std::string_view content, mode_t mode) {
+    const auto parent = path.has_parent_path() ? path.parent_path() : std::filesystem::path(".");
+    const File folder(::open(parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!folder.IsOpen() || !folder.Replace(path.filename(), content, mode)) FailOnFile("can't write", path, errno);
+}
+
+void MakeFolder(const std::filesystem::path& path, mode_t mode) {
+    // "logs/" has an empty last part, and its parent would be "logs".
+    const auto folder = path.has_filename() ? path : path.parent_path();
+    if (folder.empty() || std::filesystem::is_directory(folder)) return;
+    std::error_code failed;
+    if (folder.has_parent_path()) std::filesystem::create_directories(folder.parent_path(), failed);
+    if (failed) FailOnFile("can't make the folder", folder, failed.value());
+    if (::mkdir(folder.c_str(), mode) == 0) return;
+    const int reason = errno;
+    if (!std::filesystem::is_directory(folder, failed)) FailOnFile("can't make the folder", folder, reason);
+}
+
+}  // namespace base

@@ -1,0 +1,151 @@
+#include "engine/parameters/parameters.h"
+
+#include <algorithm>
+
+#include "base/log/log.h"
+#include "engine/parameters/escaping.h"
+#include "engine/parameters/path.h"
+
+namespace engine {
+namespace {
+
+using workflows::Definition;
+using workflows::Template;
+
+constexpr std::string_view kEnvironment = "var.env.";
+constexpr std::string_view kVariable = "var.local.";
+constexpr std::size_t kMaxText = std::size_t(32) << 20;
+
+bool IsNameCharacter(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '-';
+}
+
+// "a.Output.list.*" means the element that belongs to the node's own repetition.
+std::string ReplaceIterator(std::string_view expression, int index) {
+    std::string replaced(expression);
+    const auto output = expression.find(".Output");
+    if (output == std::string_view::npos || output == 0 || !IsNameCharacter(expression[output - 1])) return replaced;
+    const auto star = expression.find(".*", output);
+    if (star == std::string_view::npos) return replaced;
+    const std::string_view between = expression.substr(output, star - output);
+    if (std::all_of(between.begin(), between.end(), [](char c) { return c == '.' || IsNameCharacter(c); }))
+        replaced.replace(star + 1, 1, std::to_string(index));
+    return replaced;
+}
+
+std::string Variable(std::string_view expression, const runs::Run& run) {
+    expression.remove_prefix(kVariable.size());
+    const auto found = run.Variables().find(std::string(expression.substr(0, expression.find('.'))));
+    return found == run.Variables().end() ? std::string() : found->second.variableValue;
+}
+
+std::string Evaluate(std::string_view expression, const Scope& scope) {
+    const workflows::AppData& app = *scope.run.NodeOf(scope.instance).app;
+    if (expression == "execution_uid()") return scope.run.Uid();
+    if (expression == "node_id()") return app.instId;
+    if (expression == "node_name()") return app.name;
+    if (expression.starts_with(kVariable)) return Variable(expression, scope.run);
+    if (expression.starts_with(kEnvironment))
+        return scope.environment.GetEnvVarFromCache(scope.run.Record().project,
+                                                    std::string(expression.substr(kEnvironment.size())));
+    if (expression.find(".Output") != std::string_view::npos)
+        return Select(scope.run, ReplaceIterator(expression, scope.instance.index));
+    return Select(scope.run, expression);
+}
+
+void CheckSize(std::size_t size) {
+    // A value that contains itself twice would soon fill the memory.
+    if (size > kMaxText) throw base::Error(base::codes::kInvalidParams, "a parameter becomes longer than 32 MB");
+}
+
+std::string_view EscapingOf(const Definition::Node& node, std::string_view key) {
+    if (!node.type) return {};
+    const auto setting = std::ranges::find(node.type->settings, key, &workflows::NodeSetting::key);
+    return setting == node.type->settings.end() ? std::string_view() : setting->escaping;
+}
+
+json::Value Resolve(const Definition::Parameter& parameter, const Scope& scope, std::string_view escaping) {
+    if (const auto* text = std::get_if<Template>(&parameter.value))
+        return json::Value(GetParsedParameters(*text, scope, escaping));
+    json::Array list;
+    for (const auto& element : std::get<std::vector<Definition::Parameter::Element>>(parameter.value)) {
+        if (!element.text.pieces.empty()) {
+            list.emplace_back(GetParsedParameters(element.text, scope, escaping));
+            continue;
+        }
+        json::Value& value = list.emplace_back(element.value);
+        for (const auto& [key, text] : element.members)
+            value.get_object()[key] = GetParsedParameters(text, scope, escaping);
+    }
+    return list;
+}
+
+bool IsSecret(const Definition::Parameter& parameter) {
+    for (const std::string_view key : {"header_token", "header_password", "password", "token"})
+        if (parameter.key == key) return true;
+    if (const auto* text = std::get_if<Template>(&parameter.value)) return ReadsEnvironment(*text);
+    const auto& list = std::get<std::vector<Definition::Parameter::Element>>(parameter.value);
+    return std::any_of(list.begin(), list.end(), [](const auto& element) {
+        return ReadsEnvironment(element.text) ||
+               std::any_of(element.members.begin(), element.members.end(),
+                           [](const auto& member) { return ReadsEnvironment(member.second); });
+    });
+}
+
+}  // namespace
+
+json::Object ParseAppParameters(const Scope& scope) {
+    const Definition::Node& node = scope.run.NodeOf(scope.instance);
+    json::Object resolved;
+    resolved.reserve(node.parameters.size());
+    // Both lists are in the same order.
+    auto next = node.expressions.begin();
+    for (const auto& [key, value] : node.parameters) {
+        if (next == node.expressions.end() || std::string_view(key) != next->key) {
+            resolved.emplace(key, value);
+            continue;
+        }
+        const auto added = resolved.emplace(key, Resolve(*next, scope, EscapingOf(node, next->key))).first;
+        if (base::log::Enabled(base::log::Level::Debug))
+            base::log::Debug("[{}] Template:{}, Key:{}, After:{:.1000}", scope.run.Uid(), node.app->template_,
+                             next->key, IsSecret(*next) ? "***" : TextOf(added->value()));
+        ++next;
+    }
+    return resolved;
+}
+
+std::string GetParsedParameters(const Template& text, const Scope& scope, std::string_view escaping) {
+    if (text.IsWhole()) return Evaluate(text.pieces[0].text, scope);
+    std::string parsed = FillText(text, ValuesOf(text, scope), escaping);
+    CheckSize(parsed.size());
+    return parsed;
+}
+
+const Template* TemplateOf(const Definition::Node& node, std::string_view key) {
+    const auto found = std::ranges::find(node.expressions, key, &Definition::Parameter::key);
+    return found == node.expressions.end() ? nullptr : std::get_if<Template>(&found->value);
+}
+
+std::vector<std::string> ValuesOf(const Template& text, const Scope& scope) {
+    std::vector<std::string> values;
+    std::size_t size = 0;
+    for (const Template::Piece& piece : text.pieces) {
+        if (!piece.isExpression) continue;
+        size += values.emplace_back(Evaluate(piece.text, scope)).size();
+        CheckSize(size);
+    }
+    return values;
+}
+
+std::string_view ForLog(const Definition::Node& node, std::string_view text) {
+    return std::ranges::any_of(node.expressions, IsSecret) ? "*** (not logged: the node's settings hold a secret)"
+                                                           : text;
+}
+
+bool ReadsEnvironment(const Template& text) {
+    return std::any_of(text.pieces.begin(), text.pieces.end(), [](const Template::Piece& piece) {
+        return piece.isExpression && piece.text.starts_with(kEnvironment);
+    });
+}
+
+}  // namespace engine

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "accounts/projects/env_vars.h"
+#include "base/json/json.h"
+#include "runs/live/run.h"
+
+namespace engine {
+
+// What the expressions of one node instance may read. The run is locked while they do.
+struct Scope {
+    const runs::Run& run;
+    const runs::Instance& instance;
+    accounts::EnvVars& environment;
+};
+
+// The instance's parameters with every expression resolved, into fresh values: results are never scanned again.
+json::Object ParseAppParameters(const Scope& scope);
+
+// One text with every expression resolved. `escaping`: as in workflows::NodeSetting.
+std::string GetParsedParameters(const workflows::Template& text, const Scope& scope, std::string_view escaping = {});
+
+// For nodes that keep values apart from code: a setting as its author wrote it, null unless it is a text with
+// expressions; and the values of a text's expressions, in their order and unescaped.
+const workflows::Template* TemplateOf(const workflows::Definition::Node& node, std::string_view key);
+std::vector<std::string> ValuesOf(const workflows::Template& text, const Scope& scope);
+
+// What may be logged of a text that can quote the node's settings, as a traceback does. A secret may appear there in
+// any encoding, so the whole text is withheld if a setting reads one.
+std::string_view ForLog(const workflows::Definition::Node& node, std::string_view text);
+
+// Whether it shows the value of an environment variable, which may be a secret: such a text never goes into the log.
+bool ReadsEnvironment(const workflows::Template& text);
+
+}  // namespace engine

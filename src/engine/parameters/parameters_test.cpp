@@ -1,0 +1,136 @@
+#include "engine/parameters/parameters.h"
+
+#include "engine/test_run.h"
+
+namespace engine {
+namespace {
+
+class Parameters : public TestRun {
+protected:
+    // A source, a node on a cycle that ran three times, one that two of these passes reached, one that never ran, and
+    // the node whose expressions are read.
+    Parameters() {
+        Begin(R"([{"instId":"a-1","name":"Source","template":"do-nothing","connections":["loop"],
+                   "parameters":{"url":"http://x","deep":{"n":[1,2]}}},
+                  {"instId":"loop","template":"do-nothing","connections":["loop","some"]},
+                  {"instId":"some","template":"do-nothing","connections":["me"]},
+                  {"instId":"idle","template":"do-nothing"},
+                  {"instId":"me","name":"It's me","template":"do-nothing","parameters":{
+                      "text":"{{a-1.output.0.text}}","plain":"as it is","number":7,"none":[],"object":{"t":"{{node_id()}}"},
+                      "list":["{{node_id()}}","x",5,{"t":"<{{node_id()}}>","n":1,"in":{"t":"{{node_id()}}"}},["{{node_id()}}"]],
+                      "password":"{{var.env.KEY}}"}}])");
+        Ran("a-1", 0,
+            R"({"text":"it's {{var.env.KEY}}","half":1.50,"big":1e3,"huge":1e25,"tiny":1.5e-9,"id":9007199254740993,
+                          "yes":true,"nothing":null,"list":[{"k":"v"},[]],"quote":"a\"b\\c\nd","Output":["x","y","z"]})");
+        for (const char* output : {"10", "11", "12"}) Ran("loop", run_->NextIndex(1), output);
+        Ran("some", 0, "\"first\"");
+        Ran("some", 2, "\"third\"");
+        me_ = &Ran("me", 2);
+        run_->SetVariable({.variableName = "count", .variableValue = "3"});
+        for (const char* key : {"KEY", "KEY.more"})
+            environment_.AddEnvVariable({.project = "p", .key = key, .value = std::string("secret of ") + key});
+    }
+    std::string Parsed(std::string_view text) { return GetParsedParameters(workflows::ParseTemplate(text), At(*me_)); }
+
+    const runs::Instance* me_ = nullptr;
+};
+
+TEST_F(Parameters, ExpressionsReadTheRun) {
+    const struct {
+        std::string_view expression;
+        std::string_view value;
+    } cases[] = {
+        {"execution_uid()", "42"},
+        {" execution_uid() ", ""},
+        {"node_id()", "me"},
+        {"node_name()", "It's me"},
+        {"var.local.count", "3"},
+        {"var.local.count.more", "3"},
+        {"var.local.absent", ""},
+        {"var.env.KEY", "secret of KEY"},
+        {"var.env.KEY.more", "secret of KEY.more"},
+        {"var.env.absent", ""},
+        {"a-1.output.0.text", "it's {{var.env.KEY}}"},  // what comes from outside is never an expression
+        {"a-1.output.0.half", "1.5"},
+        {"a-1.output.0.big", "1000"},
+        {"a-1.output.0.huge", "10000000000000000905969664"},
+        {"a-1.output.0.tiny", "0.0000000015"},
+        {"a-1.output.0.id", "9007199254740993"},
+        {"a-1.output.0.yes", "true"},
+        {"a-1.output.0.nothing", ""},
+        {"a-1.output.0.Text", ""},
+        {"a-1.output.0.text.more", ""},
+        {"a-1.output.0.list", R"([{"k":"v"},[]])"},
+        {"a-1.output.0.list.#", "2"},
+        {"a-1.output.0.list.-2.k", "v"},
+        {"a-1.output.0.list.1.0", ""},
+        {"a-1.output.0.list.1.-1", ""},
+        {"a-1.output.0.li*", R"([{"k":"v"},[]])"},
+        {"a-1.output.0.Output.*", "z"},  // the third pass of the node itself
+        {"a-1.output.0.-1", ""},
+        {"a-1.output.1", ""},
+        {"a-1.out*.0.half", "1.5"},
+        {"a*.name", "Source"},
+        {"a-1.parameters.deep.n.-1", "2"},
+        {"a-1.parameters.deep", R"({"n":[1,2]})"},
+        {"a-1.status", "done"},
+        {"a-1.template", "do-nothing"},
+        {"a-1.status.0", ""},
+        {"a-1.nothing", ""},
+        {"loop.output", "[10,11,12]"},
+        {"loop.output.#", "3"},
+        {"loop.output.0", "10"},
+        {"loop.output.-1", "12"},
+        {"loop.output.-5", "10"},
+        {"loop.output.3", ""},
+        {"loop.index", "2"},
+        {"some.output", R"(["first","third"])"},
+        {"some.output.1", "third"},
+        {"some.output.-1", "third"},
+        {"some",
+         R"({"parameters":{},"output":["first","third"],"startAt":"","endAt":"","error":"","status":"done","index":2,)"
+         R"("loopIndex":0,"template":"do-nothing","name":"","cost":0})"},
+        {"idle.status", ""},
+        {"nowhere.output.0", ""},
+        {"", ""},
+        {".", ""},
+    };
+    for (const auto& [expression, value] : cases)
+        EXPECT_EQ(Parsed("{{" + std::string(expression) + "}}"), value) << expression;
+}
+
+TEST_F(Parameters, ValuesInsideATextAreEscaped) {
+    EXPECT_EQ(Parsed("plain"), "plain");
+    EXPECT_EQ(Parsed("{{a-1.output.0.quote}}"), "a\"b\\c\nd");
+    EXPECT_EQ(Parsed("'{{a-1.output.0.quote}}'"), R"('a\"b\\c\nd')");
+    EXPECT_EQ(Parsed("{{node_name()}}{{node_id()}}"), R"(It\'s meme)");
+    EXPECT_EQ(Parsed("a{{}}b"), "ab");
+    EXPECT_EQ(Parsed("{{ä}} {{node_id()}}"), "{{ä}} me");
+}
+
+TEST_F(Parameters, JsonStaysJsonWhateverItsValuesHold) {
+    run_->SetVariable({.variableName = "bell", .variableValue = "\a"});
+    run_->SetVariable({.variableName = "sly", .variableValue = R"([1], "admin": [true])"});
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {R"({"n": "{{node_name()}}!"})", R"({"n": "It's me!"})"},
+        {R"(["\"{{node_name()}}", "{{var.local.bell}}"])", R"(["\"It's me", "\u0007"])"},
+        {R"({"l": {{a-1.output.0.list}}})", R"({"l": [{"k":"v"},[]]})"},
+        {R"({"l": "{{a-1.output.0.list}}"})", R"({"l": "[{\"k\":\"v\"},[]]"})"},
+        {R"({"l": {{var.local.sly}}})", R"({"l": [1], \"admin\": [true]})"},  // no value adds a member
+        {R"(['{{node_name()}}'])", R"(['It\'s me'])"},                        // code, and no JSON
+        {R"(x = {{a-1.output.0.list}})", R"(x = [{\"k\":\"v\"},[]])"},
+    };
+    for (const auto& [text, parsed] : cases) EXPECT_EQ(Parsed(text), parsed) << text;
+}
+
+TEST_F(Parameters, OnlyTextsAndListsAreResolved) {
+    for (int pass = 0; pass < 2; ++pass)
+        EXPECT_EQ(json::Text(ParseAppParameters(At(*me_))),
+                  R"({"text":"it's {{var.env.KEY}}","plain":"as it is","number":7,"none":null,)"
+                  R"("object":{"t":"{{node_id()}}"},)"
+                  R"("list":["me","x",5,{"t":"<me>","n":1,"in":{"t":"{{node_id()}}"}},["{{node_id()}}"]],)"
+                  R"("password":"secret of KEY"})");
+}
+
+}  // namespace
+}  // namespace engine

@@ -1,0 +1,212 @@
+#include "engine/parameters/path.h"
+
+#include <algorithm>
+#include <charconv>
+#include <iterator>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace engine {
+namespace {
+
+// The parts that are still to be followed.
+class Path {
+public:
+    explicit Path(std::string_view text) : rest_(text) {}
+
+    bool Ended() const { return ended_; }
+    std::string_view Next() {
+        const auto dot = rest_.find('.');
+        const std::string_view part = rest_.substr(0, dot);
+        ended_ = dot == std::string_view::npos;
+        if (!ended_) rest_.remove_prefix(dot + 1);
+        return part;
+    }
+
+private:
+    std::string_view rest_;
+    bool ended_ = false;
+};
+
+bool IsPattern(std::string_view part) { return part.find('*') != std::string_view::npos; }
+
+bool Fits(std::string_view name, std::string_view pattern) {
+    std::size_t at = 0;
+    std::size_t next = 0;
+    // Where the latest star stands, and how far it reaches at present.
+    std::size_t star = std::string_view::npos;
+    std::size_t reach = 0;
+    while (at < name.size()) {
+        if (next < pattern.size() && pattern[next] == '*') {
+            star = next++;
+            reach = at;
+        } else if (next < pattern.size() && pattern[next] == name[at]) {
+            ++next;
+            ++at;
+        } else if (star != std::string_view::npos) {
+            next = star + 1;
+            at = ++reach;
+        } else {
+            return false;
+        }
+    }
+    return pattern.find_first_not_of('*', next) == std::string_view::npos;
+}
+
+const json::Value* Member(const json::Object& object, std::string_view part) {
+    if (!IsPattern(part)) return object.if_contains(part);
+    const auto found =
+        std::find_if(object.begin(), object.end(), [&](const auto& member) { return Fits(member.key(), part); });
+    return found == object.end() ? nullptr : &found->value();
+}
+
+// Which element of a list a part means. Counting from the end stops at the first one.
+std::optional<std::size_t> Place(std::string_view part, std::size_t size) {
+    const bool from_end = part.starts_with('-');
+    if (from_end) part.remove_prefix(1);
+    std::size_t number = 0;
+    const auto read = std::from_chars(part.data(), part.data() + part.size(), number);
+    if (read.ec != std::errc() || read.ptr != part.data() + part.size()) return std::nullopt;
+    if (from_end) number = size - std::min(number, size);
+    return number < size ? std::optional(number) : std::nullopt;
+}
+
+std::string Follow(const json::Value& from, Path path) {
+    const json::Value* value = &from;
+    while (value && !path.Ended()) {
+        const std::string_view part = path.Next();
+        if (value->is_object()) {
+            value = Member(value->get_object(), part);
+        } else if (value->is_array()) {
+            const json::Array& list = value->get_array();
+            if (part == "#" && path.Ended()) return std::to_string(list.size());
+            const auto place = Place(part, list.size());
+            value = place ? &list[*place] : nullptr;
+        } else {
+            value = nullptr;
+        }
+    }
+    return value ? TextOf(*value) : std::string();
+}
+
+// A node's input and output, as the run's document shows them. Members are built only on demand.
+class Record {
+public:
+    Record(const runs::Run& run, int node)
+        : node_(run.Definition().At(node)), run_(run), passes_(run.Passes(node)), newest_(*run.Newest(node)) {
+        // Nodes on a cycle leave no index out, and theirs are the long lists.
+        if (node_.isInLoop || std::find(passes_.begin(), passes_.end(), -1) == passes_.end()) return;
+        std::copy_if(passes_.begin(), passes_.end(), std::back_inserter(gapless_), [](int pass) { return pass >= 0; });
+        passes_ = gapless_;
+    }
+    Record(const Record&) = delete;
+
+    std::string Select(Path path) const {
+        if (path.Ended()) return Text();
+        const std::string_view part = path.Next();
+        if (!IsPattern(part)) return SelectIn(part, path);
+        for (const std::string& key : json::KeysOf<workflows::AppRuntimeData>())
+            if (Fits(key, part)) return SelectIn(key, path);
+        return {};
+    }
+
+private:
+    std::string SelectIn(std::string_view key, Path path) const {
+        if (path.Ended()) return key == "output" ? OutputsText() : TextOf(Member(key));
+        const std::string_view part = path.Next();
+        if (key == "output") {
+            if (part == "#" && path.Ended()) return std::to_string(passes_.size());
+            const auto place = Place(part, passes_.size());
+            return place ? Follow(Output(passes_[*place]), path) : std::string();
+        }
+        if (key != "parameters") return {};
+        const json::Value* value = engine::Member(Parameters(), part);
+        return value ? Follow(*value, path) : std::string();
+    }
+
+    const json::Object& Parameters() const { return newest_.parameters ? *newest_.parameters : node_.parameters; }
+
+    const json::Value& Output(int pass) const {
+        static const json::Value none = json::Array();
+        const auto& output = run_.At(static_cast<std::size_t>(pass)).output;
+        return output ? *output : none;
+    }
+    std::string OutputsText() const {
+        std::string text = "[";
+        for (const int pass : passes_) text.append(text.size() > 1 ? "," : "").append(json::Text(Output(pass)));
+        return text + "]";
+    }
+
+    // Every other member; null when there is none of this name.
+    json::Value Member(std::string_view key) const {
+        if (key == "parameters") return Parameters();
+        if (key == "startAt") return json::Value(base::TimeText(StartAt()));
+        if (key == "endAt") return json::Value(base::TimeText(newest_.endAt));
+        if (key == "error") return json::Value(newest_.error);
+        if (key == "status") return json::Value(runs::Text(newest_.status));
+        if (key == "index") return json::Value(newest_.index);
+        if (key == "loopIndex") return json::Value(newest_.loopIndex);
+        if (key == "template") return json::Value(node_.app->template_);
+        if (key == "name") return json::Value(node_.app->name);
+        if (key == "cost") return json::Value(newest_.Cost());
+        return nullptr;
+    }
+    base::Time StartAt() const {
+        for (const int pass : passes_)
+            if (const auto& instance = run_.At(static_cast<std::size_t>(pass)); instance.startAt != base::Time{})
+                return instance.startAt;
+        return {};
+    }
+
+    std::string Text() const {
+        std::string text = "{";
+        for (const std::string& key : json::KeysOf<workflows::AppRuntimeData>())
+            text.append(text.size() > 1 ? ",\"" : "\"")
+                .append(key)
+                .append("\":")
+                .append(key == "output" ? OutputsText() : json::Text(Member(key)));
+        return text + "}";
+    }
+
+    const workflows::Definition::Node& node_;
+    const runs::Run& run_;
+    std::span<const int> passes_;
+    const runs::Instance& newest_;
+    std::vector<int> gapless_;
+};
+
+// The node with this id, or the first by its id that fits a pattern. Only those that the run has reached count.
+int FindNode(const runs::Run& run, std::string_view part) {
+    const workflows::Definition& definition = run.Definition();
+    int found = workflows::Definition::kUnknown;
+    if (!IsPattern(part)) {
+        found = definition.Find(part);
+        return found >= 0 && run.HasRun(found) ? found : workflows::Definition::kUnknown;
+    }
+    for (int node = 0; node < static_cast<int>(definition.Nodes().size()); ++node) {
+        const std::string& id = definition.At(node).app->instId;
+        if (run.HasRun(node) && Fits(id, part) && (found < 0 || id < definition.At(found).app->instId)) found = node;
+    }
+    return found;
+}
+
+}  // namespace
+
+std::string TextOf(const json::Value& value) {
+    if (value.is_string()) return std::string(value.get_string());
+    if (value.is_null()) return {};
+    std::string text = json::Text(value);
+    if (!value.is_double() || text.find('e') == std::string::npos) return text;
+    // The longest plain number has 308 digits before its point, or 323 zeros behind it and 17 digits.
+    char digits[360];
+    return {digits, std::to_chars(digits, digits + sizeof digits, value.get_double(), std::chars_format::fixed).ptr};
+}
+
+std::string Select(const runs::Run& run, std::string_view path) {
+    Path parts(path);
+    const int node = FindNode(run, parts.Next());
+    return node < 0 ? std::string() : Record(run, node).Select(parts);
+}
+
+}  // namespace engine

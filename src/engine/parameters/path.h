@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/json/json.h"
+#include "runs/live/run.h"
+
+namespace engine {
+
+// A value as expressions give it: a text without quotes, a number in plain digits, null as "", anything else as JSON.
+std::string TextOf(const json::Value& value);
+
+// What a path leads to among the results of a run's nodes, as text; "" when it leads nowhere. Its parts are separated
+// by dots: the id of a node, a member of its record, and then down into the value. In a list a part is a number from 0,
+// "-1" for the last element and so on, or "#" for the length; in a name "*" stands for any characters.
+std::string Select(const runs::Run& run, std::string_view path);
+
+}  // namespace engine

@@ -1,0 +1,118 @@
+#include "workflows/document/definition.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/error.h"
+
+namespace workflows {
+namespace {
+
+using Parameter = Definition::Parameter;
+
+// Expressions stand in texts, in texts of a list, and in texts of a list's objects; nowhere deeper.
+std::optional<Parameter> FindExpressions(std::string_view key, const json::Value& value) {
+    if (value.is_string()) {
+        Template text = ParseTemplate(value.get_string());
+        if (!text.HasExpressions()) return std::nullopt;
+        return Parameter{std::string(key), std::move(text)};
+    }
+    if (!value.is_array()) return std::nullopt;
+    std::vector<Parameter::Element> elements;
+    bool found = false;
+    for (const json::Value& item : value.get_array()) {
+        auto& element = elements.emplace_back();
+        element.value = item;
+        if (item.is_string()) {
+            Template text = ParseTemplate(item.get_string());
+            if (text.HasExpressions()) element.text = std::move(text);
+        } else if (item.is_object()) {
+            for (const auto& member : item.get_object()) {
+                if (!member.value().is_string()) continue;
+                Template text = ParseTemplate(member.value().get_string());
+                if (text.HasExpressions()) element.members.emplace_back(member.key(), std::move(text));
+            }
+        }
+        found = found || !element.text.pieces.empty() || !element.members.empty();
+    }
+    if (!found) return std::nullopt;
+    return Parameter{std::string(key), std::move(elements)};
+}
+
+std::size_t Measure(const json::Value& value) {
+    std::size_t bytes = sizeof(value);
+    if (value.is_string()) bytes += value.get_string().size();
+    else if (value.is_array())
+        for (const json::Value& element : value.get_array()) bytes += Measure(element);
+    else if (value.is_object())
+        for (const auto& member : value.get_object())
+            bytes += 2 * sizeof(void*) + member.key().size() + Measure(member.value());
+    return bytes;
+}
+
+}  // namespace
+
+Definition::Definition(WorkflowData document, const NodeTypes& types)
+    : document_(std::move(document)), graph_(document_.apps), nodes_(document_.apps.size()) {
+    std::vector<int> arrivals(nodes_.size(), 0);
+    bytes_ =
+        sizeof(*this) + document_.inputSchema.size() + document_.outputSchema.size() + document_.triggerData.size();
+    for (const StickyNote& note : document_.stickyNotes) bytes_ += sizeof(note) + note.content.size();
+
+    for (std::size_t at = 0; at < nodes_.size(); ++at) {
+        Node& node = nodes_[at];
+        const AppData& app = document_.apps[at];
+        node.app = &app;
+        node.type = types.Find(app.template_);
+        node.next = graph_.next[at];
+        node.isInLoop = graph_.inLoop[at];
+        for (const int to : node.next) {
+            if (to == kUnknown) continue;
+            auto& previous = nodes_[static_cast<std::size_t>(to)].previous;
+            if (previous.empty() || previous.back() != static_cast<int>(at)) previous.push_back(static_cast<int>(at));
+            ++arrivals[static_cast<std::size_t>(to)];
+        }
+        node.parameters = app.parameters;
+        for (auto& parameter : node.parameters) {
+            json::Value& value = parameter.value();
+            if (auto found = FindExpressions(parameter.key(), value)) node.expressions.push_back(std::move(*found));
+            else if (value.is_array() && value.get_array().empty()) value = nullptr;
+            bytes_ += 3 * Measure(value);
+        }
+        node.stopValue1 = ParseTemplate(app.loopHandler.stopCond.value1);
+        node.stopValue2 = ParseTemplate(app.loopHandler.stopCond.value2);
+        if (node.type && node.type->catchesErrors) error_trigger_ = static_cast<int>(at);
+        bytes_ +=
+            sizeof(node) + sizeof(app) + app.desc.size() + app.ico.size() + 3 * node.next.size() * sizeof(std::string);
+    }
+    for (std::size_t at = 0; at < nodes_.size(); ++at) nodes_[at].isJoin = arrivals[at] > 1;
+}
+
+bool Definition::AllowsRepeatedRuns() const {
+    constexpr std::string_view kKey = "allow_repeated";
+    for (const Node& node : nodes_) {
+        if (!node.type || !node.type->starts) continue;
+        if (std::ranges::find(node.type->settings, kKey, &NodeSetting::key) == node.type->settings.end()) continue;
+        const json::Value* allowed = node.app->parameters.if_contains(kKey);
+        return !allowed || *allowed == true || *allowed == "true";
+    }
+    return true;
+}
+
+int Definition::StartNode(std::string_view inst_id, std::string_view trigger_app) const {
+    const auto first = [this](auto&& matches) {
+        const auto node = std::find_if(nodes_.begin(), nodes_.end(), matches);
+        return node == nodes_.end() ? kUnknown : static_cast<int>(node - nodes_.begin());
+    };
+    int start = kUnknown;
+    if (!inst_id.empty()) {
+        start = Find(inst_id);
+    } else {
+        if (!trigger_app.empty()) start = first([&](const Node& node) { return node.app->template_ == trigger_app; });
+        if (start == kUnknown) start = first([](const Node& node) { return node.type && node.type->starts; });
+    }
+    if (start == kUnknown) throw base::Error(base::codes::kInvalidParams, "can not find start app");
+    return start;
+}
+
+}  // namespace workflows

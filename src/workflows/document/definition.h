@@ -1,0 +1,74 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "workflows/document/document.h"
+#include "workflows/document/expression.h"
+#include "workflows/document/graph.h"
+#include "workflows/document/node_types.h"
+
+namespace workflows {
+
+// A document prepared for running: its graph, and its parameters with their expressions found. It never changes and is
+// shared by all runs of the same document.
+class Definition {
+public:
+    // A parameter that holds expressions. The others are taken as they stand.
+    struct Parameter {
+        struct Element {
+            json::Value value;  // as it stands
+            Template text;      // what to take instead: a text with expressions; without pieces: there is none
+            std::vector<std::pair<std::string, Template>> members;  // texts with expressions inside an object `value`
+        };
+        std::string key;
+        std::variant<Template, std::vector<Element>> value;
+    };
+
+    struct Node {
+        const AppData* app = nullptr;
+        const NodeType* type = nullptr;  // null: no such kind
+        std::vector<int> next;           // by `connections`; kUnknown where an id names no node
+        std::vector<int> previous;       // the nodes that connect to this one, each once
+        bool isJoin = false;             // more than one connection leads here
+        bool isInLoop = false;           // it can reach itself
+        // The parameters as a step sees them: expressions still unresolved, an empty list as null.
+        json::Object parameters;
+        std::vector<Parameter> expressions;
+        Template stopValue1;
+        Template stopValue2;
+    };
+
+    static constexpr int kUnknown = Graph::kUnknown;
+
+    Definition(WorkflowData document, const NodeTypes& types);
+    Definition(const Definition&) = delete;
+
+    const WorkflowData& Document() const { return document_; }
+    const std::vector<Node>& Nodes() const { return nodes_; }
+    const Node& At(int node) const { return nodes_[static_cast<std::size_t>(node)]; }
+    // The first node with this id, or kUnknown.
+    int Find(std::string_view inst_id) const { return graph_.Find(inst_id); }
+    // Where a run starts that `trigger_app` started: the node with this id; without an id the first one of that kind,
+    // else the first that may start a workflow. Throws Error "can not find start app".
+    int StartNode(std::string_view inst_id, std::string_view trigger_app) const;
+    // The last node whose kind catches errors, or kUnknown.
+    int ErrorTrigger() const { return error_trigger_; }
+    // Whether a run may start beside an open one. A kind of start forbids it through a setting "allow_repeated".
+    bool AllowsRepeatedRuns() const;
+    std::size_t Bytes() const { return bytes_; }  // a rough measure of its memory
+
+private:
+    const WorkflowData document_;
+    const Graph graph_;
+    std::vector<Node> nodes_;
+    int error_trigger_ = kUnknown;
+    std::size_t bytes_ = 0;
+};
+
+using DefinitionPtr = std::shared_ptr<const Definition>;
+
+}  // namespace workflows

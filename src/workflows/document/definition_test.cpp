@@ -1,0 +1,125 @@
+#include "workflows/document/definition.h"
+
+#include <gtest/gtest.h>
+
+#include "workflows/document/test_types.h"
+
+namespace workflows {
+namespace {
+
+AppData Node(std::string id, std::vector<std::string> connections = {}, std::string kind = "do-nothing") {
+    AppData app;
+    app.instId = std::move(id);
+    app.template_ = std::move(kind);
+    app.connections = std::move(connections);
+    return app;
+}
+
+TEST(Definition, KnowsJoinsAndLoops) {
+    //  a -> b -> c -> d -> b,  c -> e,  a -> e twice,  f -> f,  e -> nowhere
+    WorkflowData document;
+    document.apps = {
+        Node("a", {"b", "e", "e"}), Node("b", {"c"}), Node("c", {"d", "e"}), Node("d", {"b"}), Node("e", {"gone", ""}),
+        Node("f", {"f"}),           Node("b")};
+    const Definition definition(document, TestTypes());
+
+    std::string loops, joins;
+    for (const auto& node : definition.Nodes()) {
+        if (node.isInLoop) loops += node.app->instId;
+        if (node.isJoin) joins += node.app->instId;
+    }
+    EXPECT_EQ(loops, "bcdf");
+    EXPECT_EQ(joins, "be");
+    EXPECT_EQ(definition.Find("b"), 1);  // the first of two
+    EXPECT_EQ(definition.Find("gone"), Definition::kUnknown);
+    EXPECT_EQ(definition.Find(""), Definition::kUnknown);
+    EXPECT_EQ(definition.At(0).next, (std::vector<int>{1, 4, 4}));
+    EXPECT_EQ(definition.At(4).next, (std::vector<int>{Definition::kUnknown, Definition::kUnknown}));
+    EXPECT_EQ(definition.At(4).previous, (std::vector<int>{0, 2}));
+    EXPECT_EQ(definition.At(5).previous, (std::vector<int>{5}));
+}
+
+TEST(Graph, TakesLongChainsAndDenseGraphs) {
+    WorkflowData chain;
+    for (int i = 0; i < 200'000; ++i) chain.apps.push_back(Node(std::to_string(i), {std::to_string(i + 1)}));
+    EXPECT_FALSE(Graph(chain.apps).inLoop[0]);
+    chain.apps.back().connections = {"0"};
+    EXPECT_TRUE(Graph(chain.apps).inLoop[100'000]);
+
+    WorkflowData dense;  // each to the 200 after it; one way back
+    for (int i = 0; i < 2'000; ++i) {
+        dense.apps.push_back(Node(std::to_string(i)));
+        for (int to = i + 1; to <= i + 200; ++to) dense.apps.back().connections.push_back(std::to_string(to));
+    }
+    EXPECT_FALSE(Graph(dense.apps).inLoop[1]);
+    dense.apps[1'000].connections.push_back("500");
+    const Graph graph(dense.apps);
+    EXPECT_FALSE(graph.inLoop[499]);
+    EXPECT_TRUE(graph.inLoop[500]);
+    EXPECT_TRUE(graph.inLoop[1'000]);
+    EXPECT_FALSE(graph.inLoop[1'001]);
+}
+
+TEST(Definition, ChoosesTheStart) {
+    WorkflowData document;
+    document.apps = {Node("e", {}, "error-trigger"), Node("n"), Node("s", {}, "start-trigger"),
+                     Node("c", {}, "crontab"), Node("x", {}, "error-trigger")};
+    const Definition definition(document, TestTypes());
+    EXPECT_EQ(definition.StartNode("", ""), 2);
+    EXPECT_EQ(definition.StartNode("", "crontab"), 3);
+    EXPECT_EQ(definition.StartNode("", "sync-api"), 2);
+    EXPECT_EQ(definition.StartNode("n", "crontab"), 1);
+    EXPECT_EQ(definition.ErrorTrigger(), 4);
+    try {
+        definition.StartNode("gone", "crontab");
+        FAIL();
+    } catch (const base::Error& error) {
+        EXPECT_STREQ(error.what(), "can not find start app");
+    }
+    document.apps = {Node("e", {}, "error-trigger"), Node("u", {}, "no-such-kind")};
+    EXPECT_THROW(Definition(document, TestTypes()).StartNode("", ""), base::Error);
+}
+
+TEST(Definition, FindsWhatMustBeResolved) {
+    WorkflowData document;
+    document.apps = {Node("a")};
+    document.apps[0].parameters = json::Parse(R"({
+        "number": 5, "plain": "x", "empty": [], "text": "{{b}}!", "object": {"in": "{{b}}"}, "flat": ["x", 1],
+        "list": ["x", "{{b}}", {"name": "n", "value": "{{b.c}}"}]})")
+                                      .get_object();
+    const Definition definition(document, TestTypes());
+    const auto& node = definition.At(0);
+    EXPECT_EQ(json::Text(node.parameters.at("empty")), "null");
+    EXPECT_EQ(json::Text(node.parameters.at("list")), R"(["x","{{b}}",{"name":"n","value":"{{b.c}}"}])");
+    ASSERT_EQ(node.expressions.size(), 2u);
+    EXPECT_EQ(node.expressions[0].key, "text");
+    EXPECT_EQ(std::get<Template>(node.expressions[0].value).pieces.size(), 2u);
+    EXPECT_EQ(node.expressions[1].key, "list");
+    const auto& list = std::get<std::vector<Definition::Parameter::Element>>(node.expressions[1].value);
+    ASSERT_EQ(list.size(), 3u);
+    EXPECT_EQ(json::Text(list[0].value), R"("x")");
+    EXPECT_TRUE(list[0].text.pieces.empty());
+    EXPECT_TRUE(list[1].text.IsWhole());
+    ASSERT_EQ(list[2].members.size(), 1u);
+    EXPECT_EQ(list[2].members[0].first, "value");
+    EXPECT_EQ(json::Text(list[2].value), R"({"name":"n","value":"{{b.c}}"})");
+}
+
+TEST(Document, HasOneTextWhateverTheOrderOfItsParameters) {
+    const auto one = ReadDocument(
+        R"({"name":"n","apps":[{"instId":"a","parameters":{"b":{"z":1,"y":[{"d":1,"c":2}]},"a":9007199254740993},
+                                      "runtime":{"status":"","output":[{"b":1,"a":2}]}}]})");
+    const auto other =
+        ReadDocument(R"({"apps":[{"parameters":{"a":9007199254740993,"b":{"y":[{"c":2,"d":1}],"z":1}},"instId":"a",
+                                        "runtime":{"output":[{"a":2,"b":1}],"status":""}}],"name":"n"})");
+    const std::string text = DocumentText(one);
+    EXPECT_EQ(text, DocumentText(other));
+    EXPECT_EQ(text, DocumentText(ReadDocument(text)));
+    EXPECT_NE(text.find(R"("parameters":{"a":9007199254740993,"b":{"y":[{"c":2,"d":1}],"z":1}})"), std::string::npos);
+    EXPECT_NE(text.find(R"("runtime":{"parameters":{},"output":[{"a":2,"b":1}],"startAt":"")"), std::string::npos);
+    for (const char* optional : {"\"ico\"", "\"themeId\"", "\"stickyNotes\""})
+        EXPECT_EQ(text.find(optional), std::string::npos) << optional;
+}
+
+}  // namespace
+}  // namespace workflows

@@ -1,0 +1,66 @@
+#include "workflows/document/expression.h"
+
+#include <algorithm>
+
+#include "base/json/json_structure.h"
+
+namespace workflows {
+namespace {
+
+bool MayStandInside(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+           std::string_view("_ \t\n\f\r.-*#()").find(c) != std::string_view::npos;
+}
+
+bool IsJson(const Template& text) {
+    std::string filled;
+    for (const Template::Piece& piece : text.pieces) filled += piece.isExpression ? "0" : piece.text;
+    return json::ParseStructure(filled).has_value();
+}
+
+void MarkJsonPlaces(Template& text) {
+    bool quoted = false;
+    for (Template::Piece& piece : text.pieces) {
+        if (piece.isExpression) {
+            piece.place = quoted ? Template::Place::JsonString : Template::Place::JsonValue;
+            continue;
+        }
+        for (std::size_t at = 0; at < piece.text.size(); ++at) {
+            if (piece.text[at] == '\\') ++at;
+            else if (piece.text[at] == '"') quoted = !quoted;
+        }
+    }
+}
+
+}  // namespace
+
+bool Template::HasExpressions() const {
+    return std::any_of(pieces.begin(), pieces.end(), [](const Piece& piece) { return piece.isExpression; });
+}
+
+Template ParseTemplate(std::string_view text) {
+    Template found;
+    std::size_t plain = 0;  // where the current plain piece began
+    const auto end_plain = [&](std::size_t end) {
+        if (end > plain) found.pieces.push_back({std::string(text.substr(plain, end - plain)), false});
+    };
+    std::size_t open = text.find("{{");
+    while (open != std::string_view::npos) {
+        std::size_t close = open + 2;
+        while (close < text.size() && MayStandInside(text[close])) ++close;
+        if (text.substr(close, 2) == "}}") {
+            end_plain(open);
+            found.pieces.push_back({std::string(text.substr(open + 2, close - open - 2)), true});
+            plain = close + 2;
+            open = text.find("{{", plain);
+        } else {
+            // In "{{{a}}" the expression begins at the second brace.
+            open = text.find("{{", close - 1);
+        }
+    }
+    end_plain(text.size());
+    if (found.HasExpressions() && IsJson(found)) MarkJsonPlaces(found);
+    return found;
+}
+
+}  // namespace workflows

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <map>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/embedded.h"
+#include "base/json/json.h"
+
+// The descriptions that stand beside the nodes' sources.
+std::span<const base::EmbeddedFile> NodeTypeFiles();
+
+namespace workflows {
+
+// One setting of a node, as its form shows it.
+struct NodeSetting {
+    std::string key;
+    std::string kind;  // "text", "long-text", "number", "switch", "choice", "conditions", "nodes", "workflow", ...
+    json::Value initial;
+    std::vector<std::string> choices;
+    bool required = false;                     // the editor asks for it before a test
+    std::map<std::string, std::string> when;   // the setting applies only while these other settings have these values
+    std::map<std::string, std::string> title;  // by language
+    std::map<std::string, std::string> help;
+    // How the value of an expression is written into a longer text. "": with backslashes, for a reader that removes
+    // them. "none": as it is. "json": with backslashes if the text is JSON, else as it is. "url": percent-encoded.
+    std::string escaping;
+    // How its value calls other workflows. "sub_workflow": it is an id. "api_request": it is an address.
+    // "script_call": it is code, or a list of it, with any number of addresses.
+    std::string calls;
+    std::string unit;  // of a number that the node's card shows: "second"
+};
+BOOST_DESCRIBE_STRUCT(NodeSetting, (),
+                      (key, kind, initial, choices, required, when, title, help, escaping, calls, unit))
+
+// What a kind of node is. Beside each node's source stands a .json file of the same name that says this; server and
+// editor both read it. Among its settings, {"use": "timeout"} stands for the one of that name in any
+// shared_settings.json; members beside "use" replace that one's.
+struct NodeType {
+    std::string key;    // the document's "template"
+    std::string group;  // where the editor offers it
+    std::string ico;
+    bool starts = false;               // stands at the start of a workflow
+    bool branches = false;             // may have more than one connection
+    std::vector<std::string> outlets;  // the parameters that name a successor: "true", "false"
+    bool choosesSuccessor = false;     // its step picks one of its connections: skipped, it leads nowhere
+    bool fast = true;                  // the "fast" engine takes it
+    bool hosted = true;                // the hosted service takes it
+    // What its step changes besides the run. "": nothing, it may simply run again after a crash. "kept": it records
+    // what it did under its own instance, and finds it when it runs again. "outside": it must not run twice; cut off
+    // by a crash, it has failed.
+    std::string effect;
+    // The threads on which it works, so that slow nodes of one kind hold up no others. "": those of all "outside"
+    // nodes, or for a node without an effect whichever thread has reached it.
+    std::string pool;
+
+    bool api = false;            // a start that is published under a method, a module and a function
+    std::string address;         // of any other start that is called from outside: the path in front of its token
+    bool callerWaits = false;    // a start whose caller waits for the run's output
+    bool catchesErrors = false;  // begins the branch that runs when the run fails
+    bool secretOutput = false;   // its output may hold a secret, as a callback's address is
+    std::string language;        // of its code, where no setting chooses one
+
+    // Only the editor reads these.
+    std::string tool;         // of a start for agents: the kind of the nodes that follow it
+    bool answers = false;     // sets the run's output
+    bool givesOutput = true;  // has something to hand on to later nodes
+    bool oneAtATime = false;  // its form offers to work for one run at a time
+    std::string remark;       // what is said about its output: "callback-address", "http-status"
+    bool frequent = false;    // the palette offers it at the top
+    int rank = 0;             // its place among the starts, or among the other kinds; 0: behind those that have one
+
+    std::vector<NodeSetting> settings;
+    std::map<std::string, std::string> title;  // by language
+    std::map<std::string, std::string> help;
+    std::map<std::string, std::string> keywords;  // further search words for the editor, separated by commas
+};
+BOOST_DESCRIBE_STRUCT(NodeType, (),
+                      (key, group, ico, starts, branches, outlets, choosesSuccessor, fast, hosted, effect, pool, api,
+                       address, callerWaits, catchesErrors, secretOutput, tool, answers, givesOutput, oneAtATime,
+                       language, remark, frequent, rank, settings, title, help, keywords))
+
+class NodeTypes {
+public:
+    // Throws std::logic_error for a file that is no description, and for a key or a shared setting's name that two
+    // files share.
+    explicit NodeTypes(std::span<const base::EmbeddedFile> files);
+
+    // Null when there is no such kind.
+    const NodeType* Find(std::string_view key) const;
+    // A kind without any trait when there is no such kind.
+    const NodeType& Traits(std::string_view key) const;
+    const std::vector<NodeType>& All() const { return types_; }  // by group, then key
+
+private:
+    std::vector<NodeType> types_;
+};
+
+}  // namespace workflows

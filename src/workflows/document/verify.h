@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string_view>
+
+#include "config/catalogues.h"
+#include "workflows/document/document.h"
+#include "workflows/document/node_types.h"
+
+namespace workflows {
+
+// Refuses a document that can't be saved or tested: throws Error (invalidParams) that names its first fault in that
+// language. `body` is the JSON from which `document` was read.
+void VerifyWorkflow(const json::Object& body, const WorkflowData& document, const NodeTypes& types,
+                    const config::Catalogues& texts, std::string_view language);
+
+// Throws Error (invalidParams) unless it is "fast", "standard", or empty for the default.
+void VerifyEngine(std::string_view engine);
+
+}  // namespace workflows

@@ -1,0 +1,107 @@
+import { computed, ref, shallowRef, watch } from "vue";
+import { isFree, outletsOf } from "../../workflow/connections";
+import { clip, paste, type Clip } from "../../workflow/copying";
+import type { Workflow } from "../../workflow/document";
+import { addNode, addNote, remove, type Target } from "../../workflow/editing";
+import { around, boxesOf, headHeight, nodeWidth, type Point } from "../../workflow/geometry";
+import { tidy } from "../../workflow/layout";
+import { align } from "../../workflow/placing";
+import type { View } from "../canvas/useView";
+import type { History } from "./useHistory";
+import type { Selection } from "./useSelection";
+
+// Putting nodes and notes on the canvas, arranging them and taking them off. What is new is selected and in view.
+export function useDrawing(
+  history: History<Workflow>,
+  selection: Selection & { select(ids: string[]): void },
+  view: View,
+  readOnly: boolean,
+) {
+  const workflow = history.value;
+  const { selected, node, select } = selection;
+  // Where the palette was asked to put the next node.
+  const asked = shallowRef<Target | null>(null);
+  const paletteOpen = ref(false);
+  // The note that is being written.
+  const writing = ref("");
+
+  // Where the next node goes: where that was asked, else behind the selected one, else wherever there is room.
+  const target = computed<Target>(() => {
+    if (asked.value || !node.value) return asked.value ?? {};
+    const outlets = outletsOf(node.value);
+    return { from: node.value.instId, outlet: outlets.find((outlet) => isFree(node.value!, outlet)) ?? outlets[0] };
+  });
+
+  function take(changed: Workflow, ids: string[]) {
+    history.change(changed);
+    select(ids);
+  }
+
+  function add(template: string, where = target.value) {
+    // A workflow grows to the right of its first node.
+    const x = workflow.value.apps.length > 0 ? view.middle().x - nodeWidth / 2 : view.seen.value.x + 32;
+    const added = addNode(workflow.value, template, where, { x, y: view.middle().y - headHeight / 2 });
+    take(added.workflow, [added.id]);
+    void selection.focus(added.id);
+  }
+
+  function newNote() {
+    const added = addNote(workflow.value, view.middle());
+    take(added.workflow, [added.id]);
+    write(added.id);
+  }
+
+  const write = (id: string) => (writing.value = readOnly ? "" : id);
+
+  function removeSelected(ids = selected.value) {
+    if (ids.length > 0) take(remove(workflow.value, new Set(ids)), []);
+  }
+
+  function insert(copied: Clip, middle?: Point) {
+    const pasted = paste(workflow.value, copied, middle);
+    take(pasted.workflow, pasted.ids);
+    view.reveal(around([...boxesOf(clip(pasted.workflow, new Set(pasted.ids))).values()]));
+    void selection.focus(pasted.ids[0]);
+  }
+
+  function duplicateSelected(ids = selected.value) {
+    if (ids.length > 0) insert(clip(workflow.value, new Set(ids)));
+  }
+
+  const lineUp = (axis: "x" | "y") => history.change(align(workflow.value, new Set(selected.value), axis));
+
+  function tidyUp() {
+    history.change(tidy(workflow.value));
+    view.fit(around([...boxesOf(workflow.value).values()]));
+  }
+
+  function chooseFor(where: Target | null) {
+    if (!where) select(selection.inHand());
+    asked.value = where;
+    paletteOpen.value = true;
+  }
+
+  function closePalette() {
+    asked.value = null;
+    paletteOpen.value = false;
+  }
+
+  // The palette was opened for the previous selection.
+  watch(selected, closePalette, { flush: "sync" });
+
+  return {
+    target,
+    paletteOpen,
+    writing,
+    add,
+    addNote: newNote,
+    write,
+    removeSelected,
+    insert,
+    duplicateSelected,
+    lineUp,
+    tidyUp,
+    chooseFor,
+    closePalette,
+  };
+}

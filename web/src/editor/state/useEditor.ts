@@ -1,0 +1,148 @@
+import { computed, inject, provide, ref, shallowRef, type InjectionKey } from "vue";
+import { session } from "../../state/session";
+import { connectionsOf, disconnect, nodesBefore } from "../../workflow/connections";
+import { changeNode, type Node, type Runtime, type Workflow } from "../../workflow/document";
+import { explainFailure, type Failure } from "../../workflow/failures";
+import { around, boxesOf } from "../../workflow/geometry";
+import { onlyMoved } from "../../workflow/placing";
+import { findProblems, scopeOf, sourceProblem } from "../../workflow/problems";
+import { readyForTest } from "../../workflow/samples";
+import { settingsOf } from "../../workflow/settings";
+import { useView } from "../canvas/useView";
+import { useComparison } from "./useComparison";
+import { useDrawing } from "./useDrawing";
+import { useHistory } from "./useHistory";
+import { useResources } from "./useResources";
+import { useRun } from "./useRun";
+import { useSelection } from "./useSelection";
+import { useValues } from "./useValues";
+
+// The side panels other than the settings of a selected node.
+export type Side = "" | "test" | "versions" | "properties";
+
+const key: InjectionKey<Editor> = Symbol("editor");
+
+// One open workflow: the document, what is selected in it, and its latest run. The parts of the page share it.
+export function provideEditor(first: Workflow, readOnly: boolean) {
+  const history = useHistory(first);
+  const workflow = history.value;
+  // The document as it was before the latest moves: for code that doesn't depend on positions.
+  const unmoved = computed<Workflow>((before) =>
+    before && onlyMoved(before, workflow.value) ? before : workflow.value,
+  );
+  const run = useRun();
+  const view = useView();
+  const selection = useSelection(workflow);
+  const { selected, node } = selection;
+  const comparison = useComparison(workflow);
+  const side = ref<Side>("");
+  const workflowId = ref(first.workflowId);
+  // Whether its trigger is live on the server.
+  const enabled = ref(first.enabled);
+  // The node and setting to which a failure or a list sends the user; that node's panel then focuses it.
+  const led = shallowRef<{ node: string; setting?: string }>();
+  // The tab of a node's panel. It is kept from node to node, so that a user can go through a test's results.
+  const tab = ref<"settings" | "result">(readOnly ? "result" : "settings");
+
+  // How long the nodes take on average, while that is shown: milliseconds, and the share of the slowest one's, by id.
+  const heat = shallowRef(new Map<string, { cost: number; share: number }>());
+
+  const resources = useResources(unmoved, workflowId, readOnly);
+  const scope = computed(() => {
+    // A workflow that calls itself counts as enabled: it is whenever the call happens.
+    const workflows = resources.known.value.workflows?.map((each) =>
+      each.id === workflowId.value ? { ...each, enabled: true } : each,
+    );
+    return scopeOf(unmoved.value, { ...resources.known.value, workflows });
+  });
+  const problems = computed(() => (readOnly ? new Map<string, string[]>() : findProblems(unmoved.value, scope.value)));
+
+  // A value whose source is gone arrives empty, and the node then fails for what is only the consequence.
+  function failureOf(node: Node, runtime: Runtime): Failure {
+    const failure = explainFailure(node, runtime);
+    const setting = settingsOf(node).find(({ key }) => key === failure.setting);
+    const ranWith = scopeOf(run.document.value ?? workflow.value, resources.known.value);
+    return { ...failure, text: (setting && sourceProblem(node, setting, ranWith)) || failure.text };
+  }
+
+  const values = useValues(workflow, run, () => resources.known.value.projectVariables);
+
+  const setNode = (id: string, change: (node: Node) => Partial<Node>, same?: string) =>
+    history.change(changeNode(workflow.value, id, change), same && `${id} ${same}`);
+
+  function select(ids: string[]) {
+    selected.value = ids;
+    if (!node.value) return;
+    if (side.value === "test") tab.value = "result";
+    side.value = "";
+  }
+
+  // With a setting, its form opens; "" for none in particular.
+  function lead(id: string, setting?: string) {
+    select([id]);
+    led.value = { node: id, setting };
+  }
+
+  function showSide(wanted: Side) {
+    select([]);
+    side.value = wanted;
+  }
+
+  const showTest = () => showSide("test");
+
+  // With `before`, the run ends where that node would begin.
+  async function test(before?: string) {
+    void resources.refresh();
+    const whole = readyForTest(workflow.value);
+    const ways = whole.apps.flatMap(connectionsOf).filter(({ to }) => to === before);
+    await run.test({ ...ways.reduce(disconnect, whole), workflowId: workflowId.value, project: session.project });
+    if (run.problem.value) showTest();
+  }
+
+  // All that the canvas shows, by id.
+  const boxes = () => boxesOf({ ...workflow.value, apps: [...workflow.value.apps, ...comparison.removed.value] });
+  const whole = () => around([...boxes().values()]);
+
+  function reveal(id: string) {
+    const box = boxes().get(id);
+    if (box) view.reveal(box);
+  }
+
+  const editor = {
+    readOnly,
+    history,
+    workflow,
+    unmoved,
+    run,
+    view,
+    ...selection,
+    ...useDrawing(history, { ...selection, select }, view, readOnly),
+    comparison,
+    side,
+    workflowId,
+    resources,
+    scope,
+    enabled,
+    led,
+    tab,
+    heat,
+    problems,
+    failureOf,
+    values,
+    setNode,
+    select,
+    showSide,
+    lead,
+    showTest,
+    test,
+    whole,
+    reveal,
+    showAll: () => view.fit(whole()),
+    before: (id: string) => nodesBefore(workflow.value, id),
+  };
+  provide(key, editor);
+  return editor;
+}
+
+export type Editor = ReturnType<typeof provideEditor>;
+export const useEditor = (): Editor => inject(key)!;
