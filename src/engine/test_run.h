@@ -7,6 +7,7 @@
 
 #include "accounts/schema.h"
 #include "engine/parameters/parameters.h"
+#include "state/bundle.h"
 #include "storage/test_database.h"
 
 namespace engine {
@@ -33,8 +34,8 @@ protected:
 
     storage::TestDatabase home_;
     storage::Databases databases_{home_.Open()};
-    std::unique_ptr<state::Cache> cache_ = state::MemoryCache();
-    accounts::EnvVars environment_{databases_, *cache_};
+    state::Bundle state_;
+    accounts::EnvVars environment_{databases_, state_};
     std::unique_ptr<runs::Run> run_;
 };
 

@@ -111,8 +111,9 @@ Runner::Runner(storage::Databases& databases, const config::CmdFlag& flag, fs::p
       processes_(flag.maxScriptMemory << 20, folder_),
       interpreters_(processes_, flag.maxScriptMemory << 20) {
     std::error_code none;
-    for (const auto& project : fs::directory_iterator(folder_ / "scratch", none)) Scratch::RemoveLeftovers(project);
-    for (const fs::path& home : identities_.Folders()) Scratch::RemoveLeftovers(home);
+    for (const auto& project : fs::directory_iterator(folder_ / "scratch", none))
+        Scratch::RemoveLeftovers(project, Scratch::Folder::Own);
+    for (const fs::path& home : identities_.Folders()) Scratch::RemoveLeftovers(home, Scratch::Folder::Shared);
 }
 
 void Runner::StopAll() { processes_.StopAll(kShutdownGrace); }
@@ -167,9 +168,10 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop) {
             base::Because("not_installed").With("program", tool.command[0]).With("package", tool.package));
     Command command = CommandFor(script.project, tool.command);
     Scratch scratch(command.ownFolders.back(), script.name, command.user);
-    // A stored file belongs to the server, and Go takes none of another extension.
-    const bool runs_in_place =
-        !script.file.empty() && !command.user && (!tool.compiles || script.file.ends_with(tool.extension));
+    // A stored file belongs to the server, the sandbox closes those outside the project's folder, and Go takes none of
+    // another extension.
+    const bool runs_in_place = !command.user && IsWithin(script.file, command.ownFolders.front()) &&
+                               (!tool.compiles || script.file.ends_with(tool.extension));
     const std::string file = runs_in_place ? script.file : scratch.AddFile(tool.extension, script.code);
     if (!tool.addWithParams || script.params.empty()) {
         command.arguments.push_back(file);

@@ -4,10 +4,13 @@
 #include <fmt/format.h>
 #include <re2/re2.h>
 #include <sys/stat.h>
+#include <sys/utsname.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <fstream>
 
 #include "base/crypto.h"
 #include "base/error.h"
@@ -27,6 +30,27 @@ std::string SafeFileName(std::string name) {
     return name.substr(0, 150);
 }
 
+// Equal for servers that can see each other's process ids, also after a reboot; containers differ.
+const std::string& MachineName() {
+    static const std::string name = [] {
+        std::string id;
+        std::ifstream("/etc/machine-id") >> id;
+        utsname system{};
+        ::uname(&system);
+        std::error_code unknown;
+        const fs::path pid_namespace = fs::read_symlink("/proc/self/ns/pid", unknown);
+        return base::MD5(fmt::format("{} {} {} {}", id, system.nodename, pid_namespace.native(), ::getuid()))
+            .substr(0, 8);
+    }();
+    return name;
+}
+
+bool IsWeekOld(const fs::directory_entry& entry) {
+    std::error_code gone;
+    const auto written = entry.last_write_time(gone);
+    return !gone && written < fs::file_time_type::clock::now() - std::chrono::weeks(1);
+}
+
 [[noreturn]] void FailToWrite(const fs::path& path) {
     throw base::Error(base::codes::kInternal,
                       fmt::format("can't write the script file {}: {}", path.native(), std::strerror(errno)));
@@ -43,7 +67,8 @@ Scratch::~Scratch() {
 }
 
 fs::path Scratch::NewPath(std::string_view extension) const {
-    return folder_ / base::Segment(fmt::format("{}#{}-{}{}", name_, ServerName(), base::RandomHex(8), extension));
+    return folder_ / base::Segment(fmt::format("{}#m{}-{}-{}{}", name_, MachineName(), ServerName(), base::RandomHex(8),
+                                               extension));
 }
 
 std::string Scratch::AddFile(std::string_view extension, std::string_view content) {
@@ -66,13 +91,15 @@ std::string Scratch::AddFolder() {
     return path;
 }
 
-void Scratch::RemoveLeftovers(const fs::path& folder) {
-    static const RE2 name(R"(.*#(\d+-\d+)-[0-9a-f]{16}(?:\.[a-z]+)?)");
+void Scratch::RemoveLeftovers(const fs::path& folder, Folder kind) {
+    static const RE2 name(R"(.*#(?:m([0-9a-f]{8})-)?(\d+-\d+)-[0-9a-f]{16}(?:\.[a-z]+)?)");
     std::error_code gone;
     for (fs::directory_iterator entry(folder, gone), end; entry != end; entry.increment(gone)) {
+        std::string machine;  // older files name none
         std::string server;
-        if (RE2::FullMatch(entry->path().filename().native(), name, &server) && HasGone(server))
-            fs::remove_all(entry->path(), gone);
+        if (!RE2::FullMatch(entry->path().filename().native(), name, &machine, &server)) continue;
+        const bool is_local = kind == Folder::Own || machine.empty() || machine == MachineName();
+        if (is_local ? HasGone(server) : IsWeekOld(*entry)) fs::remove_all(entry->path(), gone);
     }
 }
 

@@ -22,8 +22,10 @@ public:
     std::string AddFile(std::string_view extension, std::string_view content);
     std::string AddFolder();
 
-    // Removes those that a killed server has left in this folder.
-    static void RemoveLeftovers(const std::filesystem::path& folder);
+    // Removes those that a killed server has left in this folder. Whether a server of another machine lives can't be
+    // seen from here, so in a shared folder its files stay for a week.
+    enum class Folder { Own, Shared };
+    static void RemoveLeftovers(const std::filesystem::path& folder, Folder kind);
 
 private:
     std::filesystem::path NewPath(std::string_view extension) const;

@@ -83,6 +83,25 @@ public:
         return counts;
     }
 
+    void AddToSortedSets(std::span<const Addition> additions) override {
+        const std::lock_guard lock(sets_mutex_);
+        for (const Addition& addition : additions) {
+            std::map<std::string, double>& scores = sets_[addition.key];
+            for (const auto& [member, score] : addition.scores) scores[member] = score;
+            while (scores.size() > addition.max)
+                scores.erase(std::ranges::min_element(scores, {}, [](const auto& entry) { return entry.second; }));
+        }
+    }
+
+    std::vector<std::string> ReadSortedSets(std::span<const std::string> keys) override {
+        const std::lock_guard lock(sets_mutex_);
+        std::vector<std::string> members;
+        for (const std::string& key : keys)
+            if (const auto set = sets_.find(key); set != sets_.end())
+                for (const auto& [member, score] : set->second) members.push_back(member);
+        return members;
+    }
+
 private:
     using Values = base::ExpiringMap<std::string>;
     using Clock = Values::Clock;
@@ -93,6 +112,8 @@ private:
 
     std::mutex mutex_;
     Values values_;
+    std::mutex sets_mutex_;
+    std::map<std::string, std::map<std::string, double>> sets_;
 };
 
 }  // namespace

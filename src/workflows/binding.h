@@ -22,6 +22,9 @@ struct Change {
     bool IsLive() const { return after && after->enabled; }
 };
 
+// After a change, every process receives the workflow's id on this broadcast channel.
+inline constexpr const char* kChangeChannel = "workflow_change";
+
 // Something that a document owns outside its own row: a published address, a schedule, tools for agents. Each lives in
 // the folder of its subject and sees every change.
 class Binding {
@@ -33,7 +36,7 @@ public:
     virtual void Check(Change& /*change*/) {}
     // In the same transaction as the workflow's row, which has its id by now. May run again after a deadlock.
     virtual void Write(storage::Connection& /*connection*/, const Change& /*change*/) {}
-    // After the commit: what lives in memory follows.
+    // After the commit: what lives in this process's memory follows. The others have only `kChangeChannel`.
     virtual void Follow(const Change& /*change*/) {}
 };
 

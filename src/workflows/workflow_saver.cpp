@@ -7,10 +7,15 @@
 
 #include "base/error.h"
 #include "base/log/log.h"
+#include "state/broadcast.h"
+#include "state/locks.h"
 #include "workflows/document/verify.h"
 
 namespace workflows {
 namespace {
+
+// One change at a time, so that what the bindings have checked still holds when it is written.
+constexpr const char* kLock = "ChangeWorkflow";
 
 WorkflowData ReadDocument(const Workflow& workflow) { return json::To<WorkflowData>(json::Parse(workflow.apps)); }
 
@@ -53,6 +58,7 @@ std::vector<Change> WorkflowSaver::Carry(std::vector<Change> changes, Write writ
         }
         return attempts;
     });
+    for (const Change& change : changes) state_.broadcast->Publish(kChangeChannel, std::to_string(change.Id()));
     // The change is committed; a binding whose Follow fails doesn't stop the others.
     std::exception_ptr first;
     for (const Change& change : changes)
@@ -91,7 +97,7 @@ Workflow WorkflowSaver::GetOwn(std::string_view project, std::int64_t id) {
 
 Workflow WorkflowSaver::CreateWorkflow(std::string_view language, std::string_view project, std::string_view user,
                                        WorkflowData document) {
-    const std::lock_guard lock(mutex_);
+    const state::LockHandle held = state_.locks->LockOrThrow(kLock);
     document.workflowId = 0;
     Change change{.after = MakeWorkflow(project, user, std::move(document), types_),
                   .user = std::string(user),
@@ -103,7 +109,7 @@ Workflow WorkflowSaver::CreateWorkflow(std::string_view language, std::string_vi
 
 Workflow WorkflowSaver::ModifyWorkflow(std::string_view language, std::string_view project, std::string_view user,
                                        WorkflowData document) {
-    const std::lock_guard lock(mutex_);
+    const state::LockHandle held = state_.locks->LockOrThrow(kLock);
     return Replace(GetOwn(project, document.workflowId), std::move(document), language, user, "");
 }
 
@@ -123,7 +129,7 @@ Workflow WorkflowSaver::Replace(Workflow stored, WorkflowData document, std::str
 }
 
 bool WorkflowSaver::EnabledWorkflow(std::string_view project, std::string_view user, std::int64_t id) {
-    const std::lock_guard lock(mutex_);
+    const state::LockHandle held = state_.locks->LockOrThrow(kLock);
     Change change = SwitchOf(GetOwn(project, id), user);
     // Switching off is never refused, whatever is stored.
     if (change.IsLive()) Check(change);
@@ -139,10 +145,13 @@ bool WorkflowSaver::EnabledWorkflow(std::string_view project, std::string_view u
 }
 
 void WorkflowSaver::DisableOrphans() {
-    const std::lock_guard lock(mutex_);
-    auto orphans = databases_.Main().Read([](storage::Connection& connection) {
+    const auto read_orphans = [](storage::Connection& connection) {
         return connection.Select<Workflow>("where enabled=? and project not in (select uuid from project)", true);
-    });
+    };
+    // Mostly there are none, and then a start must not wait for another process's lock.
+    if (databases_.Main().Read(read_orphans).empty()) return;
+    const state::LockHandle held = state_.locks->LockOrThrow(kLock);
+    auto orphans = databases_.Main().Read(read_orphans);
     // One by one, so that a failure leaves no other workflow on.
     for (Workflow& orphan : orphans) {
         const std::int64_t id = orphan.id;
@@ -159,7 +168,7 @@ void WorkflowSaver::DisableOrphans() {
 
 void WorkflowSaver::DeleteWorkflow(std::string_view project, std::string_view user,
                                    const std::vector<std::int64_t>& ids) {
-    const std::lock_guard lock(mutex_);
+    const state::LockHandle held = state_.locks->LockOrThrow(kLock);
     std::vector<Change> changes;
     for (const std::int64_t id : std::set(ids.begin(), ids.end())) {
         auto stored = workflows_.GetWorkflowByProject(id, project);
@@ -175,7 +184,7 @@ void WorkflowSaver::DeleteWorkflow(std::string_view project, std::string_view us
 
 std::int64_t WorkflowSaver::RollbackWorkflowVersion(std::string_view project, std::string_view user, std::int64_t id,
                                                     std::int64_t version) {
-    const std::lock_guard lock(mutex_);
+    const state::LockHandle held = state_.locks->LockOrThrow(kLock);
     Workflow stored = GetOwn(project, id);
     const auto old = workflows_.GetWorkflowVersion(id, version);
     if (!old) throw base::Error(base::codes::kNotExist, fmt::format("version {} not found: no row", version));

@@ -1,11 +1,11 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "state/bundle.h"
 #include "workflows/binding.h"
 #include "workflows/workflows.h"
 
@@ -15,8 +15,8 @@ namespace workflows {
 // in one transaction. Documents have passed VerifyWorkflow.
 class WorkflowSaver {
 public:
-    WorkflowSaver(storage::Databases& databases, Workflows& workflows, const NodeTypes& types)
-        : databases_(databases), workflows_(workflows), types_(types) {}
+    WorkflowSaver(storage::Databases& databases, state::Bundle& state, Workflows& workflows, const NodeTypes& types)
+        : databases_(databases), state_(state), workflows_(workflows), types_(types) {}
 
     // Before anything is saved.
     void Bind(Binding& binding) { bindings_.push_back(&binding); }
@@ -46,10 +46,10 @@ private:
     std::vector<Change> Carry(std::vector<Change> changes, Write write);
 
     storage::Databases& databases_;
+    state::Bundle& state_;
     Workflows& workflows_;
     const NodeTypes& types_;
     std::vector<Binding*> bindings_;
-    std::mutex mutex_;  // one change at a time, so that what follows on them follows in their order
 };
 
 }  // namespace workflows

@@ -51,7 +51,7 @@ protected:
         databases_ = std::make_unique<storage::Databases>(home_->Open());
         databases_->Main().Prepare(Tables());
         workflows_ = std::make_unique<Workflows>(*databases_);
-        saver_ = std::make_unique<WorkflowSaver>(*databases_, *workflows_, TestTypes());
+        saver_ = std::make_unique<WorkflowSaver>(*databases_, state_, *workflows_, TestTypes());
         saver_->Bind(first_);
         saver_->Bind(last_);
     }
@@ -81,6 +81,7 @@ protected:
 
     std::unique_ptr<storage::TestDatabase> home_;
     std::unique_ptr<storage::Databases> databases_;
+    state::Bundle state_;
     std::unique_ptr<Workflows> workflows_;
     std::unique_ptr<WorkflowSaver> saver_;
     Thing first_;

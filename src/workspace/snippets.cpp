@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
-#include <chrono>
 #include <set>
 #include <utility>
 
@@ -20,6 +19,8 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view kBuiltInUser = "quenrift";
+// Of every change: a row and its file change together.
+constexpr const char* kLock = "ChangeSnippet";
 
 [[noreturn]] void RefuseRepeated() {
     throw base::Error(base::codes::kInternal, "repeated filename, please use other filename");
@@ -34,37 +35,10 @@ std::string LanguageOf(const fs::path& file) {
     return {};
 }
 
-// Scripts and uploads may put links there, which must not lead to other files of the server's.
-class SnippetFile {
-public:
-    explicit SnippetFile(const fs::path& path)
-        : folder_(path.parent_path().parent_path()), name_(path.parent_path().filename() / path.filename()) {}
-
-    std::optional<base::Folder::Content> Read() const { return folder_.Read(name_); }
-    void Write(const std::string& code) const { folder_.Write(name_, code, 0600); }
-    // One that stays harms nobody.
-    void Remove() const {
-        try {
-            folder_.Remove(name_);
-        } catch (const base::Error& error) {
-            base::log::Warning("{}: {}", error.what(), error.Cause());
-        }
-    }
-
-private:
-    const base::Folder folder_;
-    const fs::path name_;
-};
-
-// As precise as people's tools are.
-std::int64_t Seconds(base::Time time) {
-    return std::chrono::floor<std::chrono::seconds>(time).time_since_epoch().count();
-}
-
 }  // namespace
 
-Snippets::Snippets(storage::Databases& databases, SnippetUses& uses, fs::path folder)
-    : databases_(databases), uses_(uses), folder_(fs::absolute(folder)) {}
+Snippets::Snippets(storage::Databases& databases, state::Locks& locks, SnippetUses& uses, fs::path folder)
+    : databases_(databases), locks_(locks), uses_(uses), folder_(fs::absolute(folder)) {}
 
 std::string Snippets::PathOf(const std::string& project, const std::string& filename) const {
     if (filename.find("..") != std::string::npos) throw base::Error(base::codes::kIllegalParams);
@@ -122,7 +96,7 @@ accounts::Page<CodeSnippet> Snippets::GetCodeSnippets(const std::string& project
 
 std::int64_t Snippets::AddSnippet(const std::string& project, const std::string& user, const std::string& filename,
                                   const std::string& language, const std::string& code) {
-    const std::lock_guard lock(mutex_);
+    const state::LockHandle held = locks_.LockOrThrow(kLock);
     CodeSnippet snippet{.user = user,
                         .project = project,
                         .filename = filename,
@@ -136,13 +110,13 @@ std::int64_t Snippets::AddSnippet(const std::string& project, const std::string&
     } catch (const storage::DuplicateKey&) {
         RefuseRepeated();
     }
-    SnippetFile(FileOf(snippet.filepath)).Write(code);
+    Open(snippet.filepath).Write(code);
     return snippet.id;
 }
 
 void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const std::string& language,
                              const std::string& code, const std::string& project) {
-    const std::lock_guard lock(mutex_);
+    const state::LockHandle held = locks_.LockOrThrow(kLock);
     const auto snippet = GetSnippet(id, project);
     if (!snippet) throw base::Error(base::codes::kNotExist);
     const bool is_renamed = filename != snippet->filename;
@@ -151,7 +125,7 @@ void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const
     RefuseIfTaken({.id = id, .project = project, .filename = filename, .filepath = path});
 
     // The file is created first and deleted last, so that a run of the snippet always finds one.
-    const SnippetFile file(FileOf(path));
+    const SnippetFile file = Open(path);
     file.Write(code);
     try {
         databases_.Main().Write([&](storage::Connection& connection) {
@@ -164,7 +138,7 @@ void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const
         else file.Write(snippet->code);
         throw;
     }
-    if (is_renamed) SnippetFile(FileOf(snippet->filepath)).Remove();
+    if (is_renamed) Open(snippet->filepath).Remove();
 }
 
 void Snippets::RefuseIfUsed(const CodeSnippet& snippet) {
@@ -175,21 +149,28 @@ void Snippets::RefuseIfUsed(const CodeSnippet& snippet) {
 }
 
 void Snippets::DeleteSnippet(const std::string& project, const std::vector<std::int64_t>& ids) {
-    const std::lock_guard lock(mutex_);
+    const state::LockHandle held = locks_.LockOrThrow(kLock);
     for (const std::int64_t id : std::set<std::int64_t>(ids.begin(), ids.end())) {
         const auto snippet = GetSnippet(id, project);
         if (!snippet) continue;
         RefuseIfUsed(*snippet);
         databases_.Main().Write(
             [&](storage::Connection& connection) { connection.Delete<CodeSnippet>("where id=?", id); });
-        SnippetFile(FileOf(snippet->filepath)).Remove();
+        Open(snippet->filepath).Remove();
         base::log::Warning("delete local snippet {}", FileOf(snippet->filepath).string());
     }
 }
 
-// Whichever of the two was changed later counts; in the same second, the row. Returns the code that both then hold.
+// Needs no lock. During a change it may say no, and `Align` then finds nothing to do.
+bool Snippets::IsAligned(const CodeSnippet& snippet) const {
+    const SnippetFile file = Open(snippet.filepath);
+    const auto content = file.Read();
+    return content && content->bytes == snippet.code && file.IsMarked(*content);
+}
+
+// A file that somebody has edited counts, else the row. Returns the code that both then hold.
 std::string Snippets::Align(const CodeSnippet& snippet) {
-    const SnippetFile file(FileOf(snippet.filepath));
+    const SnippetFile file = Open(snippet.filepath);
     const auto content = file.Read();
     if (!content) {
         file.Write(snippet.code);
@@ -197,10 +178,14 @@ std::string Snippets::Align(const CodeSnippet& snippet) {
         return snippet.code;
     }
     const std::string md5 = base::MD5(content->bytes);
-    if (md5 == snippet.md5) return content->bytes;
+    if (md5 == snippet.md5) {
+        file.Mark(*content);
+        return content->bytes;
+    }
     const std::int64_t file_time = Seconds(content->changedAt);
     const std::int64_t row_time = Seconds(snippet.updateAt);
-    if (file_time <= row_time) {
+    // Of a file that this server sees for the first time, only the times can tell.
+    if (!file.IsEdited(*content).value_or(file_time > row_time)) {
         file.Write(snippet.code);
         base::log::Warning(
             "[db > local] code snippet, filename:{}, db file time:{} > local file time:{}, sync db file to local",
@@ -210,6 +195,7 @@ std::string Snippets::Align(const CodeSnippet& snippet) {
     databases_.Main().Write([&](storage::Connection& connection) {
         connection.Update<CodeSnippet>("code=?, md5=? where id=?", content->bytes, md5, snippet.id);
     });
+    file.Mark(*content);
     base::log::Warning(
         "[local > db] code snippet, filename:{}, local file time:{} > db file time:{}, sync local file to db",
         snippet.filename, file_time, row_time);
@@ -219,8 +205,10 @@ std::string Snippets::Align(const CodeSnippet& snippet) {
 void Snippets::Import(const std::string& project, const fs::path& file) {
     // Its name must be valid for later changes, too.
     base::Segment(file.filename().native());
-    const auto content = SnippetFile(file).Read();
-    if (!content) return;
+    const SnippetFile dropped(folder_, file);
+    const auto content = dropped.Read();
+    // An untouched one is that of a snippet which another process has deleted or renamed.
+    if (!content || dropped.IsUntouched(*content)) return;
     const std::string& code = content->bytes;
     CodeSnippet snippet{.user = std::string(kBuiltInUser),
                         .project = project,
@@ -230,6 +218,7 @@ void Snippets::Import(const std::string& project, const fs::path& file) {
                         .md5 = base::MD5(code),
                         .code = code};
     databases_.Main().Write([&](storage::Connection& connection) { connection.Insert(snippet); });
+    dropped.Mark(*content);
     base::log::Info("create new code snippet from local file {}", file.string());
 }
 
@@ -247,14 +236,21 @@ void Snippets::SyncCodeSnippet() {
         return connection.List<std::int64_t>("select id from code_snippet order by id");
     });
     for (const std::int64_t id : ids) {
-        const std::lock_guard lock(mutex_);
         // It may have changed or gone since.
-        const auto snippet = databases_.Main().Read(
-            [&](storage::Connection& connection) { return connection.Find<CodeSnippet>("where id=?", id); });
-        if (snippet) try_it(snippet->filepath, [&] { Align(*snippet); });
+        const auto read = [&] {
+            return databases_.Main().Read(
+                [&](storage::Connection& connection) { return connection.Find<CodeSnippet>("where id=?", id); });
+        };
+        const auto seen = read();
+        if (!seen) continue;
+        try_it(seen->filepath, [&] {
+            if (IsAligned(*seen)) return;
+            const state::LockHandle held = locks_.LockOrThrow(kLock);
+            if (const auto snippet = read()) Align(*snippet);
+        });
     }
 
-    const std::lock_guard lock(mutex_);
+    const state::LockHandle held = locks_.LockOrThrow(kLock);
     const auto names = databases_.Main().Read([](storage::Connection& connection) {
         return connection.List<std::string>("select filename from code_snippet");
     });
@@ -269,7 +265,8 @@ void Snippets::SyncCodeSnippet() {
 }
 
 std::string Snippets::CodeToRun(const std::string& project, const std::string& filepath) {
-    const std::lock_guard lock(mutex_);
+    if (const auto seen = GetSnippetByFilepath(project, filepath); seen && IsAligned(*seen)) return seen->code;
+    const state::LockHandle held = locks_.LockOrThrow(kLock);
     const auto snippet = GetSnippetByFilepath(project, filepath);
     if (!snippet)
         base::ThrowInvalid(

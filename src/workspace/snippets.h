@@ -2,13 +2,14 @@
 
 #include <cstdint>
 #include <filesystem>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "accounts/page.h"
+#include "state/locks.h"
 #include "workspace/snippet.h"
+#include "workspace/snippet_file.h"
 #include "workspace/snippet_uses.h"
 
 namespace workspace {
@@ -20,7 +21,7 @@ class Snippets {
 public:
     // `folder` is the program's: files lie in "space/<project>/snippet" below it, and those dropped into
     // "snippet/<project>" become snippets.
-    Snippets(storage::Databases& databases, SnippetUses& uses, std::filesystem::path folder);
+    Snippets(storage::Databases& databases, state::Locks& locks, SnippetUses& uses, std::filesystem::path folder);
 
     std::optional<CodeSnippet> GetSnippet(std::int64_t id, const std::string& project);
     std::optional<CodeSnippet> GetSnippetByFilepath(const std::string& project, const std::string& filepath);
@@ -42,19 +43,22 @@ public:
     // The newest code of a snippet, which its file then holds too. Throws Error when the project has no snippet of that
     // path: a document may name any file of the computer.
     std::string CodeToRun(const std::string& project, const std::string& filepath);
+    // Where the snippet of that `filepath` lies now.
+    std::filesystem::path FileOf(const std::string& filepath) const;
 
 private:
     std::string PathOf(const std::string& project, const std::string& filename) const;
-    std::filesystem::path FileOf(const std::string& filepath) const;
     void RefuseIfTaken(const CodeSnippet& snippet);
     void RefuseIfUsed(const CodeSnippet& snippet);
+    SnippetFile Open(const std::string& filepath) const { return {folder_, FileOf(filepath)}; }
+    bool IsAligned(const CodeSnippet& snippet) const;
     std::string Align(const CodeSnippet& snippet);
     void Import(const std::string& project, const std::filesystem::path& file);
 
     storage::Databases& databases_;
+    state::Locks& locks_;
     SnippetUses& uses_;
     const std::filesystem::path folder_;
-    std::mutex mutex_;  // of every change: a row and its file change together
 };
 
 }  // namespace workspace

@@ -30,7 +30,7 @@ protected:
         databases_->Main().Prepare(workflows::Tables());
         databases_->Main().Prepare(Tables());
         uses_ = std::make_unique<SnippetUses>(*databases_);
-        snippets_ = std::make_unique<Snippets>(*databases_, *uses_, home_->Folder());
+        snippets_ = std::make_unique<Snippets>(*databases_, *state_.locks, *uses_, home_->Folder());
     }
 
     std::int64_t Add(const std::string& name, const std::string& code = "1") {
@@ -47,7 +47,7 @@ protected:
     // A workflow with one node that runs this file as it lies there.
     workflows::Workflow Use(const std::string& file, std::int64_t id = 0) {
         workflows::Workflows stored(*databases_);
-        workflows::WorkflowSaver saver(*databases_, stored, workflows::TestTypes());
+        workflows::WorkflowSaver saver(*databases_, state_, stored, workflows::TestTypes());
         saver.Bind(*uses_);
         workflows::WorkflowData document{.workflowId = id, .name = "w"};
         document.apps.push_back(
@@ -59,6 +59,7 @@ protected:
 
     std::unique_ptr<storage::TestDatabase> home_;
     std::unique_ptr<storage::Databases> databases_;
+    state::Bundle state_;
     std::unique_ptr<SnippetUses> uses_;
     std::unique_ptr<Snippets> snippets_;
 };
@@ -71,7 +72,7 @@ TEST_P(SnippetsTest, ACopyOfTheFolderLeavesTheOriginalAlone) {
     const std::string original = FileOf(id);
     const fs::path copy = home_->Folder() / "copy";
     const std::string file = copy / "space/p/snippet/a.py";
-    snippets_ = std::make_unique<Snippets>(*databases_, *uses_, copy);
+    snippets_ = std::make_unique<Snippets>(*databases_, *state_.locks, *uses_, copy);
 
     snippets_->SyncCodeSnippet();
     EXPECT_EQ(Read(copy / "snippet/p/dropped.py"), "dropped");
@@ -156,6 +157,36 @@ TEST_P(SnippetsTest, FollowWhicheverWasChangedLater) {
     ASSERT_EQ(page.total, 1);
     EXPECT_EQ(page.list[0].code, "dropped");
     EXPECT_EQ(page.list[0].user, "quenrift");
+}
+
+TEST_P(SnippetsTest, FilesThatAreBehindNeverWinWhateverTheClocksSay) {
+    const auto id = Add("a.py", "first");
+    const fs::path dropped = home_->Folder() / "snippet/p/dropped.py";
+    Save(dropped, "dropped");
+    snippets_->SyncCodeSnippet();
+    const auto set_row_time = [&](base::Time time) {
+        databases_->Main().Write(
+            [&](storage::Connection& connection) { connection.Execute("update code_snippet set update_at=?", time); });
+    };
+
+    // Another process, with a folder of its own and a clock that is behind.
+    Snippets other(*databases_, *state_.locks, *uses_, home_->Folder() / "other");
+    other.UpdateSnippet(id, "a.py", "python3", "second", "p");
+    other.DeleteSnippet("p", {other.GetSnippetByFilepath("p", dropped).value().id});
+    set_row_time(base::Now() - 1h);
+    snippets_ = std::make_unique<Snippets>(*databases_, *state_.locks, *uses_, home_->Folder());
+    snippets_->SyncCodeSnippet();
+    EXPECT_EQ(Read(FileOf(id)), "second");
+    EXPECT_EQ(Each(snippets_->GetCodeSnippets("p", "", "", 0, 0).list, &CodeSnippet::code),
+              std::vector<std::string>{"second"});
+
+    // A clock that is ahead undoes no edit.
+    set_row_time(base::Now() + 1h);
+    Save(FileOf(id), "by hand", 5s);
+    Save(dropped, "dropped", 5s);
+    snippets_->SyncCodeSnippet();
+    EXPECT_EQ(other.CodeToRun("p", FileOf(id)), "by hand");
+    EXPECT_TRUE(other.GetSnippetByFilepath("p", dropped));
 }
 
 TEST_P(SnippetsTest, FollowNoLinksToOtherFiles) {

@@ -125,7 +125,7 @@ TypedCredential Credentials::Need(const std::string& project, const std::string&
 std::int64_t Credentials::AddCred(Credential credential) {
     Prepare(credential);
     std::int64_t id = 0;
-    Apply([&](storage::Connection& connection, auto&, auto& after) {
+    Apply(credential.project, [&](storage::Connection& connection, auto&, auto& after) {
         RefuseDuplicate(connection, credential);
         if (credential.default_)
             connection.Update<Credential>("`default`=? where project=? and template=?", false, credential.project,
@@ -140,7 +140,7 @@ std::int64_t Credentials::AddCred(Credential credential) {
 
 bool Credentials::UpdateCreditTrans(Credential credential) {
     Prepare(credential);
-    return Apply([&](storage::Connection& connection, auto& before, auto& after) {
+    return Apply(credential.project, [&](storage::Connection& connection, auto& before, auto& after) {
         before = Find(connection, credential.project, credential.id);
         if (!before) return;
         RefuseDuplicate(connection, credential);
@@ -156,7 +156,7 @@ bool Credentials::UpdateCreditTrans(Credential credential) {
 }
 
 bool Credentials::DelCredit(const std::string& project, std::int64_t id) {
-    return Apply([&](storage::Connection& connection, auto& before, auto&) {
+    return Apply(project, [&](storage::Connection& connection, auto& before, auto&) {
         before = Find(connection, project, id);
         if (!before) return;
         std::vector<std::string> bots;
@@ -169,7 +169,7 @@ bool Credentials::DelCredit(const std::string& project, std::int64_t id) {
 }
 
 bool Credentials::ModifyDefaultCred(const std::string& project, std::int64_t id) {
-    return Apply([&](storage::Connection& connection, auto& before, auto& after) {
+    return Apply(project, [&](storage::Connection& connection, auto& before, auto& after) {
         before = Find(connection, project, id);
         if (!before) return;
         if (!before->default_)
@@ -182,8 +182,9 @@ bool Credentials::ModifyDefaultCred(const std::string& project, std::int64_t id)
 
 // Applies a change in one transaction with everything that depends on the credential. `change` fills in the state
 // before and after; if it sets neither, nothing happened.
-bool Credentials::Apply(const Change& change) {
-    std::unique_lock lock(mutex_);
+bool Credentials::Apply(const std::string& project, const Change& change) {
+    // One change at a time: an outside account belongs to one credential of a project.
+    state::LockHandle held = locks_.LockOrThrow("ChangeCredential#" + project);
     std::optional<Credential> before;
     std::optional<Credential> after;
     const auto pointer = [](const auto& credential) { return credential ? &*credential : nullptr; };
@@ -194,7 +195,7 @@ bool Credentials::Apply(const Change& change) {
         if (!before && !after) return;
         for (CredentialBinding* binding : bindings_) binding->Write(connection, pointer(before), pointer(after));
     });
-    lock.unlock();
+    held.reset();
     if (!before && !after) return false;
     for (CredentialBinding* binding : bindings_) binding->Follow(pointer(before), pointer(after));
     return true;

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -11,6 +10,7 @@
 #include "accounts/credentials/credential_kinds.h"
 #include "accounts/page.h"
 #include "config/settings.h"
+#include "state/locks.h"
 #include "storage/database.h"
 
 namespace accounts {
@@ -33,7 +33,8 @@ public:
 // error.
 class Credentials {
 public:
-    Credentials(storage::Databases& databases, const config::CmdFlag& flag) : databases_(databases), flag_(flag) {}
+    Credentials(storage::Databases& databases, state::Locks& locks, const config::CmdFlag& flag)
+        : databases_(databases), locks_(locks), flag_(flag) {}
 
     // Call before the first request.
     void Bind(CredentialBinding& binding) { bindings_.push_back(&binding); }
@@ -75,16 +76,16 @@ private:
 
     using Change =
         std::function<void(storage::Connection&, std::optional<Credential>& before, std::optional<Credential>& after)>;
-    bool Apply(const Change& change);
+    bool Apply(const std::string& project, const Change& change);
     void Prepare(Credential& credential) const;
     void Open(Credential& credential) const;
     std::optional<Credential> Find(storage::Connection& connection, const std::string& project, std::int64_t id) const;
     void RefuseDuplicate(storage::Connection& connection, const Credential& credential) const;
 
     storage::Databases& databases_;
+    state::Locks& locks_;
     const config::CmdFlag& flag_;
     std::vector<CredentialBinding*> bindings_;
-    std::mutex mutex_;  // one change at a time: an outside account belongs to one credential of a project
 };
 
 }  // namespace accounts

@@ -3,13 +3,20 @@
 #include <fmt/format.h>
 
 #include "base/log/log.h"
+#include "state/cache.h"
+#include "state/locks.h"
+#include "state/unavailable.h"
 
 namespace accounts {
 namespace {
 
-// A reader that overtakes a change may put the old value back into the cache: not for long. It also ends the entries of
-// keys that nobody has defined.
-constexpr std::int64_t kSecondsOfRead = 600;
+constexpr std::chrono::seconds kEntryLife(60);
+// An entry is this prefix and the value. An empty one stands in around a change: it sends readers to the row, and keeps
+// one that has read the old row from caching it.
+constexpr char kValuePrefix = '=';
+constexpr std::chrono::seconds kInvalidationLife(5);
+// Says that a change couldn't invalidate its entries.
+constexpr const char* kStaleChannel = "env_var_stale";
 
 std::string CacheKey(const std::string& project, const std::string& key) {
     return fmt::format("env_var_{}_{}", project, key);
@@ -17,23 +24,26 @@ std::string CacheKey(const std::string& project, const std::string& key) {
 
 }  // namespace
 
+EnvVars::EnvVars(storage::Databases& databases, state::Bundle& state)
+    : databases_(databases),
+      state_(state),
+      stale_entries_(state.broadcast->Subscribe(
+          kStaleChannel, [this](const std::string&) { BypassCache(); }, [this] { BypassCache(); })) {}
+
 void EnvVars::AddEnvVariable(EnvVariable variable) {
-    const std::lock_guard lock(mutex_);
-    databases_.Main().Write([&](storage::Connection& connection) {
+    Change(variable.project, {variable.key}, [&](storage::Connection& connection) {
         if (connection.Update<EnvVariable>("`type`=?, `value`=? where project=? and `key`=?", variable.type,
                                            variable.value, variable.project, variable.key) == 0)
             connection.Insert(variable);
+        return 1;
     });
-    Cache(variable);
 }
 
 bool EnvVars::UpdateEnvVariable(const EnvVariable& variable) {
-    const std::lock_guard lock(mutex_);
-    const auto changed = databases_.Main().Write([&](storage::Connection& connection) {
+    const auto changed = Change(variable.project, {variable.key}, [&](storage::Connection& connection) {
         return connection.Update<EnvVariable>("`value`=? where project=? and `key`=? and `type`=?", variable.value,
                                               variable.project, variable.key, variable.type);
     });
-    if (changed > 0) Cache(variable);
     return changed > 0;
 }
 
@@ -47,56 +57,64 @@ Page<EnvVariable> EnvVars::GetAllEnvVariableList(const std::string& project, con
                                                  std::int64_t limit, std::int64_t offset) {
     const std::string pattern = storage::Containing(keyword);
     const std::string matching = "where project=? and lower(`key`) like lower(?) escape '!'";
-    auto page = databases_.Main().Read([&](storage::Connection& connection) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
         return Page<EnvVariable>{
             .total = connection.Count<EnvVariable>(matching, project, pattern),
             .list = connection.Select<EnvVariable>(matching + " order by id desc limit ? offset ?", project, pattern,
                                                    PageLimit(limit), PageOffset(offset))};
     });
-    for (EnvVariable& variable : page.list)
-        if (auto value = cache_.GetCacheValueString(CacheKey(project, variable.key)))
-            variable.value = std::move(*value);
-    return page;
 }
 
 std::int64_t EnvVars::DeleteEnvVariables(const std::string& project, const std::vector<std::string>& keys) {
     if (keys.empty()) return 0;
-    const std::lock_guard lock(mutex_);
-    const auto deleted = databases_.Main().Write([&](storage::Connection& connection) {
+    const auto deleted = Change(project, keys, [&](storage::Connection& connection) {
         std::int64_t count = 0;
         for (const std::string& key : keys)
             count += connection.Delete<EnvVariable>("where project=? and `key`=?", project, key);
         return count;
     });
-    for (const std::string& key : keys) {
-        cache_.DeleteCacheValue(CacheKey(project, key));
-        base::log::Warning("delete env var project:{} key:{}", project, key);
-    }
+    for (const std::string& key : keys) base::log::Warning("delete env var project:{} key:{}", project, key);
     return deleted;
 }
 
 std::string EnvVars::GetEnvVarFromCache(const std::string& project, const std::string& key) {
+    if (Clock::now() < bypass_until_.load()) return ReadValue(project, key);
     try {
-        const std::string entry = CacheKey(project, key);
-        if (auto value = cache_.GetCacheValueString(entry)) return *std::move(value);
-        const auto variable = GetEnvVariableByUser(key, project);
-        std::string value = variable ? variable->value : std::string();
-        cache_.AddCacheValue(entry, value, kSecondsOfRead);
-        base::log::Debug("set env var cache, key:{}", entry);
+        const std::string name = CacheKey(project, key);
+        const auto entry = state_.cache->GetCacheValueString(name);
+        if (entry && entry->starts_with(kValuePrefix)) return entry->substr(1);
+        std::string value = ReadValue(project, key);
+        if (!entry) state_.cache->AddCacheValue(name, kValuePrefix + value, kEntryLife.count());
         return value;
-    } catch (const base::Error& error) {
-        base::log::Warning("The environment variable {} of project {} can't be read: {}", key, project, error.what());
-        return {};
+    } catch (const state::Unavailable&) {
+        BypassCache();
+        return ReadValue(project, key);
     }
 }
 
-void EnvVars::Cache(const EnvVariable& variable) {
-    try {
-        cache_.SetCacheValue(CacheKey(variable.project, variable.key), variable.value);
-    } catch (const base::Error& error) {
-        base::log::Warning("The environment variable {} of project {} can't be cached: {}", variable.key,
-                           variable.project, error.what());
-    }
+std::int64_t EnvVars::Change(const std::string& project, const std::vector<std::string>& keys,
+                             const std::function<std::int64_t(storage::Connection&)>& write) {
+    const state::LockHandle held = state_.locks->LockOrThrow("ChangeEnvVariable#" + project);
+    Invalidate(project, keys);  // in case that the commit's answer is lost, or this process dies after it
+    const std::int64_t changed = databases_.Main().Write(write);
+    Invalidate(project, keys);
+    return changed;
 }
+
+void EnvVars::Invalidate(const std::string& project, const std::vector<std::string>& keys) try {
+    for (const std::string& key : keys)
+        state_.cache->SetCacheValue(CacheKey(project, key), "", kInvalidationLife.count());
+} catch (const state::Unavailable&) {
+    // If this gets lost as well, the other processes hear of the loss once the cache is back.
+    state_.broadcast->Publish(kStaleChannel, "");
+}
+
+std::string EnvVars::ReadValue(const std::string& project, const std::string& key) {
+    auto variable = GetEnvVariableByUser(key, project);
+    return variable ? std::move(variable->value) : std::string();
+}
+
+// For as long as an entry from before a failure can live. A cache that keeps timing out is also asked only that often.
+void EnvVars::BypassCache() { bypass_until_ = Clock::now() + kEntryLife; }
 
 }  // namespace accounts

@@ -40,6 +40,16 @@ TEST_P(EnvVarsTest, LookUpsReadTheTableOnce) {
     EXPECT_EQ(Look("HOST"), "a");
 }
 
+TEST_P(EnvVarsTest, AReaderThatIsOvertakenByAChangeCachesNothing) {
+    Add("HOST", "old");
+    cache_->DeleteCacheValue("env_var_p_HOST");
+    EXPECT_EQ(Look("HOST"), "old");
+    const std::string entry = cache_->GetCacheValueString("env_var_p_HOST").value();
+    Variables().DeleteEnvVariables("p", {"HOST"});
+    cache_->AddCacheValue("env_var_p_HOST", entry, 60);
+    EXPECT_EQ(Look("HOST"), "");
+}
+
 TEST_P(EnvVarsTest, KeyHasOneValueOfOneType) {
     Add("PORT", "http");
     auto old = Variables().GetEnvVariableByUser("PORT", "p").value();
@@ -53,7 +63,7 @@ TEST_P(EnvVarsTest, KeyHasOneValueOfOneType) {
 
 TEST_P(EnvVarsTest, FailedReadIsNotCached) {
     Write([](storage::Connection& connection) { connection.Execute("drop table env_variable"); });
-    EXPECT_EQ(Look("HOST"), "");
+    EXPECT_THROW(Look("HOST"), base::Error);
     databases_->Main().Prepare(Tables());
     Write([](storage::Connection& connection) {
         EnvVariable variable{.project = "p", .key = "HOST", .value = "a"};

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "accounts/projects/project.h"
+#include "state/unavailable.h"
 
 namespace accounts {
 namespace {
@@ -51,8 +52,12 @@ Usage::Figures Store(storage::Databases& databases, state::Cache& cache, const s
                                        project);
         });
     }
-    cache.SetCacheValue(place.countKey, std::to_string(figures.count));
-    cache.SetCacheValue(place.sizeKey, fmt::format("{}", figures.size));
+    try {
+        cache.SetCacheValue(place.countKey, std::to_string(figures.count));
+        cache.SetCacheValue(place.sizeKey, fmt::format("{}", figures.size));
+    } catch (const state::Unavailable&) {
+        // The row has the figures, and the next round caches them.
+    }
     return figures;
 }
 

@@ -1,10 +1,77 @@
 #include "runs/history/fast_log.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <cstdlib>
+#include <unordered_set>
+#include <utility>
+
+#include "state/unavailable.h"
 
 namespace runs {
+namespace {
 
 constexpr std::size_t kMaxRunsPerWorkflow = 100;
+constexpr std::size_t kMaxWorkflows = 10'000;  // of one project
+
+// A member of a workflow's sorted set.
+struct SharedRun {
+    std::int64_t workflowId = 0;
+    std::string uid;
+    std::string name;
+    std::string mode;
+    std::string project;
+    std::string status;
+    std::int64_t startAt = 0;  // unix milliseconds, as `endAt`
+    std::int64_t endAt = 0;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Capital;
+};
+BOOST_DESCRIBE_STRUCT(SharedRun, (), (workflowId, uid, name, mode, project, status, startAt, endAt))
+
+// Documents that aren't saved have no id of their own, and projects must not push out each other's runs.
+std::string RunsKey(const std::string& project, std::int64_t workflow_id) {
+    return fmt::format("fast_executions#{}{}", workflow_id, workflow_id > 0 ? "" : "#" + project);
+}
+
+// Its members are the keys of the project's sets.
+std::string IndexKey(const std::string& project) { return "fast_workflows#" + project; }
+
+std::string Encode(const std::string& project, const FastExecution& run) {
+    return json::Text(json::ToValue(SharedRun{.workflowId = run.workflowId,
+                                              .uid = run.uid,
+                                              .name = run.name,
+                                              .mode = run.mode,
+                                              .project = project,
+                                              .status = std::string(Text(run.status)),
+                                              .startAt = run.startAt.time_since_epoch().count(),
+                                              .endAt = run.endAt.time_since_epoch().count()}));
+}
+
+// Nothing for a run of another project, and for what is no run.
+std::optional<FastExecution> Decode(const std::string& project, const std::string& member) try {
+    auto run = json::To<SharedRun>(json::Parse(member));
+    if (run.project != project) return std::nullopt;
+    return FastExecution{.workflowId = run.workflowId,
+                         .uid = std::move(run.uid),
+                         .name = std::move(run.name),
+                         .status = ToStatus(run.status),
+                         .startAt = base::Time(base::Time::duration(run.startAt)),
+                         .endAt = base::Time(base::Time::duration(run.endAt)),
+                         .mode = std::move(run.mode)};
+} catch (const base::Error&) {
+    return std::nullopt;
+}
+
+std::vector<std::string> ReadShared(state::Cache& cache, const ExecutionFilter& filter) try {
+    if (filter.workflowId != 0) return cache.ReadSortedSets(std::vector{RunsKey(filter.project, filter.workflowId)});
+    return cache.ReadSortedSets(cache.ReadSortedSets(std::vector{IndexKey(filter.project)}));
+} catch (const state::Unavailable&) {
+    return {};
+}
+
+}  // namespace
 
 void FastLog::Closed(Run& run) {
     if (!run.IsFast()) return;
@@ -22,23 +89,73 @@ void FastLog::Closed(Run& run) {
     entry.startAt = run.startAt;
     entry.endAt = run.endAt;
     entry.mode = record.mode;
+    AddUnsent(ring, record.project, record.workflowId, 1);
+}
+
+void FastLog::AddUnsent(Ring& ring, const std::string& project, std::int64_t workflow_id, std::size_t count) {
+    if (ring.unsent == 0) unsent_.push_back({project, workflow_id, {}});
+    ring.unsent = std::min(ring.unsent + count, ring.runs.size());
+}
+
+std::vector<FastLog::Unsent> FastLog::TakeUnsent() {
+    const std::lock_guard lock(mutex_);
+    for (Unsent& unsent : unsent_) {
+        Ring& ring = projects_[unsent.project][unsent.workflowId];
+        for (; ring.unsent > 0; --ring.unsent)
+            unsent.runs.push_back(ring.runs[(ring.next + kMaxRunsPerWorkflow - ring.unsent) % kMaxRunsPerWorkflow]);
+    }
+    return std::exchange(unsent_, {});
+}
+
+void FastLog::Flush() {
+    const std::vector<Unsent> batch = TakeUnsent();
+    std::vector<state::Cache::Addition> additions;
+    for (const Unsent& unsent : batch) {
+        state::Cache::Addition addition{RunsKey(unsent.project, unsent.workflowId), {}, kMaxRunsPerWorkflow};
+        double score = 0;
+        for (const FastExecution& run : unsent.runs) {
+            score = std::strtod(run.uid.c_str(), nullptr);
+            addition.scores[Encode(unsent.project, run)] = score;
+        }
+        additions.push_back({IndexKey(unsent.project), {{addition.key, score}}, kMaxWorkflows});
+        additions.push_back(std::move(addition));
+    }
+    try {
+        cache_.AddToSortedSets(additions);
+    } catch (const state::Unavailable&) {
+        // A member that arrives twice is there once.
+        const std::lock_guard lock(mutex_);
+        for (const auto& [project, workflow_id, runs] : batch)
+            AddUnsent(projects_[project][workflow_id], project, workflow_id, runs.size());
+    }
+}
+
+std::vector<FastExecution> FastLog::ReadOwn(const ExecutionFilter& filter) {
+    const std::lock_guard lock(mutex_);
+    const auto workflows = projects_.find(filter.project);
+    if (workflows == projects_.end()) return {};
+    std::vector<FastExecution> own;
+    for (const auto& [id, ring] : workflows->second)
+        if (filter.workflowId == 0 || id == filter.workflowId)
+            own.insert(own.end(), ring.runs.begin(), ring.runs.end());
+    return own;
 }
 
 accounts::Page<FastExecution> FastLog::GetAllFastExecutionLogCache(const ExecutionFilter& filter) {
+    std::vector<FastExecution> known = ReadOwn(filter);
+    for (const std::string& member : ReadShared(cache_, filter))
+        if (auto run = Decode(filter.project, member)) known.push_back(*std::move(run));
+    std::ranges::sort(known, std::greater(), [](const FastExecution& run) { return std::tie(run.startAt, run.uid); });
+
     std::vector<FastExecution> found;
-    {
-        const std::lock_guard lock(mutex_);
-        const auto workflows = projects_.find(filter.project);
-        if (workflows == projects_.end()) return {};
-        for (const auto& [id, ring] : workflows->second)
-            if (filter.workflowId == 0 || id == filter.workflowId)
-                found.insert(found.end(), ring.runs.begin(), ring.runs.end());
+    std::unordered_set<std::string_view> uids;
+    std::unordered_map<std::int64_t, std::size_t> counts;
+    for (const FastExecution& run : known) {
+        if (!uids.insert(run.uid).second || ++counts[run.workflowId] > kMaxRunsPerWorkflow) continue;
+        if ((filter.status.empty() || filter.status == Text(run.status)) &&
+            filter.period.Has(base::TimeText(run.startAt)) && filter.period.Has(base::TimeText(run.endAt)))
+            found.push_back(run);
     }
-    std::erase_if(found, [&](const FastExecution& run) {
-        return (!filter.status.empty() && filter.status != Text(run.status)) ||
-               !filter.period.Has(base::TimeText(run.startAt)) || !filter.period.Has(base::TimeText(run.endAt));
-    });
-    std::ranges::sort(found, std::greater(), [](const FastExecution& run) { return std::tie(run.startAt, run.uid); });
     return accounts::PageOf(found, filter.limit, filter.offset);
 }
 

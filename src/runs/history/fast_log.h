@@ -9,6 +9,7 @@
 #include "accounts/page.h"
 #include "runs/history/selection.h"
 #include "runs/live/runs.h"
+#include "state/cache.h"
 
 namespace runs {
 
@@ -23,12 +24,19 @@ struct FastExecution {
     std::string mode;
 };
 
-// Remembers the latest 100 "fast" runs of each workflow, since most of them leave no row.
+// Keeps the latest 100 "fast" runs of each workflow, since most of them leave no row. A run only writes to memory;
+// `Flush` copies new entries to the shared cache, through which the other processes see them.
 class FastLog final : public Observer {
 public:
-    void Closed(Run& run) override;
+    explicit FastLog(state::Cache& cache) : cache_(cache) {}
+    ~FastLog() override { Flush(); }
 
-    // Newest first. Those that began and ended within the filter's period; its keyword doesn't count.
+    void Closed(Run& run) override;
+    // What the cache doesn't take goes with the next call.
+    void Flush();
+
+    // Newest first. Those that began and ended within the filter's period; its keyword doesn't count. While the cache
+    // is unreachable, only this process's runs.
     accounts::Page<FastExecution> GetAllFastExecutionLogCache(const ExecutionFilter& filter);
 
 private:
@@ -36,10 +44,22 @@ private:
     struct Ring {
         std::vector<FastExecution> runs;
         std::size_t next = 0;
+        std::size_t unsent = 0;  // so many of the newest
+    };
+    struct Unsent {
+        std::string project;
+        std::int64_t workflowId;
+        std::vector<FastExecution> runs;
     };
 
+    void AddUnsent(Ring& ring, const std::string& project, std::int64_t workflow_id, std::size_t count);
+    std::vector<Unsent> TakeUnsent();
+    std::vector<FastExecution> ReadOwn(const ExecutionFilter& filter);
+
+    state::Cache& cache_;
     std::mutex mutex_;
     std::unordered_map<std::string, std::unordered_map<std::int64_t, Ring>> projects_;
+    std::vector<Unsent> unsent_;  // names the rings that have any
 };
 
 }  // namespace runs

@@ -1,5 +1,6 @@
 #include "runs/history/statistics.h"
 
+#include <algorithm>
 #include <atomic>
 #include <optional>
 #include <utility>
@@ -8,6 +9,20 @@
 #include "base/log/log.h"
 
 namespace runs {
+namespace {
+
+// False when the row is there, which another process may have just inserted.
+template <class Row>
+bool TryInsert(storage::Connection& connection, Row row) try {
+    connection.Insert(row);
+    return true;
+} catch (const storage::DuplicateKey&) {
+    return false;
+}
+
+}  // namespace
+
+Statistics::Statistics(storage::Databases& databases) : databases_(databases), writer_(base::RandomHex(16)) {}
 
 Statistics::~Statistics() { CacheDailyStatisticToDB(); }
 
@@ -49,43 +64,71 @@ void Statistics::Counts::Add(const Counts& other) {
         for (const auto& [node_id, count] : of_workflow) nodes[workflow_id][node_id] += count;
 }
 
+// All processes lock the rows in the same order.
 void Statistics::Store(storage::Connection& connection, const Counts& counts) {
     for (const auto& [key, count] : counts.runs) {
-        // Old tables may have several rows of a kind; their sum is what counts.
-        const auto id = connection.Value<std::int64_t>(
-            "select id from daily_exec_count where project=? and workflow_id=? and status=? and `date`=? "
-            "limit 1",
-            count.project, key.workflowId, Text(key.status), key.date);
-        if (id) {
-            connection.Update<DailyExecCount>("`count`=`count`+? where id=?", count.count, *id);
-            continue;
-        }
-        DailyExecCount row{.project = count.project,
-                           .workflowId = key.workflowId,
-                           .status = std::string(Text(key.status)),
-                           .count = count.count,
-                           .date = key.date};
-        connection.Insert(row);
+        const DailyExecCount row{.project = count.project,
+                                 .workflowId = key.workflowId,
+                                 .status = std::string(Text(key.status)),
+                                 .count = count.count,
+                                 .date = key.date};
+        const auto add = [&] {
+            // Old tables may have several rows of a kind; their sum is what counts.
+            const auto id = connection.Value<std::int64_t>(
+                "select id from daily_exec_count where project=? and workflow_id=? and status=? and `date`=? limit 1",
+                row.project, row.workflowId, row.status, row.date);
+            return id && connection.Update<DailyExecCount>("`count`=`count`+? where id=?", row.count, *id) > 0;
+        };
+        if (!add() && !TryInsert(connection, row)) add();
     }
+    std::vector<AppInstCount> nodes;
     for (const auto& [workflow_id, of_workflow] : counts.nodes)
-        for (const auto& [node_id, count] : of_workflow) {
-            AppInstCount row{.workflowId = workflow_id, .instIdMd5 = base::MD5(node_id), .count = count};
-            const std::int64_t updated = connection.Update<AppInstCount>(
-                "`count`=`count`+? where workflow_id=? and inst_id_md5=?", count, workflow_id, row.instIdMd5);
-            if (updated == 0) connection.Insert(row);
-        }
+        for (const auto& [node_id, count] : of_workflow)
+            nodes.push_back({.workflowId = workflow_id, .instIdMd5 = base::MD5(node_id), .count = count});
+    std::ranges::sort(nodes, {}, [](const AppInstCount& row) { return std::tie(row.workflowId, row.instIdMd5); });
+    for (const AppInstCount& row : nodes) {
+        const auto add = [&] {
+            return connection.Update<AppInstCount>("`count`=`count`+? where workflow_id=? and inst_id_md5=?", row.count,
+                                                   row.workflowId, row.instIdMd5) > 0;
+        };
+        if (!add() && !TryInsert(connection, row)) add();
+    }
+}
+
+// False when this batch is stored already.
+bool Statistics::RecordBatch(storage::Connection& connection) const {
+    if (connection.Update<CountBatch>("batch=? where writer=? and batch<?", batch_, writer_, batch_) > 0) return true;
+    if (!TryInsert(connection, CountBatch{.writer = writer_, .batch = batch_})) return false;
+    // The rows of processes that have ended.
+    for (const CountBatch& old :
+         connection.Select<CountBatch>("where update_at<?", base::Now() - std::chrono::days(30)))
+        connection.Delete<CountBatch>("where id=? and batch=?", old.id, old.batch);
+    return true;
+}
+
+void Statistics::WriteBatch(const Counts& counts) {
+    databases_.Main().Write(
+        [&](storage::Connection& connection) {
+            if (RecordBatch(connection)) Store(connection, counts);
+        },
+        storage::Isolation::ReadCommitted);
+    ++batch_;
 }
 
 void Statistics::CacheDailyStatisticToDB() {
     const std::unique_lock moving(moving_);
     Counts counts;
-    for (Shard& shard : shards_) {
-        const std::lock_guard lock(shard.mutex);
-        counts.Add(std::exchange(shard.counts, {}));
-    }
-    if (counts.runs.empty() && counts.nodes.empty()) return;
     try {
-        databases_.Main().Write([&](storage::Connection& connection) { Store(connection, counts); });
+        if (unclear_) WriteBatch(*unclear_);
+        unclear_.reset();
+        for (Shard& shard : shards_) {
+            const std::lock_guard lock(shard.mutex);
+            counts.Add(std::exchange(shard.counts, {}));
+        }
+        if (!counts.runs.empty() || !counts.nodes.empty()) WriteBatch(counts);
+    } catch (const storage::UnclearCommit& error) {
+        base::log::Warning("The daily statistics may not be written, asking again later: {}", error.Cause());
+        if (!unclear_) unclear_ = std::move(counts);
     } catch (const std::exception& error) {
         base::log::Warning("The daily statistics can't be written, trying again later: {}", error.what());
         Shard& shard = Mine();

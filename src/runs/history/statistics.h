@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <shared_mutex>
 #include <string>
 #include <unordered_map>
@@ -42,16 +43,28 @@ struct AppInstCount {
 };
 BOOST_DESCRIBE_STRUCT(AppInstCount, (), (id, workflowId, instIdMd5, count))
 
+// The last batch of counts that a process has stored. It tells whether a commit with an unknown outcome happened.
+struct CountBatch {
+    std::int64_t id = 0;
+    std::string writer;
+    std::int64_t batch = 0;
+    base::Time createAt;
+    base::Time updateAt;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(CountBatch, (), (id, writer, batch, createAt, updateAt))
+
 struct DailyCounts {
     std::map<std::string, std::int64_t> done;  // by date; every date that was asked for is there
     std::map<std::string, std::int64_t> error;
 };
 
 // Counts the runs and node runs of stored workflows: in memory, so that no run waits for it, and from there into the
-// tables now and then. Readers see both as one.
+// tables now and then. Readers see both as one. Each process adds its own counts.
 class Statistics final : public Observer {
 public:
-    explicit Statistics(storage::Databases& databases) : databases_(databases) {}
+    explicit Statistics(storage::Databases& databases);
     ~Statistics() override;  // writes what is left
 
     void NodeRan(Run& run, const Instance& instance) override;
@@ -96,6 +109,8 @@ private:
     };
 
     static void Store(storage::Connection& connection, const Counts& counts);
+    bool RecordBatch(storage::Connection& connection) const;
+    void WriteBatch(const Counts& counts);
 
     Shard& Mine();
     DailyCounts GetDailyCounts(const std::string& project, std::int64_t workflow_id,
@@ -104,6 +119,9 @@ private:
     storage::Databases& databases_;
     std::array<Shard, 16> shards_;
     std::shared_mutex moving_;  // blocks readers while counts are flushed to the tables
+    const std::string writer_;
+    std::int64_t batch_ = 1;
+    std::optional<Counts> unclear_;  // the counts of `batch_`, while nobody knows whether they are stored
 };
 
 }  // namespace runs

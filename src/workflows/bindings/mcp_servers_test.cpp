@@ -23,7 +23,7 @@ protected:
         databases_->Main().Prepare(Tables());
         workflows_ = std::make_unique<Workflows>(*databases_);
         servers_ = std::make_unique<McpServers>(*databases_, texts_);
-        saver_ = std::make_unique<WorkflowSaver>(*databases_, *workflows_, TestTypes());
+        saver_ = std::make_unique<WorkflowSaver>(*databases_, state_, *workflows_, TestTypes());
         saver_->Bind(*servers_);
     }
 
@@ -50,6 +50,7 @@ protected:
     const config::Catalogues texts_;
     std::unique_ptr<storage::TestDatabase> home_;
     std::unique_ptr<storage::Databases> databases_;
+    state::Bundle state_;
     std::unique_ptr<Workflows> workflows_;
     std::unique_ptr<McpServers> servers_;
     std::unique_ptr<WorkflowSaver> saver_;

@@ -28,10 +28,9 @@ protected:
         databases_->Main().Prepare(Tables());
         workflows_ = std::make_unique<Workflows>(*databases_);
         apis_ = std::make_unique<PublishedApis>(*databases_, texts_);
-        tokens_ = std::make_unique<TriggerTokens>(*databases_);
-        saver_ = std::make_unique<WorkflowSaver>(*databases_, *workflows_, TestTypes());
+        tokens_ = std::make_unique<TriggerTokens>(*databases_, *state_.broadcast);
+        saver_ = std::make_unique<WorkflowSaver>(*databases_, state_, *workflows_, TestTypes());
         saver_->Bind(*apis_);
-        saver_->Bind(*tokens_);
     }
 
     static WorkflowData Document(const std::string& function, const std::string& settings = "") {
@@ -50,12 +49,25 @@ protected:
     const config::Catalogues texts_;
     std::unique_ptr<storage::TestDatabase> home_;
     std::unique_ptr<storage::Databases> databases_;
+    state::Bundle state_;
     std::unique_ptr<Workflows> workflows_;
     std::unique_ptr<PublishedApis> apis_;
     std::unique_ptr<TriggerTokens> tokens_;
     std::unique_ptr<WorkflowSaver> saver_;
 };
 ON_EACH_DATABASE(PublishedApisTest);
+
+TEST_P(PublishedApisTest, ARowThatIsChangedDirectlyCountsAfterTheEntrysLife) {
+    const std::string token = Create(Document("f")).triggerToken;
+    TriggerTokens brief(*databases_, *state_.broadcast, std::chrono::milliseconds(20));
+    EXPECT_TRUE(brief.GetWebHookByToken(token)->workflow.enabled);
+    EXPECT_TRUE(tokens_->GetWebHookByToken(token)->workflow.enabled);
+    databases_->Main().Write(
+        [](storage::Connection& connection) { connection.Update<Workflow>("enabled=? where id>0", false); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(25));
+    EXPECT_FALSE(brief.GetWebHookByToken(token)->workflow.enabled);
+    EXPECT_TRUE(tokens_->GetWebHookByToken(token)->workflow.enabled);
+}
 
 TEST_P(PublishedApisTest, TheAddressFollowsEveryChange) {
     const Workflow workflow = Create(Document("f"));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -7,6 +8,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "state/broadcast.h"
 #include "workflows/binding.h"
 #include "workflows/bindings/published_api.h"
 
@@ -19,23 +21,32 @@ struct TriggerTarget {
 };
 
 // Finds workflows by the tokens under which outside callers know them: the address of an API, the secret of an MCP
-// server, a form. Known ones are answered from memory, which follows every change.
-class TriggerTokens final : public Binding {
+// server, a form. Known ones are answered from memory, which follows the broadcast of changes. An entry lives
+// `entry_life`, in case that a broadcast is lost or somebody changes the row directly.
+class TriggerTokens {
 public:
-    explicit TriggerTokens(storage::Databases& databases) : databases_(databases) {}
+    TriggerTokens(storage::Databases& databases, state::Broadcast& broadcast,
+                  std::chrono::milliseconds entry_life = std::chrono::seconds(10));
 
     // Null when no workflow has the token. It may be switched off: callers look at `enabled`.
     std::shared_ptr<const TriggerTarget> GetWebHookByToken(const std::string& token);
-    // For changes that happened elsewhere.
-    void Forget(std::int64_t workflow_id);
-
-    void Follow(const Change& change) override { Forget(change.Id()); }
 
 private:
+    using Clock = std::chrono::steady_clock;
+    struct Entry {
+        std::shared_ptr<const TriggerTarget> target;
+        Clock::time_point expiry;
+    };
+
+    // All of them when no workflow is named.
+    void Forget(std::optional<std::int64_t> workflow_id);
+
     storage::Databases& databases_;
+    const std::chrono::milliseconds entry_life_;
     std::shared_mutex mutex_;
-    std::unordered_map<std::string, std::shared_ptr<const TriggerTarget>> targets_;
+    std::unordered_map<std::string, Entry> entries_;
     std::uint64_t changes_ = 0;
+    state::Subscription subscription_;
 };
 
 }  // namespace workflows
