@@ -20,11 +20,11 @@ const listener = createServer(async (request, response) => {
 });
 after(() => listener.close());
 
-withEditor(async (house) => {
+withEditor(async (given) => {
   await new Promise((resolve) => listener.listen(0, "127.0.0.1", resolve));
   service = `http://127.0.0.1:${listener.address().port}`;
-  browser = house.browser;
-  api = await administrator(house.server);
+  browser = given.browser;
+  api = await administrator(given.server);
   api.headers.Project = (await api.post("/v1/project/list")).list[0].uuid;
 });
 

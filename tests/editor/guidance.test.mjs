@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { administrator } from "../api/people.mjs";
 import { expectGone, expectVisible, withEditor } from "./browser.mjs";
-import { card, decision, isSaved, pointOf, start, step, workflowsOf } from "./drawing.mjs";
+import { card, decision, isSaved, openMenu, pointOf, start, step, workflowsOf } from "./drawing.mjs";
 import { field, insertValue, panel, press, runTest, setting } from "./panels.mjs";
 
 let api;
@@ -237,4 +237,82 @@ test("the keyboard begins at the first start, and comes back from the test to wh
   await expectVisible(field(page, "Sample"));
   await page.keyboard.press("Escape");
   await expectVisible(opener.and(focused()));
+});
+
+test("going back to a faulty version of a live workflow asks, and so does its switch in the list", async () => {
+  const id = await workflows.open(page, [receive("Answer"), answer([1, 0], "{{Tax.output.0}}")], { name: "Mended" });
+  await workflows.change(id, (stored) => ({ ...stored, enabled: true, apps: [stored.apps[0], answer([1, 0], "ok")] }));
+  await page.reload();
+  await openMenu(page, "Versions");
+  await panel(page).getByText("Version 1", { exact: true }).click();
+  await press(panel(page), "Go back to this version");
+  const fault = /^Answer: .*a node that isn't in this workflow/;
+  await expectVisible(page.getByRole("dialog").getByText(fault));
+  await press(page, "Go back all the same");
+  await expectVisible(page.getByText("You are back at version 1."));
+
+  await workflows.post("enabled", { id });
+  await page.goto("/#/workflow_list");
+  const turn = () =>
+    page
+      .getByRole("row", { name: /Mended/ })
+      .locator(".el-switch")
+      .click();
+  await turn();
+  await expectVisible(question().getByText(fault));
+  await press(question(), "Cancel");
+  await expectGone(question());
+  assert.equal((await workflows.stored(id)).enabled, false);
+  await turn();
+  await press(question(), "Switch on all the same");
+  await expectVisible(
+    page
+      .getByRole("row", { name: /Mended/ })
+      .getByRole("switch", { checked: true, includeHidden: true })
+      .locator(".."),
+  );
+});
+
+test("a snippet that was deleted before its node was saved is marked", async () => {
+  const { id } = await api.post("/v1/snippet/edit", {
+    id: 0,
+    filename: "tax.py",
+    language: "python3",
+    code: "print(1)",
+  });
+
+  const tax = python("Tax", [1, 0], [], "print(2)");
+  await workflows.open(page, [
+    start("Tax"),
+    { ...tax, parameters: { ...tax.parameters, snippet_operation: "reference" } },
+  ]);
+  await card(page, "Tax").click();
+  await setting(page, "snippet").locator(".el-select").click();
+  await page.getByRole("option", { name: "tax.py" }).click();
+  await expectGone(card(page, "Tax").getByTitle(/Snippet/));
+
+  await api.post("/v1/snippet/delete", { ids: [id] });
+  await page.locator("header .el-switch").click();
+  await expectVisible(question().getByRole("button", { name: /^Tax “Snippet”: What was chosen here doesn't exist/ }));
+});
+
+test("a printed number that a condition can't read for its line break is explained", async () => {
+  const check = decision("Check", [2, 0], "", "");
+  check.parameters.condition_list = [{ type: "Number", value1: "{{Tax.output.0}}", operation: "gt", value2: "100" }];
+  await workflows.open(page, [start("Tax"), python("Tax", [1, 0], ["Check"], "print(297.5)"), check]);
+  await runTest(page, "Failed");
+  const failure = panel(page).getByRole("alert");
+  await expectVisible(failure.getByText("ends with a line break"));
+  await press(failure, "Go to the setting");
+  await expectVisible(setting(page, "condition_list").getByText("ends with a line break"));
+});
+
+test("a sample that no real call can look like is pointed out", async () => {
+  await workflows.open(page, [receive("Answer"), answer([1, 0], "ok")]);
+  await press(page, "Test");
+  await field(page, "Sample").fill('{"amount": 250}');
+  const caution = panel(page).getByText("A real call has no “amount” at this level");
+  await expectVisible(caution);
+  await field(page, "Sample").fill('{"Body": {"amount": 250}, "URL": {}}');
+  await expectGone(panel(page).getByText("A real call has no"));
 });

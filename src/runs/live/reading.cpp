@@ -93,8 +93,7 @@ std::string Runs::AnswerQuestion(const std::string& body) {
 void Runs::Await(const std::string& project, const std::string& uid, std::chrono::milliseconds timeout,
                  ResultHandler answer) {
     const RunPtr run = open_.Find(uid);
-    if (run && run->Record().project != project)
-        throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
+    if (run && run->Record().project != project) throw base::Error(base::codes::kNotExist);
     waiters_->Add(project, uid, base::Now() + timeout, std::move(answer));
     if (!run || !run->IsFast()) return;
     // A "fast" run that has already ended leaves no row from which the waiter would learn of it.

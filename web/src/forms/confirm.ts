@@ -1,4 +1,5 @@
 import { ElMessageBox } from "element-plus";
+import { h } from "vue";
 import { t } from "../state/language";
 import { attempt } from "./attempt";
 
@@ -6,13 +7,25 @@ interface Question {
   title: string;
   text: string;
   action: string;
+  // Lines that warn, listed below the text.
+  warnings?: string[];
 }
 
-// Asks for confirmation of a destructive action, then does it. True when it was done.
-export async function confirmed({ title, text, action }: Question, work: () => Promise<unknown>): Promise<boolean> {
+const maxWarnings = 5;
+
+function messageOf({ text, warnings = [] }: Question) {
+  if (warnings.length === 0) return text;
+  const items = warnings.slice(0, maxWarnings).map((line) => h("li", line));
+  if (warnings.length > maxWarnings)
+    items.push(h("li", t("test.more_faults", { count: warnings.length - maxWarnings })));
+  return h("div", { class: "warnings" }, [text && h("p", text), h("ul", items)]);
+}
+
+// Asks for confirmation of a destructive or risky action, then does it. True when it was done.
+export async function confirmed(question: Question, work: () => Promise<unknown>): Promise<boolean> {
   try {
-    await ElMessageBox.confirm(text, title, {
-      confirmButtonText: action,
+    await ElMessageBox.confirm(messageOf(question), question.title, {
+      confirmButtonText: question.action,
       confirmButtonType: "danger",
       cancelButtonText: t("form.cancel"),
       // Else the Enter that opened the question could answer it as well.

@@ -35,6 +35,10 @@ export function comparisonFor(value: unknown, condition: Condition): Partial<Con
   return typeof value === "number" && fitsNumber ? { type: "Number", operation: "number_equal" } : {};
 }
 
+// What a script prints keeps its line break, and the server trims nothing before it compares.
+export const endsInLineBreak = (text: string): boolean => /^[^\n]*\n$/.test(text);
+export const readsToTheEnd = ({ operation }: Condition): boolean => !/contain|start_with|regex/.test(operation);
+
 // Their names in the catalogues.
 export const comparisonKey = (operation: string): string =>
   ({ "2006-01-02 15:04:05#after": "after", "2006-01-02 15:04:05#before": "before" })[operation] ?? operation;

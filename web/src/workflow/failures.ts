@@ -1,4 +1,5 @@
 import { t } from "../state/language";
+import { endsInLineBreak } from "./comparisons";
 import type { Node, Runtime } from "./document";
 import { isRecord, parseJson } from "./json";
 import { inWords } from "./nodeTypes";
@@ -17,6 +18,7 @@ export interface Failure {
 }
 
 const maxValue = 80;
+const unreadable = ["no_number", "no_boolean", "no_date"];
 
 // A failure that went to an error branch, or ended the run, is stored as the record that such a branch gets.
 function messageOf(error: string): string {
@@ -32,10 +34,11 @@ export function explainFailure(node: Node, { error, reason }: Runtime): Failure 
   if (code === "raised" && detail) return { text: detail, detail: "" };
 
   const values = { ...reason.values };
+  const advice = unreadable.includes(code) && endsInLineBreak(values.value ?? "") ? "value.line_break" : `mend.${code}`;
   if (values.value?.length > maxValue) values.value = `${values.value.slice(0, maxValue)}…`;
   const setting = settingsOf(node).find(({ key }) => key === reason.setting);
   return {
-    text: t(`mend.${code}`, { setting: inWords(setting?.title) || (reason.setting ?? ""), ...values }),
+    text: t(advice, { setting: inWords(setting?.title) || (reason.setting ?? ""), ...values }),
     detail,
     setting: setting?.key,
     line: values.line ? Number(values.line) : undefined,

@@ -61,8 +61,10 @@ export interface Scope extends Resources {
   nodeIds: Set<string>;
 }
 
-export const scopeOf = ({ apps }: Workflow, resources: Resources): Scope => ({
+export const scopeOf = ({ apps }: Workflow, resources: Resources, ownId = 0): Scope => ({
   ...resources,
+  // A workflow that calls itself counts as enabled: it is whenever the call happens.
+  workflows: resources.workflows?.map((each) => (each.id === ownId ? { ...each, enabled: true } : each)),
   nodeIds: new Set(apps.map((node) => node.instId)),
 });
 

@@ -9,6 +9,14 @@ import { findType } from "./nodeTypes";
 export const sampleCall = (method: unknown): string =>
   prettyJson(method === "GET" ? { URL: { RawQuery: "name=Ada" } } : { Body: { name: "Ada" } });
 
+const partsOfCall = ["URL", "Body", "RemoteAddr"];
+
+// A member of an API's sample that no real call brings. With it, a test passes where every caller would fail.
+export function strayMember(sample: string): string | undefined {
+  const call = parseJson(sample);
+  return isRecord(call) ? Object.keys(call).find((key) => !partsOfCall.includes(key)) : undefined;
+}
+
 // The setting in which a node keeps its sample, if it has one.
 export const sampleKey = (node: Node): string | undefined =>
   findType(node.template)?.settings?.find(({ kind }) => kind === "sample")?.key;

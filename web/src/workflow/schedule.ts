@@ -55,12 +55,12 @@ const ranges = [
   [0, 6],
 ];
 
-function fits(item: string, [least, most]: number[]): boolean {
+function fits(item: string, [min, max]: number[]): boolean {
   const parts = /^(?:\*|(0|[1-9]\d?)(?:-(0|[1-9]\d?))?)(?:\/[1-9]\d*)?$/.exec(item);
   if (!parts) return false;
-  const first = Number(parts[1] ?? least);
+  const first = Number(parts[1] ?? min);
   const last = Number(parts[2] ?? first);
-  return least <= first && first <= last && last <= most;
+  return min <= first && first <= last && last <= max;
 }
 
 // Why the server would refuse it; "" when it wouldn't.

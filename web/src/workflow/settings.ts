@@ -7,7 +7,7 @@ import { sampleCall } from "./samples";
 
 type Configured = Pick<Node, "template" | "parameters">;
 
-const hasFewer = (list: unknown, least: number) => !list || (Array.isArray(list) && list.length < least);
+const hasFewer = (list: unknown, min: number) => !list || (Array.isArray(list) && list.length < min);
 const sendsNoBody = (parameters: Parameters) => parameters.method === "GET" || parameters.method === "HEAD";
 
 // Whether the setting has no effect, given the others.

@@ -6,7 +6,7 @@ export interface Look extends Point {
   zoom: number;
 }
 
-const zoomRange = { least: 0.05, most: 1.6 };
+const zoomRange = { min: 0.05, max: 1.6 };
 // Below this zoom the labels of the nodes are illegible.
 export const readable = 0.45;
 // What the tools at the edges of the frame cover.
@@ -53,7 +53,7 @@ export function useView() {
 
   // The view in which a point of the graph is at a point of the frame.
   function pinned(point: Point, at: Point, wanted: number): Look {
-    const zoom = Math.min(zoomRange.most, Math.max(zoomRange.least, wanted));
+    const zoom = Math.min(zoomRange.max, Math.max(zoomRange.min, wanted));
     return { x: at.x - point.x * zoom, y: at.y - point.y * zoom, zoom };
   }
 

@@ -48,13 +48,7 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   const heat = shallowRef(new Map<string, { cost: number; share: number }>());
 
   const resources = useResources(unmoved, workflowId, readOnly);
-  const scope = computed(() => {
-    // A workflow that calls itself counts as enabled: it is whenever the call happens.
-    const workflows = resources.known.value.workflows?.map((each) =>
-      each.id === workflowId.value ? { ...each, enabled: true } : each,
-    );
-    return scopeOf(unmoved.value, { ...resources.known.value, workflows });
-  });
+  const scope = computed(() => scopeOf(unmoved.value, resources.known.value, workflowId.value));
   const problems = computed(() => (readOnly ? new Map<string, string[]>() : findProblems(unmoved.value, scope.value)));
 
   // A value whose source is gone arrives empty, and the node then fails for what is only the consequence.

@@ -1,0 +1,42 @@
+import { listCredentials } from "../api/credentials";
+import { fetchAll } from "../api/page";
+import { listSnippets } from "../api/snippets";
+import { listProjectVariables, listWorkflowVariables } from "../api/variables";
+import { listWorkflows } from "../api/workflows";
+import type { Workflow } from "../workflow/document";
+import { findProblems, scopeOf } from "../workflow/problems";
+import type { Resources } from "../workflow/resources";
+import { settingsOf } from "../workflow/settings";
+
+// What the check of a workflow needs from the server.
+
+export type List = keyof Resources;
+
+export const fetchList: { [Name in List]-?: (workflowId: number) => Promise<Resources[Name]> } = {
+  credentials: () => fetchAll(listCredentials([])),
+  snippets: () => fetchAll(listSnippets("")),
+  workflows: () => fetchAll(listWorkflows),
+  workflowVariables: async (workflowId) => (workflowId ? listWorkflowVariables(workflowId) : []),
+  projectVariables: () => fetchAll(listProjectVariables),
+};
+
+export const variableLists: List[] = ["workflowVariables", "projectVariables"];
+
+const listOfKind: Record<string, List> = { credential: "credentials", snippet: "snippets", workflow: "workflows" };
+
+// The lists from which this workflow's nodes choose. The others aren't worth a request.
+export function chosenLists({ apps }: Workflow): List[] {
+  return [...new Set(apps.flatMap(settingsOf).flatMap(({ kind }) => listOfKind[kind] ?? []))];
+}
+
+// The faults of a document that isn't on the canvas, one line for each node. A list that can't be fetched is left out.
+export async function checkStored(workflow: Workflow, workflowId: number): Promise<string[]> {
+  const resources: Resources = {};
+  const load = async (list: List) => Object.assign(resources, { [list]: await fetchList[list](workflowId) });
+  await Promise.allSettled([...chosenLists(workflow), ...variableLists].map(load));
+  const problems = findProblems(workflow, scopeOf(workflow, resources, workflowId));
+  return workflow.apps.flatMap(({ instId, name }) => {
+    const texts = problems.get(instId);
+    return texts ? `${name}: ${texts.join(" ")}` : [];
+  });
+}
