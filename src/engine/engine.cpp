@@ -253,8 +253,11 @@ std::unique_ptr<BaseApp> StandardEngine::Build(runs::Run& run, std::size_t numbe
         instance = &run.At(number);
         const auto& node = run.NodeOf(*instance);
         if (node.app->isIgnore || run.ledger.IsCancelled(number)) return nullptr;
-        if (!node.expressions.empty())
-            instance->parameters = ParseAppParameters({.run = run, .instance = *instance, .environment = environment_});
+        const Scope scope{.run = run, .instance = *instance, .environment = environment_};
+        if (!node.expressions.empty()) instance->parameters = ParseAppParameters(scope);
+        // The stop condition is read after the step, when it is too late to wait for the database: fill the cache now.
+        for (const workflows::Template* value : {&node.stopValue1, &node.stopValue2})
+            if (ReadsEnvironment(*value)) ValuesOf(*value, scope);
         parameters = instance->parameters ? &*instance->parameters : &node.parameters;
     }
     return factory_.NewApp(

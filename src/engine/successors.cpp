@@ -9,12 +9,17 @@ namespace {
 
 using workflows::Definition;
 
-bool RunsAgain(const runs::Run& run, const runs::Instance& instance, accounts::EnvVars& environment) {
+bool RunsAgain(runs::Run& run, const runs::Instance& instance, accounts::EnvVars& environment) {
     const workflows::LoopHandler& handler = run.NodeOf(instance).app->loopHandler;
     if (handler.loopType != "for" || handler.maxIteration <= instance.loopIndex + 1) return false;
     if (!handler.enableStopCond) return true;
     try {
         return !EvaluateStopCondition({.run = run, .instance = instance, .environment = environment});
+    } catch (const storage::Unavailable& outage) {
+        // A further pass could do what the condition is there to prevent.
+        FailRun(run, fmt::format("the stop condition of \"{}\" can't be read: {}", run.NodeOf(instance).app->name,
+                                 outage.what()));
+        return false;
     } catch (const base::Error& error) {
         // The maximum count still ends the repetition.
         runs::WorkflowError(run.Uid(), "evaluate stop condition error: {}", error.what());

@@ -90,6 +90,17 @@ std::string Follow(const json::Value& from, Path path) {
     return value ? TextOf(*value) : std::string();
 }
 
+// A failure's reason is for the editor alone.
+const std::vector<std::string>& RecordKeys() {
+    static const std::vector<std::string> keys = [] {
+        const auto& all = json::KeysOf<workflows::AppRuntimeData>();
+        std::vector<std::string> visible(all.begin(), all.end());
+        std::erase(visible, "reason");
+        return visible;
+    }();
+    return keys;
+}
+
 // A node's input and output, as the run's document shows them. Members are built only on demand.
 class Record {
 public:
@@ -106,7 +117,7 @@ public:
         if (path.Ended()) return Text();
         const std::string_view part = path.Next();
         if (!IsPattern(part)) return SelectIn(part, path);
-        for (const std::string& key : json::KeysOf<workflows::AppRuntimeData>())
+        for (const std::string& key : RecordKeys())
             if (Fits(key, part)) return SelectIn(key, path);
         return {};
     }
@@ -161,7 +172,7 @@ private:
 
     std::string Text() const {
         std::string text = "{";
-        for (const std::string& key : json::KeysOf<workflows::AppRuntimeData>())
+        for (const std::string& key : RecordKeys())
             text.append(text.size() > 1 ? ",\"" : "\"")
                 .append(key)
                 .append("\":")
