@@ -6,6 +6,11 @@
 #include "runs/placement/weekly_tables.h"
 
 namespace runs {
+namespace {
+
+constexpr unsigned kRoundsPerRenewal = 30;
+
+}  // namespace
 
 using namespace std::chrono_literals;
 
@@ -16,8 +21,10 @@ void Archive::Start(bool cleans) {
     // Each database has its own task, so that an unreachable one delays no other.
     int number = 0;
     for (storage::Database* database : databases.All()) {
-        duties.emplace_back(locks, fmt::format("Summarise#{}", number++), 1s,
-                            [database](std::stop_token stop) { Summarise(*database, stop); });
+        duties.emplace_back(
+            locks, fmt::format("Summarise#{}", number++), 1s, [database, round = 0U](std::stop_token stop) mutable {
+                Summarise(*database, stop, round++ % kRoundsPerRenewal == 0 ? Stale::Renew : Stale::Leave);
+            });
         if (database->GetSplitting().isOn)
             tasks.emplace_back("create weekly tables", 24h,
                                [database](std::stop_token) { CreateWeekTables(*database); });

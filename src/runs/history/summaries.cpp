@@ -34,9 +34,10 @@ std::map<std::int64_t, StatusCounts> CountOpenRuns(const RunTables& tables, cons
                                                    std::int64_t workflow_id) {
     const WhereClause where = RunsOf(project, workflow_id, kOpenStatuses);
     std::map<std::int64_t, StatusCounts> counts;
-    const auto rows =
-        tables.Connection().Run("select id, status from " + tables.Executions() + " " + where.sql, where.values);
-    while (rows->Next()) ++counts[BlockOf(rows->Integer(0))][ToStatus(rows->Text(1))];
+    const auto rows = tables.Connection().Run(fmt::format("select id-id%{}, status, count(*) from {} {} group by 1, 2",
+                                                          kBlockRows, tables.Executions(), where.sql),
+                                              where.values);
+    while (rows->Next()) counts[BlockOf(rows->Integer(0))][ToStatus(rows->Text(1))] = rows->Integer(2);
     return counts;
 }
 
@@ -118,7 +119,7 @@ std::set<std::int64_t> ChangedBlocks(const RunTables& tables) {
     return changed;
 }
 
-void SummariseWeek(storage::Database& database, Week week, const std::stop_token& stop) try {
+void SummariseWeek(storage::Database& database, Week week, const std::stop_token& stop, Stale stale) try {
     const auto read = [&](auto look) {
         return database.Read([&](Connection& connection) { return look(RunTables(connection, week)); });
     };
@@ -126,6 +127,7 @@ void SummariseWeek(storage::Database& database, Week week, const std::stop_token
         const auto block = read(NextFullBlock);
         if (!block || !SumUp(database, week, *block)) break;
     }
+    if (stale == Stale::Leave) return;
     for (const std::int64_t block : read(ChangedBlocks))
         if (!stop.stop_requested()) SumUp(database, week, block);
 } catch (const storage::NoSuchTable&) {
@@ -175,8 +177,8 @@ void InvalidateSummaries(const RunTables& tables, const std::string& project, co
             "update " + tables.Summaries() + " set unsettled=unsettled+1 where block=? and project=?", block, project);
 }
 
-void Summarise(storage::Database& database, const std::stop_token& stop) {
-    for (const Week week : ListedWeeks(database.GetSplitting())) SummariseWeek(database, week, stop);
+void Summarise(storage::Database& database, const std::stop_token& stop, Stale stale) {
+    for (const Week week : ListedWeeks(database.GetSplitting())) SummariseWeek(database, week, stop, stale);
 }
 
 }  // namespace runs

@@ -62,7 +62,9 @@ std::chrono::milliseconds Duration(const std::string& start, const std::string& 
 // Invalidates the summaries of these rows. Call it in the transaction that deletes them.
 void InvalidateSummaries(const RunTables& tables, const std::string& project, const std::vector<std::int64_t>& ids);
 
-// Sums up the blocks that have become full, and again those whose summaries are stale, in the weeks that lists span.
-void Summarise(storage::Database& database, const std::stop_token& stop = {});
+// Finding stale summaries takes a look at every open run. Figures are exact without that, only slower.
+enum class Stale { Leave, Renew };
+// Sums up the blocks that have become full, in the weeks that lists span.
+void Summarise(storage::Database& database, const std::stop_token& stop = {}, Stale stale = Stale::Renew);
 
 }  // namespace runs
