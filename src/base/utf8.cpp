@@ -1,9 +1,20 @@
 #include "base/utf8.h"
 
+#include <cstdint>
+#include <cstring>
+
 namespace base {
 
 bool IsUtf8(std::string_view text) {
     while (!text.empty()) {
+        // Most text is ASCII, which is checked eight bytes at a time.
+        if (std::uint64_t word = 0; text.size() >= sizeof word) {
+            std::memcpy(&word, text.data(), sizeof word);
+            if ((word & 0x8080808080808080) == 0) {
+                text.remove_prefix(sizeof word);
+                continue;
+            }
+        }
         const std::size_t length = SequenceLength(text);
         if (length == 0) return false;
         text.remove_prefix(length);
