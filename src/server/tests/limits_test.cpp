@@ -53,6 +53,9 @@ void Tell(fmt::format_string<Values...> format, Values&&... values) {
     if (base::IsLongTorture()) std::cerr << fmt::format(format, std::forward<Values>(values)...) << std::endl;
 }
 
+// These tests look at waiting runs in memory, which must not leave it meanwhile.
+const config::CmdFlag kKeepsRuns{.leaseSeconds = 3600};
+
 class RunLimits : public testing::Test {
 protected:
     RunLimits() { base::ReturnFreedMemoryInBackground(); }
@@ -117,7 +120,7 @@ protected:
 
     void Restart() {
         services_.reset();
-        services_ = std::make_unique<TestServices>(home_);
+        services_ = std::make_unique<TestServices>(home_, kKeepsRuns);
     }
 
     // Waits until this many runs are open and all that they do is wait.
@@ -164,7 +167,7 @@ protected:
     }
 
     const storage::TestDatabase home_;
-    std::unique_ptr<TestServices> services_ = std::make_unique<TestServices>(home_);
+    std::unique_ptr<TestServices> services_ = std::make_unique<TestServices>(home_, kKeepsRuns);
     workflows::WorkflowData document_;
     std::vector<std::string> uids_;
 };

@@ -12,13 +12,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Accepts queued instances and never runs them, like a process that is ending.
-struct Ending final : runs::Driver {
-    void Drive(const runs::RunPtr&, std::size_t) override {}
-    void Post(const runs::RunPtr&, std::size_t) override {}
-    void CutOff(const runs::RunPtr&, std::size_t) override {}
-};
-
 // Fails the reads of all threads but the test's own while it is `away`.
 class Flaky final : public storage::Database {
 public:
@@ -65,8 +58,8 @@ protected:
 
     // A run that the process has accepted and not begun.
     std::string LeaveOpen() {
-        Ending ending;
-        services_->runs.SetDriver(ending);
+        services_.reset();
+        services_ = std::make_unique<TestServices>(home_, config::CmdFlag{.nodeMode = "crontab"});
         std::string uid = Start(Document(runs::kStandard, "do-nothing", {}));
         services_.reset();
         return uid;
@@ -84,9 +77,10 @@ protected:
         ASSERT_TRUE(waits());
         ASSERT_TRUE(services_->runs.SaveNow(run));
 
-        Ending ending;
-        services_->runs.SetDriver(ending);
-        services_->runs.Wake(run, 1);
+        {
+            const std::lock_guard lock(run->mutex);
+            ASSERT_TRUE(run->Wake(1));
+        }
         ASSERT_TRUE(services_->runs.SaveNow(run));
         services_.reset();
         services_ = std::make_unique<TestServices>(home_);
