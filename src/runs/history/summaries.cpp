@@ -1,5 +1,7 @@
 #include "runs/history/summaries.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <set>
 #include <utility>
