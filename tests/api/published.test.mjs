@@ -132,6 +132,23 @@ test("only those get through whom the workflow admits", async () => {
   assert.equal((await guest.send("POST", byAddress, "1")).body, "1");
 });
 
+test("a stored verification that saving would refuse admits nobody", async () => {
+  for (const word of ["token", "Bearer", ""]) {
+    const { id, path } = await publish(api({ function: `old${word}`, login_verification: "Token", header_token: "t" }));
+    query(server, `update api set login_verification='${word}' where workflow_id=${id}`);
+    assert.match(refusal(await stranger().send("POST", path, "1")), /^permissionDenied: login_verification must be/);
+  }
+});
+
+test("the address that saving and the list give out answers, whatever the function's name holds", async () => {
+  for (const name of ["a?b", "a#b", "a%2Fb", "100%"]) {
+    const { id, triggerUrl } = await owner.post("/v1/workflow/create", api({ function: name }));
+    assert.equal((await stranger().send("POST", new URL(triggerUrl).pathname, "1")).body, "1", name);
+    const { list } = await owner.post("/v1/workflow/api_list", { limit: 100 });
+    assert.equal(list.find((one) => one.workflowId === id).url, triggerUrl);
+  }
+});
+
 test("whoever calls without waiting gets the run's number", async () => {
   const { path } = await publish(
     api({ function: "later" }, "done", { engine: "standard", start: { template: "async-api" } }),

@@ -65,6 +65,8 @@ void CheckAddress(const workflows::API& api, const std::string& address) {
 }
 
 void CheckSecrets(const workflows::API& api, const http::Request& request, const Caller& caller) {
+    // Saving refuses such an API, but earlier versions stored it.
+    if (!api.HasValidVerification()) throw caller.Refusal(kPermissionDenied, "notice_api_verification_invalid");
     if (api.loginVerification == "Token") {
         const std::string_view token = request.headers.Get("Token");
         if (token.empty()) throw caller.Refusal(kInvalidParams, "notice_token_required");

@@ -221,7 +221,7 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
                             .function = api.function,
                             .method = api.method,
                             .path = path,
-                            .url = PublicLink(settings_, path),
+                            .url = ApiUrl(settings_, path),
                             .whitelistIps = api.whitelistIps,
                             .createAt = api.createAt,
                             .updateAt = api.updateAt});

@@ -14,7 +14,7 @@ struct API {
     std::string name;
     std::string project;
     std::string user;
-    std::string loginVerification;  // "Token", "Password"; anything else admits everybody
+    std::string loginVerification;  // "None", "Token" or "Password"
     std::string headerToken;
     std::string headerUser;
     std::string headerPassword;
@@ -25,6 +25,12 @@ struct API {
     bool enabled = false;      // as the workflow is
     base::Time createAt;
     base::Time updateAt;
+
+    // No word at all means "None", which can't be meant beside a token or a password.
+    bool HasValidVerification() const {
+        if (loginVerification.empty()) return headerToken.empty() && headerPassword.empty();
+        return loginVerification == "None" || loginVerification == "Token" || loginVerification == "Password";
+    }
 
     static storage::Layout Table();
 };

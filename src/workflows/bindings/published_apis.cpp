@@ -61,13 +61,6 @@ bool IsPathSegment(std::string_view name) {
     return !name.empty() && name != "." && name != ".." && name.find('/') == std::string_view::npos;
 }
 
-// Any other value admits everybody. So does an empty one, which can't be intended when a token or a password is set.
-bool HasValidVerification(const API& api) {
-    const std::string& kind = api.loginVerification;
-    if (kind.empty()) return api.headerToken.empty() && api.headerPassword.empty();
-    return kind == "None" || kind == "Token" || kind == "Password";
-}
-
 }  // namespace
 
 void PublishedApis::Check(Change& change) {
@@ -78,7 +71,7 @@ void PublishedApis::Check(Change& change) {
     };
     if (MethodOf(api) != "GET" && MethodOf(api) != "POST") refuse("notice_api_method_invalid");
     if (!IsPathSegment(api.module) || !IsPathSegment(api.function)) refuse("notice_api_path_invalid");
-    if (!HasValidVerification(api)) refuse("notice_api_verification_invalid");
+    if (!api.HasValidVerification()) refuse("notice_api_verification_invalid");
     if (api.loginVerification == "Token" && api.headerToken.empty()) refuse("notice_token_required");
     if (api.loginVerification == "Password" && (api.headerUser.empty() || api.headerPassword.empty()))
         refuse("notice_user_pwd_field_required");
