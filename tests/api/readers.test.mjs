@@ -119,6 +119,8 @@ test("a callback's address is masked, also where it was handed on", async () => 
   }, "no child");
   await assertKept(id, "/v1/execution/get", { uid });
   await assertKept(id, "/v1/execution/get", { uid: list[0].uid });
+  const retried = await owner.post("/v1/execution/retry", { uid: list[0].uid });
+  await assertKept(id, "/v1/execution/get", retried);
 });
 
 test("a run without secrets shows its values", async () => {

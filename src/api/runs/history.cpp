@@ -193,7 +193,7 @@ void HistoryApi::RegisterChanges(Routes& routes, const std::string& family) {
         const std::optional<runs::Snapshot> run = runs_.GetExecutionById(caller.project, request.uid);
         if (!run) throw base::Error(kNotExist);
         try {
-            return Ok(RunId{runs_.CreateExecutionTask(run->execution.workflowId, run->execution.triggerData)});
+            return Ok(RunId{runs_.RetryExecution(run->execution)});
         } catch (const base::Error& error) {
             if (error.Code() == kNotExist) throw caller.Refusal(kInternal, "notice_run_without_workflow");
             throw base::Error(kInternal, error.what(), error.Cause());

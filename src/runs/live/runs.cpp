@@ -109,7 +109,6 @@ RunPtr Runs::Accept(Execution execution) {
     execution.executeIp = local_ip_;
     auto run = std::make_shared<Run>(std::move(execution), std::move(definition));
     run->owner = state_.membership->Id();
-    if (!run->IsFast()) WorkflowInfo(run->Uid(), "started: {}", run->Record().name);
     try {
         const int start = run->Definition().StartNode(run->Record().startAppInstId, run->Record().triggerApp);
         run->Queue({.node = start});
@@ -122,12 +121,19 @@ RunPtr Runs::Accept(Execution execution) {
     return run;
 }
 
+void Runs::Accepted(Run& run) {
+    if (!run.IsFast()) WorkflowInfo(run.Uid(), "started: {}", run.Record().name);
+    observers_.Notify(run, [&](Observer& observer) { observer.Accepted(run); });
+}
+
 // Whether this process goes on with a run that it accepts. If not, the run will be stored without an owner.
 bool Runs::Keeps(Run& run) {
     if (run.IsFast() || run.ledger.Open() == 0) return true;
     if (flag_.HasWorkingRole() && state_.membership->IsAlone()) return true;
     const bool needs_slot = driver_->NeedsSlot(run.Definition());
-    if (flag_.HasWorkingRole() && (!needs_slot || dispatcher_->FreeSlots() > 0)) return true;
+    // Without a fresh lease this process may have been evicted, and others would take the run away in mid-step.
+    const bool may_work = flag_.HasWorkingRole() && state_.membership->HasFreshLease();
+    if (may_work && (!needs_slot || dispatcher_->FreeSlots() > 0)) return true;
     run.owner = 0;
     run.needsSlot = needs_slot;
     return false;
@@ -157,10 +163,27 @@ std::string Runs::CreateChild(const Run& parent, Execution execution, SubExecuti
 
 std::string Runs::CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data,
                                       const ExtraWrite& extra_write) {
+    return BeginTask(ExecutionOfStored(workflow_id, std::move(trigger_data)), extra_write);
+}
+
+std::string Runs::RetryExecution(const Execution& earlier) {
+    Execution execution = ExecutionOfStored(earlier.workflowId, earlier.triggerData);
+    execution.pUid = earlier.pUid;
+    execution.pNodeId = earlier.pNodeId;
+    execution.pNodeName = earlier.pNodeName;
+    return BeginTask(std::move(execution), {});
+}
+
+Execution Runs::ExecutionOfStored(std::int64_t workflow_id, std::string trigger_data) {
     const std::optional<workflows::Workflow> workflow = workflows_.GetWorkflow(workflow_id);
-    if (!workflow) throw base::Error(base::codes::kNotExist, std::string(base::codes::kNotExist));
+    if (!workflow) throw base::Error(base::codes::kNotExist);
     Execution execution = ExecutionOf(*workflow);
     execution.triggerData = std::move(trigger_data);
+    return execution;
+}
+
+std::string Runs::BeginTask(Execution execution, const ExtraWrite& extra_write) {
+    const std::int64_t workflow_id = execution.workflowId;
     const RunPtr run = Accept(std::move(execution));
     const bool is_exclusive = !run->Definition().AllowsRepeatedRuns();
     if (is_exclusive) run->RequireOpenRow();
@@ -173,7 +196,7 @@ std::string Runs::CreateExecutionTask(std::int64_t workflow_id, std::string trig
         Begin(run, is_exclusive || extra_write ? Write(also) : Write());
     } catch (const AlreadyRunning& open) {
         base::log::Warning("[CreateExecutionTask] =>{}-{} has running execution count:{}, ignore", workflow_id,
-                           workflow->name, open.count);
+                           run->Record().name, open.count);
         return {};
     } catch (const storage::UnclearCommit&) {
         // A schedule tries again and then finds its own row: for it the run must go on.
@@ -194,7 +217,7 @@ void Runs::Begin(const RunPtr& run, const Write& also) {
         if (keeps) open_.Remove(*run, false);
         throw;
     }
-    observers_.Notify(*run, [&](Observer& observer) { observer.Accepted(*run); });
+    Accepted(*run);
     if (!keeps) dispatcher_->HandOver(*run);
     else if (has_work) driver_->Post(run, 0);
     else Close(run);
@@ -230,7 +253,7 @@ std::string Runs::Call(Execution execution, ResultHandler answer, std::chrono::m
     run->answer = std::move(answer);
     const bool has_work = run->ledger.Open() > 0;
     open_.Add(run);
-    observers_.Notify(*run, [&](Observer& observer) { observer.Accepted(*run); });
+    Accepted(*run);
     if (has_work) driver_->Drive(run, 0);
     else Close(run);
 

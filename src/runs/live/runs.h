@@ -72,6 +72,9 @@ public:
     using ExtraWrite = std::function<void(storage::Connection&, const std::string& uid)>;
     std::string CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data,
                                     const ExtraWrite& extra_write = {});
+    // The same, with the data of an earlier run. It keeps that run's parent, which tells where the data came from, but
+    // its end wakes nobody.
+    std::string RetryExecution(const Execution& earlier);
     // The run that a waiting node instance starts, stored in one transaction with their link. Its end wakes that
     // instance.
     std::string CreateChild(const Run& parent, Execution execution, SubExecution link);
@@ -144,6 +147,9 @@ private:
     friend class Dispatcher;
 
     RunPtr Accept(Execution execution);
+    Execution ExecutionOfStored(std::int64_t workflow_id, std::string trigger_data);
+    std::string BeginTask(Execution execution, const ExtraWrite& extra_write);
+    void Accepted(Run& run);
     bool Keeps(Run& run);
     void Begin(const RunPtr& run, const Write& also = {});
     void BeginOrAbort(const RunPtr& run);
