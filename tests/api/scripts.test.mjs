@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
@@ -100,6 +100,40 @@ test("a stored snippet runs in a workflow, and stays as long as one needs it", a
   assert.deepEqual(await owner.post("/v1/snippet/delete", { ids: [id] }), {});
   assert.ok(!existsSync(filepath));
   assert.equal((await owner.post("/v1/snippet/list", {})).total, 0);
+});
+
+test("stored and dropped snippets run, also from a copy of the server's folder", async (t) => {
+  const first = await startServer();
+  t.after(first.stop);
+  const author = await administrator(first);
+  const dropped = join(first.folder, "snippet", (await author.post("/v1/user/info")).defaultProjectUuid);
+  mkdirSync(dropped, { recursive: true });
+  writeFileSync(join(dropped, "dropped.sh"), "printf dropped");
+  const code = 'cat "$(dirname "$0")/beside.sh"';
+  await author.post("/v1/snippet/edit", { filename: "stored.sh", language: "shell", code });
+  const beside = { filename: "beside.sh", language: "shell" };
+  const { id } = await author.post("/v1/snippet/edit", { ...beside, code: "original" });
+
+  const outputs = async (somebody) => {
+    const list = async () => (await somebody.post("/v1/snippet/list", {})).list;
+    await until(async () => (await list()).length === 3, "the dropped file isn't taken in");
+    const results = [];
+    for (const { filepath } of (await list()).filter((snippet) => snippet.id !== id)) {
+      const run = await tryNode(somebody, "shell-script", { snippet_operation: "reference", snippet: filepath });
+      results.push(run.error || run.output);
+    }
+    return results;
+  };
+  await first.end();
+  await first.start();
+  assert.deepEqual(await outputs(author), ["dropped", "original"]);
+
+  await first.end();
+  const copy = await startServer({ prepare: ({ folder }) => cpSync(first.folder, folder, { recursive: true }) });
+  t.after(copy.stop);
+  const successor = await administrator(copy);
+  await successor.post("/v1/snippet/edit", { id, ...beside, code: "copy" });
+  assert.deepEqual(await outputs(successor), ["dropped", "copy"]);
 });
 
 test("a trial shows what the code prints, and why it fails", async () => {

@@ -20,6 +20,9 @@ constexpr int kAsFolder = O_RDONLY | O_DIRECTORY;
 
 [[noreturn]] void RefuseName() { throw Error(codes::kIllegalParams); }
 
+// Scripts write into such folders, and a sparse file of any size costs them nothing.
+constexpr off_t kMaxFileSize = 32 << 20;
+
 bool IsMissing(const File& file) { return !file.IsOpen() && (errno == ENOENT || errno == ENOTDIR); }
 
 }  // namespace
@@ -49,10 +52,14 @@ std::optional<Folder::Content> Folder::Read(const fs::path& path) const {
     struct stat status {};
     if (!file.IsOpen() || ::fstat(file.Number(), &status) != 0) FailOnFile("can't read", top_ / path, errno);
     if (!S_ISREG(status.st_mode)) throw Error(codes::kInternal, path.string() + " is no plain file");
-    auto bytes = file.ReadAll();
-    if (!bytes) FailOnFile("can't read", top_ / path, errno);
+    if (status.st_size > kMaxFileSize) throw Error(codes::kInternal, path.string() + " is larger than 32 MB");
+    // No more than was checked: the file may be growing.
+    std::string bytes(static_cast<std::size_t>(status.st_size), '\0');
+    const ssize_t count = ::read(file.Number(), bytes.data(), bytes.size());
+    if (count < 0) FailOnFile("can't read", top_ / path, errno);
+    bytes.resize(static_cast<std::size_t>(count));
     const std::chrono::milliseconds changed_at(status.st_mtim.tv_sec * 1000 + status.st_mtim.tv_nsec / 1'000'000);
-    return Content{*std::move(bytes), Time(changed_at)};
+    return Content{std::move(bytes), Time(changed_at)};
 }
 
 void Folder::Write(const fs::path& path, std::string_view content, mode_t mode) const {

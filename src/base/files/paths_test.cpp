@@ -46,6 +46,9 @@ TEST(Paths, NeverLeadOutOfTheirFolder) {
 
     ::mkfifo((top / "pipe").c_str(), 0600);
     EXPECT_THROW(folder.Read("pipe"), base::Error);
+    folder.Write("huge", "", 0600);
+    fs::resize_file(top / "huge", 33 << 20);
+    EXPECT_THROW(folder.Read("huge"), base::Error);
     folder.Remove("a/b/file");
     folder.Remove("a/b/file");
     EXPECT_FALSE(folder.Read("a/b/file"));

@@ -90,7 +90,7 @@ public:
                                .name = fmt::format("{}#{}#{}#{}", Execution().Uid(), App().instId, Instance().index,
                                                    Instance().loopIndex)};
         script.code = std::move(code_);
-        script.file = snippet_;
+        if (!snippet_.empty()) script.file = snippets_.FileOf(snippet_);
         auto [value, may_hold_json] = RunAndLog(script);
         return Done(may_hold_json ? engine::StrToJsonObj(std::string(value.as_string())) : std::move(value));
     }
