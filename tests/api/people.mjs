@@ -12,7 +12,7 @@ let addresses = 1;
 // Somebody with a browser: it keeps the cookie and sends `headers` with every request. Everybody calls from a loopback
 // address of their own, since the server counts sign-ins and failures by address.
 export function person(server, headers = {}) {
-  const somebody = { headers, cookie: "", address: `127.0.0.${++addresses}` };
+  const somebody = { headers, cookie: "", address: `127.0.${++addresses >> 8}.${addresses & 255}` };
 
   // Resolves to status, headers and body as they came. A body that is no text travels as JSON.
   somebody.send = (method, path, body = "", more = {}) =>

@@ -12,8 +12,9 @@ export function randomOf(seed) {
 }
 
 // `start` is the kind of the start node with its parameters, `output` what a run gives that comes so far, `children`
-// are workflows that it may start. Callbacks that somebody answers have the name "answered".
-export function randomWorkflow(random, { name, start, output, children, callbacks = true }) {
+// are workflows that it may start. Callbacks that somebody answers have the name "answered". With the address of a
+// `peer`, some nodes call PEER/RUN/NODE?ms=TIME; their policy lets the run go on as planned when one is cut off.
+export function randomWorkflow(random, { name, start, output, children, callbacks = true, peer }) {
   const apps = [];
   const starts = {}; // of each node, by its id
   let fails = false;
@@ -88,7 +89,14 @@ export function randomWorkflow(random, { name, start, output, children, callback
     return single(add("workflow-execute", runs, { child_workflow_id, operation, data: "x" }), runs);
   };
 
+  const outside = (runs) => {
+    const errorHandler = random(2) ? { operation: "ignore" } : { operation: "retry", retryCount: 10, retryInterval: 0 };
+    const url = `${peer}/{{execution_uid()}}/{{node_id()}}?ms=${random(3) ? 0 : random(300)}`;
+    return single(add("api-request", runs, { method: "GET", url, timeout: 60 }, { errorHandler }), runs);
+  };
+
   const simple = (runs) => {
+    if (peer && random(5) === 0) return outside(runs);
     switch (random(13)) {
       case 0:
         return repeated(runs);

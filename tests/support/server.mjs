@@ -8,8 +8,18 @@ import { fileURLToPath } from "node:url";
 const program = process.env.QUENRIFT_PROGRAM ?? fileURLToPath(new URL("../../build/quenrift", import.meta.url));
 
 // `settings` are lines for conf/app.conf, `args` further arguments, `env` further variables. The folder is made in
-// `parent`; the server is launched in `cwd`, and runs as the system user with the number `uid`.
-export async function startServer({ settings = "", args = [], env = {}, parent = tmpdir(), cwd, uid } = {}) {
+// `parent`; the server is launched in `cwd`, and runs as the system user with the number `uid`. `prepare(server)` is
+// awaited before the first start. `port` is the one in `settings`, for a server that announces a proxy's address.
+export async function startServer({
+  settings = "",
+  args = [],
+  env = {},
+  parent = tmpdir(),
+  cwd,
+  uid,
+  prepare,
+  port,
+} = {}) {
   const folder = await mkdtemp(join(parent, "quenrift-"));
   await copyFile(program, join(folder, "quenrift"));
   if (settings) {
@@ -34,11 +44,14 @@ export async function startServer({ settings = "", args = [], env = {}, parent =
     server.exited = exited;
     server.url = await new Promise((resolve, reject) => {
       let seen = "";
+      let ready;
       const read = (piece) => {
         server.output += piece;
+        if (ready) return;
         seen += piece;
-        const ready = seen.match(/^Quenrift is ready at (\S+)$/m);
-        if (ready) resolve(ready[1]);
+        ready = seen.match(/^Quenrift is ready at (\S+)$/m);
+        const switched = seen.match(/switching to port (\d+)/)?.[1];
+        if (ready) resolve(port ? `http://localhost:${switched ?? port}` : ready[1]);
       };
       child.stdout.on("data", read);
       child.stderr.on("data", read);
@@ -63,6 +76,7 @@ export async function startServer({ settings = "", args = [], env = {}, parent =
   };
 
   try {
+    await prepare?.(server);
     await server.start();
   } catch (error) {
     await rm(folder, { recursive: true, force: true });
