@@ -128,7 +128,9 @@ void StandardEngine::PostToPool(const runs::RunPtr& run, std::size_t number, con
 // Before a node with an effect begins, its start is saved: otherwise nobody could tell after a crash whether it ran.
 void StandardEngine::DriveInPool(const runs::RunPtr& run, std::size_t number, bool has_effect, state::LockHandle turn) {
     if (ending_.stop_requested() || !Claim(*run, number)) return;
-    const bool may_begin = !has_effect || (runs_.SaveNow(run) && runs_.IsSafelyOwned(*run));
+    // Also asked before the save: the next owner takes a step that is stored as begun for interrupted, and fails it.
+    const bool may_begin =
+        !has_effect || (runs_.IsSafelyOwned(*run) && runs_.SaveNow(run) && runs_.IsSafelyOwned(*run));
     if (!may_begin || ending_.stop_requested()) return Postpone(run, number);
     Ready follows;
     if (turn) StepHolding(*turn, run, number, follows);
