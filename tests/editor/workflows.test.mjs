@@ -1,29 +1,13 @@
 import assert from "node:assert/strict";
-import { createServer } from "node:http";
-import { after, before, test } from "node:test";
-import { choose, createAccount, expectGone, expectVisible, signIn, withEditor } from "./browser.mjs";
-import { insertValue, setting } from "./panels.mjs";
+import { test } from "node:test";
+import { createAccount, expectGone, expectVisible, signIn, withEditor } from "./browser.mjs";
+import { addAfter, drawTestPublishAndCall, node, rename } from "./story.mjs";
 
 const password = "Friendly#1";
 
 let server;
 let browser;
 let admin;
-
-// Somebody else's service, which takes what it gets.
-const service = { received: [], port: 0 };
-const listener = createServer(async (request, response) => {
-  let body = "";
-  for await (const piece of request) body += piece;
-  service.received.push(body);
-  response.end('{"stored": true}');
-});
-
-before(async () => {
-  await new Promise((resolve) => listener.listen(0, "127.0.0.1", resolve));
-  service.port = listener.address().port;
-});
-after(() => listener.close());
 
 withEditor(async (editor) => {
   ({ server, browser } = editor);
@@ -32,20 +16,8 @@ withEditor(async (editor) => {
   await expectVisible(admin.getByRole("heading", { name: "Hello, quenrift" }));
 });
 
-const node = (page, name) => page.locator(".node-card", { hasText: name });
 const save = (page) => page.getByRole("button", { name: "Save", exact: true }).click();
 const isSaved = (page) => expectVisible(page.getByRole("status").getByText("Saved", { exact: true }));
-
-// Presses "+" at the named way out of a node, and takes the first kind that the search finds.
-async function addAfter(page, name, outlet, kind) {
-  await node(page, name).getByTitle("Add the next node").nth(outlet).click();
-  await page.getByRole("searchbox", { name: "Search" }).fill(kind);
-  await page.keyboard.press("Enter");
-  await expectVisible(page.getByRole("textbox", { name: "Name of the node" }));
-}
-
-const openTest = (page) => page.getByRole("button", { name: "Test", exact: true }).click();
-const runTest = (page) => page.getByRole("button", { name: "Run the test" }).click();
 
 // A small workflow with a start, made through the API, open in the editor.
 async function openWorkflow(page, name) {
@@ -62,75 +34,8 @@ async function openWorkflow(page, name) {
   return `/#/workflow/${id}`;
 }
 
-const rename = (page, name) => page.getByRole("textbox", { name: "Name", exact: true }).fill(name);
-
-test("a newcomer draws a workflow, mends it, switches it on, calls it and finds the call", async () => {
-  await admin.getByRole("link", { name: /Build a workflow/ }).click();
-  await admin
-    .getByRole("button", { name: /API with answer/ })
-    .last()
-    .click();
-
-  await addAfter(admin, "API with answer", 0, "if");
-  await insertValue(admin, setting(admin, "condition_list"), "name Ada");
-  await admin.getByRole("textbox", { name: "Compared with" }).fill("Ada");
-  await addAfter(admin, /^If/, 1, "raise an error");
-  await admin.getByRole("textbox", { name: "Message" }).fill("Who is that?");
-
-  // The sample code comes in the chosen language and reads a parameter.
-  await addAfter(admin, /^If/, 0, "script");
-  await choose(admin, admin.getByRole("combobox", { name: "Language" }), "JavaScript (built in)");
-  await expectVisible(admin.getByRole("textbox", { name: "Code" }).getByText("function main_handler"));
-  await insertValue(admin, setting(admin, "params"), "name Ada");
-  await addAfter(admin, "Script", 0, "web service");
-  // Nothing goes live unasked while something is missing.
-  await admin.getByRole("switch", { name: "Workflow is on" }).press("Space");
-  await admin
-    .getByRole("dialog", { name: "Something is still missing" })
-    .getByRole("button", { name: /“Address” is missing/ })
-    .click();
-  await admin.getByRole("textbox", { name: "Address" }).fill(`127.0.0.1:${service.port}/greetings`);
-
-  // The test says what is wrong and leads there; earlier results can be picked by then.
-  await openTest(admin);
-  await runTest(admin);
-  await expectVisible(admin.getByRole("alert").filter({ hasText: "It begins with https:// or http://" }));
-  await admin.getByRole("button", { name: "Go to the setting" }).click();
-  await admin.getByRole("textbox", { name: "Address" }).fill(`http://127.0.0.1:${service.port}/greetings`);
-  await admin.getByRole("textbox", { name: "Body" }).fill('{"text": "');
-  await admin.keyboard.press("End");
-  await insertValue(admin, setting(admin, "body"), "greeting Hello Ada");
-  await admin.keyboard.type('"}');
-  await addAfter(admin, "Call a web service", 0, "output");
-  await insertValue(admin, setting(admin, "workflow_output"), "greeting Hello Ada");
-  await admin.keyboard.type("!");
-
-  // From the second time on, one press is enough.
-  await openTest(admin);
-  await expectVisible(admin.locator(".answer", { hasText: "Hello Ada!" }));
-  assert.deepEqual(service.received, ['{"text": "Hello Ada"}']);
-  await admin.getByRole("textbox", { name: "Sample" }).fill('{"Body": {"name": "Bob"}}');
-  await runTest(admin);
-  await expectVisible(admin.getByRole("alert").filter({ hasText: "Who is that?" }));
-  await admin.getByRole("textbox", { name: "Sample" }).fill('{"Body": {"name": "Ada"}}');
-  await runTest(admin);
-  await node(admin, "Script").click();
-  await expectVisible(admin.getByRole("complementary").getByText("greeting Hello Ada"));
-
-  await rename(admin, "Greeting");
-  await admin.getByRole("switch", { name: "Workflow is on" }).press("Space");
-  const live = admin.getByRole("dialog", { name: "Your workflow is live" });
-  const [method, address] = (await live.locator("code").innerText()).split(/\s+/);
-  const answer = await fetch(address, { method, body: '{"name": "Ada"}' });
-  assert.equal(await answer.text(), "Hello Ada!");
-
-  await live.getByRole("link", { name: "Show runs" }).click();
-  await admin
-    .getByRole("row", { name: /Greeting.*Done/ })
-    .getByRole("link")
-    .click();
-  await expectVisible(admin.locator(".answer", { hasText: "Hello Ada!" }));
-});
+test("a newcomer draws a workflow, mends it, switches it on, calls it and finds the call", (t) =>
+  drawTestPublishAndCall(t, admin));
 
 test("what is undone comes back, and copies keep what they say about each other", async () => {
   await openWorkflow(admin, "Copies");
