@@ -23,7 +23,7 @@ try {
     targets.push([engine, server.process.pid, await publish(server, owner, engine), call]);
   for (let round = 0; round < rounds; ++round)
     for (const [name, pid, url, body] of targets)
-      console.log(name.padEnd(9) + load(server.folder, pid, url, body, seconds));
+      console.log(name.padEnd(9) + (await load(server.folder, pid, url, body, seconds)));
 } finally {
   bare.stdin.end();
   await server.stop();

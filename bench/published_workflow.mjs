@@ -1,11 +1,12 @@
 // A published workflow of three nodes (receive, branch on a number, answer it), and calls of it by the program wrk.
-import { spawnSync } from "node:child_process";
+import { execFile } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { promisify } from "node:util";
 
 export const call = '{"amount": 12}';
 
-const node = (instId, template, parameters, ...connections) => ({
+export const node = (instId, template, parameters, ...connections) => ({
   instId,
   name: instId,
   template,
@@ -15,51 +16,57 @@ const node = (instId, template, parameters, ...connections) => ({
 });
 const amount = "{{start.output.0.Body.amount}}";
 const isLarge = { type: "Number", value1: amount, operation: "gt", value2: "10" };
-const workflow = (engine) => ({
-  name: engine,
-  desc: "",
-  engine,
-  enabled: true,
-  storeInDb: false,
-  apps: [
-    node(
-      "start",
-      "sync-api",
-      { method: "POST", module: "bench", function: engine, login_verification: "None" },
-      "check",
-    ),
-    node("check", "IF", { condition_list: [isLarge], relation: "and", true: "out", false: "" }, "out"),
-    node("out", "workflow-output", { workflow_output: `{"amount": ${amount}}` }),
-  ],
-});
+export const branch = node("work", "IF", { condition_list: [isLarge], relation: "and", true: "out", false: "" }, "out");
 
-// Resolves to its address.
-export async function publish(server, owner, engine) {
-  const { triggerUrl } = await owner.post("/v1/workflow/create", workflow(engine));
+// Resolves to its address. `trigger` and `work` replace its first two nodes; `name` must be new in the project.
+export async function publish(server, owner, engine, { name = engine, trigger = "sync-api", work = branch } = {}) {
+  const apps = [
+    node("start", trigger, { method: "POST", module: "bench", function: name, login_verification: "None" }, "work"),
+    work,
+    node("out", "workflow-output", { workflow_output: `{"amount": ${amount}}` }),
+  ];
+  const workflow = { name, desc: "", engine, enabled: true, storeInDb: false, apps };
+  const { triggerUrl, error } = await owner.post("/v1/workflow/create", workflow);
+  if (error) throw new Error(error.message);
   const path = new URL(triggerUrl).pathname;
   const { body } = await owner.send("POST", path, call);
-  if (body !== call) throw new Error(`wrong answer: ${body}`);
+  if (trigger === "sync-api" ? body !== call : body.includes('"error"')) throw new Error(`wrong answer: ${body}`);
   return server.url + path;
 }
 
 const status = (pid, file) => readFileSync(`/proc/${pid}/${file}`, "utf8");
-const processorSeconds = (pid) => {
+export const megabytes = (pid) => status(pid, "status").match(/VmRSS:\s*(\d+)/)[1] >> 10;
+export const processorSeconds = (pid) => {
   const [user, system] = status(pid, "stat").split(") ")[1].split(" ").slice(11, 13);
   return (Number(user) + Number(system)) / 100;
 };
 
-// 64 connections post `body` for that long. Tells how it went: requests per second, what each cost the server (that
-// depends less on what else the machine does), and the memory that the server holds afterwards.
-export function load(folder, pid, url, body, seconds) {
+// 64 connections, spread over `urls`, post `body` for that long. Resolves to a report for each address.
+export function post(folder, urls, body, seconds) {
   const script = join(folder, "post.lua");
   writeFileSync(script, `wrk.method = "POST"\nwrk.body = '${body}'\n`);
+  const postTo = async (url, place) => {
+    const connections = Math.floor((64 + place) / urls.length);
+    // wrk gives all threads the same number of connections, and drops the rest.
+    const threads = [4, 2, 1].find((count) => count * urls.length <= 4 && connections % count === 0) ?? 1;
+    const options = [`-t${threads}`, `-c${connections}`, `-d${seconds}`, "--timeout=10", "--latency", "-s", script];
+    const { stdout } = await promisify(execFile)("wrk", [...options, url]);
+    return {
+      requests: Number(stdout.match(/(\d+) requests in/)[1]),
+      rate: Number(stdout.match(/Requests\/sec: *(\S+)/)[1]),
+      p99: stdout.match(/ 99% *(\S+)/)[1],
+      errors: stdout.match(/(Non-2xx|Socket errors).*/g) ?? [],
+    };
+  };
+  return Promise.all(urls.map(postTo));
+}
+
+// Tells how that went for one server: requests per second, what each cost the server (that depends less on what else
+// the machine does), and the memory that the server holds afterwards.
+export async function load(folder, pid, url, body, seconds) {
   const before = processorSeconds(pid);
-  const { stdout } = spawnSync("wrk", ["-t4", "-c64", `-d${seconds}`, "--latency", "-s", script, url]);
-  const report = String(stdout);
-  const cost = ((processorSeconds(pid) - before) * 1e6) / Number(report.match(/(\d+) requests in/)[1]);
-  const rate = Number(report.match(/Requests\/sec: *(\S+)/)[1]).toFixed(0);
-  const memory = status(pid, "status").match(/VmRSS:\s*(\d+)/)[1] >> 10;
-  const failed = (report.match(/(Non-2xx|Socket errors).*/g) ?? ["no errors"]).join(", ");
-  const slowest = report.match(/ 99% *(\S+)/)[1].padStart(8);
-  return `${rate.padStart(7)}/s  p99 ${slowest}  ${cost.toFixed(0).padStart(4)} µs each  ${memory} MB  ${failed}`;
+  const [{ requests, rate, p99, errors }] = await post(folder, [url], body, seconds);
+  const cost = (((processorSeconds(pid) - before) * 1e6) / requests).toFixed(0).padStart(4);
+  const speed = `${rate.toFixed(0).padStart(7)}/s  p99 ${p99.padStart(8)}`;
+  return `${speed}  ${cost} µs each  ${megabytes(pid)} MB  ${errors.join(", ") || "no errors"}`;
 }

@@ -9,7 +9,7 @@ import { startServer } from "../tests/support/server.mjs";
 import { call, load, publish } from "./published_workflow.mjs";
 
 const [minutes = "10", ...chosen] = process.argv.slice(2);
-const kLeastFree = 15e9; // bytes: "standard" writes about three gigabytes a minute
+const kMinFree = 15e9; // bytes: "standard" writes about three gigabytes a minute
 
 for (const engine of chosen.length ? chosen : ["fast", "standard"]) {
   const server = await startServer();
@@ -17,8 +17,8 @@ for (const engine of chosen.length ? chosen : ["fast", "standard"]) {
     const url = await publish(server, await administrator(server), engine);
     for (let minute = 1; minute <= Number(minutes); ++minute) {
       const { bavail, bsize } = statfsSync(server.folder);
-      if (bavail * bsize < kLeastFree) throw new Error("the disk has too little room to go on");
-      const went = load(server.folder, server.process.pid, url, call, 60);
+      if (bavail * bsize < kMinFree) throw new Error("the disk has too little room to go on");
+      const went = await load(server.folder, server.process.pid, url, call, 60);
       const stored = (statSync(join(server.folder, "quenrift.db")).size / 1e9).toFixed(1);
       console.log(
         `${engine} ${String(minute).padStart(2)}  ${went}  ${stored} GB stored  load ${loadavg()[0].toFixed(0)}`,
