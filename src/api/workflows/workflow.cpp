@@ -148,6 +148,8 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
         std::optional<WorkflowData> document;
         try {
             document = workflows_.GetWorkflowData(request.id);
+        } catch (const storage::Unavailable&) {
+            throw;
         } catch (const base::Error& error) {
             base::log::Error("The document of workflow {} can't be read: {}", request.id, error.what());
         }
