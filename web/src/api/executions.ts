@@ -20,7 +20,7 @@ export interface Execution extends Workflow {
   startAt: string;
   endAt: string;
   // Why it failed, where no node is to blame.
-  error?: string;
+  failure?: string;
 }
 
 export interface ExecutionQuery extends Query {
