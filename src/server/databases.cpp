@@ -9,6 +9,7 @@
 #include "base/log/log.h"
 #include "config/secrets.h"
 #include "runs/placement/project_shards.h"
+#include "runs/placement/shard_name.h"
 #include "runs/placement/weekly_tables.h"
 #include "runs/schema.h"
 #include "scripts/schema.h"
@@ -60,6 +61,7 @@ void OpenShards(storage::Databases& databases, const std::vector<runs::Shard>& s
     std::vector<std::unique_ptr<storage::Database>> opened;
     for (const runs::Shard& shard : shards) {
         opened.push_back(IsSameDatabase(shard.address, MainAddress(settings)) ? nullptr : OpenShard(shard, settings));
+        runs::ClaimShardName(databases.Main(), opened.back() ? *opened.back() : databases.Main(), shard.name);
         base::log::Warning("register sharding db:{} success", shard.name);
     }
     databases.SetShards(std::make_unique<runs::ProjectShards>(databases.Main(), shards, std::move(opened), cache));

@@ -170,6 +170,17 @@ describe("with two shards", () => {
     assert.equal(command("get", `owner_sharding_${owners[1].project}`), "s1");
   });
 
+  test("one whose entry leads to another database ends the start", async () => {
+    await server.end();
+    const [first, second] = JSON.parse(list);
+    for (const wrong of [second.DSN, second.DSN.replace(shards[1], main)]) {
+      command("set", "sharding_dsn", JSON.stringify([{ ...first, DSN: wrong }, second]));
+      await assert.rejects(server.start(), /ended with 2:[^]*shard "s0".*another database/);
+    }
+    command("set", "sharding_dsn", list);
+    await server.start();
+  });
+
   test("the operator's SQL files reach every database, and one that fails ends the start", async () => {
     await server.end();
     await mkdir(join(server.folder, "sql"));
