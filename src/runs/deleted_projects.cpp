@@ -1,5 +1,7 @@
 #include "runs/deleted_projects.h"
 
+#include <map>
+
 #include "accounts/projects/project.h"
 #include "runs/live/runs.h"
 #include "workflows/workflow_saver.h"
@@ -13,15 +15,31 @@ void DeletedProjects::StopTheirWork() {
             return connection.List<std::string>("select distinct project from open_run");
         });
         for (const std::string& project : busy) {
-            const bool exists = databases_.Main().Read([&](storage::Connection& connection) {
-                return connection.Count<accounts::Project>("where uuid=?", project) > 0;
-            });
-            if (exists) continue;
+            if (Exists(project)) continue;
             const auto uids = database->Read([&](storage::Connection& connection) {
                 return connection.List<std::string>("select uid from open_run where project=?", project);
             });
             for (const std::string& uid : uids) runs_.StopExecution(project, uid);
         }
+    }
+}
+
+bool DeletedProjects::Exists(const std::string& project) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Count<accounts::Project>("where uuid=?", project) > 0;
+    });
+}
+
+void DeletedProjects::StopFastRuns() {
+    std::map<std::string, std::vector<std::string>> by_project;
+    for (const RunPtr& run : runs_.AllInMemory()) {
+        if (!run->IsFast()) continue;
+        const std::lock_guard lock(run->mutex);
+        if (!IsFinal(run->status)) by_project[run->Record().project].push_back(run->Uid());
+    }
+    for (const auto& [project, uids] : by_project) {
+        if (Exists(project)) continue;
+        for (const std::string& uid : uids) runs_.StopExecution(project, uid);
     }
 }
 

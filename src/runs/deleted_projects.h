@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 namespace storage {
 class Databases;
 }
@@ -20,8 +22,12 @@ public:
         : databases_(databases), saver_(saver), runs_(runs) {}
 
     void StopTheirWork();
+    // "fast" runs have no rows, so each process calls this for its own every few seconds.
+    void StopFastRuns();
 
 private:
+    bool Exists(const std::string& project);
+
     storage::Databases& databases_;
     workflows::WorkflowSaver& saver_;
     Runs& runs_;

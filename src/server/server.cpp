@@ -62,6 +62,9 @@ struct Server::Parts {
 
     config::CmdFlag& settings;
     Assembly assembly;
+    base::PeriodicTask deletedProjects{
+        "stop fast runs of deleted projects", std::chrono::seconds(2),
+        [this](const std::stop_token&) { assembly.runs.deletedProjects.StopFastRuns(); }};
     std::unique_ptr<api::SessionStore> sessions =
         settings.IsCluster() ? api::CachedSessions(*assembly.state->cache) : api::FileSessions("session");
     api::Api api{{.settings = settings,

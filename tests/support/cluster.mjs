@@ -93,7 +93,9 @@ export async function startCluster({
       const freeze = () => server.process.kill("SIGSTOP");
       const thaw = () => server.process.kill("SIGCONT");
       started.push(Object.assign(server, { role, lines, freeze, thaw }));
-      return symlink(join(folder, "space"), join(server.folder, "space"));
+      // What a link in its folder points to is closed to a process's scripts: here the other processes' folders.
+      const links = { space: join(folder, "space"), neighbours: ".." };
+      return Promise.all(Object.entries(links).map(([name, target]) => symlink(target, join(server.folder, name))));
     };
     const kept = shared.split("\n").filter((line) => !(line.split(" ")[0] in keys));
     const own = Object.entries(keys).map((pair) => pair.join(" = "));

@@ -93,6 +93,7 @@ public:
     RunPtr Load(const std::string& project, const std::string& uid);
     // Null unless it is in this process's memory: open, or ended a moment ago without leaving a row.
     RunPtr Find(const std::string& uid) const { return open_.Find(uid); }
+    std::vector<RunPtr> AllInMemory() const { return open_.All(); }
     std::size_t CountOpen() const { return open_.Count(); }
 
     // Telling runs what has happened (signals.cpp)
