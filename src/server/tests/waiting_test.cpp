@@ -3,6 +3,7 @@
 #include <future>
 #include <thread>
 
+#include "runs/schema.h"
 #include "server/tests/test_services.h"
 
 // The contract for nodes that wait, tried with the smallest such node: it asks for one vote.
@@ -232,6 +233,31 @@ TEST_P(Waiting, IdleRunsLeaveMemoryAndComeBack) {
     EXPECT_TRUE(services_->runs.StopExecution("p", stopped));
     EXPECT_EQ(End(stopped).status, runs::Status::Stop);
     EXPECT_EQ(End(timed).output, "timed out");
+}
+
+TEST_P(Waiting, ASignalInTheMainDatabaseReachesARunInAShard) {
+    struct OneShard final : storage::Shards {
+        storage::Database& OfProject(const std::string&) override { return *database; }
+        std::vector<storage::Database*> All() override { return {database.get()}; }
+
+        const storage::TestDatabase home;
+        const std::unique_ptr<storage::Database> database = home.Open();
+    };
+    services_.reset();
+    services_.emplace(*home_, config::CmdFlag(), [](Assembly& assembly) {
+        auto shard = std::make_unique<OneShard>();
+        shard->database->Prepare(runs::Tables());
+        assembly.databases->SetShards(std::move(shard));
+    });
+    // Any wake-up ends this node's wait.
+    const std::string uid = Start({Node("clock", "interval", {}, {{"interval", 3600}})});
+    EXPECT_TRUE(End(uid, 500ms).late);
+    Database().Write([&](storage::Connection& connection) { services_->runs.Signal(connection, {"p", uid, "clock"}); });
+    EXPECT_EQ(End(uid).status, runs::Status::Done);
+    EXPECT_TRUE(Eventually([&] {
+        return Database().Read([](storage::Connection& connection) { return connection.Count<runs::RunSignal>(""); }) ==
+               0;
+    }));
 }
 
 TEST_P(Waiting, AnOwnerWhoHasLostARunWritesNothingMore) {
