@@ -223,6 +223,7 @@ void Dispatcher::EndByRows(storage::Database& database, const OpenRun& open, con
 }
 
 void Dispatcher::Resume(const RunPtr& run, const OpenRun& open) {
+    ++resumed_;
     run->TakeUp(open);
     // What to do with each instance is decided before anybody else can move it on.
     std::vector<std::size_t> queued, cut_off;

@@ -77,7 +77,8 @@ private:
     std::condition_variable_any changed_;
     std::uint64_t pokes_ = 0;
     std::atomic<int> posted_claims_ = 0;
-    std::set<std::string> claiming_;  // uids that may be this member's without being in memory yet
+    std::atomic<std::uint64_t> resumed_ = 0;  // runs, since the start
+    std::set<std::string> claiming_;          // uids that may be this member's without being in memory yet
 
     base::Workers workers_;
     std::vector<state::Subscription> subscriptions_;

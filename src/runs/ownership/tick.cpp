@@ -38,8 +38,11 @@ void Dispatcher::Watch(storage::Database& database, const std::stop_token& stop)
             if (ticks) next_tick = Clock::now() + kTick;
             if (ticks) FreeLostRuns(database, missing);
             if (ticks || was_poked) DeliverSignals(database);
+            const std::uint64_t resumed_before = resumed_;
             has_backlog = ClaimDueRuns(database, stop);
             is_away = false;
+            // A long backlog, as after a restart, is worked off without a pause for as long as the claims succeed.
+            if (has_backlog && resumed_ - resumed_before >= kClaimBatch / 2) continue;
         } catch (const std::exception& error) {
             if (!std::exchange(is_away, true)) base::log::Error("The open runs can't be read: {}", error.what());
             missing.clear();
