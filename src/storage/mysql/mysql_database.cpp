@@ -16,7 +16,8 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr std::size_t kMaxConnections = 250;  // for each pool
-constexpr int kMaxLater = 32;
+// Transactions of `WriteLater` at once. More only make the server slower, the more so with several processes.
+constexpr int kMaxLater = 12;
 constexpr std::chrono::seconds kTimeout(30);
 
 // Back-off, so that jobs that conflicted don't collide again at once.
