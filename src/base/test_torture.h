@@ -7,6 +7,13 @@
 
 namespace base {
 
+// The factor for time limits in tests: a sanitiser makes the program about that much slower.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+inline constexpr int kSlowdown = 10;
+#else
+inline constexpr int kSlowdown = 1;
+#endif
+
 inline bool IsLongTorture() {
     const char* wish = std::getenv("QUENRIFT_TORTURE");
     return wish && std::string_view(wish) == "long";

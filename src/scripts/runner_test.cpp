@@ -120,7 +120,9 @@ TEST_P(RunnerTest, TellsFailuresInFewWords) {
     EXPECT_LT(long_one.size(), 20'000U);
     EXPECT_TRUE(long_one.starts_with("internalError: first\n") && long_one.ends_with("last\n"));
     EXPECT_NE(long_one.find("bytes left out"), std::string::npos);
+#ifndef __SANITIZE_THREAD__  // it turns vfork into fork, and then the child can't tell why it didn't start
     EXPECT_NE(failure("true", std::string(3'000'000, 'x')).find("hand them over as files"), std::string::npos);
+#endif
     EXPECT_NE(failure("true", std::string("cut\0off", 7)).find("holds a zero byte"), std::string::npos);
 }
 

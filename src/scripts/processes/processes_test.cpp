@@ -44,6 +44,7 @@ TEST(Processes, GiveOutputErrorsAndTheEnd) {
 // Each of these would run for ever without the timeout.
 TEST(Processes, EndEverythingAtTheLimit) {
     Processes processes(kMemory);
+    Shell(processes, "true");  // the first start also starts the reaper
     struct {
         const char* what;
         const char* code;

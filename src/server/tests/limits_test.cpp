@@ -190,7 +190,7 @@ TEST_F(RunLimits, WaitingRunsHoldNothingAndSurviveARestart) {
     const auto read = Clock::now();
     Tell("{} open runs: closed and opened in {} ms, all read after {} ms", count, (opened - begin) / 1ms,
          (read - opened) / 1ms);
-    EXPECT_LT(read - opened, 5s);
+    EXPECT_LT(read - opened, 5s * base::kSlowdown);
     AnswerAll(WaitUntilAllWait(count));
     ExpectNoneOpen();
 }
@@ -257,7 +257,7 @@ TEST_F(RunLimits, TimersAreOnTime) {
             late.push_back(woken - std::max(until, begin));
         }
         std::ranges::sort(late);
-        EXPECT_LE(late[late.size() / 2], 50ms) << (restarts ? "after a restart" : "");
+        EXPECT_LE(late[late.size() / 2], 50ms * base::kSlowdown) << (restarts ? "after a restart" : "");
     }
 }
 

@@ -3,6 +3,7 @@
 #include <future>
 #include <thread>
 
+#include "base/test_torture.h"
 #include "server/tests/test_services.h"
 
 // What MySQL refuses, SQLite takes: a run must end all the same.
@@ -46,7 +47,7 @@ protected:
     }
 
     runs::RunPtr End(const std::string& uid) {
-        EXPECT_TRUE(services_->closings.WaitFor(uid));
+        EXPECT_TRUE(services_->closings.WaitFor(uid, 20s * base::kSlowdown));
         EXPECT_EQ(services_->runs.CountOpen(), 0U);
         return services_->runs.Load("p", uid);
     }

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <set>
 #include <sstream>
 #include <thread>
 
@@ -137,7 +138,7 @@ private:
             const std::lock_guard lock(run->mutex);
             const int place = run->Definition().Find(node);
             const runs::Instance* instance = run->Newest(place);
-            if (!instance || instance->triggerToken.empty() || instance->answered) continue;
+            if (!instance || instance->triggerToken.empty() || answered_.contains(instance->triggerToken)) continue;
             if (run->ledger.At(static_cast<std::size_t>(run->Passes(place).back())) == runs::Ledger::State::Waiting)
                 return instance->triggerToken;
         }
@@ -165,6 +166,7 @@ private:
                 answered = services_->runs.Answer(token, TextOf(event, "with", "")).answered;
             }
             EXPECT_EQ(answered, Answered::Yes);
+            answered_.insert(token);
         } else if (const json::Value* node = event.if_contains("reach")) {
             WaitUntilRunning(std::string(node->as_string()));
         } else if (event.contains("stop")) {
@@ -201,6 +203,7 @@ private:
     std::unique_ptr<TestServices> services_ = std::make_unique<TestServices>(home_);
     std::map<std::string, std::int64_t> stored_;
     std::string uid_;
+    std::set<std::string> answered_;  // tokens; the run hears of an answer a moment after it is stored
 };
 
 class CaseTest : public testing::Test {
