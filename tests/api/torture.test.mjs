@@ -48,7 +48,8 @@ test("runs end once and as planned, however often the server is killed", { timeo
       await server.start();
     }
   };
-  await callers.workDuring(killAgainAndAgain, { count: 12 });
+  // Runs are started faster than their callbacks are answered: without a limit, minutes of backlog would pile up.
+  await callers.workDuring(killAgainAndAgain, { count: 12, maxOpen: 400 });
   await callers.switchClockOff();
   await callers.waitForTheRest();
   await server.end(); // what is still on its way to the database arrives
