@@ -38,15 +38,22 @@ bool IsSqlite(storage::Database& database) {
     return database.Read([](storage::Connection& connection) { return connection.IsSqlite(); });
 }
 
-void Prepare(storage::Database& database, const config::CmdFlag& settings) {
-    database.Prepare(AllTables());
+// A trillion ids for each database, all of which a browser's numbers can hold.
+constexpr std::int64_t kIdsOfDatabase = std::int64_t(1) << 40;
+
+// `number` is 0 for the main database, and another one for each shard.
+void Prepare(storage::Database& database, const config::CmdFlag& settings, std::int64_t number = 0) {
+    std::vector<storage::Table> tables = AllTables();
+    for (storage::Table& table : tables)
+        if (table.uniqueIds) table.firstId = number * kIdsOfDatabase;
+    database.Prepare(tables);
     if (!IsSqlite(database))
         runs::PrepareSplitting(database, settings.enableSplitTable, static_cast<int>(settings.partitionCount));
 }
 
 std::unique_ptr<storage::Database> OpenShard(const runs::Shard& shard, const config::CmdFlag& settings) try {
     auto database = storage::OpenMysql(shard.address);
-    Prepare(*database, settings);
+    Prepare(*database, settings, shard.index + 1);
     return database;
 } catch (const base::Error& error) {
     throw base::Error(

@@ -51,7 +51,8 @@ Table MakeTable(Layout layout, std::vector<Column> columns) {
     Table table{.name = std::move(layout.table),
                 .columns = std::move(columns),
                 .indexes = std::move(layout.indexes),
-                .fullText = std::move(layout.fullText)};
+                .fullText = std::move(layout.fullText),
+                .uniqueIds = layout.uniqueIds};
     for (Column& column : table.columns) column.key = column.name == "id" && column.type == Type::Integer;
     for (const Layout::Length& length : layout.lengths) ColumnOf(table, length.column).length = length.characters;
     for (const std::string& column : layout.indexed)

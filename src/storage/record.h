@@ -55,6 +55,8 @@ struct Layout {
     std::vector<std::string> sparselyIndexed = {};
     std::vector<Index> indexes = {};  // names are unique in the whole database
     std::optional<FullText> fullText = {};
+    // Ids that people and links know without their project: no two databases of an installation give the same one.
+    bool uniqueIds = false;
 };
 
 inline Index Unique(std::string name, std::vector<std::string> columns) {
@@ -66,6 +68,8 @@ struct Table {
     std::vector<Column> columns;
     std::vector<Index> indexes;
     std::optional<FullText> fullText;
+    bool uniqueIds = false;
+    std::int64_t firstId = 0;  // of a new table on MySQL; 0: it counts from 1
     // The beginnings of "select all columns" and the whole "insert a row", made once.
     std::string selectSql = {};
     std::string insertSql = {};

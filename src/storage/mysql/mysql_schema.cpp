@@ -60,6 +60,7 @@ void CreateTable(MysqlConnection& connection, const Table& table) {
     for (const Index& index : table.indexes) parts += ", " + Definition(index, table);
     std::string sql = fmt::format("create table `{}` ({}) engine=InnoDB default character set utf8mb4 collate {}",
                                   table.name, parts, connection.Collation());
+    if (table.firstId > 0) sql += fmt::format(" auto_increment={}", table.firstId);
     if (is_partitioned)
         sql += fmt::format(" partition by key(`{}`) partitions {}", table.partitionColumn, table.partitions);
     connection.Define(sql);
