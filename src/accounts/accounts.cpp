@@ -2,6 +2,7 @@
 
 #include "accounts/credentials/credentials.h"
 #include "accounts/languages.h"
+#include "accounts/messages/messages.h"
 #include "accounts/projects/api_keys.h"
 #include "accounts/projects/configs.h"
 #include "accounts/projects/env_vars.h"
@@ -29,6 +30,7 @@ Accounts::Accounts(storage::Databases& databases, state::Bundle& state, const co
       roles(services_.Make<Roles>(databases)),
       menus(services_.Make<Menus>(databases)),
       languages(services_.Make<Languages>(databases, *state.cache)),
+      messages(services_.Make<Messages>(databases, *state.cache)),
       rateLimits(services_.Make<RateLimits>(databases)),
       usage(services_.Make<Usage>(databases, *state.cache)),
       envVars(services_.Make<EnvVars>(databases, state)),

@@ -20,6 +20,7 @@ class Credentials;
 class EnvVars;
 class Languages;
 class Menus;
+class Messages;
 class Projects;
 class RateLimits;
 class Roles;
@@ -49,6 +50,7 @@ public:
     Roles& roles;
     Menus& menus;
     Languages& languages;
+    Messages& messages;
     RateLimits& rateLimits;
     Usage& usage;
     EnvVars& envVars;

@@ -1,6 +1,7 @@
 #include "accounts/schema.h"
 
 #include "accounts/credentials/credential.h"
+#include "accounts/messages/message.h"
 #include "accounts/projects/api_key.h"
 #include "accounts/projects/configs.h"
 #include "accounts/projects/env_var.h"
@@ -90,11 +91,19 @@ storage::Layout Config::Table() {
 
 storage::Layout IpRateLimit::Table() { return {.table = "ip_rate_limit", .lengths = {{"user", 100}, {"api", 255}}}; }
 
+storage::Layout Message::Table() {
+    return {.table = "message",
+            .lengths = {{"user", 128}, {"project", 128}, {"title", 1024}, {"md5", 32}, {"msg_type", 255}, {"date", 64}},
+            .indexed = {"project"},
+            .indexes = {storage::Unique("message_uniq", {"user", "md5", "date"})},
+            .uniqueIds = true};
+}
+
 std::vector<storage::Table> Tables() {
     using storage::TableOf;
     return {TableOf<User>(),        TableOf<Project>(), TableOf<ProjectMember>(), TableOf<ApiKey>(),
             TableOf<Role>(),        TableOf<Menu>(),    TableOf<RoleMenu>(),      TableOf<EnvVariable>(),
-            TableOf<IpRateLimit>(), TableOf<Config>(),  TableOf<Credential>()};
+            TableOf<IpRateLimit>(), TableOf<Config>(),  TableOf<Credential>(),    TableOf<Message>()};
 }
 
 }  // namespace accounts

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "accounts/messages/message.h"
+#include "accounts/page.h"
+#include "state/cache.h"
+#include "storage/database.h"
+
+namespace accounts {
+
+// A notice that is to be written.
+struct Notice {
+    std::string project;
+    std::string user;
+    std::string type;  // a short label, in the user's language
+    std::string title;
+    std::string content;
+};
+
+// The message centre. A notice lies in its project's database, so that it can be written together with its cause.
+class Messages {
+public:
+    Messages(storage::Databases& databases, state::Cache& cache) : databases_(databases), cache_(cache) {}
+
+    // The same notice counts once a day.
+    void AddOrUpdateMessage(const Notice& notice);
+    // As a part of the transaction that stores the cause, in the project's database.
+    static void Add(storage::Connection& connection, const Notice& notice);
+
+    // A person sees their own notices, of all projects. A `status` of 0 stands for both.
+    Page<Message> GetMessageList(const std::string& user, std::int64_t status, std::int64_t limit, std::int64_t offset);
+    std::int64_t GetUnReadMessageCount(const std::string& user);
+    // Marks it as read. Nothing when the user has no such notice.
+    std::optional<Message> GetMessage(const std::string& user, std::int64_t id);
+
+    // Without ids: all notices of the user.
+    void SetMessagesRead(const std::string& user, const std::optional<std::vector<std::int64_t>>& ids);
+    void DeleteMessages(const std::string& user, const std::optional<std::vector<std::int64_t>>& ids);
+
+private:
+    storage::Databases& databases_;
+    state::Cache& cache_;
+};
+
+}  // namespace accounts
