@@ -12,8 +12,8 @@ namespace workspace {
 
 using namespace std::chrono_literals;
 
-Bundle::Bundle(storage::Databases& databases, state::Bundle& state, workflows::Bundle& workflows,
-               const config::CmdFlag& settings, const std::filesystem::path& folder)
+Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts&, workflows::Bundle& workflows,
+               runs::Bundle&, const config::CmdFlag& settings, const std::filesystem::path& folder)
     : snippetUses(services_.Make<SnippetUses>(databases)),
       snippets(services_.Make<Snippets>(databases, *state.locks, snippetUses, folder)),
       settings_(settings) {

@@ -4,8 +4,14 @@
 
 #include "base/owner.h"
 
+namespace accounts {
+struct Accounts;
+}
 namespace config {
 struct CmdFlag;
+}
+namespace runs {
+struct Bundle;
 }
 namespace state {
 struct Bundle;
@@ -28,8 +34,9 @@ private:
     base::Owner services_;
 
 public:
-    Bundle(storage::Databases& databases, state::Bundle& state, workflows::Bundle& workflows,
-           const config::CmdFlag& settings, const std::filesystem::path& folder);
+    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+           workflows::Bundle& workflows, runs::Bundle& runs, const config::CmdFlag& settings,
+           const std::filesystem::path& folder);
 
     void Start();
     // Waits for running jobs.
