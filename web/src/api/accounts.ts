@@ -62,3 +62,11 @@ export const setPassword = ({ id, name, telegramID }: Account, newPassword: stri
   call("user/modify_user_password", { body: { id, username: name, telegramID, newPassword }, project });
 
 export const deleteAccount = (id: number) => call("user/delete", { body: { ids: [id] }, project });
+
+export interface Person {
+  name: string;
+  nickname: string;
+}
+
+// The accounts that may be given a task.
+export const listPeople = async () => (await call<{ list: Person[] | null }>("user/search", { body: {} })).list ?? [];
