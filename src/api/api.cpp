@@ -20,6 +20,7 @@
 #include "api/system/system.h"
 #include "api/workflows/mcp.h"
 #include "api/workflows/published.h"
+#include "api/workflows/templates.h"
 #include "api/workflows/workflow.h"
 #include "api/workflows/workflow_lists.h"
 #include "api/workflows/workflow_versions.h"
@@ -68,6 +69,7 @@ struct Api::State {
         workflows.Register(routes);
         workflowLists.Register(routes);
         workflowVersions.Register(routes);
+        templates.Register(routes);
         variables.Register(routes);
         credentials.Register(routes);
         executions.Register(routes);
@@ -99,6 +101,7 @@ struct Api::State {
                                    services.workflows.types, services.workflows.store, services.workflows.publishedApis,
                                    services.runs.archive};
     WorkflowVersionsApi workflowVersions{services.workflows.types, services.workflows.store, services.workflows.saver};
+    TemplateApi templates{services.settings, services.catalogues, services.workflows};
     VariableApi variables{services.accounts.envVars, services.runs.localVariables, services.workflows.store};
     CredentialApi credentials{services.accounts.credentials};
     ExecutionApi executions{services.workflows.types, services.runs.live};

@@ -12,7 +12,7 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
       state(MakeState(settings, *databases, folder)),
       accounts(WithShards(*databases, *state->cache, settings, folder), *state, settings),
       scripts(*databases, settings, folder, secret_files),
-      workflows(*databases, *state, catalogues),
+      workflows(*databases, *state, client, catalogues, settings),
       runs(*databases, *state, workflows, settings),
       triggers(*databases, *state, workflows, runs, settings),
       workspace(*databases, *state, accounts, workflows, runs, settings, folder),

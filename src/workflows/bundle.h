@@ -4,6 +4,10 @@
 
 namespace config {
 class Catalogues;
+struct CmdFlag;
+}  // namespace config
+namespace http {
+class Client;
 }
 namespace state {
 struct Bundle;
@@ -18,6 +22,7 @@ class Definitions;
 class McpServers;
 class NodeTypes;
 class PublishedApis;
+class Templates;
 class TriggerTokens;
 class WorkflowSaver;
 class Workflows;
@@ -28,7 +33,8 @@ private:
     base::Owner services_;
 
 public:
-    Bundle(storage::Databases& databases, state::Bundle& state, const config::Catalogues& catalogues);
+    Bundle(storage::Databases& databases, state::Bundle& state, http::Client& client,
+           const config::Catalogues& catalogues, const config::CmdFlag& settings);
 
     NodeTypes& types;
     Workflows& store;
@@ -37,6 +43,7 @@ public:
     McpServers& mcpServers;
     TriggerTokens& triggerTokens;
     WorkflowSaver& saver;
+    Templates& templates;
 };
 
 }  // namespace workflows

@@ -2,6 +2,7 @@
 
 #include "workflows/bindings/mcp.h"
 #include "workflows/bindings/published_api.h"
+#include "workflows/templates/template.h"
 #include "workflows/workflow.h"
 
 namespace workflows {
@@ -36,6 +37,24 @@ storage::Layout WorkflowHistory::Table() {
             .indexes = {storage::Unique("workflow_history_uniq", {"workflow_id", "version"})}};
 }
 
+storage::Layout WorkflowTemplate::Table() {
+    return {.table = "workflow_template",
+            .lengths = {{"lang", 255},
+                        {"name", 200},
+                        {"user", 100},
+                        {"md5", 32},
+                        {"desc", 500},
+                        {"trigger_app", 30},
+                        {"trigger_token", 50},
+                        {"execute_ip", 15},
+                        {"start_app_inst_id", 100},
+                        {"end_app_inst_id", 100},
+                        {"engine", 100},
+                        {"app_templates", 2048}},
+            .indexes = {storage::Unique("workflow_template_uniq", {"template_id"})}};
+}
+
+storage::Layout WorkflowTemplateItem::Table() { return {.table = "workflow_template"}; }
 storage::Layout WorkflowName::Table() { return {.table = "workflow"}; }
 storage::Layout WorkflowItem::Table() { return {.table = "workflow"}; }
 storage::Layout WorkflowInterface::Table() { return {.table = "workflow"}; }
@@ -74,7 +93,7 @@ storage::Layout MCPTool::Table() {
 
 std::vector<storage::Table> Tables() {
     return {storage::TableOf<Workflow>(), storage::TableOf<WorkflowHistory>(), storage::TableOf<API>(),
-            storage::TableOf<MCP>(), storage::TableOf<MCPTool>()};
+            storage::TableOf<MCP>(),      storage::TableOf<MCPTool>(),         storage::TableOf<WorkflowTemplate>()};
 }
 
 }  // namespace workflows

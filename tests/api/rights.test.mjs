@@ -58,6 +58,9 @@ GET:/v1/workflow/execution_relation?execution_uid=1  failed   failed   failed   
 /v1/workflow/version/list                            denied   ok       ok       ok       denied   sign-in  {"workflowId":$W}
 /v1/workflow/version/get                             denied   ok       ok       ok       denied   sign-in  {"workflowId":$W,"version":1}
 /v1/workflow/version/rollback                        denied   ok       denied   ok       denied   sign-in  {"workflowId":$W,"version":1}
+/v1/workflow_template/list                           ok       ok       ok       ok       denied   ok
+/v1/workflow_template/detail                         failed   failed   failed   failed   denied   failed   {"templateId":9}
+/v1/workflow_template/clone                          failed   failed   denied   failed   denied   sign-in  {"templateId":9}
 /v1/workflow/run_overview                            ok       ok       ok       ok       denied   sign-in
 /v1/workflow/daily_exec_count                        ok       ok       ok       ok       denied   sign-in
 /v1/workflow/daily_total_exec_count                  ok       ok       ok       ok       denied   sign-in

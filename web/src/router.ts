@@ -40,6 +40,7 @@ const pages = [
   page("invite/:user/:project/:token", "invite.title", () => import("./pages/projects/Invite.vue")),
   projectPage("workflow_list", "workflow_list", () => import("./pages/workflows/Workflows.vue")),
   projectPage("workflow_list/examples", "examples.title", () => import("./pages/workflows/Examples.vue")),
+  projectPage("workflow_list/templates", "templates.title", () => import("./pages/workflows/Templates.vue")),
   projectPage("workflow_list/calls", "calls.title", () => import("./pages/workflows/Calls.vue")),
   projectPage("api_list", "api_list", () => import("./pages/workflows/Apis.vue")),
   projectPage("api_list/mcp", "mcp_servers.title", () => import("./pages/workflows/McpServers.vue")),

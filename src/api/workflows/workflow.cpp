@@ -9,13 +9,13 @@
 #include "accounts/users.h"
 #include "api/frame/routes.h"
 #include "api/workflows/published.h"
+#include "api/workflows/read_document.h"
 #include "api/workflows/secrets.h"
 #include "api/workflows/trigger_url.h"
 #include "base/log/log.h"
 #include "config/settings.h"
 #include "runs/live/runs.h"
 #include "workflows/document/graph.h"
-#include "workflows/document/verify.h"
 #include "workflows/workflow_saver.h"
 
 namespace api {
@@ -107,27 +107,8 @@ void WorkflowApi::Register(Routes& routes) {
     RegisterRuns(routes);
 }
 
-// The document of a request, checked for the request's project, whatever project it names itself.
-WorkflowData WorkflowApi::ReadDocument(const Caller& caller, const http::Request& request) const {
-    json::Value body;
-    WorkflowData document;
-    try {
-        body = json::Parse(request.body);
-        json::Read(body, document);
-    } catch (const base::Error& error) {
-        throw caller.Refusal(kInvalidParams, "invalid_request_param", error.what());
-    }
-    document.project = caller.project;
-    document.user = caller.user;
-    // The nodes' inputs and outputs from an earlier run are no part of the workflow.
-    for (AppData& app : document.apps) app.runtime.emplace();
-    workflows::VerifyWorkflow(body.is_object() ? body.get_object() : json::Object(), document, types_, catalogues_,
-                              caller.lang);
-    return document;
-}
-
 Result WorkflowApi::Create(const Caller& caller, const http::Request& request) {
-    WorkflowData document = ReadDocument(caller, request);
+    WorkflowData document = ReadDocument(request.body, caller, types_, catalogues_);
     const Workflow workflow = WithErrorMessage(
         [&] { return saver_.CreateWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
     return Ok(Created{workflow.id, workflow.enabled,
@@ -139,7 +120,7 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
                 [this](const Caller& caller, const http::Request& request) { return Create(caller, request); });
 
     routes.Post("/workflow/modify", Right::Write, [this](const Caller& caller, const http::Request& request) {
-        WorkflowData document = ReadDocument(caller, request);
+        WorkflowData document = ReadDocument(request.body, caller, types_, catalogues_);
         WithErrorMessage([&] { saver_.ModifyWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
         return Ok();
     });
@@ -204,7 +185,7 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
 void WorkflowApi::RegisterRuns(Routes& routes) {
     // Runs the editor's document as it stands, without saving it.
     routes.Post("/workflow/test", Right::Write, [this](const Caller& caller, const http::Request& request) {
-        WorkflowData document = ReadDocument(caller, request);
+        WorkflowData document = ReadDocument(request.body, caller, types_, catalogues_);
         const workflows::Graph graph(document.apps);
         for (std::size_t at = 0; at < document.apps.size(); ++at) {
             document.apps[at].isInLoop = graph.inLoop[at];

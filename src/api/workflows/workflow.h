@@ -17,7 +17,6 @@ namespace workflows {
 class NodeTypes;
 class WorkflowSaver;
 class Workflows;
-struct WorkflowData;
 }  // namespace workflows
 
 namespace api {
@@ -49,7 +48,6 @@ private:
     void RegisterChanges(Routes& routes);
     void RegisterRuns(Routes& routes);
 
-    workflows::WorkflowData ReadDocument(const Caller& caller, const http::Request& request) const;
     Result Create(const Caller& caller, const http::Request& request);
 
     const config::CmdFlag& settings_;

@@ -4,6 +4,7 @@ import type { Tab } from "../PageHeader.vue";
 export const workflowTabs = (): Tab[] => [
   ["/workflow_list", t("workflows.own")],
   ["/workflow_list/examples", t("examples.title")],
+  ["/workflow_list/templates", t("templates.title")],
   ["/workflow_list/calls", t("calls.title")],
 ];
 

@@ -1,0 +1,27 @@
+#include "api/workflows/read_document.h"
+
+#include "api/frame/caller.h"
+#include "workflows/document/verify.h"
+
+namespace api {
+
+workflows::WorkflowData ReadDocument(std::string_view text, const Caller& caller, const workflows::NodeTypes& types,
+                                     const config::Catalogues& catalogues) {
+    json::Value body;
+    workflows::WorkflowData document;
+    try {
+        body = json::Parse(text);
+        json::Read(body, document);
+    } catch (const base::Error& error) {
+        throw caller.Refusal(base::codes::kInvalidParams, "invalid_request_param", error.what());
+    }
+    document.project = caller.project;
+    document.user = caller.user;
+    // The nodes' inputs and outputs from an earlier run are no part of the workflow.
+    for (workflows::AppData& app : document.apps) app.runtime.emplace();
+    workflows::VerifyWorkflow(body.is_object() ? body.get_object() : json::Object(), document, types, catalogues,
+                              caller.lang);
+    return document;
+}
+
+}  // namespace api

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string_view>
+
+#include "workflows/document/document.h"
+
+namespace config {
+class Catalogues;
+}
+namespace workflows {
+class NodeTypes;
+}
+
+namespace api {
+
+struct Caller;
+
+// A document from outside, checked for the caller's project, whatever project it names itself. Throws Error
+// (invalidParams) that says what is wrong with it.
+workflows::WorkflowData ReadDocument(std::string_view text, const Caller& caller, const workflows::NodeTypes& types,
+                                     const config::Catalogues& catalogues);
+
+}  // namespace api

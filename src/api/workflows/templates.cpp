@@ -1,0 +1,101 @@
+#include "api/workflows/templates.h"
+
+#include <fmt/chrono.h>
+
+#include <algorithm>
+
+#include "api/frame/routes.h"
+#include "api/workflows/read_document.h"
+#include "base/crypto.h"
+#include "base/log/log.h"
+#include "config/settings.h"
+#include "workflows/bundle.h"
+#include "workflows/document/node_types.h"
+#include "workflows/templates/templates.h"
+#include "workflows/workflow_saver.h"
+
+namespace api {
+namespace {
+
+constexpr std::int64_t kMaxPage = 100;
+
+struct TemplateId {
+    std::int64_t templateId = 0;
+};
+BOOST_DESCRIBE_STRUCT(TemplateId, (), (templateId))
+
+// An address of its own, and secrets that nobody else has seen.
+void MakeOwn(workflows::AppData& app, const workflows::NodeType& type) {
+    if (!type.api) return;
+    const std::time_t now = std::chrono::system_clock::to_time_t(base::Now());
+    if (app.parameters.contains("function"))
+        app.parameters["function"] = fmt::format("{:%Y%m%d%H%M%S}", fmt::localtime(now));
+    for (const workflows::NodeSetting& setting : type.settings)
+        if (setting.kind == "password") app.parameters[setting.key] = base::RandomHex(16);
+}
+
+}  // namespace
+
+void TemplateApi::Register(Routes& routes) {
+    const auto refuse_hosted = [this] {
+        if (settings_.isCloudQuenriftHost) throw base::Error(base::codes::kPermissionDenied);
+    };
+    routes.Post("/workflow_template/list", Right::Public,
+                [this, refuse_hosted](const Caller&, const workflows::TemplateQuery& request) {
+                    refuse_hosted();
+                    workflows::TemplateQuery query = request;
+                    query.limit = std::min(accounts::PageLimit(query.limit), kMaxPage);
+                    query.offset = accounts::PageOffset(query.offset);
+                    const auto page = workflows_.templates.GetWorkflowTemplateList(query);
+                    return List(page.total, page.list);
+                });
+
+    const auto get = [this](std::int64_t id) {
+        try {
+            return workflows_.templates.GetWorkflowTemplate(id);
+        } catch (const base::Error& error) {
+            throw base::Error(base::codes::kInternal, std::string(base::codes::kInternal), error.what());
+        }
+    };
+    routes.Post("/workflow_template/detail", Right::Public,
+                [refuse_hosted, get](const Caller&, const TemplateId& request) {
+                    refuse_hosted();
+                    return Ok(get(request.templateId));
+                });
+
+    routes.Post("/workflow_template/clone", Right::Write,
+                [this, refuse_hosted, get](const Caller& caller, const TemplateId& request) {
+                    refuse_hosted();
+                    return Ok(json::Object{{"workflowId", Clone(caller, get(request.templateId))}});
+                });
+}
+
+std::int64_t TemplateApi::Clone(const Caller& caller, const workflows::WorkflowTemplate& found) {
+    json::Value stored;
+    try {
+        stored = json::Parse(found.apps);
+    } catch (const base::Error& error) {
+        throw caller.Refusal(base::codes::kInvalidParams, "invalid_request_param", error.what());
+    }
+    if (auto* members = stored.if_object()) {
+        (*members)["name"] = "[Template] " + found.name;
+        (*members)["desc"] = found.desc;
+        (*members)["engine"] = found.engine;
+    }
+    workflows::WorkflowData document = ReadDocument(json::Text(stored), caller, workflows_.types, catalogues_);
+    for (workflows::AppData& app : document.apps) MakeOwn(app, workflows_.types.Traits(app.template_));
+    document.workflowId = 0;
+    // It came from outside: a person looks at it before its trigger goes live.
+    document.enabled = false;
+    document.agentEnabled = false;
+    const workflows::Workflow workflow = WithErrorMessage(
+        [&] { return workflows_.saver.CreateWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
+    try {
+        workflows_.templates.IncrTemplateClone(found.templateId);
+    } catch (const base::Error& error) {
+        base::log::Error("The copy of template {} isn't counted: {}", found.templateId, error.what());
+    }
+    return workflow.id;
+}
+
+}  // namespace api

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "accounts/page.h"
+#include "base/workers.h"
+#include "storage/database.h"
+#include "workflows/templates/template.h"
+#include "workflows/templates/template_service.h"
+
+namespace workflows {
+
+// The templates that people can choose from. What the service has once listed is also kept here, for when it can't be
+// reached.
+class Templates {
+public:
+    Templates(storage::Databases& databases, http::Client& client, std::string service_address)
+        : databases_(databases), service_(client, std::move(service_address)) {}
+
+    // The newest first.
+    accounts::Page<WorkflowTemplateDesc> GetWorkflowTemplateList(const TemplateQuery& query);
+    // Throws Error when there is none, or the service fails.
+    WorkflowTemplate GetWorkflowTemplate(std::int64_t template_id);
+    void IncrTemplateClone(std::int64_t template_id);
+
+private:
+    accounts::Page<WorkflowTemplateDesc> GetLocalList(const TemplateQuery& query);
+    void AddOrUpdateWorkflowTemplate(const WorkflowTemplateDesc& listed);
+
+    storage::Databases& databases_;
+    TemplateService service_;
+    base::Workers copying_{"workflow templates", 1};
+};
+
+}  // namespace workflows

@@ -1,0 +1,91 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { startService } from "../support/outside.mjs";
+import { startServer } from "../support/server.mjs";
+import { administrator, person, query } from "./people.mjs";
+
+const node = (instId, template, parameters, ...connections) => ({
+  instId,
+  name: instId,
+  template,
+  positions: [0, 0],
+  parameters,
+  connections,
+});
+const call = { method: "POST", module: "m", function: "f", login_verification: "Token", header_token: "known to all" };
+const documentOf = (number) => ({
+  name: `Document ${number}`,
+  enabled: true,
+  apps: [
+    node("call", "sync-api", call, "tell"),
+    node("tell", "workflow-output", { workflow_output: `from ${number}` }),
+  ],
+});
+const entry = (number) => ({
+  id: number + 100,
+  templateId: number,
+  clone: 7,
+  name: `Greeting ${number}`,
+  lang: "en",
+  user: "ada",
+  md5: `digest ${number}`,
+  desc: "says hello",
+  triggerApp: number === 3 ? "crontab" : "sync-api",
+  appTemplates: ["sync-api", "workflow-output"],
+  engine: "fast",
+  createAt: "2026-01-02T03:04:05Z",
+  updateAt: "2026-01-02T03:04:05Z",
+});
+
+let service;
+let broken = false;
+let server;
+let admin;
+
+before(async () => {
+  service = await startService(({ path, body }) => {
+    if (broken) return { response: { error: { code: "internalError" } } };
+    if (path.endsWith("/list")) return { response: { total: 3, list: [entry(3), entry(2), entry(1)] } };
+    const { templateId } = JSON.parse(body);
+    const detail = { ...entry(templateId), enabled: true, apps: JSON.stringify(documentOf(templateId)) };
+    return { response: { ...detail, appTemplates: detail.appTemplates.join() } };
+  });
+  server = await startServer({ settings: `TemplateServiceUrl = ${service.url}/` });
+  admin = await administrator(server);
+});
+after(() => Promise.all([server?.stop(), service?.stop()]));
+
+const list = (body) => person(server).post("/v1/workflow_template/list", body);
+const names = ({ list }) => list.map(({ name }) => name);
+
+test("anybody sees the service's templates, and its last answers when it fails", async () => {
+  const first = await list({ limit: 10 });
+  assert.equal(first.total, 3);
+  assert.deepEqual(first.list[0].appTemplates, ["sync-api", "workflow-output"]);
+  for (let tries = 0; query(server, "select count(*) from workflow_template") !== "3" && tries < 100; ++tries)
+    await pause(50);
+  const asked = service.requests.length;
+  assert.equal(asked, 4, "one list, and each template once");
+  await list({ limit: 10 });
+  assert.equal(service.requests.length, asked, "a repeated question reaches the service");
+
+  broken = true;
+  assert.deepEqual(names(await list({ limit: 2 })), ["Greeting 3", "Greeting 2"]);
+  assert.deepEqual(names(await list({ keyword: "GREETING 1" })), ["Greeting 1"]);
+  assert.deepEqual(names(await list({ triggerApps: ["crontab"] })), ["Greeting 3"]);
+  assert.equal((await admin.post("/v1/workflow_template/detail", { templateId: 9 })).error.code, "internalError");
+  broken = false;
+});
+
+test("a copy is the person's own: off, with a new address and a new secret", async () => {
+  const { workflowId, error } = await admin.post("/v1/workflow_template/clone", { templateId: 2 });
+  assert.equal(error, undefined);
+  const workflow = await admin.post("/v1/workflow/get", { id: workflowId });
+  assert.equal(workflow.name, "[Template] Greeting 2");
+  assert.equal(workflow.enabled, false);
+  const { parameters } = workflow.apps.find(({ instId }) => instId === "call");
+  assert.match(parameters.function, /^\d{14}$/);
+  assert.match(parameters.header_token, /^[0-9a-f]{32}$/);
+  assert.equal(query(server, "select clone from workflow_template where template_id=2"), "8");
+});
