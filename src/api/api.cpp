@@ -6,6 +6,7 @@
 #include "accounts/accounts.h"
 #include "api/accounts/account.h"
 #include "api/accounts/credentials.h"
+#include "api/accounts/github.h"
 #include "api/accounts/own_account.h"
 #include "api/accounts/project.h"
 #include "api/accounts/role.h"
@@ -63,6 +64,7 @@ http::Response AnswerWithoutEditor(const http::Request& request) {
 struct Api::State {
     explicit State(const Services& given) : services(given) {
         ownAccount.Register(routes);
+        github.Register(routes);
         accounts.Register(routes);
         roles.Register(routes);
         projects.Register(routes);
@@ -89,6 +91,7 @@ struct Api::State {
     Routes routes;
 
     OwnAccountApi ownAccount{services.settings, services.accounts, sessions};
+    GithubApi github{services.settings, services.client, services.accounts.users, sessions};
     AccountApi accounts{services.settings, services.accounts, sessions, services.runs.deletedProjects};
     RoleApi roles{services.accounts.roles, services.accounts.menus};
     ProjectApi projects{services.settings, services.accounts.projects, *services.state.cache};

@@ -13,6 +13,9 @@ namespace config {
 class Catalogues;
 struct CmdFlag;
 }  // namespace config
+namespace http {
+class Client;
+}
 namespace runs {
 struct Bundle;
 }
@@ -42,6 +45,7 @@ struct Services {
     const config::Catalogues& catalogues;
     storage::Databases& databases;
     state::Bundle& state;
+    http::Client& client;
     accounts::Accounts& accounts;
     scripts::Bundle& scripts;
     workflows::Bundle& workflows;

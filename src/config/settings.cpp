@@ -158,9 +158,11 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.githubClientId = read.Text("GithubClientID");
     flag.githubSecrets = read.Text("GithubSecrets");
     flag.githubCallback = read.Text("GithubCallback");
+    flag.githubUrl = WithoutLastSlashes(read.File("GithubUrl", flag.githubUrl));
+    flag.githubApiUrl = WithoutLastSlashes(read.File("GithubApiUrl", flag.githubApiUrl));
     flag.isCloudQuenriftHost = hosted && flag.enableHttps && flag.dbDriver == "mysql";
     flag.upgradeManifestUrl = read.Text("UpgradeManifestUrl");
-    flag.templateServiceUrl = read.Text("TemplateServiceUrl");
+    flag.templateServiceUrl = WithoutLastSlashes(read.Text("TemplateServiceUrl"));
     return flag;
 }
 

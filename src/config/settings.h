@@ -49,6 +49,8 @@ struct CmdFlag {
     std::string scfNameSpace;
     std::string qcloudSecretId, qcloudSecretKey;
     std::string githubSecrets, githubClientId, githubCallback;
+    std::string githubUrl = "https://github.com";
+    std::string githubApiUrl = "https://api.github.com";
     std::string nodeMode;              // "crontab": scheduling role, "worker": working role, empty: both
     bool isCloudQuenriftHost = false;  // the one hosted service that serves many outside users
     std::string upgradeManifestUrl;

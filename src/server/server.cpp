@@ -71,6 +71,7 @@ struct Server::Parts {
                   .catalogues = assembly.catalogues,
                   .databases = *assembly.databases,
                   .state = *assembly.state,
+                  .client = assembly.client,
                   .accounts = assembly.accounts,
                   .scripts = assembly.scripts,
                   .workflows = assembly.workflows,

@@ -12,6 +12,8 @@ after(() => server?.stop());
 const table = `
                                                      admin    owner    reader   key      stranger nobody
 /v1/user/login                                       invalid  invalid  invalid  invalid  invalid  invalid  {"name":"x","password":"y"}
+GET:/v1/auth/github/login                            invalid  invalid  invalid  invalid  denied   invalid
+GET:/v1/auth/github/callback                         invalid  invalid  invalid  invalid  invalid  invalid
 /v1/user/info                                        ok       ok       ok       ok       denied   sign-in
 /v1/user/modify_language                             ok       ok       ok       denied   denied   sign-in  {"lang":"de"}
 /v1/user/modify_password                             invalid  invalid  denied   denied   denied   sign-in  {"newPassword":"differs"}

@@ -8,6 +8,7 @@ import Unknown from "./pages/Unknown.vue";
 import Shell from "./shell/Shell.vue";
 import { t } from "./state/language";
 import { forgetSession, loadSession, session } from "./state/session";
+import { forget, recall } from "./state/stored";
 
 declare module "vue-router" {
   interface RouteMeta {
@@ -78,6 +79,10 @@ router.beforeEach(async (to) => {
   if (to.meta.open || session.me) return true;
   try {
     await loadSession();
+    // Where somebody wanted to go who has been away to sign in with GitHub.
+    const next = recall("next");
+    forget("next");
+    if (next) return next;
   } catch (error) {
     if (isRefusal(error, "loginVerificationError")) return signInAddress(to.fullPath);
     session.failure = error;

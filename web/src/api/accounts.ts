@@ -33,6 +33,11 @@ const project = personalProject;
 export const signIn = (name: string, password: string, lang: string) =>
   call("user/login", { body: { name, password, lang }, project });
 
+// Browsers go there to sign in with GitHub, where that is the way in.
+export const githubSignIn = "v1/auth/github/login";
+export const signsInWithGithub = async () =>
+  (await fetch(githubSignIn, { redirect: "manual" })).type === "opaqueredirect";
+
 export const signOut = () => call("user/logout", { project });
 
 export const fetchMe = () => call<Me>("user/info", { project });

@@ -1,0 +1,131 @@
+#include "api/accounts/github.h"
+
+#include <fmt/format.h>
+
+#include "accounts/users.h"
+#include "api/frame/routes.h"
+#include "api/frame/sessions.h"
+#include "base/crypto.h"
+#include "base/log/log.h"
+#include "config/settings.h"
+#include "http/client.h"
+
+namespace api {
+
+using base::codes::kInternal;
+using base::codes::kInvalidParams;
+
+// What GitHub puts into the address to which it sends the browser back.
+struct GithubAnswer {
+    std::string code;
+    std::string state;
+};
+BOOST_DESCRIBE_STRUCT(GithubAnswer, (), (code, state))
+
+namespace {
+
+constexpr char kStateCookie[] = "quenrift_github";
+constexpr std::chrono::seconds kTimeout{10};
+
+struct Token {
+    std::string accessToken;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(Token, (), (accessToken))
+
+struct GithubUser {
+    std::string login;
+    std::string email;
+    std::string avatarUrl;
+    std::string htmlUrl;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(GithubUser, (), (login, email, avatarUrl, htmlUrl))
+
+template <class T>
+T Fetch(http::Client& client, std::string url, const std::string& authorization = {}) {
+    http::Outgoing request{.url = std::move(url), .timeLimit = kTimeout, .sizeLimit = 1 << 20};
+    request.headers.Add("Accept", "application/json");
+    request.headers.Add("User-Agent", "quenrift");
+    if (!authorization.empty()) request.headers.Add("Authorization", authorization);
+    T record;
+    json::Read(json::Parse(client.Send(request).body), record);
+    return record;
+}
+
+http::Response Redirect(const std::string& address) {
+    http::Response response{.status = 301};
+    response.headers.Add("Location", address);
+    // Browsers would remember a permanent redirect and skip the server next time.
+    response.headers.Add("Cache-Control", "no-store");
+    return response;
+}
+
+}  // namespace
+
+void GithubApi::Register(Routes& routes) {
+    routes.Get("/auth/github/login", Right::Public, [this](const Caller& caller, const Reply& reply) {
+        if (!settings_.HasGithubSignIn()) base::ThrowInvalid("NOT ENABLE");
+        // The cookie binds GitHub's answer to this browser, so that nobody signs others in under a foreign name.
+        const std::string state = base::RandomHex(16);
+        http::Response response = Redirect(fmt::format(
+            "{}/login/oauth/authorize?client_id={}&redirect_uri={}&state={}", settings_.githubUrl,
+            http::EncodePercent(settings_.githubClientId), http::EncodePercent(settings_.githubCallback), state));
+        response.headers.Add("Set-Cookie", fmt::format("{}={}; Path=/v1/auth/github; Max-Age=600; HttpOnly; "
+                                                       "SameSite=Lax{}",
+                                                       kStateCookie, state, caller.secure ? "; Secure" : ""));
+        reply.SendRaw(std::move(response));
+    });
+
+    const auto callback = [this](const Caller& caller, const http::Request& request, const GithubAnswer& answer,
+                                 const Reply& reply) {
+        const std::string_view state = request.Cookie(kStateCookie);
+        if (state.empty() || !base::SameSecret(state, answer.state)) base::ThrowInvalid("github oauth error");
+        SignIn(caller, answer, reply);
+    };
+    const RouteOptions options{Right::Public, {.signIn = true}};
+    routes.Get("/auth/github/callback", options, callback);
+}
+
+void GithubApi::SignIn(const Caller& caller, const GithubAnswer& answer, const Reply& reply) {
+    Token token;
+    try {
+        token = Fetch<Token>(
+            client_, fmt::format("{}/login/oauth/access_token?client_id={}&client_secret={}&code={}",
+                                 settings_.githubUrl, http::EncodePercent(settings_.githubClientId),
+                                 http::EncodePercent(settings_.githubSecrets), http::EncodePercent(answer.code)));
+    } catch (const base::Error& error) {
+        throw base::Error(kInternal, std::string(kInternal), error.what());
+    }
+    GithubUser person;
+    try {
+        // GitHub refuses a code by an answer without a token.
+        if (!token.accessToken.empty())
+            person = Fetch<GithubUser>(client_, settings_.githubApiUrl + "/user", "token " + token.accessToken);
+    } catch (const base::Error& error) {
+        throw base::Error(kInvalidParams, "github oauth error", error.what());
+    }
+    if (person.login.empty()) base::ThrowInvalid("fail to get github name");
+
+    const std::string name = "gh_" + person.login;
+    auto user = users_.GetUser(name);
+    if (!user) {
+        users_.AddOrUpdateUser({.name = name,
+                                .nickname = person.login,
+                                .email = person.email,
+                                .enabled = true,
+                                .githubId = person.login,
+                                .logo = person.avatarUrl,
+                                .remark = person.htmlUrl});
+        user = users_.GetUser(name);
+        base::log::Warning("GitHub user {} has an account now", person.login);
+    }
+    if (!user) throw base::Error(kInternal);
+    if (!user->enabled) throw base::Error(base::codes::kPermissionDenied);
+    sessions_.SignIn(*user, caller, reply);
+    reply.SendRaw(Redirect(settings_.publicHost));
+}
+
+}  // namespace api

@@ -1,0 +1,69 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { startService } from "../support/outside.mjs";
+import { startServer } from "../support/server.mjs";
+import { person, query } from "./people.mjs";
+
+let github;
+let server;
+
+before(async () => {
+  github = await startService(({ path, query: given, headers }) => {
+    if (path === "/login/oauth/access_token") {
+      const known = given.get("client_id") === "app&1" && given.get("client_secret") === "s#cret";
+      return known && given.get("code") !== "bad" ? { access_token: given.get("code") } : { error: "bad_verification" };
+    }
+    const login = headers.authorization?.replace("token ", "");
+    return login ? { login, email: null, avatar_url: "https://a/1", html_url: "https://b" } : { message: "who?" };
+  });
+  const settings = [
+    "GithubClientID = app&1",
+    "GithubSecrets = s#cret",
+    "GithubCallback = http://here/v1/auth/github/callback",
+    `GithubUrl = ${github.url}`,
+    `GithubApiUrl = ${github.url}`,
+  ].join("\n");
+  server = await startServer({ settings });
+});
+after(() => Promise.all([server?.stop(), github?.stop()]));
+
+// Goes to GitHub and comes back with `code`; `state` replaces the one that the server gave.
+async function comeBack(somebody, code, state) {
+  const away = await somebody.send("GET", "/v1/auth/github/login");
+  assert.equal(away.status, 301);
+  assert.equal(away.headers["cache-control"], "no-store");
+  const address = new URL(away.headers.location);
+  assert.equal(address.searchParams.get("client_id"), "app&1");
+  assert.equal(address.searchParams.get("redirect_uri"), "http://here/v1/auth/github/callback");
+  const answer = new URLSearchParams({ code, state: state ?? address.searchParams.get("state") });
+  return somebody.send("GET", `/v1/auth/github/callback?${answer}`);
+}
+const errorOf = ({ body }) => JSON.parse(body).response.error;
+const userOf = async (somebody) => (await somebody.post("/v1/user/info")).user;
+
+test("a person from GitHub gets an account, once, and is signed in", async () => {
+  for (const visit of [1, 2]) {
+    const ada = person(server, { Project: "0" });
+    const back = await comeBack(ada, "ada");
+    assert.deepEqual([back.status, back.headers.location], [301, server.url]);
+    assert.equal(await userOf(ada), "gh_ada", `visit ${visit}`);
+  }
+  assert.equal(
+    query(server, "select name, nickname, email, github_id, enabled from user where name like 'gh%'"),
+    "gh_ada|ada||ada|1",
+  );
+  assert.equal(query(server, "select count(*) from project where user='gh_ada'"), "1");
+});
+
+test("a refused code, a foreign state and a disabled account sign nobody in", async () => {
+  const eve = person(server, { Project: "0" });
+  assert.equal(errorOf(await comeBack(eve, "bad")).code, "requestError.invalidParams");
+  assert.equal(errorOf(await comeBack(eve, "mallory", "0".repeat(32))).message, "github oauth error");
+  assert.equal(query(server, "select count(*) from user where name='gh_mallory'"), "0");
+
+  await comeBack(person(server, { Project: "0" }), "bob");
+  query(server, "update user set enabled=0 where name='gh_bob'");
+  assert.equal(errorOf(await comeBack(eve, "bob")).code, "permissionDenied");
+  assert.equal((await eve.post("/v1/user/info")).error.code, "loginVerificationError");
+  assert.doesNotMatch(server.output, /s#cret|token ada/);
+});
