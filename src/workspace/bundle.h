@@ -25,6 +25,7 @@ struct Bundle;
 
 namespace workspace {
 
+class DataTables;
 class SnippetUses;
 class Snippets;
 
@@ -44,6 +45,7 @@ public:
 
     SnippetUses& snippetUses;
     Snippets& snippets;
+    DataTables& dataTables;
 
 private:
     const config::CmdFlag& settings_;

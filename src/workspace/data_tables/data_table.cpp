@@ -1,0 +1,33 @@
+#include "workspace/data_tables/data_table.h"
+
+#include <algorithm>
+
+#include "base/values.h"
+
+namespace workspace {
+
+storage::Layout DataTable::Table() {
+    return {.table = "data_table_meta",
+            .lengths = {{"uid", 32}},
+            .indexed = {"project"},
+            .indexes = {storage::Unique("data_table_meta_uniq", {"uid"})}};
+}
+
+bool IsDataTableType(std::string_view type) {
+    return type == "string" || type == "number" || type == "boolean" || type == "datetime";
+}
+
+bool IsReservedColumn(std::string_view name) {
+    // The last two are how the fixed times are called in answers.
+    constexpr std::string_view kReserved[] = {"id", "created_at", "updated_at", "createdAt", "updatedAt"};
+    return std::ranges::any_of(kReserved,
+                               [&](std::string_view reserved) { return base::SameIgnoringCase(name, reserved); });
+}
+
+std::string QuotedName(std::string_view name) {
+    std::string quoted = "\"";
+    for (const char character : name) quoted.append(character == '"' ? 2 : 1, character);
+    return quoted + '"';
+}
+
+}  // namespace workspace

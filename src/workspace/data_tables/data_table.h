@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "storage/record.h"
+
+namespace workspace {
+
+// A column that people have made. Beside them, each table has `id`, `created_at` and `updated_at`.
+struct DataTableColumn {
+    std::string name;
+    std::string type;     // "number", "string", "boolean" or "datetime"
+    bool unique = false;  // no two rows have the same value there
+};
+BOOST_DESCRIBE_STRUCT(DataTableColumn, (), (name, type, unique))
+
+// Describes one table of a project. Its rows are in a SQL table of their own.
+struct DataTable {
+    std::int64_t id = 0;
+    std::string name;
+    std::string project;
+    std::string user;           // who created it
+    std::string uid;            // names the table to workflows and callers, and its SQL table
+    std::string columns;        // a list of DataTableColumn, as JSON
+    std::int64_t rowCount = 0;  // SQLite would have to count a million rows one by one
+    base::Time createAt;
+    base::Time updateAt;  // of this description, not of the rows
+
+    std::vector<DataTableColumn> Columns() const {
+        return json::To<std::vector<DataTableColumn>>(json::Parse(columns));
+    }
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(DataTable, (), (id, name, project, user, uid, columns, rowCount, createAt, updateAt))
+
+bool IsDataTableType(std::string_view type);
+// Whether every table has a column of this name, in whatever letter case.
+bool IsReservedColumn(std::string_view name);
+
+// A condition on the rows to read.
+struct RowFilter {
+    std::string column;  // also "id", "createdAt" or "updatedAt"
+    std::string operator_;
+    std::string value;
+    std::string value2;  // the upper end of "between"
+};
+
+// Numbers and switches count as the text that they are; what is no condition is left out.
+std::vector<RowFilter> ReadRowFilters(const json::Value& list);
+
+// Selects the rows that meet all conditions: " where ..." with the values to bind, or nothing. Conditions on unknown
+// columns, and those that the column's type doesn't take, are left out.
+struct RowSelection {
+    std::string sql;
+    std::vector<std::string> values;
+};
+RowSelection BuildFilterSql(const std::vector<RowFilter>& filters, const std::vector<DataTableColumn>& columns);
+
+// A name as part of a statement, whatever it consists of.
+std::string QuotedName(std::string_view name);
+
+}  // namespace workspace

@@ -1,0 +1,125 @@
+#include "workspace/data_tables/data_tables.h"
+
+#include "base/crypto.h"
+
+namespace workspace {
+namespace {
+
+// What a step of a run has written, for as long as the run may repeat it.
+struct DataTableStep {
+    std::int64_t id = 0;
+    std::string step;
+    std::string result;  // JSON
+    base::Time createAt;
+
+    static storage::Layout Table() {
+        return {.table = "data_table_step",
+                .lengths = {{"step", 300}},
+                .indexes = {storage::Unique("data_table_step_uniq", {"step"})}};
+    }
+};
+BOOST_DESCRIBE_STRUCT(DataTableStep, (), (id, step, result, createAt))
+
+// A crash loses the list of those that can be forgotten. No run waits this long to be taken up again.
+constexpr std::chrono::days kMaxAgeOfStep{90};
+
+}  // namespace
+
+storage::Database& DataTables::Database() {
+    const std::lock_guard lock(mutex_);
+    if (!database_) {
+        auto opened = storage::OpenSqlite(file_);
+        opened->Prepare({storage::TableOf<DataTable>(), storage::TableOf<DataTableStep>()});
+        opened->Write([](storage::Connection& connection) {
+            connection.Delete<DataTableStep>("where create_at<?", base::Now() - kMaxAgeOfStep);
+        });
+        database_ = std::move(opened);
+    }
+    return *database_;
+}
+
+DataTable DataTables::Need(storage::Connection& connection, const std::string& project, const std::string& uid) {
+    auto table = connection.Find<DataTable>("where project=? and uid=?", project, uid);
+    if (!table) throw base::Error(base::codes::kNotExist);
+    return *std::move(table);
+}
+
+std::string DataTables::CreateDataTable(const std::string& project, const std::string& user, const std::string& name,
+                                        const std::vector<DataTableColumn>& columns) {
+    DataTable table{.name = name, .project = project, .user = user, .uid = base::RandomHex(16), .columns = "[]"};
+    Guarded([&] {
+        Database().Write([&](storage::Connection& connection) {
+            connection.Insert(table);
+            OpenDataTable open(connection, table);
+            open.Create(columns);
+            open.Finish();
+        });
+    });
+    return table.uid;
+}
+
+accounts::Page<DataTable> DataTables::GetDataTableList(const std::string& project, const std::string& keyword,
+                                                       std::int64_t limit, std::int64_t offset) {
+    const std::string pattern = storage::Containing(keyword);
+    const std::string matching = "where project=? and name like ? escape '!'";
+    return Guarded([&] {
+        return Database().Read([&](storage::Connection& connection) {
+            return accounts::Page<DataTable>{
+                .total = connection.Count<DataTable>(matching, project, pattern),
+                .list = connection.Select<DataTable>(matching + " order by id desc limit ? offset ?", project, pattern,
+                                                     accounts::PageLimit(limit), accounts::PageOffset(offset))};
+        });
+    });
+}
+
+std::optional<DataTable> DataTables::GetDataTable(const std::string& project, const std::string& uid) {
+    return Guarded([&] {
+        return Database().Read([&](storage::Connection& connection) {
+            return connection.Find<DataTable>("where project=? and uid=?", project, uid);
+        });
+    });
+}
+
+void DataTables::UpdateDataTableName(const std::string& project, const std::string& uid, const std::string& name) {
+    Guarded([&] {
+        Database().Write([&](storage::Connection& connection) {
+            connection.Update<DataTable>("name=? where project=? and uid=?", name, project, uid);
+        });
+    });
+}
+
+void DataTables::DeleteDataTable(const std::string& project, const std::string& uid) {
+    Guarded([&] {
+        Database().Write([&](storage::Connection& connection) {
+            const auto table = connection.Find<DataTable>("where project=? and uid=?", project, uid);
+            if (table) OpenDataTable(connection, *table).Drop();
+        });
+    });
+}
+
+json::Value DataTables::WriteOnce(const std::string& step, const std::string& project, const std::string& uid,
+                                  const std::function<json::Value(OpenDataTable&)>& work) {
+    std::vector<std::string> stored;
+    {
+        const std::lock_guard lock(mutex_);
+        stored.swap(stored_steps_);
+    }
+    return Guarded([&] {
+        return Database().Write([&](storage::Connection& connection) {
+            for (const std::string& old : stored) connection.Delete<DataTableStep>("where step=?", old);
+            if (const auto done = connection.Find<DataTableStep>("where step=?", step))
+                return json::Parse(done->result);
+            const json::Value result = Change(connection, project, uid, work);
+            DataTableStep written{.step = step, .result = json::Text(result)};
+            connection.Insert(written);
+            return result;
+        });
+    });
+}
+
+void DataTables::ForgetStep(std::string step) {
+    const std::lock_guard lock(mutex_);
+    stored_steps_.push_back(std::move(step));
+}
+
+}  // namespace workspace

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "accounts/page.h"
+#include "storage/database.h"
+#include "workspace/data_tables/open_data_table.h"
+
+namespace workspace {
+
+// The small tables that projects keep for their workflows. They are in a SQLite file of their own, whatever the main
+// database is, so each process of a cluster has others.
+class DataTables {
+public:
+    // The file is opened, and made, when it is first used.
+    explicit DataTables(std::filesystem::path file) : file_(std::move(file)) {}
+
+    // Returns its uid.
+    std::string CreateDataTable(const std::string& project, const std::string& user, const std::string& name,
+                                const std::vector<DataTableColumn>& columns);
+    // Newest first; those whose names contain the keyword.
+    accounts::Page<DataTable> GetDataTableList(const std::string& project, const std::string& keyword,
+                                               std::int64_t limit, std::int64_t offset);
+    std::optional<DataTable> GetDataTable(const std::string& project, const std::string& uid);
+    // These two do nothing when the project has no such table.
+    void UpdateDataTableName(const std::string& project, const std::string& uid, const std::string& name);
+    void DeleteDataTable(const std::string& project, const std::string& uid);
+
+    // `work` gets the OpenDataTable and may return a result. Throws Error (notExist) when the project has no such
+    // table. All that one Write does happens, or nothing.
+    template <class Work>
+    auto Read(const std::string& project, const std::string& uid, Work&& work) {
+        return Guarded([&] {
+            return Database().Read([&](storage::Connection& connection) {
+                OpenDataTable table(connection, Need(connection, project, uid));
+                return work(table);
+            });
+        });
+    }
+    template <class Work>
+    auto Write(const std::string& project, const std::string& uid, Work&& work) {
+        return Guarded([&] {
+            return Database().Write(
+                [&](storage::Connection& connection) { return Change(connection, project, uid, work); });
+        });
+    }
+
+    // A write of a run's step, which is repeated after a crash that kept its result from being stored. The repetition
+    // gets the result of the first time and changes nothing. `step` names it in the whole installation; once the result
+    // is stored, the table can forget it.
+    json::Value WriteOnce(const std::string& step, const std::string& project, const std::string& uid,
+                          const std::function<json::Value(OpenDataTable&)>& work);
+    void ForgetStep(std::string step);
+
+private:
+    storage::Database& Database();
+    static DataTable Need(storage::Connection& connection, const std::string& project, const std::string& uid);
+
+    template <class Work>
+    static auto Change(storage::Connection& connection, const std::string& project, const std::string& uid,
+                       Work&& work) {
+        OpenDataTable table(connection, Need(connection, project, uid));
+        if constexpr (std::is_void_v<decltype(work(table))>) {
+            work(table);
+            table.Finish();
+        } else {
+            auto result = work(table);
+            table.Finish();
+            return result;
+        }
+    }
+
+    // An outage of this file must fail its callers: a run would wait for the main database, for as long as it takes.
+    template <class Work>
+    static auto Guarded(Work&& work) {
+        try {
+            return work();
+        } catch (const storage::Unavailable& outage) {
+            throw base::Error(base::codes::kInternal, "database not available", outage.Cause());
+        }
+    }
+
+    const std::filesystem::path file_;
+    std::mutex mutex_;
+    std::unique_ptr<storage::Database> database_;
+    std::vector<std::string> stored_steps_;  // deleted with the next step's write
+};
+
+}  // namespace workspace

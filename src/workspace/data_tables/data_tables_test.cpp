@@ -1,0 +1,254 @@
+#include "workspace/data_tables/data_tables.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "storage/test_database.h"
+#include "workspace/data_tables/import.h"
+#include "workspace/data_tables/sheet.h"
+
+namespace workspace {
+namespace {
+
+class DataTablesTest : public testing::Test {
+protected:
+    void Open() { tables_ = std::make_unique<DataTables>(home_.Folder() / "data_tables.db"); }
+    void SetUp() override { Open(); }
+
+    // "name:type", "name:type!" for a unique one.
+    std::string Create(std::initializer_list<std::string> columns) {
+        std::vector<DataTableColumn> made;
+        for (const std::string& column : columns) {
+            const auto colon = column.find(':');
+            const bool unique = column.ends_with('!');
+            made.push_back(
+                {column.substr(0, colon), column.substr(colon + 1, column.size() - colon - 1 - unique), unique});
+        }
+        return tables_->CreateDataTable("p", "ann", "Table", made);
+    }
+    std::int64_t Add(const std::string& uid, const std::string& values) {
+        return tables_->Write(
+            "p", uid, [&](OpenDataTable& table) { return table.AddDataTableRow(json::Parse(values).as_object()); });
+    }
+    void Import(const std::string& uid, std::string_view csv, bool overwrite = false) {
+        tables_->Write("p", uid, [&](OpenDataTable& table) { ImportDataTableRows(table, ReadCsv(csv), overwrite); });
+    }
+    OpenDataTable::RowPage Page(const std::string& uid, std::string_view filters = "[]") {
+        return tables_->Read("p", uid, [&](OpenDataTable& table) {
+            return table.GetDataTableRows(100, 0, ReadRowFilters(json::Parse(filters)));
+        });
+    }
+    // Each row without its times, newest first.
+    std::string Rows(const std::string& uid, std::string_view filters = "[]") {
+        OpenDataTable::RowPage page = Page(uid, filters);
+        EXPECT_EQ(page.total, std::ssize(page.rows));
+        for (json::Object& row : page.rows)
+            for (const char* time : {"createdAt", "updatedAt"}) row.stable_erase(time);
+        return json::Text(json::ToValue(page.rows));
+    }
+    std::string Columns(const std::string& uid) { return tables_->GetDataTable("p", uid).value().columns; }
+
+    template <class Work>
+    static std::string FailureOf(Work&& work) {
+        try {
+            work();
+        } catch (const base::Error& error) {
+            return error.what();
+        }
+        return "";
+    }
+
+    const storage::TestDatabase home_;
+    std::unique_ptr<DataTables> tables_;
+};
+
+TEST_F(DataTablesTest, KeepsRowsOfEveryType) {
+    const auto uid = Create({"name:string", "amount:number", "paid:boolean", "due:datetime"});
+    Add(uid, R"({"name": "Ada", "amount": 1234567.5, "paid": true, "due": "2026-03-02 09:05+01:00"})");
+    Add(uid, R"({"amount": "20000000", "NAME": 7})");
+    Add(uid, R"({"amount": "none", "due": "soon", "paid": null})");
+    EXPECT_EQ(Rows(uid), R"([{"id":3,"name":null,"amount":"none","paid":null,"due":"soon"},)"
+                         R"({"id":2,"name":"7","amount":"20000000","paid":null,"due":null},)"
+                         R"({"id":1,"name":"Ada","amount":"1234567.5","paid":"1","due":"2026-03-02T09:05:00+01:00"}])");
+
+    Open();
+    tables_->Write("p", uid, [](OpenDataTable& table) {
+        table.UpdateDataTableRow(1, {{"paid", false}});
+        table.DeleteDataTableRows({2, 3, 4711});
+    });
+    EXPECT_EQ(Rows(uid),
+              R"([{"id":1,"name":"Ada","amount":"1234567.5","paid":"0","due":"2026-03-02T09:05:00+01:00"}])");
+}
+
+TEST_F(DataTablesTest, ARowsTimesNameTheirZone) {
+    const std::string zone = std::getenv("TZ") ? std::getenv("TZ") : "";
+    setenv("TZ", "Asia/Kolkata", 1);
+    tzset();
+    const auto uid = Create({"a:string"});
+    Add(uid, "{}");
+    setenv("TZ", zone.c_str(), 1);
+    tzset();
+    const std::string time(Page(uid).rows.at(0).at("createdAt").as_string());
+    EXPECT_TRUE(time.ends_with("+05:30")) << time;
+    EXPECT_LT(base::Now() - base::TimeFromRfc3339(time), std::chrono::minutes(1)) << time;
+    // Whatever the zone, conditions compare the instant.
+    const std::string soon = base::Rfc3339(base::Now() + std::chrono::minutes(1));
+    const std::string recently = base::Rfc3339(base::Now() - std::chrono::minutes(1));
+    const auto between = json::Array{
+        json::Object{{"column", "createdAt"}, {"operator", "between"}, {"value", recently}, {"value2", soon}}};
+    EXPECT_EQ(Page(uid, json::Text(between)).total, 1);
+}
+
+TEST_F(DataTablesTest, ConditionsFollowTheColumnsType) {
+    const auto uid = Create({"name:string", "age:number", "here:boolean", "born:datetime"});
+    Add(uid, R"({"name": "a_b", "age": 5, "here": true, "born": "2020-01-01 10:00"})");
+    Add(uid, R"({"name": "axb", "age": 20, "here": "false", "born": "2021-01-01T10:00:00+02:00"})");
+    Add(uid, R"({"name": "", "age": "", "here": 0, "born": "?"})");
+    Add(uid, R"({})");
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {R"("id","operator":"lte","value":"2")", "2 1"},
+        {R"("name","operator":"contains","value":"A_")", "1"},
+        {R"("name","operator":"equals","value":"axb")", "2"},
+        {R"("name","operator":"is_empty")", "4 3"},
+        {R"("name","operator":"is_not_empty")", "2 1"},
+        {R"("name","operator":"is_null")", "4"},
+        {R"("age","operator":"equals","value":"5.0")", "1"},
+        {R"("age","operator":"gt","value":18)", "2"},
+        {R"("age","operator":"lt","value":"100")", "2 1"},
+        {R"("age","operator":"between","value":5,"value2":20)", "2 1"},
+        {R"("here","operator":"is_true")", "1"},
+        {R"("here","operator":"is_false")", "4 3 2"},
+        {R"("born","operator":"gt","value":"2020-06-01")", "2"},
+        {R"("born","operator":"equals","value":"2021-01-01 08:00:00")", "2"},
+        {R"("age","operator":"contains","value":"5")", "4 3 2 1"},
+        {R"("here","operator":"equals","value":"1")", "4 3 2 1"},
+        {R"("nobody","operator":"equals","value":"1")", "4 3 2 1"},
+        {R"x("name\" or 1=1 --","operator":"equals","value":"1")x", "4 3 2 1"},
+    };
+    for (const auto& [condition, wanted] : cases) {
+        std::string ids;
+        for (const json::Object& row : Page(uid, fmt::format(R"([{{"column":{}}}])", condition)).rows)
+            ids += (ids.empty() ? "" : " ") + json::Text(row.at("id"));
+        EXPECT_EQ(ids, wanted) << condition;
+    }
+    EXPECT_EQ(Page(uid, R"([{"column":"age","operator":"lt","value":9},{"column":"here","operator":"is_true"}])").total,
+              1);
+}
+
+TEST_F(DataTablesTest, ColumnsChangeWithTheirTableOrNotAtAll) {
+    EXPECT_EQ(FailureOf([&] { Create({"price:number", "Price:number"}); }), "column 'Price' already exists");
+    EXPECT_EQ(FailureOf([&] { Create({"Created_At:number"}); }), "column name 'Created_At' is reserved");
+    EXPECT_EQ(tables_->GetDataTableList("p", "", 0, 0).total, 0);
+
+    const auto uid = Create({"mail:string!", "age:number"});
+    const auto add = [&](const std::string& name, bool unique) {
+        tables_->Write("p", uid, [&](OpenDataTable& table) { table.AddDataTableColumn({name, "string", unique}); });
+    };
+    Add(uid, R"({"mail": "a@b"})");
+    Add(uid, R"({"mail": "b@b"})");
+    EXPECT_EQ(FailureOf([&] { Add(uid, R"({"mail": "a@b"})"); }),
+              "column 'mail' is unique, and another row has this value already");
+    EXPECT_EQ(FailureOf([&] { add("AGE", false); }), "column 'AGE' already exists");
+    add("code", true);
+    Add(uid, R"({"code": "x"})");
+    EXPECT_NE(FailureOf([&] { Add(uid, R"({"code": "x"})"); }), "");
+
+    tables_->Write("p", uid, [](OpenDataTable& table) {
+        table.DeleteDataTableRows({3});
+        table.DeleteDataTableColumn("mail");
+    });
+    EXPECT_EQ(Columns(uid), R"([{"name":"age","type":"number","unique":false},)"
+                            R"({"name":"code","type":"string","unique":true}])");
+    EXPECT_EQ(Add(uid, "{}"), 4) << "ids of deleted rows must not come back";
+    EXPECT_EQ(FailureOf([&] { Add(uid, R"({"mail": "a@b"})"); }), "the table has no column 'mail'");
+}
+
+TEST_F(DataTablesTest, OneWriteIsDoneWhollyOrNotAtAll) {
+    const auto uid = Create({"name:string!"});
+    Add(uid, R"({"name": "first"})");
+    EXPECT_NE(FailureOf([&] {
+                  tables_->Write("p", uid, [](OpenDataTable& table) {
+                      table.ClearDataTableRows();
+                      table.AddDataTableRow({{"name", "x"}});
+                      table.AddDataTableRow({{"name", json::Array{}}});
+                  });
+              }),
+              "");
+    EXPECT_NE(FailureOf([&] { Import(uid, "name,more\nx,1\nx,2\n", true); }), "");
+    EXPECT_EQ(Rows(uid), R"([{"id":1,"name":"first"}])");
+    EXPECT_EQ(Columns(uid), R"([{"name":"name","type":"string","unique":true}])");
+}
+
+TEST_F(DataTablesTest, BelongsToItsProject) {
+    const auto uid = Create({"a:string"});
+    Add(uid, "{}");
+    EXPECT_EQ(tables_->GetDataTable("q", uid), std::nullopt);
+    EXPECT_EQ(FailureOf([&] { tables_->Write("q", uid, [](OpenDataTable& table) { table.ClearDataTableRows(); }); }),
+              "requestError.notExist");
+    tables_->DeleteDataTable("q", uid);
+    EXPECT_EQ(Page(uid).total, 1);
+    tables_->DeleteDataTable("p", uid);
+    EXPECT_EQ(tables_->GetDataTableList("p", "", 0, 0).total, 0);
+}
+
+TEST_F(DataTablesTest, AnImportGuessesTypesWithoutLosingAnything) {
+    const auto uid = Create({"Known:string"});
+    Import(uid,
+           "\xEF\xBB\xBF"
+           "known,Id, amount ,zip,phone,ok,day,late,long,amount,,x,later\n"
+           "a,9,1.50,01067,+49170,yes,2026/3/2 9:05,2/3/2026,12345678901234567890,z,z,,2/3/2026\n"
+           ",,,,,,,,,,,,\n"
+           "b,9,-2,10115,+49171,No,2026-11-12,3/4/2026,1,z,z,,13/3/2026\n");
+    EXPECT_EQ(
+        Rows(uid),
+        R"([{"id":2,"Known":"b","amount":"-2","zip":"10115","phone":"+49171","ok":"0","day":"2026-11-12T00:00:00Z",)"
+        R"("late":"3/4/2026","long":"1","x":"","later":"2026-03-13T00:00:00Z"},)"
+        R"({"id":1,"Known":"a","amount":"1.5","zip":"01067","phone":"+49170","ok":"1","day":"2026-03-02T09:05:00Z",)"
+        R"("late":"2/3/2026","long":"12345678901234567890","x":"","later":"2026-03-02T00:00:00Z"}])");
+    Import(uid, "known\nc\n", true);
+    EXPECT_EQ(Page(uid).total, 1);
+    Import(uid, "known\n", true);
+    EXPECT_EQ(Page(uid).total, 1) << "a file without rows clears nothing";
+}
+
+TEST_F(DataTablesTest, AnyTextMayNameAnImportedColumn) {
+    const auto uid = Create({});
+    Import(uid, "\"a\"\"; drop table data_table_meta; --\",\"two\nlines\",`x`,?1,名\n1,2,3,4,5\n");
+    const auto columns = tables_->GetDataTable("p", uid).value().Columns();
+    ASSERT_EQ(columns.size(), 5u);
+    EXPECT_EQ(Page(uid, R"([{"column":"two\nlines","operator":"equals","value":"2"}])").total, 1);
+    tables_->Write("p", uid, [&](OpenDataTable& table) {
+        for (const DataTableColumn& column : columns) {
+            table.UpdateDataTableRow(1, {{column.name, "new"}});
+            table.DeleteDataTableColumn(column.name);
+        }
+    });
+    EXPECT_EQ(Rows(uid), R"([{"id":1}])");
+}
+
+TEST_F(DataTablesTest, AStepIsDoneOnceEvenIfItIsRepeatedAfterARestart) {
+    const auto uid = Create({"a:string"});
+    const auto step = [&](const std::string& name) {
+        return json::Text(tables_->WriteOnce(
+            name, "p", uid, [](OpenDataTable& table) { return json::Value(table.AddDataTableRow({})); }));
+    };
+    EXPECT_EQ(step("run#1"), "1");
+    Open();
+    EXPECT_EQ(step("run#1"), "1");
+    EXPECT_EQ(step("run#2"), "2");
+    tables_->ForgetStep("run#1");
+    EXPECT_EQ(step("run#3"), "3");
+    EXPECT_EQ(step("run#1"), "4");
+}
+
+TEST_F(DataTablesTest, OtherAccountsCannotReadTheFiles) {
+    Create({});
+    for (const char* name : {"data_tables.db", "data_tables.db-wal", "data_tables.db-shm"}) {
+        struct stat found {};
+        ASSERT_EQ(stat((home_.Folder() / name).c_str(), &found), 0) << name;
+        EXPECT_EQ(found.st_mode & 0777, 0600u) << name;
+    }
+}
+
+}  // namespace
+}  // namespace workspace

@@ -1,0 +1,194 @@
+#include "workspace/data_tables/open_data_table.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/values.h"
+#include "storage/database.h"
+#include "workspace/data_tables/cells.h"
+
+namespace workspace {
+namespace {
+
+// SQLite takes 2000, with those that every table has.
+constexpr std::size_t kMaxColumns = 1990;
+// SQLite binds at most 32,766 values.
+constexpr std::size_t kMaxBoundIds = 10'000;
+// A page is held whole, more than once.
+constexpr std::size_t kMaxPageBytes = std::size_t(64) << 20;
+constexpr std::size_t kBytesOfCell = 64;  // beside its text
+
+std::string_view SqlType(std::string_view type) {
+    if (type == "number") return "real";
+    if (type == "boolean") return "integer";
+    return type == "datetime" ? "timestamp" : "text";
+}
+
+std::string Definition(const DataTableColumn& column) {
+    return fmt::format("{} {}", QuotedName(column.name), SqlType(column.type));
+}
+
+}  // namespace
+
+OpenDataTable::OpenDataTable(storage::Connection& connection, const DataTable& table)
+    : connection_(connection),
+      id_(table.id),
+      uid_(table.uid),
+      table_(QuotedName("dt_" + table.uid)),
+      now_(RowTime(base::Now())),
+      columns_(table.Columns()),
+      row_count_(table.rowCount) {}
+
+OpenDataTable::RowPage OpenDataTable::GetDataTableRows(std::int64_t limit, std::int64_t offset,
+                                                       const std::vector<RowFilter>& filters) {
+    const RowSelection selection = BuildFilterSql(filters, columns_);
+    std::vector<storage::Bound> values(selection.values.begin(), selection.values.end());
+    RowPage page{.total = row_count_};
+    if (!selection.sql.empty()) {
+        const auto rows = connection_.Run("select count(*) from " + table_ + selection.sql, values);
+        if (rows->Next()) page.total = rows->Integer(0);
+    }
+
+    std::string columns = "id, created_at, updated_at";
+    for (const DataTableColumn& column : columns_) columns += ", " + QuotedName(column.name);
+    values.insert(values.end(), {limit, offset});
+    const auto rows = connection_.Run(
+        fmt::format("select {} from {}{} order by id desc limit ? offset ?", columns, table_, selection.sql), values);
+    std::size_t bytes = 0;
+    while (rows->Next()) {
+        json::Object& row = page.rows.emplace_back();
+        row.reserve(3 + columns_.size());
+        row.emplace("id", rows->Integer(0));
+        row.emplace("createdAt", ShownRowTime(rows->Text(1)));
+        row.emplace("updatedAt", ShownRowTime(rows->Text(2)));
+        int place = 3;
+        for (const DataTableColumn& column : columns_) {
+            const json::Value& cell = row.emplace(column.name, ShownCell(*rows, place++, column.type)).first->value();
+            bytes += kBytesOfCell + (cell.is_string() ? cell.get_string().size() : 0);
+        }
+        if (bytes > kMaxPageBytes) base::ThrowInvalid("these rows are more than 64 MB: ask for fewer at once");
+    }
+    return page;
+}
+
+std::int64_t OpenDataTable::AddDataTableRow(const json::Object& values) {
+    std::vector<storage::Bound> cells(columns_.size());
+    for (const auto& [name, value] : values) cells[&NeedColumn(name) - columns_.data()] = ToCell(name, value);
+    return InsertRow(cells);
+}
+
+std::int64_t OpenDataTable::InsertRow(std::span<const storage::Bound> cells) {
+    if (insert_sql_.empty()) {
+        std::string names = "created_at, updated_at";
+        std::string places = "?, ?";
+        for (const DataTableColumn& column : columns_) {
+            names += ", " + QuotedName(column.name);
+            places += ", ?";
+        }
+        insert_sql_ = fmt::format("insert into {} ({}) values ({})", table_, names, places);
+    }
+    inserted_.assign({std::string_view(now_), std::string_view(now_)});
+    inserted_.insert(inserted_.end(), cells.begin(), cells.end());
+    added_rows_ += Change(insert_sql_, inserted_);
+    return connection_.LastId();
+}
+
+void OpenDataTable::UpdateDataTableRow(std::int64_t id, const json::Object& values) {
+    std::string changes = "updated_at=?";
+    std::vector<storage::Bound> bound{std::string_view(now_)};
+    for (const auto& [name, value] : values) {
+        changes += fmt::format(", {}=?", QuotedName(NeedColumn(name).name));
+        bound.push_back(ToCell(name, value));
+    }
+    bound.push_back(id);
+    Change(fmt::format("update {} set {} where id=?", table_, changes), bound);
+}
+
+void OpenDataTable::DeleteDataTableRows(const std::vector<std::int64_t>& ids) {
+    for (std::size_t first = 0; first < ids.size(); first += kMaxBoundIds) {
+        const std::size_t count = std::min(ids.size() - first, kMaxBoundIds);
+        std::string places = "?";
+        for (std::size_t more = 1; more < count; ++more) places += ",?";
+        const std::vector<storage::Bound> bound(ids.begin() + first, ids.begin() + first + count);
+        added_rows_ -= Change(fmt::format("delete from {} where id in ({})", table_, places), bound);
+    }
+}
+
+void OpenDataTable::ClearDataTableRows() {
+    Change("delete from " + table_);
+    added_rows_ = -row_count_;
+}
+
+void OpenDataTable::AddDataTableColumn(const DataTableColumn& column) {
+    if (IsReservedColumn(column.name)) base::ThrowInternal(fmt::format("column name '{}' is reserved", column.name));
+    if (FindColumn(column.name)) base::ThrowInternal(fmt::format("column '{}' already exists", column.name));
+    if (columns_.size() >= kMaxColumns) base::ThrowInternal(fmt::format("a table has at most {} columns", kMaxColumns));
+    Change(fmt::format("alter table {} add column {}", table_, Definition(column)));
+    // An index of its own can be dropped with the column; a constraint would stay.
+    if (column.unique)
+        Change(fmt::format("create unique index {} on {} ({})", IndexOf(column.name), table_, QuotedName(column.name)));
+    columns_.push_back(column);
+    has_new_columns_ = true;
+    insert_sql_.clear();
+}
+
+void OpenDataTable::DeleteDataTableColumn(std::string_view name) {
+    const auto column = std::ranges::find(columns_, name, &DataTableColumn::name);
+    if (column == columns_.end()) base::ThrowInternal(fmt::format("column '{}' not found", name));
+    if (column->unique) Change("drop index " + IndexOf(name));
+    Change(fmt::format("alter table {} drop column {}", table_, QuotedName(name)));
+    columns_.erase(column);
+    has_new_columns_ = true;
+    insert_sql_.clear();
+}
+
+const DataTableColumn* OpenDataTable::FindColumn(std::string_view name) const {
+    const auto column = std::ranges::find_if(
+        columns_, [&](const DataTableColumn& one) { return base::SameIgnoringCase(one.name, name); });
+    return column == columns_.end() ? nullptr : &*column;
+}
+
+const DataTableColumn& OpenDataTable::NeedColumn(std::string_view name) const {
+    if (const DataTableColumn* column = FindColumn(name)) return *column;
+    base::ThrowInternal(fmt::format("the table has no column '{}'", name));
+}
+
+void OpenDataTable::Create(const std::vector<DataTableColumn>& columns) {
+    // Without "autoincrement" a new row could take the id of a deleted one, which workflows may still hold.
+    Change(
+        fmt::format("create table {} (id integer primary key autoincrement, created_at timestamp, "
+                    "updated_at timestamp)",
+                    table_));
+    for (const DataTableColumn& column : columns) AddDataTableColumn(column);
+}
+
+void OpenDataTable::Drop() {
+    Change("drop table " + table_);
+    connection_.Delete<DataTable>("where id=?", id_);
+}
+
+void OpenDataTable::Finish() {
+    if (added_rows_ != 0)
+        connection_.Execute("update data_table_meta set row_count=row_count+? where id=?", added_rows_, id_);
+    if (has_new_columns_)
+        connection_.Update<DataTable>("columns=? where id=?", json::Text(json::ToValue(columns_)), id_);
+}
+
+std::string OpenDataTable::IndexOf(std::string_view column) const {
+    return QuotedName(fmt::format("uq_{}_{}", uid_, column));
+}
+
+std::int64_t OpenDataTable::Change(const std::string& sql, std::span<const storage::Bound> values) {
+    try {
+        return connection_.Change(sql, values);
+    } catch (const storage::DuplicateKey& error) {
+        // "UNIQUE constraint failed: dt_<uid>.<column>"
+        const std::string& cause = error.Cause();
+        const std::size_t end = cause.rfind(uid_ + ".");
+        const std::string column = end == cause.npos ? "id" : cause.substr(end + uid_.size() + 1);
+        base::ThrowInternal(fmt::format("column '{}' is unique, and another row has this value already", column));
+    }
+}
+
+}  // namespace workspace

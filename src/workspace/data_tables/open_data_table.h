@@ -1,0 +1,67 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "storage/connection.h"
+#include "workspace/data_tables/data_table.h"
+
+namespace workspace {
+
+// One data table of a project within one read or one transaction (DataTables). What fails throws Error with a message
+// for people, and nothing of the transaction remains.
+class OpenDataTable {
+public:
+    OpenDataTable(storage::Connection& connection, const DataTable& table);
+
+    const std::vector<DataTableColumn>& Columns() const { return columns_; }
+
+    struct RowPage {
+        std::vector<json::Object> rows;  // newest first: id, createdAt, updatedAt and every column, as text or null
+        std::int64_t total = 0;
+    };
+    RowPage GetDataTableRows(std::int64_t limit, std::int64_t offset, const std::vector<RowFilter>& filters);
+
+    // The keys of `values` are names of columns.
+    std::int64_t AddDataTableRow(const json::Object& values);
+    // An id that no row has changes nothing.
+    void UpdateDataTableRow(std::int64_t id, const json::Object& values);
+    void DeleteDataTableRows(const std::vector<std::int64_t>& ids);
+    void ClearDataTableRows();
+    // One cell for each column, in their order.
+    std::int64_t InsertRow(std::span<const storage::Bound> cells);
+
+    void AddDataTableColumn(const DataTableColumn& column);
+    void DeleteDataTableColumn(std::string_view name);
+
+    // Null when there is none; letter case doesn't count.
+    const DataTableColumn* FindColumn(std::string_view name) const;
+
+    // Makes the SQL table with these columns, or drops it with its rows.
+    void Create(const std::vector<DataTableColumn>& columns);
+    void Drop();
+    // Brings the description up to date, at the end of the transaction.
+    void Finish();
+
+private:
+    const DataTableColumn& NeedColumn(std::string_view name) const;
+    std::string IndexOf(std::string_view column) const;
+    std::int64_t Change(const std::string& sql, std::span<const storage::Bound> values = {});
+
+    storage::Connection& connection_;
+    const std::int64_t id_;
+    const std::string uid_;
+    const std::string table_;  // quoted
+    const std::string now_;    // of everything that this transaction changes
+    std::vector<DataTableColumn> columns_;
+    bool has_new_columns_ = false;
+    std::int64_t added_rows_ = 0;
+    const std::int64_t row_count_;
+    std::string insert_sql_;
+    std::vector<storage::Bound> inserted_;
+};
+
+}  // namespace workspace
