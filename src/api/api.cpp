@@ -25,6 +25,7 @@
 #include "api/workflows/workflow.h"
 #include "api/workflows/workflow_lists.h"
 #include "api/workflows/workflow_versions.h"
+#include "api/workspace/data_tables.h"
 #include "api/workspace/snippets.h"
 #include "base/log/log.h"
 #include "config/settings.h"
@@ -81,6 +82,7 @@ struct Api::State {
         published.Register(routes);
         mcp.Register(routes);
         snippets.Register(routes);
+        dataTables.Register(routes);
         system.Register(routes);
     }
 
@@ -114,6 +116,7 @@ struct Api::State {
     McpApi mcp{services.settings, services.workflows.triggerTokens, services.workflows.mcpServers, services.runs.live};
     SnippetApi snippets{services.settings,        services.workspace.snippets, services.workspace.snippetUses,
                         services.workflows.store, services.accounts.usage,     services.scripts.runner};
+    DataTableApi dataTables{services.workspace.dataTables};
     SystemApi system{services.settings, *services.state.nodeList};
 };
 

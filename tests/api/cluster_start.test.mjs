@@ -48,6 +48,11 @@ test("processes that start together on an empty database make one administrator"
   for (const server of servers) assert.doesNotMatch(server.output, /\[ERROR\]/);
 });
 
+test("each process warns that its data tables are its own", () => {
+  for (const { output } of servers)
+    assert.match(output, /WARNING.* each process of a cluster has data tables of its own/);
+});
+
 test('"/" answers OK, and there is no editor', async () => {
   const stranger = person(servers[0]);
   assert.equal((await stranger.send("GET", "/")).body, "OK");

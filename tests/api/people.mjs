@@ -40,6 +40,15 @@ export function person(server, headers = {}) {
     JSON.parse((await somebody.send("POST", path, body, more)).body).response;
   somebody.get = async (path, more) => JSON.parse((await somebody.send("GET", path, "", more)).body).response;
 
+  // Sends a form with a file in its field "file".
+  somebody.upload = async (path, fields, filename, content) => {
+    const form = new FormData();
+    for (const [name, value] of Object.entries(fields)) form.append(name, value);
+    form.append("file", new Blob([content]), filename);
+    const headers = { Cookie: somebody.cookie, ...somebody.headers };
+    return (await (await fetch(server.url + path, { method: "POST", headers, body: form })).json()).response;
+  };
+
   somebody.signIn = (name, word = password) => somebody.post("/v1/user/login", { name, password: word });
   return somebody;
 }

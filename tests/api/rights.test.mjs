@@ -88,6 +88,19 @@ GET:/v1/workflow/execution_relation?execution_uid=1  failed   failed   failed   
 /v1/local_variable/create                            denied   ok       denied   ok       denied   sign-in  {"workflowId":$W,"key":"key","value":"","type":"string"}
 /v1/local_variable/list                              ok       ok       ok       ok       denied   sign-in  {"workflowId":$W}
 /v1/local_variable/delete                            ok       ok       denied   ok       denied   sign-in  {"workflowId":$W,"keys":["key"]}
+/v1/data_table/create                                ok       ok       denied   ok       denied   sign-in  {"name":"Customers"}
+/v1/data_table/list                                  ok       ok       ok       ok       denied   sign-in
+/v1/data_table/get                                   missing  missing  missing  missing  denied   sign-in  {"uid":"x"}
+/v1/data_table/rename                                ok       ok       denied   ok       denied   sign-in  {"uid":"x","name":"y"}
+/v1/data_table/delete                                ok       ok       denied   ok       denied   sign-in  {"uid":"x"}
+/v1/data_table/add_column                            missing  missing  denied   missing  denied   sign-in  {"uid":"x","name":"y","type":"string"}
+/v1/data_table/delete_column                         missing  missing  denied   missing  denied   sign-in  {"uid":"x","colName":"y"}
+/v1/data_table/add_row                               missing  missing  denied   missing  denied   sign-in  {"uid":"x"}
+/v1/data_table/update_row                            missing  missing  denied   missing  denied   sign-in  {"uid":"x","rowId":1}
+/v1/data_table/delete_row                            missing  missing  denied   missing  denied   sign-in  {"uid":"x","rowId":1}
+/v1/data_table/delete_rows                           missing  missing  denied   missing  denied   sign-in  {"uid":"x","rowIds":[1]}
+/v1/data_table/rows                                  missing  missing  missing  missing  denied   sign-in  {"uid":"x"}
+/v1/data_table/import                                invalid  invalid  denied   invalid  denied   sign-in
 /v1/workflow/delete                                  ok       ok       denied   ok       denied   sign-in  {"ids":[$W]}
 /v1/user/logout                                      ok       ok       ok       denied   denied   sign-in
 `;
