@@ -15,6 +15,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(Callback);
     ADD(Condition);
     ADD(Crontab);
+    ADD(DataTable);
     ADD(Database);
     ADD(DeDuplicate);
     ADD(DoNothing);

@@ -1,0 +1,223 @@
+#include <fmt/format.h>
+
+#include "base/values.h"
+#include "engine/number.h"
+#include "nodes/nodes.h"
+#include "workspace/bundle.h"
+#include "workspace/data_tables/data_tables.h"
+
+namespace nodes {
+namespace {
+
+using workspace::DataTables;
+using workspace::OpenDataTable;
+
+// Whole, whatever follows the point. Expressions give texts, so a text of digits counts as the number.
+std::optional<std::int64_t> ToInt64(const json::Value& value) {
+    constexpr double kTooLarge = 9.2e18;
+    if (value.is_int64()) return value.get_int64();
+    if (value.is_double() && std::abs(value.get_double()) < kTooLarge)
+        return static_cast<std::int64_t>(value.get_double());
+    return value.is_string() ? engine::ToInteger(base::Trim(value.get_string())) : std::nullopt;
+}
+
+// Says in front of a failure where it happened.
+template <class Work>
+auto WithPlace(const std::function<std::string()>& place, Work&& work) {
+    try {
+        return work();
+    } catch (const base::Error& error) {
+        base::ThrowInternal(fmt::format("{}: {}", place(), error.what()),
+                            base::Because("other").At("rows").Quoting(error.what()));
+    }
+}
+
+// Works on a data table of the run's project.
+class DataTableApp : public engine::BaseApp {
+public:
+    DataTableApp(const engine::NodeSetup& setup, DataTables& tables)
+        : BaseApp(setup), tables_(tables), uid_(Settings().Trimmed("table_uid")) {
+        if (uid_.empty()) Refuse("table_uid is required", base::Because("empty").At("table_uid"));
+    }
+
+    engine::Outcome Run() final {
+        try {
+            return Work();
+        } catch (const base::Error& error) {
+            Error(fmt::format("{} {}", error.what(), error.Cause()));
+            if (error.Code() == base::codes::kNotExist)
+                return Fail("table not found", base::Because("gone").At("table_uid"));
+            return Fail(error.what(), base::ReasonOf(error));
+        }
+    }
+
+protected:
+    virtual engine::Outcome Work() = 0;
+
+    const std::string& Project() const { return Execution().Record().project; }
+
+    // A list may also be the text of one, as an expression gives it. Never empty: `key` is a setting that needs one.
+    json::Array NeedList(std::string_view key) const {
+        json::Value list;
+        if (const json::Value* value = Settings().Find(key))
+            list = value->is_string() && !Settings().Trimmed(key).empty() ? Parsed(key, value->get_string()) : *value;
+        if (!list.is_array() || list.get_array().empty())
+            base::ThrowInvalid(fmt::format("{} is required and cannot be empty", key), base::Because("empty").At(key));
+        return std::move(list.get_array());
+    }
+
+    std::vector<json::Object> NeedRows() const {
+        std::vector<json::Object> rows;
+        for (json::Value& row : NeedList("rows")) {
+            if (row.is_string()) row = Parsed("rows", row.get_string());
+            if (!row.is_object()) RefuseFormat("rows", fmt::format("rows[{}] is no object", rows.size()));
+            rows.push_back(std::move(row.get_object()));
+        }
+        return rows;
+    }
+
+    // All that `work` changes is stored at once, and never twice: a crash may repeat this step.
+    engine::Outcome Write(const std::function<json::Value(OpenDataTable&)>& work) const {
+        if (Execution().IsFast()) return Done(tables_.Write(Project(), uid_, work));
+        const std::string step =
+            fmt::format("{}#{}#{}#{}", Execution().Uid(), App().instId, Instance().index, Instance().loopIndex);
+        return Done(tables_.WriteOnce(step, Project(), uid_, work))
+            .Writing([&tables = tables_, step](storage::Connection& connection) {
+                connection.AfterCommit([&tables, step] { tables.ForgetStep(step); });
+            });
+    }
+
+    DataTables& tables_;
+    const std::string uid_;
+
+private:
+    static json::Value Parsed(std::string_view key, std::string_view text) {
+        try {
+            return json::Parse(text);
+        } catch (const base::Error& error) {
+            RefuseFormat(key, error.what());
+        }
+    }
+    [[noreturn]] static void RefuseFormat(std::string_view key, std::string_view why) {
+        base::ThrowInvalid(fmt::format("invalid {} format: {}", key, why), base::Because("other").At(key).Quoting(why));
+    }
+};
+
+class DataTableQuery final : public DataTableApp {
+public:
+    using DataTableApp::DataTableApp;
+
+private:
+    engine::Outcome Work() override {
+        constexpr std::int64_t kDefaultLimit = 20;
+        constexpr std::int64_t kMaxLimit = 1000;
+        const std::int64_t limit = Settings().Integer("limit");
+        const std::int64_t offset = std::max<std::int64_t>(Settings().Integer("offset"), 0);
+        const auto page = tables_.Read(Project(), uid_, [&](OpenDataTable& table) {
+            return table.GetDataTableRows(limit > 0 ? std::min(limit, kMaxLimit) : kDefaultLimit, offset, Filters());
+        });
+        return Done(json::Object{{"rows", json::ToValue(page.rows)}, {"total", page.total}});
+    }
+
+    std::vector<workspace::RowFilter> Filters() const {
+        const json::Value* value = Settings().Find("filters");
+        if (!value) return {};
+        return workspace::ReadRowFilters(value->is_string() ? engine::StrToJsonObj(Settings().Text("filters"))
+                                                            : *value);
+    }
+};
+
+class DataTableInsert final : public DataTableApp {
+public:
+    using DataTableApp::DataTableApp;
+
+private:
+    engine::Outcome Work() override {
+        return Write([rows = NeedRows()](OpenDataTable& table) {
+            json::Array ids;
+            for (const json::Object& row : rows)
+                ids.push_back(WithPlace([&] { return fmt::format("failed to insert row[{}]", ids.size()); },
+                                        [&] { return table.AddDataTableRow(row); }));
+            const std::size_t count = ids.size();
+            return json::Object{{"insertedIds", std::move(ids)}, {"count", count}};
+        });
+    }
+};
+
+class DataTableUpdate final : public DataTableApp {
+public:
+    using DataTableApp::DataTableApp;
+
+private:
+    struct Change {
+        std::size_t number;  // of its row
+        std::int64_t id;
+        json::Object values;
+    };
+
+    engine::Outcome Work() override {
+        return Write([changes = Changes()](OpenDataTable& table) {
+            json::Array ids;
+            for (const auto& [number, id, values] : changes) {
+                WithPlace([&] { return fmt::format("failed to update row[{}] id={}", number, id); },
+                          [&] { table.UpdateDataTableRow(id, values); });
+                ids.emplace_back(id);
+            }
+            const std::size_t count = ids.size();
+            return json::Object{{"updatedIds", count > 0 ? json::Value(std::move(ids)) : nullptr}, {"count", count}};
+        });
+    }
+
+    // A row without anything to change is left out.
+    std::vector<Change> Changes() const {
+        std::vector<Change> changes;
+        const auto refuse = [](const std::string& message) {
+            base::ThrowInvalid(message, base::Because("other").At("rows").Quoting(message));
+        };
+        std::vector<json::Object> rows = NeedRows();
+        for (std::size_t number = 0; number < rows.size(); ++number)
+            if (!rows[number].contains("id")) refuse(fmt::format("rows[{}] must contain 'id' field", number));
+        for (std::size_t number = 0; number < rows.size(); ++number) {
+            const auto id = ToInt64(rows[number].at("id"));
+            if (!id || *id <= 0) refuse(fmt::format("rows[{}] 'id' is invalid", number));
+            rows[number].stable_erase("id");
+            if (!rows[number].empty()) changes.push_back({number, *id, std::move(rows[number])});
+        }
+        return changes;
+    }
+};
+
+class DataTableDelete final : public DataTableApp {
+public:
+    using DataTableApp::DataTableApp;
+
+private:
+    engine::Outcome Work() override {
+        std::vector<std::int64_t> ids;
+        for (const json::Value& entry : NeedList("row_ids")) {
+            const auto id = ToInt64(entry);
+            if (!id) {
+                const std::string text = entry.is_string() ? std::string(entry.get_string()) : json::Text(entry);
+                base::ThrowInvalid(fmt::format("row_ids[{}] is no number", ids.size()),
+                                   base::Because("no_number").At("row_ids").With("value", text));
+            }
+            ids.push_back(*id);
+        }
+        return Write([ids](OpenDataTable& table) {
+            table.DeleteDataTableRows(ids);
+            return json::Object{{"deletedCount", ids.size()}};
+        });
+    }
+};
+
+}  // namespace
+
+void AddDataTable(engine::Factory& factory, const Services& services) {
+    workspace::DataTables& tables = services.workspace.dataTables;
+    factory.Add<DataTableQuery>("data-table-query", tables);
+    factory.Add<DataTableInsert>("data-table-insert", tables);
+    factory.Add<DataTableUpdate>("data-table-update", tables);
+    factory.Add<DataTableDelete>("data-table-delete", tables);
+}
+
+}  // namespace nodes
