@@ -1,5 +1,6 @@
 #include "scripts/runner.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -127,6 +128,19 @@ fs::path Runner::ProjectFolder(const char* parent, const std::string& project) c
     const fs::path path = folder_ / parent / base::Segment(project.empty() ? "_" : project);
     base::MakeFolder(path, 0700);
     return path;
+}
+
+std::optional<base::File> Runner::OpenFile(const std::string& project, const fs::path& path) const {
+    const Paths own{ProjectFolder("space", project), ProjectFolder("scratch", project)};
+    // Opened first and judged by where it lies then: a link could be put in place in between.
+    base::File file(::open((own.front() / path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+    struct stat status {};
+    if (!file.IsOpen() || ::fstat(file.Number(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
+    std::error_code gone;
+    const fs::path place = fs::read_symlink(fmt::format("/proc/self/fd/{}", file.Number()), gone);
+    const Paths resolved{fs::weakly_canonical(own.front()), fs::weakly_canonical(own.back())};
+    if (gone || sandbox_.IsClosed(place, resolved)) return std::nullopt;
+    return file;
 }
 
 // It serves all projects, so it gets the folders of none.

@@ -67,7 +67,8 @@ bool IsInTmp(const fs::path& path) { return IsWithin(path, "/tmp"); }
 
 }  // namespace
 
-Sandbox::Sandbox(const fs::path& server_folder, const Paths& secrets) {
+Sandbox::Sandbox(const fs::path& server_folder, const Paths& secrets)
+    : server_files_(Outermost({ServerPaths(server_folder), secrets, Disks()})) {
     if (LandlockVersion() == 0) {
         base::log::Warning(
             "This kernel has no Landlock: whoever may run a script can read the server's settings and database, and so "
@@ -77,7 +78,7 @@ Sandbox::Sandbox(const fs::path& server_folder, const Paths& secrets) {
     if (LandlockVersion() < 6)
         base::log::Warning("This kernel has Landlock {}: scripts can kill the server{}. Linux 6.12 prevents that",
                            LandlockVersion(), LandlockVersion() < 3 ? " and empty its files" : "");
-    closed_ = Outermost({ServerPaths(server_folder), secrets, Disks()});
+    closed_ = server_files_;
     HideFoldersInTmp();
     if (!IsTmpOpen())
         base::log::Warning("Files of the server lie in /tmp, so scripts can't make files directly in it: use $TMPDIR");
@@ -99,6 +100,12 @@ void Sandbox::HideFoldersInTmp() {
     if (hidden.empty() || std::ranges::any_of(others, IsInTmp) || !HidingMounts(hidden, {}).IsPossible()) return;
     hidden_ = std::move(hidden);
     closed_ = std::move(others);
+}
+
+bool Sandbox::IsClosed(const fs::path& file, const Paths& own) const {
+    const auto holds = [&](const fs::path& folder) { return IsWithin(file, folder); };
+    // What the system tells a process about itself holds the server's secrets.
+    return holds("/proc") || (std::ranges::any_of(server_files_, holds) && std::ranges::none_of(own, holds));
 }
 
 bool Sandbox::IsTmpOpen() const { return std::ranges::none_of(closed_, IsInTmp); }

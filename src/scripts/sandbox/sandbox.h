@@ -31,6 +31,10 @@ public:
     // `own` are folders within the closed ones that stay open to this child.
     std::shared_ptr<const Rules> RulesFor(const Paths& own);
 
+    // Whether a file, named without links, is closed to all children but those that own one of these folders. Holds on
+    // any kernel.
+    bool IsClosed(const std::filesystem::path& file, const Paths& own) const;
+
     // False when closed paths lie in /tmp, so that children can't make files directly in it.
     bool IsTmpOpen() const;
 
@@ -43,6 +47,7 @@ private:
     void HideFoldersInTmp();
     std::shared_ptr<const Rules> MakeRules(const Paths& own) const;
 
+    const Paths server_files_;
     Paths closed_;  // by Landlock
     Paths hidden_;  // by mounts
     Paths unlistable_;
