@@ -1,0 +1,18 @@
+<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<meta name="robots" content="noindex">
+<title>{{Title}}</title>
+{{>page_style.tpl}}
+</head>
+<body>
+<main>
+<h1>{{Title}}</h1>
+<p class="result">Thank you. Your answer: <strong>{{Select}}</strong></p>
+<p class="text">{{Content}}</p>
+<p class="soft">Recorded at {{Time}}. {{Rule}}</p>
+</main>
+</body>
+</html>
