@@ -72,6 +72,13 @@ void BaseApp::SetVariable(runs::LocalVariableInst variable) const {
     setup_.run.SetVariable(std::move(variable));
 }
 
+void BaseApp::SetParameter(std::string_view key, json::Value value) const {
+    const std::lock_guard lock(setup_.run.mutex);
+    std::optional<json::Object>& parameters = setup_.instance.parameters;
+    if (!parameters) parameters = Node().parameters;
+    (*parameters)[key] = std::move(value);
+}
+
 std::string BaseApp::Token() const {
     const std::lock_guard lock(setup_.run.mutex);
     std::string& token = setup_.instance.triggerToken;

@@ -114,6 +114,8 @@ protected:
     std::vector<std::string> ValuesOf(const workflows::Template& text) const;
     void SetRunOutput(std::string output) const;
     void SetVariable(runs::LocalVariableInst variable) const;
+    // Shows a value among the inputs of this step.
+    void SetParameter(std::string_view key, json::Value value) const;
     // The secret by which `Runs::Answer` finds this instance, generated on first use; and the data of that answer.
     std::string Token() const;
     std::optional<std::string> Answer() const;

@@ -20,13 +20,20 @@ workflows::AppRuntimeData RuntimeOf(const Run& run, const Instance& instance) {
     return runtime;
 }
 
+// What a step has added to its settings is shown among the node's own, too.
+void Show(workflows::AppRuntimeData runtime, workflows::AppData& app) {
+    for (const auto& [key, value] : runtime.parameters)
+        if (const json::Value* own = app.parameters.if_contains(key); !own || *own == "") app.parameters[key] = value;
+    app.runtime = std::move(runtime);
+}
+
 }  // namespace
 
 workflows::AppData WithRuntime(const Run& run, const Instance& instance) {
     workflows::AppData app = *run.NodeOf(instance).app;
     app.index = instance.index;
     app.loopIndex = instance.loopIndex;
-    app.runtime = RuntimeOf(run, instance);
+    Show(RuntimeOf(run, instance), app);
     return app;
 }
 
@@ -74,7 +81,7 @@ workflows::WorkflowData Document(const Run& run) {
                 runtime.startAt = base::TimeText(instance->startAt);
                 break;
             }
-        document.apps[node].runtime = std::move(runtime);
+        Show(std::move(runtime), document.apps[node]);
     }
     return document;
 }
