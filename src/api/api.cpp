@@ -112,7 +112,8 @@ struct Api::State {
     ExecutionApi executions{services.workflows.types, services.runs.live};
     HistoryApi history{services.settings, services.accounts.configs, services.runs.archive, services.runs.live};
     AnalyticsApi analytics{services.workflows.store, services.runs.archive};
-    WebHookApi webHooks{services.runs.live};
+    WebHookApi webHooks{services.settings, services.runs.live, services.workspace.emailApprovals,
+                        services.workspace.emailApprovalPages};
     McpApi mcp{services.settings, services.workflows.triggerTokens, services.workflows.mcpServers, services.runs.live};
     SnippetApi snippets{services.settings,        services.workspace.snippets, services.workspace.snippetUses,
                         services.workflows.store, services.accounts.usage,     services.scripts.runner};

@@ -59,27 +59,44 @@ std::optional<std::string> DecodeBase64(std::string_view text) {
 
 enum class Direction { Decrypt, Encrypt };
 
-std::string Aes(std::string_view key, std::string_view input, Direction direction) {
-    const EVP_CIPHER* cipher = key.size() == 16   ? EVP_aes_128_cbc()
-                               : key.size() == 24 ? EVP_aes_192_cbc()
-                               : key.size() == 32 ? EVP_aes_256_cbc()
-                                                  : nullptr;
-    if (!cipher) throw Error(codes::kInternal, "the cipher key must have 16, 24 or 32 bytes");
-    RequireShort(input.size());
+enum class Padding { None, Pkcs7 };
 
+std::string Transform(const EVP_CIPHER* cipher, std::string_view key, std::string_view vector, std::string_view input,
+                      Direction direction, Padding padding) {
+    RequireShort(input.size());
     const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
                                                                                   EVP_CIPHER_CTX_free);
-    std::string output(input.size() + 16, '\0');
+    std::string output(input.size() + EVP_MAX_BLOCK_LENGTH, '\0');
     int size = 0;
     int rest = 0;
     if (!context ||
-        !EVP_CipherInit_ex(context.get(), cipher, nullptr, Bytes(key), Bytes(key), direction == Direction::Encrypt) ||
+        !EVP_CipherInit_ex(context.get(), cipher, nullptr, Bytes(key), Bytes(vector),
+                           direction == Direction::Encrypt) ||
+        !EVP_CIPHER_CTX_set_padding(context.get(), padding == Padding::Pkcs7) ||
         !EVP_CipherUpdate(context.get(), Bytes(output), &size, Bytes(input), static_cast<int>(input.size())) ||
         !EVP_CipherFinal_ex(context.get(), Bytes(output) + size, &rest))
         throw Error(codes::kInternal,
                     direction == Direction::Encrypt ? "the text can't be encrypted" : "the secret can't be decrypted");
     output.resize(static_cast<std::size_t>(size) + static_cast<std::size_t>(rest));
     return output;
+}
+
+std::string Aes(std::string_view key, std::string_view input, Direction direction) {
+    const EVP_CIPHER* cipher = key.size() == 16   ? EVP_aes_128_cbc()
+                               : key.size() == 24 ? EVP_aes_192_cbc()
+                               : key.size() == 32 ? EVP_aes_256_cbc()
+                                                  : nullptr;
+    if (!cipher) throw Error(codes::kInternal, "the cipher key must have 16, 24 or 32 bytes");
+    return Transform(cipher, key, key, input, direction, Padding::Pkcs7);
+}
+
+constexpr std::size_t kDesBlock = 8;
+
+// OpenSSL has single DES only in a module that many systems lack. Triple DES with one key does the same.
+std::string Des(std::string_view key, std::string_view blocks, Direction direction) {
+    if (key.size() != kDesBlock) throw Error(codes::kInternal, "the cipher key must have 8 bytes");
+    const std::string tripled = std::string(key).append(key).append(key);
+    return Transform(EVP_des_ede3_ecb(), tripled, {}, blocks, direction, Padding::None);
 }
 
 }  // namespace
@@ -106,6 +123,26 @@ std::string AesDecrypt(std::string_view key, std::string_view cipher) {
     const auto bytes = DecodeBase64(cipher);
     if (!bytes) throw Error(codes::kInternal, "the secret can't be decrypted", "it isn't Base64");
     return Aes(key, *bytes, Direction::Decrypt);
+}
+
+// The padding consists of the digit that tells its length.
+std::string DesEncrypt(std::string_view key, std::string_view plain) {
+    const std::size_t padding = kDesBlock - plain.size() % kDesBlock;
+    return Hex(Des(key, std::string(plain).append(padding, static_cast<char>('0' + padding)), Direction::Encrypt));
+}
+
+std::string DesDecrypt(std::string_view key, std::string_view cipher) {
+    static constexpr std::string_view kDigits = "0123456789abcdef";
+    const auto refuse = [] { throw Error(codes::kInvalidParams, "the link can't be decrypted"); };
+    if (cipher.find_first_not_of(kDigits) != cipher.npos || cipher.size() < 2 * kDesBlock) refuse();
+    std::string blocks;
+    for (std::size_t at = 0; at < cipher.size() / (2 * kDesBlock) * kDesBlock; ++at)
+        blocks += static_cast<char>(kDigits.find(cipher[2 * at]) << 4 | kDigits.find(cipher[2 * at + 1]));
+    std::string plain = Des(key, blocks, Direction::Decrypt);
+    const int padding = plain.back() - '0';
+    if (padding < 1 || padding > static_cast<int>(kDesBlock)) refuse();
+    plain.resize(plain.size() - static_cast<std::size_t>(padding));
+    return plain;
 }
 
 std::string Base64(std::string_view bytes) {

@@ -16,6 +16,12 @@ std::string HmacSha256Hex(std::string_view message, std::string_view key);
 std::string AesEncrypt(std::string_view key, std::string_view plain);
 std::string AesDecrypt(std::string_view key, std::string_view cipher);
 
+// The cipher of links that people get by mail: single DES, each block on its own, as lower-case hexadecimal text. The
+// key has 8 bytes. Whoever tries all keys can find it, so it is for nothing else. Decrypting throws Error on bad input,
+// and ignores digits after the last whole block.
+std::string DesEncrypt(std::string_view key, std::string_view plain);
+std::string DesDecrypt(std::string_view key, std::string_view cipher);
+
 std::string Base64(std::string_view bytes);
 // Throws Error on anything that is not standard Base64.
 std::string FromBase64(std::string_view text);

@@ -50,6 +50,17 @@ TEST(Crypto, RefusesWhatCannotBeASecret) {
     EXPECT_THROW(base::AesEncrypt("short", "text"), base::Error);
 }
 
+TEST(Crypto, LinksAreSingleDes) {
+    // As the openssl program encrypts "12#true1" and so on with -des-ecb.
+    for (const auto& [plain, cipher] : std::vector<std::pair<std::string, std::string>>{
+             {"12#true", "882d6d9844af5e93"}, {"123#false", "c8fcf3a2e7fca4d40a90b3f2ae2d28a0"}}) {
+        EXPECT_EQ(base::DesEncrypt("link-key", plain), cipher);
+        EXPECT_EQ(base::DesDecrypt("link-key", cipher + "0a"), plain);
+    }
+    for (const char* bad : {"", "882d6d9844af5e9", "882D6D9844AF5E93", "882d6d9844af5e9g", "0000000000000000"})
+        EXPECT_THROW(base::DesDecrypt("link-key", bad), base::Error) << bad;
+}
+
 TEST(Crypto, Base64IsStrict) {
     for (const auto& [bytes, text] : std::vector<std::pair<std::string, std::string>>{
              {"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {std::string("\0\xff\xfe", 3), "AP/+"}}) {

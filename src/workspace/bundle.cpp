@@ -3,22 +3,29 @@
 #include "base/log/log.h"
 #include "base/workers.h"
 #include "config/settings.h"
+#include "runs/bundle.h"
 #include "state/bundle.h"
 #include "workflows/bundle.h"
 #include "workflows/workflow_saver.h"
 #include "workspace/data_tables/data_tables.h"
+#include "workspace/email_approvals/email_approval_pages.h"
+#include "workspace/email_approvals/email_approvals.h"
 #include "workspace/snippet_uses.h"
 #include "workspace/snippets.h"
+#include "workspace/views/views.h"
 
 namespace workspace {
 
 using namespace std::chrono_literals;
 
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts&, workflows::Bundle& workflows,
-               runs::Bundle&, const config::CmdFlag& settings, const std::filesystem::path& folder)
+               runs::Bundle& runs, const config::CmdFlag& settings, const std::filesystem::path& folder)
     : snippetUses(services_.Make<SnippetUses>(databases)),
       snippets(services_.Make<Snippets>(databases, *state.locks, snippetUses, folder)),
       dataTables(services_.Make<DataTables>(folder / "data_tables.db")),
+      emailApprovals(services_.Make<EmailApprovals>(databases, runs.live)),
+      views(services_.Make<Views>(folder / "views")),
+      emailApprovalPages(services_.Make<EmailApprovalPages>(views, settings)),
       settings_(settings) {
     workflows.saver.Bind(snippetUses);
 }

@@ -26,8 +26,11 @@ struct Bundle;
 namespace workspace {
 
 class DataTables;
+class EmailApprovalPages;
+class EmailApprovals;
 class SnippetUses;
 class Snippets;
+class Views;
 
 // The services for what projects keep in the server's folder.
 struct Bundle {
@@ -46,6 +49,9 @@ public:
     SnippetUses& snippetUses;
     Snippets& snippets;
     DataTables& dataTables;
+    EmailApprovals& emailApprovals;
+    Views& views;
+    EmailApprovalPages& emailApprovalPages;
 
 private:
     const config::CmdFlag& settings_;

@@ -1,5 +1,6 @@
 #include "workspace/schema.h"
 
+#include "workspace/email_approvals/email_approval.h"
 #include "workspace/snippet.h"
 
 namespace workspace {
@@ -29,6 +30,24 @@ storage::Layout AppServerless::Table() {
             .indexed = {"project", "workflow_id"}};
 }
 
-std::vector<storage::Table> Tables() { return {storage::TableOf<CodeSnippet>(), storage::TableOf<AppServerless>()}; }
+storage::Layout EmailApproval::Table() {
+    return {
+        .table = "email_approval",
+        .lengths = {{"execution_uid", 32}, {"approval_id", 32}, {"type", 32}, {"project", 100}, {"node_id", 100}},
+        .indexes = {storage::Unique("email_approval_uniq", {"approval_id"}),
+                    storage::Unique("email_approval_asker_uniq", {"execution_uid", "node_id", "index", "loop_index"})}};
+}
+
+storage::Layout EmailApprovalOperation::Table() {
+    return {.table = "email_approval_operation",
+            .lengths = {{"approval_id", 32}, {"user", 254}},
+            .indexes = {storage::Unique("email_approval_operation_uniq", {"approval_id", "user"})},
+            .uniqueIds = true};
+}
+
+std::vector<storage::Table> Tables() {
+    return {storage::TableOf<CodeSnippet>(), storage::TableOf<AppServerless>(), storage::TableOf<EmailApproval>(),
+            storage::TableOf<EmailApprovalOperation>()};
+}
 
 }  // namespace workspace

@@ -68,6 +68,8 @@ test("only these routes are open without signing in", () => {
     [
       "GET /v1/api/:user/:module/:function",
       "GET /v1/webhook/callback/:callback_id",
+      "GET /v1/webhook/email_approval/:data",
+      "GET /v1/webhook/email_approval_info/:approvalId",
       "GET /v1/workflow/mcp/:token",
       "POST /v1/api/:user/:module/:function",
       "POST /v1/user/login",

@@ -1,9 +1,14 @@
 #include "api/runs/webhook.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "api/frame/routes.h"
+#include "config/settings.h"
 #include "runs/live/runs.h"
+#include "workspace/email_approvals/email_approval_pages.h"
+#include "workspace/email_approvals/email_approvals.h"
+#include "workspace/email_approvals/vote_link.h"
 
 namespace api {
 
@@ -28,12 +33,26 @@ void Check(const runs::Runs::Verdict& verdict) {
     }
 }
 
+std::string LastSegment(const http::Request& request) { return request.path.substr(request.path.rfind('/') + 1); }
+
+// Browsers show these answers to people. The address that leads here is a secret.
+void SendPage(const Reply& reply, std::string_view type, std::string body) {
+    http::Response response;
+    response.headers.Add("Content-Type", std::string(type) + "; charset=UTF-8");
+    response.headers.Add("Cache-Control", "no-store");
+    response.headers.Add("Referrer-Policy", "no-referrer");
+    response.body = std::move(body);
+    reply.SendRaw(std::move(response));
+}
+void SendText(const Reply& reply, std::string text) { SendPage(reply, "text/plain", std::move(text)); }
+void SendHtml(const Reply& reply, std::string html) { SendPage(reply, "text/html", std::move(html)); }
+
 }  // namespace
 
 void WebHookApi::Register(Routes& routes) {
     // The body is not validated: it reaches the run as it is.
     const auto callback = [this](const http::Request& request) {
-        const std::string id = request.path.substr(request.path.rfind('/') + 1);
+        const std::string id = LastSegment(request);
         if (!IsCallbackId(id)) throw base::Error(base::codes::kInvalidParams, "Invalid callback_id");
         Check(runs_.Answer(id, request.body));
         return Ok();
@@ -41,6 +60,48 @@ void WebHookApi::Register(Routes& routes) {
     const RouteOptions options{Right::Public, {.session = SessionUse::Ignore, .largeBody = true}};
     routes.Get("/webhook/callback/:callback_id", options, callback);
     routes.Post("/webhook/callback/:callback_id", options, callback);
+
+    const RouteOptions for_people{Right::Public, {.session = SessionUse::Ignore}};
+    routes.Get("/webhook/email_approval/:data", for_people,
+               [this](const http::Request& request, const Reply& reply) { Vote(LastSegment(request), reply); });
+    routes.Get("/webhook/email_approval_info/:approvalId", for_people,
+               [this](const http::Request& request, const Reply& reply) { SendInfo(LastSegment(request), reply); });
+}
+
+void WebHookApi::Vote(const std::string& data, const Reply& reply) {
+    if (settings_.isCloudQuenriftHost) throw base::Error(base::codes::kPermissionDenied);
+    std::vector<std::string> parts;
+    try {
+        parts = workspace::DecryptVote(settings_.emailApprovalLinkKey, data);
+    } catch (const base::Error&) {
+        return SendText(reply, "Invalid Data");
+    }
+    if (parts.size() != 2) return reply.Send(Ok());
+    const std::string& number = parts[0];
+    std::int64_t id = 0;
+    const auto read = std::from_chars(number.data(), number.data() + number.size(), id);
+    if (read.ec != std::errc() || read.ptr != number.data() + number.size()) return SendText(reply, "Invalid Id");
+
+    const std::int64_t choice = parts[1] == "true"    ? workspace::EmailApproval::kApproved
+                                : parts[1] == "false" ? workspace::EmailApproval::kRejected
+                                                      : workspace::EmailApproval::kOpen;
+    bool counts = false;
+    try {
+        counts = approvals_.UpdateEmailApprovalOperationById(id, choice, "");
+    } catch (const base::Error& error) {
+        return SendText(reply, error.what());
+    }
+    const auto vote = approvals_.GetEmailApprovalOperationById(id);
+    const auto votes = vote ? approvals_.GetEmailApproval(vote->approvalId) : std::nullopt;
+    if (!votes) return SendText(reply, "Internal Error");
+    SendHtml(reply, counts ? pages_.VotePage(votes->approval, *vote) : pages_.InfoPage(*votes));
+}
+
+void WebHookApi::SendInfo(const std::string& approval_id, const Reply& reply) {
+    if (settings_.isCloudQuenriftHost) throw base::Error(base::codes::kPermissionDenied);
+    const auto votes = approvals_.GetEmailApproval(approval_id);
+    if (!votes) return SendText(reply, "Not Exist");
+    SendHtml(reply, pages_.InfoPage(*votes));
 }
 
 }  // namespace api

@@ -1,0 +1,98 @@
+#include "workspace/email_approvals/email_approval_pages.h"
+
+#include <boost/algorithm/string/classification.hpp>
+#include <boost/algorithm/string/split.hpp>
+
+#include "config/links.h"
+#include "workspace/email_approvals/vote_link.h"
+#include "workspace/views/views.h"
+
+namespace workspace {
+namespace {
+
+json::Value Split(const std::string& text, const char* separator) {
+    std::vector<std::string> parts;
+    if (!text.empty()) boost::split(parts, text, boost::is_any_of(separator));
+    return json::ToValue(parts);
+}
+
+std::string_view RuleText(std::string_view type) {
+    if (type == "and") return "Everybody must approve. One rejection decides.";
+    if (type == "or") return "One approval is enough.";
+    return "The first answer decides.";
+}
+
+// What the mails and both pages have in common.
+json::Object ValuesOf(const EmailApproval& approval) {
+    return {{"Title", approval.title},
+            {"Content", approval.content},
+            {"Lines", Split(approval.content, "\n")},
+            {"Type", approval.type},
+            {"Rule", RuleText(approval.type)},
+            {"Members", Split(approval.members, ",")},
+            {"Followers", Split(approval.followers, ",")}};
+}
+
+std::string ChoiceText(const EmailApproval& approval, std::int64_t status, std::string_view otherwise) {
+    if (status == EmailApproval::kApproved) return approval.trueText;
+    if (status == EmailApproval::kRejected) return approval.falseText;
+    return std::string(otherwise);
+}
+
+std::string ResultText(const EmailApproval& approval) {
+    if (approval.status == EmailApproval::kOpen) return "running";
+    return ChoiceText(approval, approval.status, approval.status == EmailApproval::kEnded ? "terminate" : "");
+}
+
+}  // namespace
+
+EmailApprovalPages::MailText EmailApprovalPages::Mail(const EmailApproval& approval, const EmailApprovalOperation* vote,
+                                                      base::Time end) const {
+    json::Object values = ValuesOf(approval);
+    values["StartAt"] = approval.startAt;
+    values["EndAt"] = base::TimeText(end).substr(0, approval.startAt.size());
+    values["InfoLink"] = config::PublicLink(settings_, "/v1/webhook/email_approval_info/" + approval.approvalId);
+    if (vote) {
+        const auto link = [&](bool approves) {
+            return config::PublicLink(settings_, "/v1/webhook/email_approval/" +
+                                                     EncryptVote(settings_.emailApprovalLinkKey, vote->id, approves));
+        };
+        values["TrueLink"] = link(true);
+        values["TrueText"] = approval.trueText;
+        values["FalseLink"] = link(false);
+        values["FalseText"] = approval.falseText;
+    }
+    return {.html = views_.Fill("email_approval.tpl", values), .plain = views_.Fill("email_approval_text.tpl", values)};
+}
+
+std::string EmailApprovalPages::VotePage(const EmailApproval& approval, const EmailApprovalOperation& vote) const {
+    json::Object values = ValuesOf(approval);
+    values["Select"] = ChoiceText(approval, vote.status, "ignore");
+    values["Time"] = base::TimeText(vote.updateAt).substr(0, approval.startAt.size());
+    return views_.Fill("approval_operation.tpl", values);
+}
+
+std::string EmailApprovalPages::InfoPage(const EmailApprovals::Votes& votes) const {
+    const EmailApproval& approval = votes.approval;
+    json::Array details;
+    for (const EmailApprovalOperation& vote : votes.operations) {
+        const bool has_voted = vote.status != EmailApproval::kOpen;
+        if (!has_voted && approval.status == EmailApproval::kOpen) continue;
+        const base::Time time = has_voted ? vote.updateAt : vote.createAt;
+        details.push_back({{"User", vote.user},
+                           {"Time", base::TimeText(time).substr(0, approval.startAt.size())},
+                           {"Comment", vote.comment},
+                           {"Result", ChoiceText(approval, vote.status, "ignore")}});
+    }
+    json::Object values = ValuesOf(approval);
+    values["StartAt"] = approval.startAt;
+    values["EndAt"] = approval.endAt;
+    values["Result"] = ResultText(approval);
+    // For the built-in page, which says them in better words.
+    values["IsOpen"] = approval.status == EmailApproval::kOpen ? "yes" : "";
+    values["IsEnded"] = approval.status == EmailApproval::kEnded ? "yes" : "";
+    values["Details"] = std::move(details);
+    return views_.Fill("approval_info.tpl", values);
+}
+
+}  // namespace workspace
