@@ -19,6 +19,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(Database);
     ADD(DeDuplicate);
     ADD(DoNothing);
+    ADD(EmailApproval);
     ADD(ErrorTrigger);
     ADD(EventGateway);
     ADD(ForLoop);

@@ -1,5 +1,6 @@
 import { formatNumber, t } from "../state/language";
 import { findNode, type Workflow } from "../workflow/document";
+import type { Setting } from "../workflow/nodeTypes";
 
 // A text of the catalogues, or the word itself where they have none: what comes from descriptions may be new to them.
 export function wordFor(section: string, key: string): string {
@@ -8,6 +9,13 @@ export function wordFor(section: string, key: string): string {
 }
 
 export const outletName = (outlet: string): string => (outlet ? wordFor("canvas.outlet", outlet) : t("canvas.next"));
+
+// The same word can mean something else in another setting.
+export function choiceName({ key }: Setting, choice: string): string {
+  const own = `${key}_${choice}`;
+  const text = wordFor("canvas.choice", own);
+  return text === own ? wordFor("canvas.choice", choice) : text;
+}
 
 export const statusName = (status: string): string => wordFor("run.status", status);
 

@@ -1,4 +1,4 @@
-import { describeExpression, wordFor } from "../editor/words";
+import { choiceName, describeExpression } from "../editor/words";
 import { t } from "../state/language";
 import { conditionInWords } from "./comparisons";
 import { findNode, type Condition, type Workflow } from "./document";
@@ -21,12 +21,13 @@ const maxLength = 400;
 export const mayShow = (setting: Setting | undefined): setting is Setting =>
   setting !== undefined && !unshownKinds.includes(setting.kind);
 
-function itemInWords(item: unknown, kind: string, workflow: Workflow): string {
+function itemInWords(item: unknown, setting: Setting, workflow: Workflow): string {
+  const { kind } = setting;
   const text = asText(item);
   if (kind === "switch") return t(item ? "workflows.on" : "workflows.off");
   if (!item) return text;
   if (kind === "conditions") return conditionInWords(item as Condition);
-  if (kind === "choice") return wordFor("canvas.choice", text);
+  if (kind === "choice") return choiceName(setting, text);
   if (kind === "schedule") return describeSchedule(text) || text;
   if (kind === "nodes") return findNode(workflow, text)?.name ?? text;
   if (kind === "snippet") return text.split("/").at(-1)!;
@@ -34,9 +35,9 @@ function itemInWords(item: unknown, kind: string, workflow: Workflow): string {
 }
 
 // A setting's value in the words of its form, a list with one line for each item.
-export function valueInWords(value: unknown, { kind }: Setting, workflow: Workflow): string {
+export function valueInWords(value: unknown, setting: Setting, workflow: Workflow): string {
   return (Array.isArray(value) ? value : [value])
-    .map((item) => itemInWords(item, kind, workflow))
+    .map((item) => itemInWords(item, setting, workflow))
     .join("\n")
     .replace(expressionPattern(), (_, expression) => `{{${describeExpression(workflow, expression)}}}`);
 }
