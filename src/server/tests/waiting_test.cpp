@@ -1,10 +1,5 @@
-#include <gtest/gtest.h>
-
-#include <future>
-#include <thread>
-
 #include "runs/schema.h"
-#include "server/tests/test_services.h"
+#include "server/tests/run_test.h"
 
 // The contract for nodes that wait, tried with the smallest such node: it asks for one vote.
 namespace server {
@@ -22,7 +17,6 @@ BOOST_DESCRIBE_STRUCT(Ballot, (), (id, uid, pass, status))
 namespace {
 
 using namespace std::chrono_literals;
-using Kind = storage::TestDatabase::Kind;
 
 bool Decide(storage::Connection& connection, const runs::InstanceKey& key, std::string_view status) {
     return connection.Update<Ballot>("status=? where uid=? and pass=? and status='open'", status, key.executionUid,
@@ -71,60 +65,25 @@ struct Alerts final : runs::Observer {
 // The node borrows the description of a kind whose effect is "kept".
 const std::string kVote = "de-duplicate";
 
-class Waiting : public testing::TestWithParam<Kind> {
+class Waiting : public RunTest {
 protected:
-    void SetUp() override {
-        if (GetParam() == Kind::Mysql && !storage::TestDatabase::HasMysql())
-            GTEST_SKIP() << storage::TestDatabase::kHowTo;
-        home_.emplace(GetParam());
-        Restart();
+    void BeforeStart(Assembly& assembly) override {
+        assembly.databases->Main().Prepare({storage::TableOf<Ballot>()});
+        assembly.factory.Add<VoteNode>(kVote, *assembly.databases);
+        assembly.runs.live.Observe(alerts_);
     }
 
-    void Restart(const config::CmdFlag& flag = {}) {
-        services_.reset();
-        services_.emplace(*home_, flag, [this](Assembly& assembly) {
-            assembly.databases->Main().Prepare({storage::TableOf<Ballot>()});
-            assembly.factory.Add<VoteNode>(kVote, *assembly.databases);
-            assembly.runs.live.Observe(alerts_);
-        });
-    }
-
-    static workflows::AppData Node(std::string id, std::string kind, std::vector<std::string> next = {},
-                                   json::Object parameters = {}) {
-        return {.instId = id,
-                .name = id,
-                .template_ = std::move(kind),
-                .positions = {0, 0},
-                .connections = std::move(next),
-                .parameters = std::move(parameters)};
-    }
-
-    // The first of the nodes follows the start.
-    std::string Start(std::vector<workflows::AppData> nodes, std::string_view engine = runs::kStandard) {
-        nodes.push_back(Node("start", "start-trigger", {nodes.front().instId}));
-        const workflows::WorkflowData document{.name = "waiting", .apps = std::move(nodes)};
-        return services_->runs.CreateExecution({.name = document.name,
-                                                .mode = "trigger",
-                                                .project = "p",
-                                                .engine = std::string(engine),
-                                                .apps = json::Text(json::ToValue(document))});
-    }
     std::string StartVote(std::int64_t limit = 0) {
         return Start({Node("vote", kVote, {"out"}, {{"limit", limit}}),
                       Node("out", "workflow-output", {}, {{"workflow_output", "{{vote.output.0}}"}})});
     }
 
-    storage::Database& Database() { return services_->assembly.databases->Main(); }
     std::string StatusOf(const std::string& uid, std::int64_t pass = 0) {
         return Database().Read([&](storage::Connection& connection) {
             const auto rows =
                 connection.List<std::string>("select status from ballot where uid=? and pass=?", uid, pass);
             return fmt::format("{}", fmt::join(rows, " and "));
         });
-    }
-    static bool Eventually(const std::function<bool()>& condition) {
-        for (int tries = 0; tries < 10'000 && !condition(); ++tries) std::this_thread::sleep_for(2ms);
-        return condition();
     }
     bool IsAsked(const std::string& uid, std::int64_t pass = 0) {
         return Eventually([&] { return !StatusOf(uid, pass).empty(); });
@@ -138,15 +97,7 @@ protected:
         return Database().Write(vote, runs::kRunIsolation);
     }
 
-    runs::Result End(const std::string& uid, std::chrono::milliseconds timeout = 20s) {
-        std::promise<runs::Result> told;
-        services_->runs.Await("p", uid, timeout, [&](runs::Result result) { told.set_value(std::move(result)); });
-        return told.get_future().get();
-    }
-
     Alerts alerts_;
-    std::optional<storage::TestDatabase> home_;
-    std::optional<TestServices> services_;
 };
 
 TEST_P(Waiting, EachPassOfALoopWaitsForItsOwnVote) {
@@ -278,8 +229,7 @@ TEST_P(Waiting, AnOwnerWhoHasLostARunWritesNothingMore) {
     EXPECT_EQ(StatusOf(uid, -1), "done");
 }
 
-INSTANTIATE_TEST_SUITE_P(Databases, Waiting, testing::Values(Kind::Sqlite, Kind::Mysql),
-                         [](const auto& info) { return info.param == Kind::Sqlite ? "Sqlite" : "Mysql"; });
+RUN_ON_EACH_DATABASE(Waiting);
 
 }  // namespace
 }  // namespace server
