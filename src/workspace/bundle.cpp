@@ -1,5 +1,6 @@
 #include "workspace/bundle.h"
 
+#include "accounts/accounts.h"
 #include "base/log/log.h"
 #include "base/workers.h"
 #include "config/settings.h"
@@ -7,6 +8,7 @@
 #include "state/bundle.h"
 #include "workflows/bundle.h"
 #include "workflows/workflow_saver.h"
+#include "workspace/approvals/approvals.h"
 #include "workspace/data_tables/data_tables.h"
 #include "workspace/email_approvals/email_approval_pages.h"
 #include "workspace/email_approvals/email_approvals.h"
@@ -18,9 +20,11 @@ namespace workspace {
 
 using namespace std::chrono_literals;
 
-Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts&, workflows::Bundle& workflows,
-               runs::Bundle& runs, const config::CmdFlag& settings, const std::filesystem::path& folder)
-    : snippetUses(services_.Make<SnippetUses>(databases)),
+Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+               workflows::Bundle& workflows, runs::Bundle& runs, const config::CmdFlag& settings,
+               const std::filesystem::path& folder)
+    : approvals(services_.Make<Approvals>(databases, accounts.users, runs.live)),
+      snippetUses(services_.Make<SnippetUses>(databases)),
       snippets(services_.Make<Snippets>(databases, *state.locks, snippetUses, folder)),
       dataTables(services_.Make<DataTables>(folder / "data_tables.db")),
       emailApprovals(services_.Make<EmailApprovals>(databases, runs.live)),

@@ -28,6 +28,7 @@ namespace workspace {
 class DataTables;
 class EmailApprovalPages;
 class EmailApprovals;
+class Approvals;
 class SnippetUses;
 class Snippets;
 class Views;
@@ -46,6 +47,7 @@ public:
     // Waits for running jobs.
     void Stop() { jobs_.Clear(); }
 
+    Approvals& approvals;
     SnippetUses& snippetUses;
     Snippets& snippets;
     DataTables& dataTables;

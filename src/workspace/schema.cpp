@@ -1,5 +1,6 @@
 #include "workspace/schema.h"
 
+#include "workspace/approvals/approval.h"
 #include "workspace/email_approvals/email_approval.h"
 #include "workspace/snippet.h"
 
@@ -45,9 +46,33 @@ storage::Layout EmailApprovalOperation::Table() {
             .uniqueIds = true};
 }
 
+// Free text has no length limit here: a run must not fail because of a long title.
+storage::Layout Approval::Table() {
+    return {.table = "approval",
+            .lengths = {{"project", 100},
+                        {"workflow_user", 100},
+                        {"execution_uid", 32},
+                        {"app_inst_id", 100},
+                        {"template", 100},
+                        {"start_at", 64},
+                        {"end_at", 64},
+                        {"execute_ip", 45}},
+            .indexes = {storage::Unique("approval_uniq", {"execution_uid", "app_inst_id", "index", "loop_index"})},
+            .uniqueIds = true};
+}
+
+storage::Layout ApprovalOperation::Table() {
+    return {.table = "approval_operation",
+            .lengths = {{"execution_uid", 32}, {"user", 100}, {"project", 100}},
+            .indexes = {storage::Unique("approval_operation_uniq", {"approval_id", "user"}),
+                        {"approval_operation_user", {"user", "status"}}},
+            .uniqueIds = true};
+}
+
 std::vector<storage::Table> Tables() {
-    return {storage::TableOf<CodeSnippet>(), storage::TableOf<AppServerless>(), storage::TableOf<EmailApproval>(),
-            storage::TableOf<EmailApprovalOperation>()};
+    using storage::TableOf;
+    return {TableOf<CodeSnippet>(),       TableOf<AppServerless>(), TableOf<Approval>(),
+            TableOf<ApprovalOperation>(), TableOf<EmailApproval>(), TableOf<EmailApprovalOperation>()};
 }
 
 }  // namespace workspace

@@ -1,0 +1,149 @@
+#include "workspace/approvals/approvals.h"
+
+#include <fmt/format.h>
+
+#include "accounts/page_of_all.h"
+#include "accounts/users.h"
+#include "runs/live/runs.h"
+#include "workspace/approvals/approval_rule.h"
+
+namespace workspace {
+
+using namespace approval_status;
+
+namespace {
+
+runs::InstanceKey AskerOf(const Approval& approval) {
+    return {approval.project, approval.executionUid, approval.appInstId, approval.index, approval.loopIndex};
+}
+
+std::optional<Approval> Find(storage::Connection& connection, const runs::InstanceKey& asker) {
+    return connection.Find<Approval>("where execution_uid=? and app_inst_id=? and `index`=? and loop_index=?",
+                                     asker.executionUid, asker.nodeId, asker.index, asker.loopIndex);
+}
+
+std::optional<Approval> Find(storage::Connection& connection, std::int64_t id) {
+    return connection.Find<Approval>("where id=?", id);
+}
+
+std::vector<ApprovalOperation> VotesOn(storage::Connection& connection, const Approval& approval) {
+    return connection.Select<ApprovalOperation>("where approval_id=? order by id", approval.id);
+}
+
+}  // namespace
+
+std::optional<RespData> Approvals::GetApproval(const runs::InstanceKey& asker) {
+    return databases_.OfProject(asker.project).Read([&](storage::Connection& connection) -> std::optional<RespData> {
+        std::optional<Approval> approval = Find(connection, asker);
+        if (!approval) return std::nullopt;
+        std::vector<ApprovalOperation> votes = VotesOn(connection, *approval);
+        return RespData{*std::move(approval), std::move(votes)};
+    });
+}
+
+std::optional<Approval> Approvals::GetApprovalDetail(const std::string& project, std::int64_t id) {
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return connection.Find<Approval>("where id=? and project=?", id, project);
+    });
+}
+
+Approval Approvals::GetApprovalOf(const ApprovalOperation& vote) {
+    return GetApprovalDetail(vote.project, vote.approvalId).value_or(Approval());
+}
+
+accounts::Page<ApprovalOperation> Approvals::GetApprovalOperationList(const std::string& user, std::string_view keyword,
+                                                                      std::string_view status, std::int64_t limit,
+                                                                      std::int64_t offset) {
+    std::string where = "where user=? and lower(name) like lower(?) escape '!'";
+    if (status == "todo") where += " and status=0";
+    if (status == "done") where += " and status in (1, -1)";
+    return accounts::PageOfAll<ApprovalOperation>(databases_, where, limit, offset, user, storage::Containing(keyword));
+}
+
+void Approvals::SubmitApproval(std::int64_t id, const std::string& user, std::int64_t status,
+                               const std::string& comment) {
+    if (status != kApproved && status != kRejected) throw base::Error(base::codes::kInvalidParams, "a vote is 1 or -1");
+    for (storage::Database* database : databases_.All()) {
+        const auto asked = database->Read([&](storage::Connection& connection) -> std::optional<Approval> {
+            const auto vote = connection.Find<ApprovalOperation>("where id=? and user=?", id, user);
+            return vote ? Find(connection, vote->approvalId) : std::nullopt;
+        });
+        if (!asked) continue;
+        const base::Error finished(base::codes::kInternal, fmt::format("[{}] {} is finished", asked->id, asked->name));
+        const auto cast = [&](storage::Connection& connection) {
+            if (!runs_.Signal(connection, AskerOf(*asked))) {
+                // Its run has ended without being able to close it.
+                UpdateApprovalStatus(connection, AskerOf(*asked), kCancelled);
+                return false;
+            }
+            // Read only now that nothing else can decide it.
+            const std::optional<Approval> approval = Find(connection, asked->id);
+            if (!approval || approval->status != kPending ||
+                connection.Update<ApprovalOperation>("status=?, comment=? where id=? and status<>?", status, comment,
+                                                     id, kCancelled) == 0)
+                throw finished;
+            const std::int64_t result = GetApprovalResult(approval->attr, VotesOn(connection, *approval));
+            if (result == kApproved || result == kRejected)
+                UpdateApprovalStatus(connection, AskerOf(*approval), result);
+            return true;
+        };
+        if (database->Write(cast, runs::kRunIsolation)) return;
+        throw finished;
+    }
+    throw base::Error(base::codes::kInternal, std::string(storage::kNoRow));
+}
+
+std::vector<ApprovalOperation> Approvals::AddApproval(storage::Connection& connection, Approval approval,
+                                                      const std::vector<std::string>& users, const Labels& labels) {
+    connection.Insert(approval);
+    std::vector<ApprovalOperation> votes;
+    for (const std::string& user : users) {
+        votes.push_back({.executionUid = approval.executionUid,
+                         .approvalId = approval.id,
+                         .user = user,
+                         .project = approval.project,
+                         .name = approval.name,
+                         .yesLabel = labels.yes,
+                         .noLabel = labels.no});
+        connection.Insert(votes.back());
+    }
+    return votes;
+}
+
+void Approvals::UpdateApprovalStatus(storage::Connection& connection, const runs::InstanceKey& asker,
+                                     std::int64_t status) {
+    const std::optional<Approval> approval = Find(connection, asker);
+    if (!approval || connection.Update<Approval>("status=?, end_at=?, is_timeout=? where id=? and status=?", status,
+                                                 SecondsText(base::Now()), true, approval->id, kPending) == 0)
+        return;
+    if (status == kApproved || status == kRejected)
+        connection.Delete<ApprovalOperation>("where approval_id=? and status=?", approval->id, kPending);
+    else
+        connection.Update<ApprovalOperation>("status=? where approval_id=? and status=?", status, approval->id,
+                                             kPending);
+}
+
+void Approvals::WithdrawDeletedUsers() {
+    for (storage::Database* database : databases_.All()) {
+        const auto asked = database->Read([](storage::Connection& connection) {
+            return connection.List<std::string>("select distinct user from approval_operation where status=0");
+        });
+        for (const std::string& user : asked) {
+            if (users_.GetUser(user)) continue;
+            const auto approvals = database->Read([&](storage::Connection& connection) {
+                return connection.Select<Approval>(
+                    "where id in (select approval_id from approval_operation where user=? and status=0)", user);
+            });
+            for (const Approval& approval : approvals) {
+                const auto withdraw = [&](storage::Connection& connection) {
+                    runs_.Signal(connection, AskerOf(approval));
+                    connection.Update<ApprovalOperation>("status=? where approval_id=? and user=? and status=?",
+                                                         kCancelled, approval.id, user, kPending);
+                };
+                database->Write(withdraw, runs::kRunIsolation);
+            }
+        }
+    }
+}
+
+}  // namespace workspace

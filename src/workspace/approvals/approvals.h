@@ -1,0 +1,67 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "accounts/page.h"
+#include "storage/database.h"
+#include "workspace/approvals/approval.h"
+
+namespace accounts {
+class Users;
+}
+namespace runs {
+struct InstanceKey;
+class Runs;
+}  // namespace runs
+
+namespace workspace {
+
+// What people are asked to approve. An approval lies in its project's database, where votes, time-outs and stops take
+// turns with the run that waits.
+class Approvals {
+public:
+    Approvals(storage::Databases& databases, accounts::Users& users, runs::Runs& runs)
+        : databases_(databases), users_(users), runs_(runs) {}
+
+    struct Labels {
+        std::string yes;
+        std::string no;
+    };
+
+    // With its votes, in the order of their ids. Nothing when this instance hasn't asked yet.
+    std::optional<RespData> GetApproval(const runs::InstanceKey& asker);
+    std::optional<Approval> GetApprovalDetail(const std::string& project, std::int64_t id);
+    // For one of the user's votes.
+    Approval GetApprovalOf(const ApprovalOperation& vote);
+
+    // The user's votes in all projects, newest first: with "todo" those to give, with "done" those given.
+    accounts::Page<ApprovalOperation> GetApprovalOperationList(const std::string& user, std::string_view keyword,
+                                                               std::string_view status, std::int64_t limit,
+                                                               std::int64_t offset);
+    // Until the approval is decided, a further vote replaces the user's earlier one. Throws Error when it doesn't
+    // count.
+    void SubmitApproval(std::int64_t id, const std::string& user, std::int64_t status, const std::string& comment);
+
+    // Stores the approval with a pending vote for each of these users, as a part of the transaction that parks the node
+    // which asks. Returns the votes.
+    static std::vector<ApprovalOperation> AddApproval(storage::Connection& connection, Approval approval,
+                                                      const std::vector<std::string>& users, const Labels& labels);
+    // Closes what is still pending, within a transaction that has locked the run.
+    static void UpdateApprovalStatus(storage::Connection& connection, const runs::InstanceKey& asker,
+                                     std::int64_t status);
+
+    // Nobody else may find these votes under the same name later, and no run waits for them. It goes by what is stored,
+    // so the next call completes one that was interrupted.
+    void WithdrawDeletedUsers();
+
+private:
+    storage::Databases& databases_;
+    accounts::Users& users_;
+    runs::Runs& runs_;
+};
+
+}  // namespace workspace
