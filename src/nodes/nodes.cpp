@@ -10,6 +10,7 @@ namespace nodes {
 void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(AggregationCondition);
     ADD(ApiRequest);
+    ADD(Approval);
     ADD(AsyncApi);
     ADD(Break);
     ADD(Callback);

@@ -68,7 +68,7 @@ struct NodeType {
     bool answers = false;     // sets the run's output
     bool givesOutput = true;  // has something to hand on to later nodes
     bool oneAtATime = false;  // its form offers to work for one run at a time
-    std::string remark;       // what is said about its output: "callback-address", "http-status"
+    std::string remark;       // what is said about its output: "callback-address", "http-status", "asks-people"
     bool frequent = false;    // the palette offers it at the top
     int rank = 0;             // its place among the starts, or among the other kinds; 0: behind those that have one
 

@@ -1,0 +1,164 @@
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+
+#include "accounts/accounts.h"
+#include "accounts/languages.h"
+#include "accounts/messages/messages.h"
+#include "accounts/projects/projects.h"
+#include "accounts/users.h"
+#include "base/addresses.h"
+#include "config/catalogues.h"
+#include "config/settings.h"
+#include "nodes/nodes.h"
+#include "workspace/approvals/approval_rule.h"
+#include "workspace/approvals/approvals.h"
+#include "workspace/bundle.h"
+
+namespace nodes {
+namespace {
+
+using workspace::Approvals;
+using workspace::RespData;
+using namespace workspace::approval_status;
+
+// A century: long enough for every use, and it doesn't overflow the clocks.
+constexpr std::int64_t kMaxSeconds = std::int64_t(100) * 366 * 24 * 3600;
+
+// Waits until people have approved or rejected something, or its time is over.
+class Approval final : public engine::BaseApp {
+public:
+    Approval(const engine::NodeSetup& setup, const config::CmdFlag& flag, const config::Catalogues& catalogues,
+             accounts::Accounts& accounts, Approvals& approvals)
+        : BaseApp(setup),
+          attr_(Settings().Text("attr")),
+          timeout_(std::clamp<std::int64_t>(Settings().Integer("timeout"), 0, kMaxSeconds)),
+          flag_(flag),
+          catalogues_(catalogues),
+          accounts_(accounts),
+          approvals_(approvals) {
+        // Nobody could decide it.
+        if (!workspace::NeedsAny(attr_) && !workspace::NeedsAll(attr_)) Refuse("attr should be Any or All");
+    }
+
+    engine::Outcome Run() override {
+        const std::optional<RespData> asked = approvals_.GetApproval(Key());
+        if (!asked) return Ask(Approvers());
+        const auto& [approval, votes] = *asked;
+        if (approval.status == kApproved) return Follow("true", json::ToValue(*asked));
+        if (approval.status == kRejected) return Follow("false", json::ToValue(*asked));
+        if (approval.status != kPending) return Follow("timeout_branch", json::ToValue(*asked));
+        if (workspace::GetApprovalResult(approval.attr, votes) != kCancelled) return Wait(json::ToValue(*asked));
+        RefuseApprover(std::ranges::find(votes, kCancelled, &workspace::ApprovalOperation::status)->user);
+    }
+
+    static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason reason) {
+        const bool is_late = reason == runs::CancelReason::TimedOut;
+        Approvals::UpdateApprovalStatus(connection, key, is_late ? kTimedOut : kCancelled);
+    }
+
+private:
+    [[noreturn]] static void RefuseApprover(const std::string& name) {
+        base::ThrowInvalid(fmt::format("\"{}\" has no account that could approve this", name),
+                           base::Because("no_account").At("members").With("name", name));
+    }
+
+    // Each of the chosen people once. Who can't be asked is left out, unless all have to agree.
+    std::vector<std::string> Approvers() const {
+        const json::Value* chosen = Settings().Find("members");
+        if (!chosen || !chosen->is_array() || chosen->get_array().empty())
+            base::ThrowInvalid("members should be set", base::Because("empty").At("members"));
+        std::vector<std::string> users;
+        std::string missing;
+        for (const json::Value& entry : chosen->get_array()) {
+            const std::string name = entry.is_string() ? std::string(entry.get_string()) : json::Text(entry);
+            const std::optional<std::string> user = FindApprover(name);
+            if (!user) {
+                missing = name;
+                Error(fmt::format("\"{}\" has no account that could approve this", name));
+            } else if (std::ranges::find(users, *user) == users.end()) {
+                users.push_back(*user);
+            }
+        }
+        if (users.empty() || (!missing.empty() && workspace::NeedsAll(attr_))) RefuseApprover(missing);
+        return users;
+    }
+
+    // The account's own spelling of the name. On the hosted service, people of other projects are strangers.
+    std::optional<std::string> FindApprover(const std::string& name) const {
+        const auto user = accounts_.users.GetUser(name);
+        if (!user) return std::nullopt;
+        if (flag_.isCloudQuenriftHost &&
+            !accounts_.projects.GetProjectMemberRow(Execution().Record().project, user->name))
+            return std::nullopt;
+        return user->name;
+    }
+
+    engine::Outcome Ask(const std::vector<std::string>& users) const {
+        const runs::Execution& run = Execution().Record();
+        const base::Time now = base::Now();
+        const base::Time until = timeout_.count() > 0 ? now + timeout_ : base::Time();
+        const workspace::Approval approval{
+            .workflowId = run.workflowId,
+            .project = run.project,
+            .workflowUser = run.user,
+            .executionUid = run.uid,
+            .appInstId = App().instId,
+            .index = Instance().index,
+            .name = Settings().Text("title"),
+            .content = Settings().Text("content"),
+            .users = fmt::format("{}", fmt::join(users, ",")),
+            .attr = attr_,
+            .template_ = App().template_,
+            .startAt = workspace::SecondsText(now),
+            .executeIp = base::GetLocalIpV4(),
+            .timeout = timeout_.count(),
+            .expireAt = std::chrono::floor<std::chrono::seconds>(until).time_since_epoch().count(),
+            .createAt = now,
+            .updateAt = now,
+            .loopIndex = Instance().loopIndex};
+        const Approvals::Labels labels{Settings().Text("yes"), Settings().Text("no")};
+        std::vector<accounts::Notice> notices;
+        for (const std::string& user : users) notices.push_back(NoticeFor(user, approval));
+
+        return Wait(json::ToValue(RespData{approval, {}}), until).Writing([=](storage::Connection& connection) {
+            const auto votes = Approvals::AddApproval(connection, approval, users, labels);
+            for (std::size_t at = 0; at < votes.size(); ++at) {
+                accounts::Notice notice = notices[at];
+                notice.title += fmt::format(" [{}]-{}", votes[at].id, approval.name);
+                accounts::Messages::Add(connection, notice);
+            }
+        });
+    }
+
+    // The number of the vote is still missing in its title.
+    accounts::Notice NoticeFor(const std::string& user, const workspace::Approval& approval) const {
+        const std::string language = accounts_.languages.GetLanguage(user);
+        const auto text = [&](std::string_view key) { return std::string(catalogues_.Text(language, key)); };
+        std::string content = catalogues_.Text(language, "approval_template", flag_.publicHost + "/#/approval_list");
+        if (const auto place = content.rfind("%s"); place != std::string::npos)
+            content.replace(place, 2, approval.content);
+        return {.project = approval.project,
+                .user = user,
+                .type = text("user_task"),
+                .title = text("please_approval"),
+                .content = std::move(content)};
+    }
+
+    const std::string attr_;
+    const std::chrono::seconds timeout_;
+    const config::CmdFlag& flag_;
+    const config::Catalogues& catalogues_;
+    accounts::Accounts& accounts_;
+    Approvals& approvals_;
+};
+
+}  // namespace
+
+void AddApproval(engine::Factory& factory, const Services& services) {
+    factory.Add<Approval>("approval", services.settings, services.catalogues, services.accounts,
+                          services.workspace.approvals);
+}
+
+}  // namespace nodes
