@@ -25,6 +25,7 @@
 #include "api/workflows/workflow.h"
 #include "api/workflows/workflow_lists.h"
 #include "api/workflows/workflow_versions.h"
+#include "api/workspace/approvals.h"
 #include "api/workspace/data_tables.h"
 #include "api/workspace/snippets.h"
 #include "base/log/log.h"
@@ -81,6 +82,7 @@ struct Api::State {
         webHooks.Register(routes);
         published.Register(routes);
         mcp.Register(routes);
+        approvals.Register(routes);
         snippets.Register(routes);
         dataTables.Register(routes);
         system.Register(routes);
@@ -94,7 +96,8 @@ struct Api::State {
 
     OwnAccountApi ownAccount{services.settings, services.accounts, sessions};
     GithubApi github{services.settings, services.client, services.accounts.users, sessions};
-    AccountApi accounts{services.settings, services.accounts, sessions, services.runs.deletedProjects};
+    AccountApi accounts{services.settings, services.accounts, sessions, services.runs.deletedProjects,
+                        services.workspace.approvals};
     RoleApi roles{services.accounts.roles, services.accounts.menus};
     ProjectApi projects{services.settings, services.accounts.projects, *services.state.cache};
     PublishedApi published{services.settings, services.workflows.types, services.workflows.triggerTokens,
@@ -115,6 +118,7 @@ struct Api::State {
     WebHookApi webHooks{services.settings, services.runs.live, services.workspace.emailApprovals,
                         services.workspace.emailApprovalPages};
     McpApi mcp{services.settings, services.workflows.triggerTokens, services.workflows.mcpServers, services.runs.live};
+    ApprovalApi approvals{services.workspace.approvals};
     SnippetApi snippets{services.settings,        services.workspace.snippets, services.workspace.snippetUses,
                         services.workflows.store, services.accounts.usage,     services.scripts.runner};
     DataTableApi dataTables{services.workspace.dataTables};

@@ -8,7 +8,7 @@ import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { startServer } from "../support/server.mjs";
 import { administrator } from "./people.mjs";
-import { startNode, tryNode, until } from "./trials.mjs";
+import { node, startNode, tryNode, until } from "./trials.mjs";
 
 const sources = fileURLToPath(new URL("../../src", import.meta.url));
 const read = (file) => readFileSync(join(sources, file), "utf8");
@@ -42,14 +42,6 @@ after(async () => {
   peer.close();
 });
 
-const node = (instId, template, parameters = {}, ...connections) => ({
-  instId,
-  name: instId,
-  template,
-  positions: [0, 0],
-  parameters,
-  connections,
-});
 const workflow = (apps, more) => ({ name: "Reasons", desc: "", engine: "standard", apps, ...more });
 
 test("the editor has advice for every code that the server can send, and for no other", () => {

@@ -101,6 +101,9 @@ GET:/v1/workflow/execution_relation?execution_uid=1  failed   failed   failed   
 /v1/data_table/delete_rows                           missing  missing  denied   missing  denied   sign-in  {"uid":"x","rowIds":[1]}
 /v1/data_table/rows                                  missing  missing  missing  missing  denied   sign-in  {"uid":"x"}
 /v1/data_table/import                                invalid  invalid  denied   invalid  denied   sign-in
+/v1/approval/list                                    ok       ok       ok       denied   denied   sign-in
+GET:/v1/approval/get/1                               missing  missing  missing  missing  denied   sign-in
+/v1/approval/submit                                  failed   failed   failed   denied   denied   sign-in  {"ids":[1],"status":1}
 /v1/workflow/delete                                  ok       ok       denied   ok       denied   sign-in  {"ids":[$W]}
 /v1/user/logout                                      ok       ok       ok       denied   denied   sign-in
 `;

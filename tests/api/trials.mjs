@@ -6,17 +6,20 @@ export async function until(condition, what) {
   for (const limit = Date.now() + 30_000; !(await condition()); await pause(10)) assert.ok(Date.now() < limit, what);
 }
 
+// A node of a document, for tests that don't care where it stands.
+export const node = (instId, template, parameters = {}, ...connections) => ({
+  instId,
+  name: instId,
+  template,
+  positions: [0, 0],
+  parameters,
+  connections,
+});
+
 export async function startNode(person, template, parameters, data = {}) {
-  const node = (instId, kind, settings, ...connections) => ({
-    instId,
-    name: "Node",
-    template: kind,
-    positions: [0, 0],
-    parameters: settings,
-    connections,
-  });
   const given = { module: "m", function: "f", method: "POST", debug_data: JSON.stringify(data) };
-  const apps = [node("start", "async-api", given, "work"), node("work", template, parameters)];
+  const work = { ...node("work", template, parameters), name: "Node" };
+  const apps = [node("start", "async-api", given, "work"), work];
   const { uid, error } = await person.post("/v1/workflow/test", { name: "Trial", desc: "", engine: "standard", apps });
   assert.equal(error, undefined);
   return uid;

@@ -8,6 +8,7 @@
 #include "api/frame/sessions.h"
 #include "base/values.h"
 #include "runs/deleted_projects.h"
+#include "workspace/approvals/approvals.h"
 
 namespace api {
 
@@ -177,6 +178,7 @@ void AccountApi::Register(Routes& routes) {
         users.DeleteUser(request.ids);
         for (const std::string& name : names) sessions_.Recheck(name);
         deleted_projects_.StopTheirWork();
+        approvals_.WithdrawDeletedUsers();
         return Ok();
     });
 

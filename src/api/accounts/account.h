@@ -9,6 +9,9 @@ struct CmdFlag;
 namespace runs {
 class DeletedProjects;
 }
+namespace workspace {
+class Approvals;
+}
 
 namespace api {
 
@@ -20,8 +23,12 @@ struct Caller;
 class AccountApi {
 public:
     AccountApi(const config::CmdFlag& settings, accounts::Accounts& accounts, Sessions& sessions,
-               runs::DeletedProjects& deleted_projects)
-        : settings_(settings), accounts_(accounts), sessions_(sessions), deleted_projects_(deleted_projects) {}
+               runs::DeletedProjects& deleted_projects, workspace::Approvals& approvals)
+        : settings_(settings),
+          accounts_(accounts),
+          sessions_(sessions),
+          deleted_projects_(deleted_projects),
+          approvals_(approvals) {}
 
     void Register(Routes& routes);
 
@@ -32,6 +39,7 @@ private:
     accounts::Accounts& accounts_;
     Sessions& sessions_;
     runs::DeletedProjects& deleted_projects_;
+    workspace::Approvals& approvals_;
 };
 
 }  // namespace api
