@@ -1,4 +1,5 @@
 // Draws workflows whose runs can be foretold: how each run ends, what it gives, and how often each of its nodes starts.
+import { waitingNodes } from "./waiting_nodes.mjs";
 
 // The same number gives the same draws.
 export function randomOf(seed) {
@@ -12,9 +13,9 @@ export function randomOf(seed) {
 }
 
 // `start` is the kind of the start node with its parameters, `output` what a run gives that comes so far, `children`
-// are workflows that it may start. Callbacks that somebody answers have the name "answered". With the address of a
+// are workflows that it may start. Some nodes wait for an answer, if there is a `user` to give it. With the address of a
 // `peer`, some nodes call PEER/RUN/NODE?ms=TIME; their policy lets the run go on as planned when one is cut off.
-export function randomWorkflow(random, { name, start, output, children, callbacks = true, peer }) {
+export function randomWorkflow(random, { name, start, output, children, user, peer }) {
   const apps = [];
   const starts = {}; // of each node, by its id
   let fails = false;
@@ -72,14 +73,28 @@ export function randomWorkflow(random, { name, start, output, children, callback
     connect(first, last);
     return { first, last, reaches: false };
   };
-  // The callback can't win: nobody answers it.
+  const waiting = (runs, isAnswered) => {
+    const kinds = Object.entries(waitingNodes);
+    const [template, { settings, outlets = {} }] = kinds[random(kinds.length)];
+    const title = isAnswered ? "answered" : "unanswered";
+    const first = add(template, runs, settings(title, user), { name: title });
+    const last = add("do-nothing", runs && isAnswered);
+    connect(first, last);
+    for (const [outlet, leadsOn] of Object.entries(outlets)) {
+      const next = leadsOn ? last : add("do-nothing", false);
+      first.parameters[outlet] = next.instId;
+      if (!leadsOn) connect(first, next);
+    }
+    return { first, last, reaches: runs && isAnswered };
+  };
+  // The node that waits can't win: nobody answers it.
   const race = (runs) => {
     const first = add("event-gateway", runs);
-    const branches = [add("callback", runs), add("do-nothing", runs)];
+    const branches = [waiting(runs, false), single(add("do-nothing", runs), runs)];
     const last = add("do-nothing", runs);
     for (const branch of branches) {
-      connect(first, branch);
-      connect(branch, last);
+      connect(first, branch.first);
+      connect(branch.last, last);
     }
     return { first, last, reaches: runs };
   };
@@ -110,7 +125,7 @@ export function randomWorkflow(random, { name, start, output, children, callback
         return random(4) ? single(add("do-nothing", runs), runs) : stop(runs);
       case 5:
       case 6:
-        if (callbacks) return single(add("callback", runs, {}, { name: "answered" }), runs);
+        if (user) return waiting(runs, true);
         break;
       case 7:
       case 8:

@@ -3,6 +3,7 @@
 import assert from "node:assert/strict";
 import { setTimeout as pause } from "node:timers/promises";
 import { randomWorkflow } from "./random_workflow.mjs";
+import { waitingNodes } from "./waiting_nodes.mjs";
 
 export const kOpen = "('todo','doing','stopping','pause')";
 const kCallTimeout = 10_000;
@@ -22,7 +23,7 @@ const single = (name, engine, template, parameters = {}) => ({
 
 // `owners` have a project each, and send() as a person has it. `rows(sql)` reads the database; {execution} and
 // {app_inst} stand for all tables of that kind. `isOutage(body)` tells the answers that say as little as a broken
-// connection. `answerDelay()` draws how long a callback is left waiting. For `peer` see randomWorkflow.
+// connection. `answerDelay()` draws how long a node is left waiting. For `peer` see randomWorkflow.
 export async function prepareCallers({
   random,
   owners,
@@ -39,7 +40,7 @@ export async function prepareCallers({
     stopped: new Set(), // runs that somebody wanted to stop, or whose caller timed out
     unanswered: new Set(), // calls that may have timed out without their caller hearing of it
     outputs: new Map(), // what callers of synchronous APIs got, by the number of the call
-    answers: new Map(), // to callbacks, by token
+    answers: new Map(), // to nodes that waited, by the kind of node and the id of the task
     endings: new Map(), // the times at which runs were first seen to have ended
     cutOff: 0,
   };
@@ -53,7 +54,7 @@ export async function prepareCallers({
       name,
       start: { template: kind, parameters: isApi ? address : {} },
       output: isApi ? "{{n0.output.0.Body.call}}" : "reached",
-      callbacks: kind !== "sync-api", // its callers wait for ten seconds only
+      user: kind !== "sync-api" && project.user, // its callers wait for ten seconds only
       children: project.children,
       peer,
     });
@@ -77,6 +78,7 @@ export async function prepareCallers({
     "sync-api": [],
   }));
   for (const project of projects) {
+    project.user = JSON.parse((await project.owner.send("POST", "/v1/user/info")).body).response.user;
     for (const engine of ["standard", "fast"])
       project.children.push((await save(project, single("child", engine, "start-trigger"))).id);
     for (const kind of ["start-trigger", "async-api", "sync-api"])
@@ -127,30 +129,34 @@ export async function prepareCallers({
     stopOne,
   ];
 
-  async function answer(token, data) {
-    const said = await post(projects[0], `/v1/webhook/callback/${token}`, data);
-    if (said) told.answers.get(token).push({ data, counts: !said.error });
+  async function answer(task, words) {
+    const [kind, id, user] = task.split(" ");
+    const person = projects.find((project) => project.user === user) ?? projects[0];
+    const said = await post(person, ...waitingNodes[kind].answer(id, words));
+    if (said) told.answers.get(task).push({ words, counts: !said.error });
+  }
+
+  async function findTasks() {
+    const found = Object.entries(waitingNodes).map(async ([kind, { tasks }]) =>
+      (await rows(`${tasks} limit 200`)).map(({ id, user = "" }) => `${kind} ${id} ${user}`),
+    );
+    return (await Promise.all(found)).flat();
   }
 
   const answering = new Set();
   const answerAt = new Map();
-  // Two answer each callback at once, and somebody answers one whose run has long gone on.
-  async function answerCallbacks(now = Date.now()) {
-    const waiting = await rows(
-      `select trigger_token token from {app_inst} i
-       where trigger_token<>'' and name='answered' and status='doing' limit 200`,
-    );
-    for (const { token } of waiting) if (!answerAt.has(token)) answerAt.set(token, now + answerDelay());
-    const tokens = waiting
-      .map(({ token }) => token)
-      .filter((token) => !answering.has(token) && answerAt.get(token) <= now);
-    const answerTwice = async (token) => {
-      answering.add(token);
-      if (!told.answers.has(token)) told.answers.set(token, []);
-      await Promise.all([answer(token, `${++calls}`), answer(token, `${++calls}`)]);
-      answering.delete(token);
+  // Two answer each task at once, and somebody answers one whose run has long gone on.
+  async function answerTasks(now = Date.now()) {
+    const waiting = await findTasks();
+    for (const task of waiting) if (!answerAt.has(task)) answerAt.set(task, now + answerDelay());
+    const due = waiting.filter((task) => !answering.has(task) && answerAt.get(task) <= now);
+    const answerTwice = async (task) => {
+      answering.add(task);
+      if (!told.answers.has(task)) told.answers.set(task, []);
+      await Promise.all([answer(task, `${++calls}`), answer(task, `${++calls}`)]);
+      answering.delete(task);
     };
-    await Promise.all(tokens.slice(0, kMaxAnswering - answering.size).map(answerTwice));
+    await Promise.all(due.slice(0, kMaxAnswering - answering.size).map(answerTwice));
     if (told.answers.size) await answer(pick([...told.answers.keys()]), "late");
   }
 
@@ -179,7 +185,7 @@ export async function prepareCallers({
     const act = () => pick(acts)(pick(projects));
     const countOpen = async () => (open = (await rows("select id from open_run")).length);
     const everybody = Array.from({ length: count }, () => busy(act, rest, () => open <= maxOpen));
-    everybody.push(busy(answerCallbacks, 50 + rest));
+    everybody.push(busy(answerTasks, 50 + rest));
     if (maxOpen < Infinity) everybody.push(busy(countOpen, 200));
     try {
       await torment(() => isOver);
@@ -207,12 +213,12 @@ export async function prepareCallers({
       const left = await rows(`select uid, name from {execution} e where status in ${kOpen} limit 5`);
       if (left.length === 0) return;
       assert.ok(Date.now() < end, `these runs never end: ${JSON.stringify(left)}`);
-      await answerCallbacks(Infinity);
+      await answerTasks(Infinity);
     }
   };
 
   callers.summary = () =>
     `${told.accepted.size} accepted runs, ${told.stopped.size} of them stopped, ${told.outputs.size} calls, ` +
-    `${told.answers.size} callbacks, ${told.cutOff} requests cut off`;
+    `${told.answers.size} answers, ${told.cutOff} requests cut off`;
   return callers;
 }

@@ -1,6 +1,7 @@
 // What must hold after a torture. `told` is what its callers remember; for `rows` see prepareCallers.
 import assert from "node:assert/strict";
 import { kOpen } from "./torture_callers.mjs";
+import { waitingNodes } from "./waiting_nodes.mjs";
 
 export async function checkRuns(rows, told) {
   const runs = await rows("select uid, name, status, end_at, workflow_output, trigger_data, error from {execution} e");
@@ -50,19 +51,22 @@ export async function checkNothingIsLeft(rows) {
     sub_execution: "c_status<>'done'",
     open_run: "true",
     run_signal: "true",
+    approval: "status=0",
+    approval_operation: "status=0",
   };
   for (const [table, condition] of Object.entries(leftovers))
     assert.deepEqual(await rows(`select * from ${table} t where ${condition} limit 3`), []);
 }
 
 export async function checkAnswers(rows, told) {
-  const waited = await rows("select trigger_token token, trigger_data from {app_inst} i where trigger_token<>''");
-  const given = new Map(waited.map(({ token, trigger_data }) => [token, trigger_data]));
-  for (const [token, all] of told.answers) {
-    assert.ok(given.has(token), `the callback ${token} is gone`);
+  const given = new Map();
+  for (const [kind, { stored }] of Object.entries(waitingNodes))
+    for (const { id, words } of await rows(stored)) given.set(`${kind} ${id}`, words);
+  for (const [task, all] of told.answers) {
     const counting = all.filter(({ counts }) => counts);
-    assert.ok(counting.length <= 1, `two were told that their answer counts: ${token}`);
-    if (counting.length) assert.equal(given.get(token), counting[0].data, token);
+    assert.ok(counting.length <= 1, `two were told that their answer counts: ${task}`);
+    const id = task.split(" ", 2).join(" ");
+    if (counting.length) assert.equal(given.get(id), counting[0].words, task);
   }
 }
 

@@ -151,11 +151,12 @@ async function checkPeer() {
   assert.ok(nodes.some(({ served }) => served === "1"));
 }
 
-// A caller isn't told why the database failed him, so the log must show that it was always an outage.
+// A caller isn't told why the database failed him, so the log must show that it was always an outage. Votes that come
+// too late have the same code.
 function checkInternalErrors() {
   const lines = cluster.processes.flatMap(({ output }) => output.match(/code:internalError.*/g) ?? []);
   assert.deepEqual(
-    lines.filter((line) => !line.includes("unavailable")),
+    lines.filter((line) => !/unavailable|submit error/.test(line)),
     [],
   );
 }

@@ -6,7 +6,10 @@
 #include <random>
 #include <thread>
 
+#include "accounts/user.h"
 #include "server/tests/test_services.h"
+#include "workspace/approvals/approvals.h"
+#include "workspace/bundle.h"
 
 // Random workflows under random treatment: stops, doubled and stale queue entries, early, doubled and late answers, and
 // restarts. Each run must close exactly once, with the right status, and each node must start exactly as often as a
@@ -19,6 +22,41 @@ using Random = std::mt19937;
 
 std::size_t Draw(Random& random, std::size_t below) {
     return std::uniform_int_distribution<std::size_t>(0, below - 1)(random);
+}
+
+// A kind of node that waits for people, and how they answer what a run asks them.
+struct Asking {
+    std::string kind;
+    json::Object parameters;
+    std::vector<std::string> deadEnds;  // outlets that no answer leads to
+    void (*answer)(Assembly&, const std::string& uid);
+    std::string pending;  // counts what is still open in the end
+};
+
+// All who are asked vote, though the first vote decides.
+void Vote(Assembly& assembly, const std::string& uid) {
+    const auto tasks = assembly.databases->Main().Read([&](storage::Connection& connection) {
+        return connection.Select<workspace::ApprovalOperation>(
+            "where status=0 and approval_id in (select id from approval where execution_uid=? and name='answered')",
+            uid);
+    });
+    for (const workspace::ApprovalOperation& task : tasks) {
+        try {
+            assembly.workspace.approvals.SubmitApproval(task.id, task.user, 1, "");
+        } catch (const base::Error&) {
+            // It was decided or withdrawn before.
+        }
+    }
+}
+
+const std::vector<Asking>& AllAsking() {
+    static const std::vector<Asking> all = {
+        {"approval",
+         {{"title", "answered"}, {"members", json::Array{"ann", "bob"}}, {"attr", "Any"}},
+         {"false", "timeout_branch"},
+         Vote,
+         "select count(*) from approval_operation where status=0"}};
+    return all;
 }
 
 // Draws a workflow and tells, piece by piece, what will come of it.
@@ -102,7 +140,7 @@ private:
     }
 
     Piece Simple(bool runs) {
-        switch (Draw(random_, is_fast_ ? 7 : 12)) {
+        switch (Draw(random_, is_fast_ ? 7 : 13)) {
             case 0: {
                 const std::size_t times = 1 + Draw(random_, 4);
                 const std::size_t node = Add("do-nothing", runs, {}, times);
@@ -129,9 +167,24 @@ private:
                                   {{"child_workflow_id", child_}, {"operation", operation}, {"data", "x"}}),
                               runs);
             }
+            case 11: return Asked(runs);
             default: break;
         }
         return Single(Add("do-nothing", runs), runs);
+    }
+
+    Piece Asked(bool runs) {
+        const Asking& asking = AllAsking()[Draw(random_, AllAsking().size())];
+        const std::size_t question = Add(asking.kind, runs, asking.parameters);
+        const std::size_t next = Add("do-nothing", runs);
+        At(question).parameters["true"] = Id(next);
+        Connect(question, next);
+        for (const std::string& outlet : asking.deadEnds) {
+            const std::size_t never = Add("do-nothing", false);
+            At(question).parameters[outlet] = Id(never);
+            Connect(question, never);
+        }
+        return {question, next, runs};
     }
 
     Piece Failing(bool runs, const std::string& policy) {
@@ -219,6 +272,15 @@ protected:
         bool stopped = false;  // from outside
     };
 
+    void SetUp() override {
+        services_->assembly.databases->Main().Write([](storage::Connection& connection) {
+            for (const std::string name : {"ann", "bob"}) {
+                accounts::User user{.name = name};
+                connection.Insert(user);
+            }
+        });
+    }
+
     void Open() {
         services_.reset();
         services_ = std::make_unique<TestServices>(home_);
@@ -245,6 +307,7 @@ protected:
 
     // Applies a random outside event to an open run; false once it has ended.
     bool ApplyRandomEvent(Started& started, Random& random, bool stops) {
+        for (const Asking& asking : AllAsking()) asking.answer(services_->assembly, started.uid);
         const runs::RunPtr run = services_->runs.Find(started.uid);
         // After a restart it may not be in memory yet.
         if (!run) {
@@ -332,6 +395,12 @@ protected:
             for (int tries = 0; tries < 1000 && services_->runs.CountOpen() > 0; ++tries)
                 std::this_thread::sleep_for(5ms);
             EXPECT_EQ(services_->runs.CountOpen(), 0U);
+            for (const Asking& asking : AllAsking())
+                EXPECT_EQ(services_->assembly.databases->Main().Read([&](storage::Connection& connection) {
+                    return connection.Value<std::int64_t>(asking.pending);
+                }),
+                          0)
+                    << asking.kind;
             if (!is_fast)
                 for (const auto& mine : started)
                     for (const Started& one : mine) Check(one);

@@ -1,0 +1,18 @@
+// The kinds of nodes that wait for an answer from outside, as a torture uses them. Each entry says with which settings a
+// node asks `user`, how its open tasks are found ({app_inst} stands for all tables of that kind), by which request
+// somebody answers one, and which answers are stored in the end. Only nodes named "answered" get an answer.
+export const waitingNodes = {
+  callback: {
+    settings: () => ({}),
+    tasks: "select trigger_token id from {app_inst} t where trigger_token<>'' and name='answered' and status='doing'",
+    answer: (token, words) => [`/v1/webhook/callback/${token}`, words],
+    stored: "select trigger_token id, trigger_data words from {app_inst} t where trigger_token<>''",
+  },
+  approval: {
+    settings: (title, user) => ({ title, members: [user], attr: "Any", timeout: 0 }),
+    outlets: { true: true, false: false, timeout_branch: false }, // whether an answer leads there
+    tasks: "select id, user from approval_operation t where name='answered' and status=0",
+    answer: (id, comment) => ["/v1/approval/submit", { ids: [Number(id)], status: 1, comment }],
+    stored: "select id, comment words from approval_operation t where status=1",
+  },
+};
