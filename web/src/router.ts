@@ -47,6 +47,7 @@ const pages = [
   projectPage("api_list/mcp", "mcp_servers.title", () => import("./pages/workflows/McpServers.vue")),
   projectPage("cron_list", "crontab_list", () => import("./pages/workflows/Crons.vue")),
   projectPage("execution_list/:fast(fast)?", "execution_menu", () => import("./pages/executions/Executions.vue")),
+  page("approval_list", "approval", () => import("./pages/approvals/Approvals.vue")),
   projectPage("run_overview", "run_overview", () => import("./pages/overview/Overview.vue")),
   projectPage("env_list", "env_variables_menu", () => import("./pages/variables/Variables.vue")),
   projectPage("credential_list", "credential_menu", () => import("./pages/credentials/Credentials.vue")),

@@ -1,6 +1,6 @@
 import { formatNumber, t } from "../state/language";
-import { findNode, type Workflow } from "../workflow/document";
-import type { Setting } from "../workflow/nodeTypes";
+import { findNode, type Node, type Workflow } from "../workflow/document";
+import { findType, type Setting } from "../workflow/nodeTypes";
 
 // A text of the catalogues, or the word itself where they have none: what comes from descriptions may be new to them.
 export function wordFor(section: string, key: string): string {
@@ -8,7 +8,13 @@ export function wordFor(section: string, key: string): string {
   return text === `${section}_${key}` ? key : text;
 }
 
-export const outletName = (outlet: string): string => (outlet ? wordFor("canvas.outlet", outlet) : t("canvas.next"));
+// What people decide has words of its own for "true" and "false".
+export function outletName(outlet: string, { template }: Node): string {
+  if (!outlet) return t("canvas.next");
+  const own = `people_${outlet}`;
+  const word = findType(template)?.group === "people" ? wordFor("canvas.outlet", own) : own;
+  return word === own ? wordFor("canvas.outlet", outlet) : word;
+}
 
 // The same word can mean something else in another setting.
 export function choiceName({ key }: Setting, choice: string): string {

@@ -1,4 +1,5 @@
 import { changeNode, type Node, type Workflow } from "./document";
+import { isRecord } from "./json";
 import { findType } from "./nodeTypes";
 
 // An outlet of a node: "" for its ordinary one, else the setting that holds the id of the node that follows.
@@ -29,6 +30,17 @@ export function followers(node: Node, outlet: string): string[] {
 
 export const connectionsOf = (node: Node): Connection[] =>
   outletsOf(node).flatMap((outlet) => followers(node, outlet).map((to) => ({ from: node.instId, outlet, to })));
+
+// Which of its own outlets a step has taken, as far as its output says: a condition's answer, or the status of what
+// people were asked.
+export function outletTaken({ template }: Node, output: unknown): string | undefined {
+  const outlets = findType(template)?.outlets ?? [];
+  if (outlets.length === 0) return undefined;
+  if (!isRecord(output)) return typeof output === "boolean" ? String(output) : undefined;
+  const asked = isRecord(output.approval) ? output.approval : output;
+  const status = asked.status ?? asked.Status;
+  return status === 1 ? "true" : status === -1 ? "false" : outlets.at(-1);
+}
 
 export const idOf = ({ from, outlet, to }: Connection): string => `${from} ${outlet} ${to}`;
 

@@ -39,7 +39,7 @@ export interface NodeType {
   givesOutput?: boolean;
   oneAtATime?: boolean;
   language?: string;
-  remark?: "callback-address" | "http-status";
+  remark?: "callback-address" | "http-status" | "asks-people";
   frequent?: boolean;
   rank?: number;
   settings?: Setting[];
@@ -78,9 +78,8 @@ export const byRank = (one: NodeType, other: NodeType): number =>
 // Nothing has run before a trigger: it reads its settings as they stand.
 export const takesValues = (key: string): boolean => byKey.get(key)?.group !== "triggers";
 
-// Whether it has an output for later nodes, besides the branch that it takes.
-export const givesOutput = (key: string): boolean =>
-  byKey.get(key)?.givesOutput !== false && !byKey.get(key)?.outlets?.length;
+// Whether it has an output for later nodes. That of a node that chooses a branch is mostly just its choice.
+export const givesOutput = (key: string): boolean => byKey.get(key)?.givesOutput ?? !byKey.get(key)?.outlets?.length;
 
 // In which way a node runs its code.
 export const wayOf = (key: string, parameters: Record<string, unknown>): string =>

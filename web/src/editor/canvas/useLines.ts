@@ -1,5 +1,5 @@
 import { computed } from "vue";
-import { connectionsOf, failureOutlet, idOf, type Connection } from "../../workflow/connections";
+import { connectionsOf, failureOutlet, idOf, outletTaken, type Connection } from "../../workflow/connections";
 import type { Node, Workflow } from "../../workflow/document";
 import { around, boxOf, isAt, nodeWidth, placeOf, type Point } from "../../workflow/geometry";
 import type { Editor } from "../state/useEditor";
@@ -27,8 +27,9 @@ export function useLines({ workflow, unmoved, comparison, run, view, line }: Edi
     const runtime = run.states.get(from);
     if (!runtime || !run.states.has(to)) return false;
     if (outlet === failureOutlet || runtime.status === "error") return outlet === failureOutlet && runtime.error !== "";
-    const decisions = (runtime.output ?? []).filter((output) => typeof output === "boolean");
-    return !["true", "false"].includes(outlet) || decisions.length === 0 || decisions.map(String).includes(outlet);
+    const node = nodes.value.get(from)!;
+    const decisions = (runtime.output ?? []).flatMap((output) => outletTaken(node, output) ?? []);
+    return outlet === "" || decisions.length === 0 || decisions.includes(outlet);
   }
 
   const byId = ({ apps }: Workflow) => new Map(apps.flatMap(connectionsOf).map((one) => [idOf(one), one]));

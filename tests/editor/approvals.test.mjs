@@ -1,0 +1,90 @@
+// A workflow asks colleagues, and they answer on a page of their own.
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { administrator, colleague, password } from "../api/people.mjs";
+import { choose, expectGone, expectVisible, signIn, withEditor } from "./browser.mjs";
+
+let page;
+let phone;
+let admin;
+
+withEditor(async ({ server, browser }) => {
+  admin = await administrator(server);
+  await colleague(server, admin, "bob");
+  page = await browser.administrator();
+  phone = await browser.person({ viewport: { width: 390, height: 800 }, colorScheme: "dark" });
+  await signIn(phone, "bob", password);
+  await expectVisible(phone.getByRole("heading", { level: 1 }));
+});
+
+const content = "Ida asks for <b>one</b> laptop.\nIt costs 1,200 EUR.";
+
+test("a run says whom it waits for, and goes on with the answer", async () => {
+  await page.goto("/#/workflow_list");
+  await page.getByRole("button", { name: "New workflow" }).click();
+  const byHand = page.getByRole("button", { name: /Start by hand/ });
+  await byHand.last().click();
+  await page.getByTitle("Add the next node").click();
+  await page.getByRole("searchbox", { name: "Search" }).fill("approval");
+  await page.keyboard.press("Enter");
+  const card = page.locator(".node-card", { hasText: "Ask for approval" });
+  for (const way of ["If approved", "If rejected", "If nobody answers in time"])
+    await expectVisible(card.getByText(way, { exact: true }));
+
+  await page.getByLabel("Question", { exact: true }).fill("New laptop");
+  await page.getByLabel("Details", { exact: true }).fill(content);
+  await choose(page, page.getByRole("combobox", { name: "Who decides" }), /bob/);
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Test", exact: true }).click();
+  await expectVisible(card.getByText("Waits for bob"));
+  await expectVisible(page.getByText("“Ask for approval” waits for an answer from bob"));
+
+  await phone.goto("/#/approval_list");
+  await phone.getByRole("button", { name: /New laptop/ }).click();
+  const dialog = phone.getByRole("dialog", { name: "New laptop" });
+  await expectVisible(dialog.getByText(content));
+  await dialog.getByLabel("Comment").fill("Not this year");
+  await dialog.getByRole("button", { name: "Reject" }).click();
+  await expectGone(dialog);
+  await expectVisible(phone.getByText(/Nothing waits for your decision/));
+
+  await page.getByRole("button", { name: /^Ask for approval .*Done/ }).click();
+  await expectVisible(page.getByText("It took the way “If rejected”."));
+  await expectVisible(page.getByText("Not this year"));
+});
+
+test("several questions get one answer, also when somebody else was faster with one of them", async () => {
+  const ask = (title) =>
+    admin.post("/v1/workflow/test", {
+      name: title,
+      desc: "",
+      engine: "standard",
+      apps: [
+        { instId: "a", name: "a", template: "start-trigger", positions: [0, 0], connections: ["b"] },
+        {
+          instId: "b",
+          name: "b",
+          template: "approval",
+          positions: [300, 0],
+          parameters: { title, members: ["bob", "quenrift"], attr: "Any", yes: "Buy", no: "Leave it" },
+        },
+      ],
+    });
+  for (const title of ["Chairs", "Lamps"]) await ask(title);
+  await phone.goto("/#/");
+  await phone.goto("/#/approval_list");
+  for (const title of ["Chairs", "Lamps"])
+    await phone
+      .getByText(`Choose “${title}”`)
+      .or(phone.getByLabel(`Choose “${title}”`))
+      .first()
+      .check({ force: true });
+  await phone.getByRole("button", { name: "Decide the chosen (2)" }).click();
+  const { list } = await admin.post("/v1/approval/list", { status: "todo", keyword: "Lamps" });
+  await admin.post("/v1/approval/submit", { ids: [list[0].id], status: -1 });
+  await phone.getByRole("dialog", { name: "2 questions" }).getByRole("button", { name: "Buy" }).click();
+  await expectVisible(phone.getByText(/Your answer came too late/));
+  await choose(phone, phone.getByRole("combobox", { name: "State" }), "Answered");
+  await expectVisible(phone.getByRole("row", { name: /Chairs/ }).getByText("Approved"));
+  assert.equal(await phone.getByRole("row", { name: /Lamps/ }).count(), 0);
+});
