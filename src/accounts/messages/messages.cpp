@@ -22,22 +22,23 @@ Message RowOf(const Notice& notice, const std::tm& now) {
     return row;
 }
 
+// Counts the notice if the user has it already today. Others may add it at the same moment.
 void Store(storage::Connection& connection, Message row) {
-    const bool repeats =
-        connection.Update<Message>("count=count+1 where user=? and md5=? and date=?", row.user, row.md5, row.date) > 0;
-    if (!repeats) connection.Insert(row);
+    const auto count_up = [&] {
+        return connection.Update<Message>("count=count+1 where user=? and md5=? and date=?", row.user, row.md5,
+                                          row.date) > 0;
+    };
+    if (count_up()) return;
+    try {
+        connection.Insert(row);
+    } catch (const storage::DuplicateKey&) {
+        count_up();
+    }
 }
 
-// Calls `act` with each database and the ids that it is about: all of them, or one after the other.
-template <class Act>
-void ForEachId(storage::Databases& databases, const std::optional<std::vector<std::int64_t>>& ids, const Act& act) {
-    if (ids && ids->empty()) return;
-    for (storage::Database* database : databases.All()) {
-        database->Write([&](storage::Connection& connection) {
-            if (!ids) return act(connection, "", 0);
-            for (const std::int64_t id : *ids) act(connection, " and id=?", id);
-        });
-    }
+void MarkRead(storage::Connection& connection, const std::string& user, std::int64_t id) {
+    connection.Update<Message>("status=? where id=? and user=? and status=?", Message::kRead, id, user,
+                               Message::kUnread);
 }
 
 }  // namespace
@@ -88,26 +89,35 @@ std::optional<Message> Messages::GetMessage(const std::string& user, std::int64_
             return connection.Find<Message>("where id=? and user=?", id, user);
         });
         if (!found) continue;
-        if (found->status != Message::kRead) SetMessagesRead(user, std::vector{id});
+        if (found->status != Message::kRead)
+            database->Write([&](storage::Connection& connection) { MarkRead(connection, user, id); });
         found->status = Message::kRead;
         return found;
     }
     return std::nullopt;
 }
 
-void Messages::SetMessagesRead(const std::string& user, const std::optional<std::vector<std::int64_t>>& ids) {
-    ForEachId(databases_, ids, [&](storage::Connection& connection, const std::string& narrower, std::int64_t id) {
-        const std::string where = "status=? where user=? and status=?" + narrower;
-        if (id == 0) connection.Update<Message>(where, Message::kRead, user, Message::kUnread);
-        else connection.Update<Message>(where, Message::kRead, user, Message::kUnread, id);
+void Messages::SetMessagesRead(const std::string& user, const Ids& ids) {
+    ChangeAll(ids, [&](storage::Connection& connection) {
+        if (!ids)
+            connection.Update<Message>("status=? where user=? and status=?", Message::kRead, user, Message::kUnread);
+        else
+            for (const std::int64_t id : *ids) MarkRead(connection, user, id);
     });
 }
 
-void Messages::DeleteMessages(const std::string& user, const std::optional<std::vector<std::int64_t>>& ids) {
-    ForEachId(databases_, ids, [&](storage::Connection& connection, const std::string& narrower, std::int64_t id) {
-        if (id == 0) connection.Delete<Message>("where user=?", user);
-        else connection.Delete<Message>("where user=?" + narrower, user, id);
+void Messages::DeleteMessages(const std::string& user, const Ids& ids) {
+    ChangeAll(ids, [&](storage::Connection& connection) {
+        if (!ids) connection.Delete<Message>("where user=?", user);
+        else
+            for (const std::int64_t id : *ids) connection.Delete<Message>("where id=? and user=?", id, user);
     });
+}
+
+// A notice's id doesn't tell in which database it lies.
+void Messages::ChangeAll(const Ids& ids, const storage::Database::Job& change) {
+    if (ids && ids->empty()) return;
+    for (storage::Database* database : databases_.All()) database->Write(change);
 }
 
 }  // namespace accounts

@@ -37,11 +37,14 @@ public:
     // Marks it as read. Nothing when the user has no such notice.
     std::optional<Message> GetMessage(const std::string& user, std::int64_t id);
 
-    // Without ids: all notices of the user.
-    void SetMessagesRead(const std::string& user, const std::optional<std::vector<std::int64_t>>& ids);
-    void DeleteMessages(const std::string& user, const std::optional<std::vector<std::int64_t>>& ids);
+    // Without ids: all notices of the user. Ids of other people's notices change nothing.
+    using Ids = std::optional<std::vector<std::int64_t>>;
+    void SetMessagesRead(const std::string& user, const Ids& ids);
+    void DeleteMessages(const std::string& user, const Ids& ids);
 
 private:
+    void ChangeAll(const Ids& ids, const storage::Database::Job& change);
+
     storage::Databases& databases_;
     state::Cache& cache_;
 };
