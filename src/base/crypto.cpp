@@ -104,7 +104,7 @@ std::string Des(std::string_view key, std::string_view blocks, Direction directi
 std::string MD5(std::string_view text) { return HexDigest(text, EVP_md5()); }
 std::string Sha1(std::string_view text) { return HexDigest(text, EVP_sha1()); }
 
-std::string HmacSha256Hex(std::string_view message, std::string_view key) {
+std::string HmacSha256(std::string_view message, std::string_view key) {
     RequireShort(key.size());
     std::array<unsigned char, EVP_MAX_MD_SIZE> digest;
     unsigned int size = 0;
@@ -112,8 +112,10 @@ std::string HmacSha256Hex(std::string_view message, std::string_view key) {
     const char* bytes = key.empty() ? "" : key.data();
     if (!HMAC(EVP_sha256(), bytes, static_cast<int>(key.size()), Bytes(message), message.size(), digest.data(), &size))
         throw Error(codes::kInternal, "the digest failed");
-    return Hex({reinterpret_cast<const char*>(digest.data()), size});
+    return {reinterpret_cast<const char*>(digest.data()), size};
 }
+
+std::string HmacSha256Hex(std::string_view message, std::string_view key) { return Hex(HmacSha256(message, key)); }
 
 std::string AesEncrypt(std::string_view key, std::string_view plain) {
     return Base64(Aes(key, plain, Direction::Encrypt));

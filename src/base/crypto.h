@@ -10,6 +10,8 @@ namespace base {
 std::string MD5(std::string_view text);
 std::string Sha1(std::string_view text);
 std::string HmacSha256Hex(std::string_view message, std::string_view key);
+// The same digest as 32 bytes.
+std::string HmacSha256(std::string_view message, std::string_view key);
 
 // The stored-secret cipher: AES-CBC with the key's first 16 bytes as vector, PKCS #7 padding, Base64 text. The key has
 // 16, 24 or 32 bytes. Both throw Error on bad input; a wrong key of a valid length may go unnoticed.

@@ -163,6 +163,7 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.isCloudQuenriftHost = hosted && flag.enableHttps && flag.dbDriver == "mysql";
     flag.upgradeManifestUrl = read.Text("UpgradeManifestUrl");
     flag.templateServiceUrl = WithoutLastSlashes(read.Text("TemplateServiceUrl"));
+    flag.telegramApiUrl = WithoutLastSlashes(read.Text("TelegramApiUrl", flag.telegramApiUrl));
     return flag;
 }
 

@@ -55,6 +55,7 @@ struct CmdFlag {
     bool isCloudQuenriftHost = false;  // the one hosted service that serves many outside users
     std::string upgradeManifestUrl;
     std::string templateServiceUrl;
+    std::string telegramApiUrl = "https://api.telegram.org";
 
     bool operator==(const CmdFlag&) const = default;
 

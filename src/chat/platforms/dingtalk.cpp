@@ -1,0 +1,26 @@
+#include "chat/platforms/dingtalk.h"
+
+#include <fmt/format.h>
+
+#include "base/crypto.h"
+#include "base/values.h"
+#include "chat/platforms/post.h"
+
+namespace chat {
+
+std::string Dingtalk::Sign(std::int64_t timestamp, std::string_view secret) {
+    return http::EncodePercent(base::Base64(base::HmacSha256(fmt::format("{}\n{}", timestamp, secret), secret)));
+}
+
+void Dingtalk::SendToGroup(const std::string& webhook, const std::string& secret, const std::string& title,
+                           const std::string& markdown, std::stop_token stop) {
+    std::string url(base::Trim(webhook));
+    if (!secret.empty()) {
+        const std::int64_t now = base::Now().time_since_epoch().count();
+        url += fmt::format("{}timestamp={}&sign={}", url.find('?') == url.npos ? "?" : "&", now, Sign(now, secret));
+    }
+    const json::Object body{{"msgtype", "markdown"}, {"markdown", json::Object{{"title", title}, {"text", markdown}}}};
+    Post(client_, url, body, {.code = "errcode", .reason = "errmsg"}, std::move(stop));
+}
+
+}  // namespace chat

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+namespace http {
+class Client;
+}
+
+namespace chat {
+
+// Calls DingTalk. Failures are as `Post` throws them.
+class Dingtalk {
+public:
+    explicit Dingtalk(http::Client& client) : client_(client) {}
+
+    // Lets the group robot behind this webhook write to its group. Without a `secret` the request isn't signed.
+    void SendToGroup(const std::string& webhook, const std::string& secret, const std::string& title,
+                     const std::string& markdown, std::stop_token stop = {});
+
+    // The signature of a group robot's request at this time, in milliseconds since 1970, ready for the URL.
+    static std::string Sign(std::int64_t timestamp, std::string_view secret);
+
+private:
+    http::Client& client_;
+};
+
+}  // namespace chat

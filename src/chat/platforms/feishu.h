@@ -1,0 +1,25 @@
+#pragma once
+
+#include <stop_token>
+#include <string>
+
+namespace http {
+class Client;
+}
+
+namespace chat {
+
+// Calls Feishu. Failures are as `Post` throws them.
+class Feishu {
+public:
+    explicit Feishu(http::Client& client) : client_(client) {}
+
+    // Lets the group robot behind this webhook show a card with a red head to its group.
+    void SendToGroup(const std::string& webhook, const std::string& title, const std::string& markdown,
+                     std::stop_token stop = {});
+
+private:
+    http::Client& client_;
+};
+
+}  // namespace chat

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "base/error.h"
+#include "base/json/json.h"
+#include "http/client.h"
+
+namespace chat {
+
+// The platform has answered, but hasn't done what it was asked.
+class Refusal : public base::Error {
+public:
+    Refusal(int status, std::string reason) : base::Error(base::codes::kInternal, std::move(reason)), status_(status) {}
+
+    int Status() const { return status_; }  // of HTTP; most platforms refuse with 200
+
+private:
+    int status_;
+};
+
+// The members of a platform's answers that say how it went. A code of 0, or none, means success.
+struct Verdict {
+    std::string_view code;
+    std::string_view reason;
+};
+
+// Posts JSON to a platform and returns its answer. Throws Refusal, or another Error when no answer comes within 10 s.
+// Neither holds the address, in which most platforms want a secret.
+json::Object Post(http::Client& client, const std::string& url, const json::Object& body, const Verdict& verdict,
+                  std::stop_token stop);
+
+}  // namespace chat
