@@ -16,6 +16,7 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
       runs(*databases, *state, workflows, settings),
       triggers(*databases, *state, workflows, runs, settings),
       workspace(*databases, *state, accounts, workflows, runs, settings, folder),
+      chat(*databases, *state, runs, client, settings),
       factory(settings.isCloudQuenriftHost),
       engine(runs.live, factory, accounts.envVars, *state->locks, settings) {
     nodes::AddNodes(factory, {.settings = settings,
@@ -34,10 +35,12 @@ void Assembly::Start() {
     runs.Start();
     triggers.Start();
     workspace.Start();
+    chat.Start();
 }
 
 // Jobs may start runs, so they end before the engine does.
 Assembly::~Assembly() {
+    chat.Stop();
     workspace.Stop();
     triggers.Stop();
     accounts.Stop();

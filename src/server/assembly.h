@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "accounts/accounts.h"
+#include "chat/bundle.h"
 #include "config/catalogues.h"
 #include "config/settings.h"
 #include "engine/engine.h"
@@ -44,6 +45,7 @@ struct Assembly {
     runs::Bundle runs;
     triggers::Bundle triggers;
     workspace::Bundle workspace;
+    chat::Bundle chat;
     engine::Factory factory;
     engine::StandardEngine engine;
 };

@@ -7,6 +7,7 @@
 #include "accounts/schema.h"
 #include "accounts/users.h"
 #include "base/log/log.h"
+#include "chat/schema.h"
 #include "config/secrets.h"
 #include "runs/placement/project_shards.h"
 #include "runs/placement/shard_name.h"
@@ -25,7 +26,7 @@ namespace {
 std::vector<storage::Table> AllTables() {
     std::vector<storage::Table> tables;
     for (const auto& subject : {accounts::Tables(), workflows::Tables(), runs::Tables(), triggers::Tables(),
-                                scripts::Tables(), workspace::Tables()})
+                                scripts::Tables(), workspace::Tables(), chat::Tables()})
         tables.insert(tables.end(), subject.begin(), subject.end());
     return tables;
 }

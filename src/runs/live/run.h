@@ -95,7 +95,7 @@ public:
     bool IsTest() const { return execution_.mode == kTest; }
 
     // Everything below is read and changed under this lock. Node code never runs under it.
-    std::mutex mutex;
+    mutable std::mutex mutex;
 
     Ledger ledger;
     Status status = Status::Todo;

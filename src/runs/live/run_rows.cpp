@@ -137,10 +137,10 @@ std::optional<InstanceKey> FindWaiting(storage::Databases& databases, const std:
     return std::nullopt;
 }
 
-void FailRows(storage::Connection& connection, const std::string& project, const std::string& uid,
+bool FailRows(storage::Connection& connection, const std::string& project, const std::string& uid,
               const std::string& reason) {
     std::optional<Execution> execution = ReadExecution(connection, project, uid);
-    if (!execution || IsFinal(ToStatus(execution->status))) return;
+    if (!execution || IsFinal(ToStatus(execution->status))) return false;
     execution->status = Text(Status::Error);
     // On SQLite the SearchIndex writes it, together with its index.
     const std::string search_text = connection.IsSqlite() ? "" : ExtractSearchText(*execution, {});
@@ -150,6 +150,7 @@ void FailRows(storage::Connection& connection, const std::string& project, const
     tables.Update<AppInst>("status=? where execution_uid=? and status in (?,?)", Text(Status::Stop), uid,
                            Text(Status::Todo), Text(Status::Doing));
     connection.Delete<DelayAppinstQueue>("where execution_uid=?", uid);
+    return true;
 }
 
 }  // namespace runs

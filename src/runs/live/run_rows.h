@@ -27,8 +27,8 @@ std::vector<Result> ReadResults(storage::Connection& connection, const std::stri
 // The newest instance with this token, in whichever database.
 std::optional<InstanceKey> FindWaiting(storage::Databases& databases, const std::string& token);
 
-// Marks a run that can't be loaded as failed, directly in its rows.
-void FailRows(storage::Connection& connection, const std::string& project, const std::string& uid,
+// Marks a run that can't be loaded as failed, directly in its rows. False when it has none, or had ended.
+bool FailRows(storage::Connection& connection, const std::string& project, const std::string& uid,
               const std::string& reason);
 
 }  // namespace runs

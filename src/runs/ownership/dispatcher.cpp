@@ -215,7 +215,8 @@ RunPtr Dispatcher::Read(storage::Database& database, const OpenRun& open) {
 void Dispatcher::EndByRows(storage::Database& database, const OpenRun& open, const std::string& reason) {
     const auto end = [&](storage::Connection& connection) {
         if (!DeleteOpenRun(connection, open)) return;
-        FailRows(connection, open.project, open.uid, reason);
+        if (FailRows(connection, open.project, open.uid, reason))
+            for (Observer* observer : runs_.observers_.All()) observer->Abandoned(connection, open, reason);
         if (const auto link = connection.Find<SubExecution>("where c_uid=?", open.uid))
             runs_.EndLink(connection, open.project, *link);
     };

@@ -1,0 +1,79 @@
+#include "chat/alerts/alert_settings.h"
+
+#include "base/crypto.h"
+#include "base/log/log.h"
+#include "base/values.h"
+
+namespace chat {
+namespace {
+
+void Take(const json::Value& value, std::int64_t& target) {
+    target = (value.is_bool() && value.get_bool()) || (value.is_number() && value.to_number<double>() > 0);
+}
+
+void Take(const json::Value& value, std::string& target) {
+    std::string text = value.is_string() ? std::string(value.get_string()) : value.is_null() ? "" : json::Text(value);
+    if (text.empty() || text != base::MaskApiKey(target)) target = std::move(text);
+}
+
+}  // namespace
+
+void AlertSettings::Apply(const json::Object& values, AlertOptions& options) {
+    json::ForEachMember<AlertOptions>([&](auto member) {
+        if (const json::Value* value = values.if_contains(json::KeyOf<AlertOptions>(member.name)))
+            Take(*value, options.*member.pointer);
+    });
+}
+
+AlertSetting AlertSettings::GetAlertSetting(const std::string& project) {
+    return databases_.OfProject(project).Read(
+        [&](storage::Connection& connection) { return Read(connection, project); });
+}
+
+void AlertSettings::SetAlertSetting(const std::string& project, const json::Object& values) {
+    databases_.OfProject(project).Write([&](storage::Connection& connection) {
+        AlertSetting row = Read(connection, project);
+        Apply(values, row);
+        row.dingtalkSecret = Encrypt(row.dingtalkSecret);
+        row.telegramBotToken = Encrypt(row.telegramBotToken);
+        if (row.id == 0) {
+            connection.Insert(row);
+            return;
+        }
+        connection.Update<AlertSetting>(
+            "wecom_enabled=?, wecom_webhook=?, dingtalk_enabled=?, dingtalk_webhook=?, dingtalk_secret=?, "
+            "feishu_enabled=?, feishu_webhook=?, telegram_enabled=?, telegram_bot_token=?, telegram_chat_id=?, "
+            "event_execution_error=?, event_workflow_disabled=? where id=?",
+            row.wecomEnabled, row.wecomWebhook, row.dingtalkEnabled, row.dingtalkWebhook, row.dingtalkSecret,
+            row.feishuEnabled, row.feishuWebhook, row.telegramEnabled, row.telegramBotToken, row.telegramChatId,
+            row.eventExecutionError, row.eventWorkflowDisabled, row.id);
+    });
+}
+
+AlertSetting AlertSettings::Read(storage::Connection& connection, const std::string& project) const {
+    auto row = connection.Find<AlertSetting>("where project=?", project);
+    if (!row) {
+        AlertSetting setting;
+        setting.project = project;
+        return setting;
+    }
+    Decrypt(project, row->dingtalkSecret);
+    Decrypt(project, row->telegramBotToken);
+    return *std::move(row);
+}
+
+void AlertSettings::Decrypt(const std::string& project, std::string& secret) const {
+    if (secret.empty()) return;
+    try {
+        secret = base::AesDecrypt(flag_.credentialKey, secret);
+    } catch (const base::Error&) {
+        base::log::Error("A secret in the alert settings of project {} can't be decrypted", project);
+        secret.clear();
+    }
+}
+
+std::string AlertSettings::Encrypt(const std::string& secret) const {
+    return secret.empty() ? "" : base::AesEncrypt(flag_.credentialKey, secret);
+}
+
+}  // namespace chat

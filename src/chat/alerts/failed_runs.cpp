@@ -1,0 +1,61 @@
+#include "chat/alerts/failed_runs.h"
+
+#include <fmt/format.h>
+
+#include "chat/alerts/alert_setting.h"
+#include "chat/alerts/pending_alert.h"
+#include "storage/connection.h"
+
+namespace chat {
+namespace {
+
+// The platform that takes the shortest texts takes 4096 bytes.
+constexpr std::size_t kMaxErrorBytes = 3500;
+
+std::string Shortened(const std::string& text) {
+    if (text.size() <= kMaxErrorBytes) return text;
+    std::size_t end = kMaxErrorBytes;
+    while (end > 0 && (static_cast<unsigned char>(text[end]) & 0xC0) == 0x80) --end;  // within a letter
+    return text.substr(0, end) + "…";
+}
+
+// False when the project wants none.
+bool AddAlert(storage::Connection& connection, const std::string& project, const std::string& uid,
+              const std::string& error) {
+    const auto setting = connection.Find<AlertSetting>("where project=? and event_execution_error=1", project);
+    if (!setting) return false;
+    PendingAlert alert{
+        .project = project,
+        .title = "Workflow Execution Error",
+        .content = fmt::format("Execution UID: {}\nProject: {}\nError: {}", uid, project, Shortened(error))};
+    bool is_wanted = false;
+    for (const Channel channel : kChannels) {
+        if (!setting->Uses(channel)) continue;
+        is_wanted = true;
+        alert.id = 0;
+        alert.channel = static_cast<std::int64_t>(channel);
+        connection.Insert(alert);
+    }
+    return is_wanted;
+}
+
+}  // namespace
+
+runs::Write FailedRuns::Closing(const runs::Run& run) {
+    const std::string& project = run.Record().project;
+    // A run that has rows may still fail when they are written: because the database refuses its results.
+    if (run.IsFast() && (run.status != runs::Status::Error || uninterested_.Find(project))) return {};
+    return [this, &run, &project](storage::Connection& connection) {
+        std::unique_lock lock(run.mutex);
+        if (run.status != runs::Status::Error) return;
+        const std::string error = run.error;
+        lock.unlock();
+        if (!AddAlert(connection, project, run.Uid(), error)) uninterested_.Keep(project, {});
+    };
+}
+
+void FailedRuns::Abandoned(storage::Connection& connection, const runs::OpenRun& run, const std::string& reason) {
+    AddAlert(connection, run.project, run.uid, reason);
+}
+
+}  // namespace chat
