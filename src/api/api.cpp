@@ -7,10 +7,12 @@
 #include "api/accounts/account.h"
 #include "api/accounts/credentials.h"
 #include "api/accounts/github.h"
+#include "api/accounts/messages.h"
 #include "api/accounts/own_account.h"
 #include "api/accounts/project.h"
 #include "api/accounts/role.h"
 #include "api/accounts/variables.h"
+#include "api/chat/alerts.h"
 #include "api/frame/cross_origin.h"
 #include "api/frame/frame.h"
 #include "api/frame/web_front.h"
@@ -29,6 +31,7 @@
 #include "api/workspace/data_tables.h"
 #include "api/workspace/snippets.h"
 #include "base/log/log.h"
+#include "chat/bundle.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
 #include "scripts/bundle.h"
@@ -85,6 +88,8 @@ struct Api::State {
         approvals.Register(routes);
         snippets.Register(routes);
         dataTables.Register(routes);
+        messages.Register(routes);
+        alerts.Register(routes);
         system.Register(routes);
     }
 
@@ -122,6 +127,8 @@ struct Api::State {
     SnippetApi snippets{services.settings,        services.workspace.snippets, services.workspace.snippetUses,
                         services.workflows.store, services.accounts.usage,     services.scripts.runner};
     DataTableApi dataTables{services.workspace.dataTables};
+    MessageApi messages{services.accounts.messages};
+    AlertApi alerts{services.chat.alertSettings, services.chat.alertSenders};
     SystemApi system{services.settings, *services.state.nodeList};
 };
 

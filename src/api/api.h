@@ -9,6 +9,9 @@
 namespace accounts {
 struct Accounts;
 }
+namespace chat {
+struct Bundle;
+}
 namespace config {
 class Catalogues;
 struct CmdFlag;
@@ -51,6 +54,7 @@ struct Services {
     workflows::Bundle& workflows;
     runs::Bundle& runs;
     workspace::Bundle& workspace;
+    chat::Bundle& chat;
     SessionStore& sessions;
     std::string version;  // of the program: browsers fetch the editor anew when it changes
 };

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/utf8.h"
+
 namespace base {
 namespace {
 
@@ -32,6 +34,14 @@ bool CheckPasswordLever(std::string_view password) {
     const auto has = [&](std::string_view set) { return password.find_first_of(set) != std::string_view::npos; };
     return password.size() >= 6 && password.size() <= 20 && has("0123456789") && has("abcdefghijklmnopqrstuvwxyz") &&
            has("ABCDEFGHIJKLMNOPQRSTUVWXYZ") && has("!@#~$%^&*()+|_");
+}
+
+std::string MaskApiKey(std::string_view secret) {
+    secret = Trim(secret);
+    if (secret.empty()) return {};
+    if (secret.size() <= 8) return "****";
+    // A cut through a letter must not make the text invalid.
+    return ToUtf8(secret.substr(0, 3)) + "****" + ToUtf8(secret.substr(secret.size() - 4));
 }
 
 bool HasDangerousChars(std::string_view name) {

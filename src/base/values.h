@@ -16,6 +16,9 @@ bool SameIgnoringCase(std::string_view left, std::string_view right);
 // !@#~$%^&*()+|_
 bool CheckPasswordLever(std::string_view password);
 
+// A stored secret as settings pages show it: its first three and last four bytes, or nothing of a short one.
+std::string MaskApiKey(std::string_view secret);
+
 // Whether a name that a person gave must not become part of a path.
 bool HasDangerousChars(std::string_view name);
 

@@ -20,6 +20,16 @@ TEST(Values, NamesThatMustNotBecomePaths) {
     EXPECT_TRUE(base::HasDangerousChars({"a\0b", 3}));
 }
 
+TEST(Values, SecretsAreShownMasked) {
+    const std::pair<const char*, const char*> cases[] = {{"", ""},
+                                                         {"  ", ""},
+                                                         {"12345678", "****"},
+                                                         {"123456789", "123****6789"},
+                                                         {" 123456789\n", "123****6789"},
+                                                         {"12\u00e4456789", "12\ufffd****6789"}};
+    for (const auto& [secret, shown] : cases) EXPECT_EQ(base::MaskApiKey(secret), shown) << secret;
+}
+
 TEST(Values, Trimming) {
     EXPECT_EQ(base::Trim("\t a b\r\n"), "a b");
     EXPECT_EQ(base::Trim(" \n"), "");

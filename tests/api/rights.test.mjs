@@ -81,6 +81,14 @@ GET:/v1/workflow/execution_relation?execution_uid=1  failed   failed   failed   
 /v1/execution/delete_all                             ok       denied   denied   denied   denied   sign-in
 /v1/user/get_log_config                              ok       ok       ok       ok       denied   sign-in
 /v1/user/set_log_config                              ok       ok       denied   ok       denied   sign-in  {"days":"30"}
+GET:/v1/user/new_message                             ok       ok       ok       denied   denied   sign-in
+/v1/message/list                                     ok       ok       ok       denied   denied   sign-in
+GET:/v1/message/detail/1                             ok       ok       ok       denied   denied   sign-in
+/v1/message/read                                     ok       ok       ok       denied   denied   sign-in
+/v1/message/delete                                   ok       ok       ok       denied   denied   sign-in
+/v1/user/get_alert_setting                           ok       ok       ok       ok       denied   sign-in
+/v1/user/set_alert_setting                           ok       ok       denied   ok       denied   sign-in
+/v1/user/test_alert                                  ok       ok       denied   ok       denied   sign-in
 /v1/env_variable/create                              ok       ok       denied   ok       denied   sign-in  {"key":"KEY","value":"","type":"string"}
 /v1/env_variable/modify                              ok       ok       denied   ok       denied   sign-in  {"key":"KEY","value":"x"}
 /v1/env_variable/list                                ok       ok       ok       ok       denied   sign-in

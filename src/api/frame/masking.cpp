@@ -16,7 +16,8 @@ bool IsSecret(std::string_view name) {
         if (std::isalpha(static_cast<unsigned char>(letter)))
             word += static_cast<char>(std::tolower(static_cast<unsigned char>(letter)));
     if (word == "keyword") return false;
-    if (word == "parameters" || word.ends_with("url") || word.ends_with("value")) return true;
+    if (word == "parameters" || word.ends_with("url") || word.ends_with("webhook") || word.ends_with("value"))
+        return true;
     for (const char* part : {"password", "token", "secret", "key", "cookie", "authorization"})
         if (word.find(part) != std::string::npos) return true;
     return false;

@@ -1,0 +1,90 @@
+#include "api/chat/alerts.h"
+
+#include <boost/url/parse.hpp>
+
+#include "api/frame/masking.h"
+#include "api/frame/routes.h"
+#include "base/values.h"
+#include "chat/alerts/alert_senders.h"
+#include "chat/alerts/alert_settings.h"
+
+namespace api {
+
+namespace {
+
+// The members of chat::AlertOptions as people send them: a switch may be any value.
+struct AlertSettingRequest {
+    json::Value wecomEnabled;
+    std::string wecomWebhook;
+    json::Value dingtalkEnabled;
+    std::string dingtalkWebhook;
+    std::string dingtalkSecret;
+    json::Value feishuEnabled;
+    std::string feishuWebhook;
+    json::Value telegramEnabled;
+    std::string telegramBotToken;
+    std::string telegramChatId;
+    json::Value eventExecutionError;
+    json::Value eventWorkflowDisabled;
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(AlertSettingRequest, (),
+                      (wecomEnabled, wecomWebhook, dingtalkEnabled, dingtalkWebhook, dingtalkSecret, feishuEnabled,
+                       feishuWebhook, telegramEnabled, telegramBotToken, telegramChatId, eventExecutionError,
+                       eventWorkflowDisabled))
+
+json::Object ValuesOf(const AlertSettingRequest& request) { return json::ToValue(request).get_object(); }
+
+bool ValidateWebhookUrl(std::string_view address) {
+    address = base::Trim(address);
+    if (address.empty()) return true;
+    const auto url = boost::urls::parse_uri(address);
+    return url && url->scheme_id() == boost::urls::scheme::https;
+}
+
+void RequireHttps(const AlertSettingRequest& request) {
+    for (const auto& [name, address] : {std::pair("wecom", &request.wecomWebhook),
+                                        {"dingtalk", &request.dingtalkWebhook},
+                                        {"feishu", &request.feishuWebhook}})
+        if (!ValidateWebhookUrl(*address))
+            throw base::Error(base::codes::kInvalidParams, "Webhook URL must use https scheme",
+                              std::string(name) + " webhook URL must use https scheme");
+}
+
+}  // namespace
+
+void AlertApi::Register(Routes& routes) {
+    routes.Post("/user/get_alert_setting", Right::Read, [this](const Caller& caller) {
+        chat::AlertOptions options = settings_.GetAlertSetting(caller.project);
+        options.dingtalkSecret = base::MaskApiKey(options.dingtalkSecret);
+        options.telegramBotToken = base::MaskApiKey(options.telegramBotToken);
+        // Whoever knows a webhook can write to the group.
+        if (!caller.MayWrite())
+            for (std::string* webhook : {&options.wecomWebhook, &options.dingtalkWebhook, &options.feishuWebhook})
+                if (!webhook->empty()) *webhook = kMask;
+        return Ok(options);
+    });
+
+    const RouteOptions change{Right::Write, Body::JsonWithCause};
+    routes.Post("/user/set_alert_setting", change, [this](const Caller& caller, const AlertSettingRequest& request) {
+        RequireHttps(request);
+        settings_.SetAlertSetting(caller.project, ValuesOf(request));
+        return Ok();
+    });
+
+    routes.Post("/user/test_alert", change,
+                [this](const Caller& caller, const AlertSettingRequest& request, const Reply& reply) {
+                    chat::AlertOptions options = settings_.GetAlertSetting(caller.project);
+                    chat::AlertSettings::Apply(ValuesOf(request), options);
+                    testers_.Post([this, reply, options] {
+                        reply.Send(Ok(senders_.TestAlertWithParams(
+                            "quenRift Alert Test",
+                            "This is a test alert message from quenRift workflow system. If you received this message, "
+                            "the alert notification channel is working correctly.",
+                            options)));
+                    });
+                });
+}
+
+}  // namespace api
