@@ -53,12 +53,13 @@ export async function openBrowser(server) {
   };
 }
 
-// A server and a browser for all tests of a file. `prepare` gets both before the first one.
-export function withEditor(prepare) {
+// A server and a browser for all tests of a file. `prepare` gets both before the first one. `options` are those of
+// startServer.
+export function withEditor(prepare, options) {
   let server;
   let browser;
   before(async () => {
-    server = await startServer();
+    server = await startServer(options);
     browser = await openBrowser(server);
     await prepare({ server, browser });
   });

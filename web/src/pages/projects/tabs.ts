@@ -1,0 +1,7 @@
+import { t } from "../../state/language";
+import type { Tab } from "../PageHeader.vue";
+
+export const projectTabs = (): Tab[] => [
+  ["/project_list", t("projects.all")],
+  ["/project_list/alerts", t("alerts.title")],
+];
