@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -11,6 +12,25 @@
 #include "base/error.h"
 
 namespace base {
+namespace {
+
+constexpr std::size_t kMaxNameBytes = 255;
+
+// False when there is no such plain file. What may not be handed on, such as a foreign owner, is left out.
+bool CopyAccess(int folder, const char* name, const File& to) {
+    constexpr const char* kAccessList = "system.posix_acl_access";
+    struct stat status {};
+    if (::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISREG(status.st_mode)) return false;
+    // First, since it clears some bits of the mode.
+    [[maybe_unused]] const int owned = ::fchown(to.Number(), status.st_uid, status.st_gid);
+    if (::fchmod(to.Number(), status.st_mode & 07777) != 0) return false;
+    const File from(::openat(folder, name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    std::string list(4096, '\0');
+    const ssize_t size = from.IsOpen() ? ::fgetxattr(from.Number(), kAccessList, list.data(), list.size()) : 0;
+    return size <= 0 || ::fsetxattr(to.Number(), kAccessList, list.data(), static_cast<std::size_t>(size), 0) == 0;
+}
+
+}  // namespace
 
 std::optional<std::string> File::ReadAll() const {
     struct stat status {};
@@ -28,6 +48,20 @@ std::optional<std::string> File::ReadAll() const {
     }
 }
 
+std::optional<std::string> File::ReadAt(std::uint64_t offset, std::size_t size) const {
+    std::string content(size, '\0');
+    std::size_t done = 0;
+    while (done < size) {
+        const ssize_t count = ::pread(number_, content.data() + done, size - done, static_cast<off_t>(offset + done));
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return std::nullopt;
+        if (count == 0) break;
+        done += static_cast<std::size_t>(count);
+    }
+    content.resize(done);
+    return content;
+}
+
 bool File::WriteAll(std::string_view content) const {
     while (!content.empty()) {
         const ssize_t written = ::write(number_, content.data(), content.size());
@@ -38,19 +72,35 @@ bool File::WriteAll(std::string_view content) const {
     return true;
 }
 
-bool File::Replace(const std::string& name, std::string_view content, mode_t mode) const {
-    const std::string beside = name + "." + GetRandomString(6);
+template <class Place>
+bool File::WriteBeside(const std::string& name, std::string_view content, const Place& place) const {
+    const std::string beside = name.substr(0, kMaxNameBytes - 7) + "." + GetRandomString(6);
     const File file(::openat(number_, beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!file.IsOpen()) return false;
-    if (!file.WriteAll(content) || ::fchmod(file.Number(), mode) != 0 || ::fsync(file.Number()) != 0 ||
-        ::renameat(number_, beside.c_str(), number_, name.c_str()) != 0) {
+    if (!file.WriteAll(content) || !place(file, beside.c_str())) {
         const int reason = errno;
         ::unlinkat(number_, beside.c_str(), 0);
         errno = reason;
         return false;
     }
-    // The rename is durable only after an fsync of the folder.
+    // The new name is durable only after an fsync of the folder.
     return ::fsync(number_) == 0;
+}
+
+bool File::Replace(const std::string& name, std::string_view content, mode_t mode, Access access) const {
+    return WriteBeside(name, content, [&](const File& file, const char* beside) {
+        const bool has_access =
+            (access == Access::Keep && CopyAccess(number_, name.c_str(), file)) || ::fchmod(file.Number(), mode) == 0;
+        return has_access && ::fsync(file.Number()) == 0 && ::renameat(number_, beside, number_, name.c_str()) == 0;
+    });
+}
+
+bool File::Create(const std::string& name, std::string_view content, mode_t mode) const {
+    return WriteBeside(name, content, [&](const File& file, const char* beside) {
+        // A link never replaces what is there, unlike a rename.
+        return ::fchmod(file.Number(), mode) == 0 && ::fsync(file.Number()) == 0 &&
+               ::linkat(number_, beside, number_, name.c_str(), 0) == 0 && ::unlinkat(number_, beside, 0) == 0;
+    });
 }
 
 void FailOnFile(std::string_view what, const std::filesystem::path& path, int reason) {

@@ -3,6 +3,8 @@
 #include <sys/types.h>
 #include <unistd.h>
 
+#include <cstddef>
+#include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -30,12 +32,22 @@ public:
     }
 
     std::optional<std::string> ReadAll() const;
+    // Fewer bytes at the end of the file.
+    std::optional<std::string> ReadAt(std::uint64_t offset, std::size_t size) const;
     bool WriteAll(std::string_view content) const;
+
     // For a directory descriptor: replaces a file in it atomically. After a crash the file holds the old or the new
-    // content, never a part.
-    bool Replace(const std::string& name, std::string_view content, mode_t mode) const;
+    // content, never a part. With `Keep`, a file that is there hands on its mode, owner and access list.
+    enum class Access { Set, Keep };
+    bool Replace(const std::string& name, std::string_view content, mode_t mode, Access access = Access::Set) const;
+    // The same for a new file. Fails with EEXIST when the name is taken.
+    bool Create(const std::string& name, std::string_view content, mode_t mode) const;
 
 private:
+    // Writes a file beside `name` and then lets `place` give it its name.
+    template <class Place>
+    bool WriteBeside(const std::string& name, std::string_view content, const Place& place) const;
+
     int number_ = -1;
 };
 

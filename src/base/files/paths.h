@@ -2,11 +2,14 @@
 
 #include <sys/types.h>
 
+#include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "base/files/file.h"
 #include "base/time.h"
@@ -20,26 +23,68 @@ std::filesystem::path Segment(std::string_view name);
 
 // A folder that no path can escape from, whether by "..", an absolute path or a symbolic link. The paths of its
 // operations are relative to it; all throw Error when they fail.
+//
+// A file's new content is complete or not there at all, also after a crash or on a full disk. Missing parent folders
+// are made; whoever may read the file by its mode may enter them.
 class Folder {
 public:
     // It need not be there yet, and may itself be reached through links.
     explicit Folder(std::filesystem::path top) : top_(std::move(top)) {}
+    // A folder within this one. A link in its place must not lead out of this one.
+    Folder Inner(std::string_view name) const;
+
+    static constexpr std::size_t kMaxFileSize = 32 << 20;
 
     struct Content {
         std::string bytes;
         Time changedAt;
     };
     // Nothing when there is no such file.
-    std::optional<Content> Read(const std::filesystem::path& path) const;
-    // Replaces the file atomically. Creates missing parent folders, accessible to their owner only.
+    std::optional<Content> Read(const std::filesystem::path& path, std::size_t max = kMaxFileSize) const;
+
+    struct PlainFile {
+        File file;
+        std::uint64_t size = 0;
+        Time changedAt;
+    };
+    // For files that are too large to be read at once. Nothing when there is none; throws for a folder or a pipe.
+    std::optional<PlainFile> Open(const std::filesystem::path& path) const;
+
+    struct Entry {
+        std::string name;
+        bool isFolder = false;
+        std::int64_t size = 0;
+        Time changedAt;
+    };
+    // By name. A link that stays within this folder looks like what it leads to. Nothing when there is no such folder.
+    std::optional<std::vector<Entry>> List(const std::filesystem::path& path) const;
+
+    // The nearest folder of a path that is there, as its whole path without links: for other programs.
+    std::filesystem::path Locate(const std::filesystem::path& path) const;
+
+    // Replaces the file.
     void Write(const std::filesystem::path& path, std::string_view content, mode_t mode) const;
+    // The same, but a file that is there keeps its mode, owner and access list.
+    void Update(const std::filesystem::path& path, std::string_view content, mode_t mode) const;
+    // Writes a new file. False when the name is taken.
+    bool Create(const std::filesystem::path& path, std::string_view content, mode_t mode) const;
+    // Adds to the end of the file.
+    void Append(const std::filesystem::path& path, std::string_view content, mode_t mode) const;
+    // Makes a folder, unless it is there.
+    void Make(const std::filesystem::path& path, mode_t mode) const;
+
     // A file that isn't there is no failure.
     void Remove(const std::filesystem::path& path) const;
+    // The same for a folder with all that it holds. Links are removed, not followed.
+    void RemoveAll(const std::filesystem::path& path) const;
 
 private:
-    File Open(const std::filesystem::path& path, int flags) const;
+    File Top() const;
+    File OpenBeneath(const std::filesystem::path& path, int flags) const;
+    File MakeFolders(const std::filesystem::path& path, mode_t mode) const;
 
-    std::filesystem::path top_;
+    std::shared_ptr<const Folder> outer_;
+    std::filesystem::path top_;  // within `outer_`, if there is one
 };
 
 }  // namespace base
