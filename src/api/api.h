@@ -70,6 +70,8 @@ public:
 
     // Whether the request's route accepts more than a small body. Does not block.
     bool AllowsLargeBody(const http::Request& head) const;
+    // Whether the request's route reads its body in place. Does not block.
+    bool ReadsInPlace(const http::Request& head) const;
 
     // The response for a request whose handler never answered.
     static http::Response Lost();

@@ -17,12 +17,13 @@ BodyBudget::Share::Share(Share&& other) noexcept
       taken_(std::exchange(other.taken_, 0)),
       scanned_(other.scanned_),
       values_(other.values_),
-      in_string_(other.in_string_) {}
+      in_string_(other.in_string_),
+      bytes_only_(other.bytes_only_) {}
 
 BodyBudget::Share::Outcome BodyBudget::Share::Cover(std::string_view body) {
     if (body.size() * (kCostPerByte + kCostPerValue) <= kFreeCost) return Outcome::Granted;
-    CountValues(body);
-    const std::size_t cost = body.size() * kCostPerByte + values_ * kCostPerValue;
+    if (!bytes_only_) CountValues(body);
+    const std::size_t cost = bytes_only_ ? body.size() : body.size() * kCostPerByte + values_ * kCostPerValue;
     if (cost <= kFreeCost) return Outcome::Granted;
     if (cost > budget_.total_) return Outcome::ExceedsBudget;
 

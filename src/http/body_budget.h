@@ -21,6 +21,8 @@ public:
         Share(Share&& other) noexcept;
         ~Share() { Release(); }
 
+        // For a body that is only read in place: it counts with its bytes.
+        void CountBytesOnly() { bytes_only_ = true; }
         // `body` is all that has arrived so far. A small body is always granted, so that unfinished uploads can't shut
         // out ordinary requests.
         Outcome Cover(std::string_view body);
@@ -34,6 +36,7 @@ public:
         std::size_t scanned_ = 0;
         std::size_t values_ = 0;
         bool in_string_ = false;
+        bool bytes_only_ = false;
     };
 
 private:

@@ -1,5 +1,9 @@
 #include "http/channel.h"
 
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
 #include "base/error.h"
 #include "base/log/log.h"
 #include "base/workers.h"
@@ -8,6 +12,8 @@
 namespace http {
 
 namespace {
+
+constexpr std::uint64_t kFilePiece = 64 << 10;
 
 // For the log: the method and the start of the path, since later segments may hold tokens.
 std::string TitleOf(const Request& request) {
@@ -116,6 +122,7 @@ void Answer::Channel::Send(Response answer) {
     if (!ClaimAnswer()) return;
     Compress(answer, encoding_);
     response = std::move(answer);
+    if (response.file && response.file->size > 0) pipe = std::make_shared<Pipe>();
     outbox->Push(shared_from_this());
 }
 
@@ -129,6 +136,14 @@ std::unique_ptr<Stream> Answer::Channel::Begin(Response head) {
         outbox->Push(shared_from_this());
     }
     return std::make_unique<PipeWriter>(shared_from_this(), std::move(body));
+}
+
+void Answer::Channel::ReadFile(std::uint64_t offset) {
+    const auto& [file, size] = *response.file;
+    const auto piece = file.ReadAt(offset, std::min<std::uint64_t>(size - offset, kFilePiece));
+    if (!piece) base::log::Error("{}: can't read the file: {}", title, std::strerror(errno));
+    // Without a piece, the file has become shorter than announced.
+    if (piece && !piece->empty() ? pipe->Write(*piece) : pipe->End()) outbox->Push(shared_from_this());
 }
 
 void Answer::Channel::Release() noexcept try {

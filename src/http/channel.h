@@ -69,6 +69,8 @@ public:
     void Release() noexcept;
     // Called when the client has disconnected.
     void Break();
+    // Puts the next piece of the response's file into the pipe. Runs on a worker thread, since disks may be slow.
+    void ReadFile(std::uint64_t offset);
 
     Request request;          // until the handler takes it
     const std::string title;  // for the log

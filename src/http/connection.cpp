@@ -190,15 +190,16 @@ void Connection::Deliver() {
         if (phase_ == Phase::Streaming) return PumpStream();
         if (phase_ != Phase::Handling) return;
         const Response& response = channel_->response;
-        if (channel_->pipe) {
+        if (channel_->pipe && !(response.file && head_only_)) {
             Enter(Phase::Streaming);
-            ComposeHead(response, std::nullopt);
+            if (response.file) unsent_ = response.file->size;
+            ComposeHead(response, unsent_);
             WatchClient();
-            return PumpStream();
+            return unsent_ ? ReadFile() : PumpStream();
         }
         Enter(Phase::Replying);
         body_ = response.constant.value_or(response.body);
-        ComposeHead(response, body_.size());
+        ComposeHead(response, response.file ? response.file->size : body_.size());
         if (head_only_ || !HasBody(response.status)) body_ = {};
         if (body_.size() <= kSmallBody) {
             head_ += body_;
@@ -208,7 +209,7 @@ void Connection::Deliver() {
     });
 }
 
-void Connection::ComposeHead(const Response& response, std::optional<std::size_t> length) {
+void Connection::ComposeHead(const Response& response, std::optional<std::uint64_t> length) {
     using boost::beast::iequals;
     const auto out = std::back_inserter(head_);
     fmt::format_to(out, "HTTP/1.1 {} {}\r\n", response.status, ReasonOf(response.status));
@@ -236,13 +237,26 @@ void Connection::PumpStream() {
     if (sending_) return;
     const Pipe::Pieces pieces = channel_->pipe->Take();
     last_ = pieces.last;
-    if (!head_only_ && !http11_) head_ += pieces.bytes;
-    if (!head_only_ && http11_) {
+    if (unsent_) {
+        // Only the end of the connection tells the client that the rest of a file is missing.
+        if (pieces.last) return Close();
+        if (pieces.bytes.empty()) return;
+        *unsent_ -= pieces.bytes.size();
+        last_ = *unsent_ == 0;
+    }
+    const bool chunked = http11_ && !unsent_;
+    if (!head_only_ && !chunked) head_ += pieces.bytes;
+    if (!head_only_ && chunked) {
         if (!pieces.bytes.empty())
             fmt::format_to(std::back_inserter(head_), "{:x}\r\n{}\r\n", pieces.bytes.size(), pieces.bytes);
         if (last_) head_ += "0\r\n\r\n";
     }
     if (Send()) OnSent();
+}
+
+void Connection::ReadFile() {
+    const std::uint64_t offset = channel_->response.file->size - *unsent_;
+    network_.outbox->core->workers.Post([channel = channel_, offset] { channel->ReadFile(offset); });
 }
 
 bool Connection::Send() {
@@ -295,10 +309,12 @@ void Connection::GoOnSending() {
 void Connection::OnSent() {
     if (phase_ == Phase::Reading) return Read();  // that was "100 Continue"
     if (phase_ == Phase::Replying || last_) NextRequest();
+    else if (unsent_) ReadFile();
 }
 
 void Connection::NextRequest() {
     last_ = false;
+    unsent_.reset();
     if (const auto answered = std::exchange(channel_, nullptr)) {
         answered->connection = nullptr;
         answered->response = {};

@@ -59,8 +59,9 @@ private:
     void Dispatch();
     void Refuse(int status, std::string_view text = {});
 
-    void ComposeHead(const Response& response, std::optional<std::size_t> length);
+    void ComposeHead(const Response& response, std::optional<std::uint64_t> length);
     void PumpStream();
+    void ReadFile();
     // Sends head_ and body_. True when all went out at once; otherwise OnSent follows later.
     bool Send();
     void GoOnSending();
@@ -98,7 +99,8 @@ private:
     std::string_view body_;  // in channel_->response, or constant
     std::size_t sent_ = 0;
     bool sending_ = false;
-    bool last_ = false;  // the end of the stream is in head_
+    bool last_ = false;                    // the end of the stream is in head_
+    std::optional<std::uint64_t> unsent_;  // of a response whose body is a file
 
     bool watching_ = false;
     bool sent_ahead_ = false;  // the client has sent more, which hides the end of its stream from `watching_`

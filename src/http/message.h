@@ -1,10 +1,14 @@
 #pragma once
 
+#include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
+
+#include "base/files/file.h"
 
 namespace http {
 
@@ -47,12 +51,20 @@ struct Request {
     std::string_view Cookie(std::string_view name) const;
 };
 
+// The bytes of an open file: as many as it had when it was opened.
+struct FileBody {
+    base::File file;
+    std::uint64_t size = 0;
+};
+
 struct Response {
     int status = 200;
     Headers headers;
     std::string body;
     // Bytes that live as long as the process (built-in files) are sent without a copy instead of `body`.
     std::optional<std::string_view> constant;
+    // Sent instead of `body` in pieces, each of which is read when the client has taken the one before.
+    std::shared_ptr<const FileBody> file;
 };
 
 // nullopt for a broken escape or a zero byte.

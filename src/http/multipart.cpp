@@ -21,9 +21,12 @@ std::string ParameterOf(std::string_view header, std::string_view name) {
         at = equals + 1;
         if (at < header.size() && header[at] == '"') {
             for (++at; at < header.size() && header[at] != '"'; ++at) {
-                // Browsers escape only the quote, and send the backslashes of a path as they are.
+                // Only the quote is escaped: as %22 by browsers, with a backslash by other programs. The backslashes of
+                // a path come as they are.
+                const bool as_code = header.substr(at, 3) == "%22";
                 if (header[at] == '\\' && at + 1 < header.size() && header[at + 1] == '"') ++at;
-                value += header[at];
+                value += as_code ? '"' : header[at];
+                if (as_code) at += 2;
             }
             at = header.find(';', at);
         } else {

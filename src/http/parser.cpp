@@ -94,13 +94,19 @@ void Parser::on_body_init_impl(const boost::optional<std::uint64_t>& length, Cod
 bool Parser::AllowsBodyOf(std::uint64_t size) {
     if (size <= settings_.smallBodyLimit || large_body_allowed_) return true;
     large_body_allowed_ = !settings_.allowsLargeBody || settings_.allowsLargeBody(request_);
+    if (settings_.readsInPlace && settings_.readsInPlace(request_)) share_.CountBytesOnly();
     return large_body_allowed_;
 }
 
 std::size_t Parser::Append(View piece, Code& error) {
     using Outcome = BodyBudget::Share::Outcome;
-    request_.body.append(piece.data(), piece.size());
-    const Outcome outcome = AllowsBodyOf(BodySize()) ? share_.Cover(request_.body) : Outcome::ExceedsBudget;
+    // A large body gets its whole room at once: growing would copy it, and need memory for both. Room takes no memory
+    // until bytes arrive.
+    std::string& body = request_.body;
+    if (body.size() + piece.size() > body.capacity() && content_length())
+        body.reserve(std::min<std::uint64_t>(*content_length(), settings_.bodyLimit));
+    body.append(piece.data(), piece.size());
+    const Outcome outcome = AllowsBodyOf(BodySize()) ? share_.Cover(body) : Outcome::ExceedsBudget;
     if (outcome != Outcome::Granted) Refuse(outcome == Outcome::BudgetInUse ? 503 : 413, error);
     return piece.size();
 }

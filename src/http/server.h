@@ -58,6 +58,9 @@ struct Settings {
     // Whether a request may exceed smallBodyLimit; all may when it is not set. Runs on a network thread: must not
     // block.
     std::function<bool(const Request& head)> allowsLargeBody;
+    // Whether a request's body is only read in place: unlike JSON, it takes no more memory than its bytes. The same
+    // holds for this function.
+    std::function<bool(const Request& head)> readsInPlace;
     std::chrono::milliseconds readLimit{30'000};   // from the first byte of a request to its last
     std::chrono::milliseconds idleLimit{120'000};  // between two requests of a connection
     std::chrono::milliseconds writeLimit{60'000};  // without progress

@@ -1,5 +1,6 @@
 #include "http/server.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <zlib.h>
@@ -9,6 +10,7 @@
 #include <cstdio>
 #include <deque>
 #include <filesystem>
+#include <fstream>
 #include <mutex>
 #include <random>
 #include <thread>
@@ -377,6 +379,46 @@ TEST_F(ServerTest, StreamWaitsForASlowClient) {
     writer.join();
     EXPECT_EQ(written, kPieces);
     EXPECT_EQ(static_cast<std::size_t>(std::count(all.begin(), all.end(), '#')), kPieces * piece.size());
+}
+
+TEST_F(ServerTest, SendsFilesInPieces) {
+    settings_.certificateFile = settings_.keyFile = MakeCertificate();
+    const std::string path = settings_.keyFile + ".bytes";
+    const auto write = [&](const std::string& bytes) { std::ofstream(path, std::ios::binary) << bytes; };
+    const auto handler = [&](const Request& request, Answer answer) {
+        Response response = Text("not this");
+        response.file = std::make_shared<FileBody>(
+            FileBody{base::File(::open(path.c_str(), O_RDONLY)), std::filesystem::file_size(path)});
+        if (request.path == "/shrinks") std::filesystem::resize_file(path, 100'000);
+        answer.Send(std::move(response));
+    };
+    Start(handler);
+    std::string bytes(3'000'001, ' ');
+    std::ranges::generate(bytes, std::mt19937(1));
+    for (const bool tls : {false, true}) {
+        TestClient client(port_, tls);
+        for (const std::string& content : {bytes, std::string(), std::string("x"), bytes.substr(0, 128 << 10)}) {
+            write(content);
+            client.Send(Get("/"));
+            EXPECT_TRUE(BodyOf(client.ReadAnswer()) == content) << content.size();
+        }
+        client.Send("HEAD / HTTP/1.1\r\nHost: here\r\n\r\n");
+        EXPECT_NE(client.ReadUntil("\r\n\r\n").find("Content-Length: 131072"), std::string::npos);
+        // Clients that read nothing hold no thread, and may leave in the middle.
+        write(bytes);
+        std::deque<TestClient> idle;
+        for (int count = 0; count < 20; ++count) idle.emplace_back(port_, tls).Send(Get("/"));
+        client.Send(Get("/"));
+        EXPECT_TRUE(BodyOf(client.ReadAnswer()) == bytes);
+        for (int count = 0; count < 10; ++count) idle[static_cast<std::size_t>(count)].Reset();
+        EXPECT_TRUE(BodyOf(idle.back().ReadAnswer()) == bytes);
+    }
+    // The connection ends where bytes are missing, and the client knows that they are.
+    TestClient client(port_);
+    client.Send(Get("/shrinks"));
+    EXPECT_EQ(BodyOf(client.ReadAll()).size(), 100'000);
+    server_.reset();
+    std::filesystem::remove(path);
 }
 
 TEST_F(ServerTest, TlsWithPlainHttpForThisMachine) {

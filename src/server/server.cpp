@@ -30,6 +30,7 @@ http::Settings HttpSettings(const config::CmdFlag& settings, const api::Api& api
         http.keyFile = settings.httpsKeyFile;
     }
     http.allowsLargeBody = [&api](const http::Request& head) { return api.AllowsLargeBody(head); };
+    http.readsInPlace = [&api](const http::Request& head) { return api.ReadsInPlace(head); };
     http.lost = api::Api::Lost;
     return http;
 }

@@ -19,7 +19,8 @@ bool ReadNumber(std::string_view text, Number& target) {
 
 [[noreturn]] void Refuse(const Call& call, const char* format, const std::string& cause) {
     switch (call.route.body) {
-        case Body::Json: break;
+        case Body::Json:
+        case Body::Files: break;
         case Body::JsonWithCause: throw base::Error(base::codes::kInvalidParams, "Invalid parameters:" + cause);
         case Body::FormOrJson:
             throw base::Error(base::codes::kInvalidParams,

@@ -17,6 +17,7 @@ enum class Body {
     Json,           // "Invalid parameters" in the caller's language
     JsonWithCause,  // the same in English, with the parser's message
     FormOrJson,     // a form or JSON, whatever the caller says it is; may be empty
+    Files,          // a form with files, which the handler reads by http::ReadMultipart
 };
 
 using Texts = std::vector<std::pair<std::string, std::string>>;
