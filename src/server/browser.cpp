@@ -1,40 +1,16 @@
 #include "server/browser.h"
 
-#include <spawn.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
-#include <csignal>
 #include <cstdlib>
-#include <cstring>
-#include <thread>
 
-#include "base/log/log.h"
-
-extern char** environ;
+#include "base/desktop.h"
 
 namespace server {
 
 void OpenBrowser(const std::string& address) {
-    const bool desktop = std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY");
-    if (!desktop || !isatty(STDIN_FILENO) || !isatty(STDOUT_FILENO) || std::getenv("SSH_CONNECTION")) return;
-    std::thread([address] {
-        std::string program = "xdg-open";
-        std::string argument = address;
-        char* const arguments[] = {program.data(), argument.data(), nullptr};
-        // The browser outlives the server, and must receive the signals that are blocked here.
-        posix_spawnattr_t attributes;
-        posix_spawnattr_init(&attributes);
-        sigset_t none;
-        sigemptyset(&none);
-        posix_spawnattr_setsigmask(&attributes, &none);
-        posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK);
-        pid_t child = 0;
-        const int failure = posix_spawnp(&child, program.c_str(), nullptr, &attributes, arguments, environ);
-        posix_spawnattr_destroy(&attributes);
-        if (failure) base::log::Warning("Failed to open browser: {}", std::strerror(failure));
-        else waitpid(child, nullptr, 0);
-    }).detach();
+    if (!base::HasDesktop() || !isatty(STDIN_FILENO) || !isatty(STDOUT_FILENO) || std::getenv("SSH_CONNECTION")) return;
+    base::OpenOnDesktop(address);
 }
 
 }  // namespace server
