@@ -12,6 +12,8 @@
 #include "workspace/data_tables/data_tables.h"
 #include "workspace/email_approvals/email_approval_pages.h"
 #include "workspace/email_approvals/email_approvals.h"
+#include "workspace/files/project_files.h"
+#include "workspace/files/uploads.h"
 #include "workspace/snippet_uses.h"
 #include "workspace/snippets.h"
 #include "workspace/views/views.h"
@@ -30,6 +32,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       emailApprovals(services_.Make<EmailApprovals>(databases, runs.live)),
       views(services_.Make<Views>(folder / "views")),
       emailApprovalPages(services_.Make<EmailApprovalPages>(views, settings)),
+      files(services_.Make<ProjectFiles>(folder, *state.locks)),
+      uploads(services_.Make<Uploads>(databases, files)),
       settings_(settings) {
     workflows.saver.Bind(snippetUses);
 }

@@ -26,11 +26,13 @@ struct Bundle;
 namespace workspace {
 
 class DataTables;
+class Approvals;
 class EmailApprovalPages;
 class EmailApprovals;
-class Approvals;
+class ProjectFiles;
 class SnippetUses;
 class Snippets;
+class Uploads;
 class Views;
 
 // The services for what projects keep in the server's folder.
@@ -54,6 +56,8 @@ public:
     EmailApprovals& emailApprovals;
     Views& views;
     EmailApprovalPages& emailApprovalPages;
+    ProjectFiles& files;
+    Uploads& uploads;
 
 private:
     const config::CmdFlag& settings_;

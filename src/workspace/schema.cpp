@@ -2,6 +2,7 @@
 
 #include "workspace/approvals/approval.h"
 #include "workspace/email_approvals/email_approval.h"
+#include "workspace/files/upload_file.h"
 #include "workspace/snippet.h"
 
 namespace workspace {
@@ -69,10 +70,18 @@ storage::Layout ApprovalOperation::Table() {
             .uniqueIds = true};
 }
 
+storage::Layout UploadFile::Table() {
+    return {.table = "upload_file",
+            .lengths = {{"file_id", 200}, {"project", 100}, {"user", 100}, {"name", kMaxName}},
+            .indexed = {"file_id"},
+            .indexes = {storage::Unique("upload_file_uniq", {"project", "file_id"})}};
+}
+
 std::vector<storage::Table> Tables() {
     using storage::TableOf;
     return {TableOf<CodeSnippet>(),       TableOf<AppServerless>(), TableOf<Approval>(),
-            TableOf<ApprovalOperation>(), TableOf<EmailApproval>(), TableOf<EmailApprovalOperation>()};
+            TableOf<ApprovalOperation>(), TableOf<EmailApproval>(), TableOf<EmailApprovalOperation>(),
+            TableOf<UploadFile>()};
 }
 
 }  // namespace workspace

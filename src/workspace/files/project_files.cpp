@@ -1,0 +1,119 @@
+#include "workspace/files/project_files.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/log/log.h"
+
+namespace workspace {
+namespace {
+
+constexpr mode_t kFileMode = 0644;
+constexpr mode_t kFolderMode = 0755;
+
+[[noreturn]] void Refuse(const char* cause) {
+    throw base::Error(base::codes::kIllegalParams, std::string(base::codes::kIllegalParams), cause);
+}
+
+// Null for a good path.
+const char* FaultIn(std::string_view path) {
+    if (path.find('\\') != path.npos || path.find("..") != path.npos)
+        return "absolute, traversal, or platform-specific path is not allowed";
+    if (std::ranges::any_of(path, [](unsigned char c) { return c < ' ' || c == 0x7F; }))
+        return "control character in file path";
+    for (std::string_view rest = path; !rest.empty();) {
+        const std::string_view segment = rest.substr(0, rest.find('/'));
+        if (segment.empty() || segment == ".") return "invalid file path segment";
+        rest.remove_prefix(std::min(segment.size() + 1, rest.size()));
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+std::string_view WithoutSlashes(std::string_view path) {
+    while (path.starts_with('/')) path.remove_prefix(1);
+    while (path.ends_with('/')) path.remove_suffix(1);
+    return path;
+}
+
+bool ProjectFiles::IsAllowed(std::string_view path) {
+    return !WithoutSlashes(path).empty() && !FaultIn(WithoutSlashes(path));
+}
+
+std::filesystem::path ProjectFiles::ResolveProjectFilePath(std::string_view path, bool allow_empty) {
+    path = WithoutSlashes(path);
+    if (path.empty() && !allow_empty) Refuse("empty file path");
+    if (const char* fault = FaultIn(path)) Refuse(fault);
+    return path;
+}
+
+base::Folder ProjectFiles::FolderOf(const std::string& project) const {
+    if (project.empty() || project.find_first_of("/\\") != project.npos || project.find("..") != project.npos)
+        Refuse("invalid project");
+    return spaces_.Inner(project);
+}
+
+ProjectFiles::Entries ProjectFiles::GetFileList(const std::string& project, std::string_view folder) const {
+    const auto path = ResolveProjectFilePath(folder, true);
+    return FolderOf(project).List(path).value_or(Entries());
+}
+
+base::Folder::Content ProjectFiles::GetFileContent(const std::string& project, std::string_view path) const {
+    constexpr std::size_t kMaxBytes = 50 << 20;
+    auto content = FolderOf(project).Read(ResolveProjectFilePath(path), kMaxBytes);
+    if (!content) throw base::Error(base::codes::kNotExist);
+    return *std::move(content);
+}
+
+base::Folder::PlainFile ProjectFiles::Open(const std::string& project, std::string_view path) const {
+    auto file = FolderOf(project).Open(ResolveProjectFilePath(path));
+    if (!file) throw base::Error(base::codes::kNotExist);
+    return *std::move(file);
+}
+
+bool ProjectFiles::CreateFile(const std::string& project, std::string_view path, std::string_view content) const {
+    return FolderOf(project).Create(ResolveProjectFilePath(path), content, kFileMode);
+}
+
+void ProjectFiles::UpdateFileContent(const std::string& project, std::string_view path,
+                                     std::string_view content) const {
+    FolderOf(project).Update(ResolveProjectFilePath(path), content, kFileMode);
+}
+
+void ProjectFiles::AppendToFile(const std::string& project, std::string_view path, std::string_view content) const {
+    FolderOf(project).Append(ResolveProjectFilePath(path), content, kFileMode);
+}
+
+void ProjectFiles::RemoveFile(const std::string& project, std::string_view path) const {
+    FolderOf(project).Remove(ResolveProjectFilePath(path));
+}
+
+state::LockHandle ProjectFiles::Lock(const std::string& project, std::string_view path, std::stop_token stop) const {
+    return locks_.WaitForLock("write-file/" + project + "/" + ResolveProjectFilePath(path).native(), std::move(stop));
+}
+
+void ProjectFiles::CreateProjectDirectory(const std::string& project, std::string_view path) const {
+    const auto folder = ResolveProjectFilePath(path);
+    FolderOf(project).Make(folder, kFolderMode);
+    base::log::Info("[CreateProjectDirectory] success: project={}, path={}", project, folder.native());
+}
+
+void ProjectFiles::DeleteFile(const std::string& project, const std::vector<std::string>& paths) const {
+    const base::Folder folder = FolderOf(project);
+    std::string failures;
+    for (const std::string& path : paths) {
+        try {
+            folder.RemoveAll(ResolveProjectFilePath(path));
+        } catch (const base::Error& error) {
+            const bool refused = error.Code() == base::codes::kIllegalParams;
+            const std::string cause =
+                refused ? "invalid path: " + error.Cause() : error.what() + (": " + error.Cause());
+            if (!refused) base::log::Error("delete project file failed: project={}, {}", project, cause);
+            failures += (failures.empty() ? "" : "\n") + cause;
+        }
+    }
+    if (!failures.empty()) throw base::Error(base::codes::kInternal, failures);
+}
+
+}  // namespace workspace

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <filesystem>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/files/paths.h"
+#include "state/locks.h"
+
+namespace workspace {
+
+// People may write a path with slashes around it.
+std::string_view WithoutSlashes(std::string_view path);
+
+// The files that each project has in a folder of its own, "space/<project>", for people, workflows and agents alike.
+// Paths are those that people name, relative to that folder. All operations throw Error; those for a path that isn't
+// allowed have the code illegalParams, and their cause says why.
+class ProjectFiles {
+public:
+    ProjectFiles(const std::filesystem::path& server_folder, state::Locks& locks)
+        : spaces_(server_folder / "space"), locks_(locks) {}
+
+    // Whether people may name a file so.
+    static bool IsAllowed(std::string_view path);
+    // The path without the slashes around it. It can't lead out of its folder; the empty one is the project's folder.
+    static std::filesystem::path ResolveProjectFilePath(std::string_view path, bool allow_empty = false);
+
+    base::Folder FolderOf(const std::string& project) const;
+
+    using Entries = std::vector<base::Folder::Entry>;
+    // By name; none when there is no such folder.
+    Entries GetFileList(const std::string& project, std::string_view folder) const;
+    // Throws when there is no such file, or for a larger one than people read on a page.
+    base::Folder::Content GetFileContent(const std::string& project, std::string_view path) const;
+    // Throws when there is no such file.
+    base::Folder::PlainFile Open(const std::string& project, std::string_view path) const;
+
+    // False when the name is taken.
+    bool CreateFile(const std::string& project, std::string_view path, std::string_view content) const;
+    // Also makes a missing file.
+    void UpdateFileContent(const std::string& project, std::string_view path, std::string_view content) const;
+    void AppendToFile(const std::string& project, std::string_view path, std::string_view content) const;
+    // One that isn't there is no failure.
+    void RemoveFile(const std::string& project, std::string_view path) const;
+    void CreateProjectDirectory(const std::string& project, std::string_view path) const;
+    // Removes what it can. Throws Error with a line for each path that stays.
+    void DeleteFile(const std::string& project, const std::vector<std::string>& paths) const;
+
+    // For who reads a file and then writes it: others who lock it wait. Null once `stop` is requested.
+    state::LockHandle Lock(const std::string& project, std::string_view path, std::stop_token stop) const;
+
+private:
+    const base::Folder spaces_;
+    state::Locks& locks_;
+};
+
+}  // namespace workspace

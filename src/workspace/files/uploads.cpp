@@ -1,0 +1,100 @@
+#include "workspace/files/uploads.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "base/crypto.h"
+#include "base/error.h"
+#include "base/utf8.h"
+
+namespace workspace {
+namespace {
+
+const std::string kFolder = "knowledge/";
+constexpr std::size_t kMaxNameBytes = 200;
+
+std::string PlaceOf(const std::string& project) { return "space/" + project + "/"; }
+
+// Programs know by it what a file holds.
+std::string ExtensionOf(const std::string& name) {
+    const std::string extension = std::filesystem::path(name).extension();
+    const bool plain =
+        std::all_of(extension.begin(), extension.end(), [](unsigned char c) { return c == '.' || std::isalnum(c); });
+    return plain && extension.size() <= 10 ? extension : "";
+}
+
+}  // namespace
+
+std::string SentName(std::string_view name) {
+    name.remove_prefix(name.find_last_of("/\\") + 1);
+    if (name.empty() || name == "." || name == "..") base::ThrowInvalid("the file has no name");
+    return base::ToUtf8(name);
+}
+
+std::string Uploads::Add(const std::string& project, const std::string& user, std::string_view name,
+                         std::string_view content) {
+    const std::string sent = SentName(name);
+    UploadFile upload{.fileId = base::MD5(content),
+                      .project = project,
+                      .user = user,
+                      .name = std::string(base::FirstCharacters(sent, UploadFile::kMaxName))};
+    upload.content = PlaceOf(project) + Keep(project, sent, upload.fileId, content);
+    AddUploadFile(upload);
+    return upload.fileId;
+}
+
+// The file keeps its name, unless something else has it or a project's file can't be named so.
+std::string Uploads::Keep(const std::string& project, const std::string& name, const std::string& file_id,
+                          std::string_view content) const {
+    std::string path = kFolder + name;
+    if (name.size() <= kMaxNameBytes && ProjectFiles::IsAllowed(path) &&
+        (files_.CreateFile(project, path, content) || Holds(project, path, content)))
+        return path;
+    path = kFolder + file_id + ExtensionOf(name);
+    files_.UpdateFileContent(project, path, content);
+    return path;
+}
+
+bool Uploads::Holds(const std::string& project, const std::string& path, std::string_view content) const try {
+    constexpr std::size_t kPiece = 64 << 10;
+    const auto found = files_.Open(project, path);
+    if (found.size != content.size()) return false;
+    for (std::size_t at = 0; at < content.size(); at += kPiece)
+        if (found.file.ReadAt(at, kPiece) != content.substr(at, kPiece)) return false;
+    return true;
+} catch (const base::Error&) {
+    return false;  // a folder, for example
+}
+
+void Uploads::AddUploadFile(const UploadFile& upload) {
+    const auto update = [&] {
+        return databases_.Main().Write([&](storage::Connection& connection) {
+            return connection.Update<UploadFile>("name=?, content=? where project=? and file_id=?", upload.name,
+                                                 upload.content, upload.project, upload.fileId);
+        });
+    };
+    if (update() > 0) return;
+    try {
+        databases_.Main().Write([&](storage::Connection& connection) {
+            UploadFile row = upload;
+            connection.Insert(row);
+        });
+    } catch (const storage::DuplicateKey&) {
+        update();
+    }
+}
+
+std::vector<UploadFile> Uploads::GetUploadFiles(const std::string& file_id, const std::string& project) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<UploadFile>("where file_id=? order by case when project=? then 0 else 1 end, id",
+                                             file_id, project);
+    });
+}
+
+base::Folder::PlainFile Uploads::Open(const UploadFile& upload) const {
+    const std::string place = PlaceOf(upload.project);
+    if (!upload.content.starts_with(place)) throw base::Error(base::codes::kNotExist);
+    return files_.Open(upload.project, std::string_view(upload.content).substr(place.size()));
+}
+
+}  // namespace workspace

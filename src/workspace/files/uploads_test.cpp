@@ -1,0 +1,66 @@
+#include "workspace/files/uploads.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "accounts/test_accounts.h"
+#include "base/crypto.h"
+#include "workspace/schema.h"
+
+namespace workspace {
+namespace {
+
+class UploadsTest : public testing::TestWithParam<storage::TestDatabase::Kind> {
+protected:
+    void SetUp() override {
+        if (GetParam() == storage::TestDatabase::Kind::Mysql && !storage::TestDatabase::HasMysql())
+            GTEST_SKIP() << storage::TestDatabase::kHowTo;
+        home_ = std::make_unique<storage::TestDatabase>(GetParam());
+        databases_ = std::make_unique<storage::Databases>(home_->Open());
+        databases_->Main().Prepare(Tables());
+        files_ = std::make_unique<ProjectFiles>(home_->Folder(), *locks_);
+        uploads_ = std::make_unique<Uploads>(*databases_, *files_);
+    }
+
+    std::string Read(const UploadFile& upload) {
+        const auto found = uploads_->Open(upload);
+        return found.file.ReadAt(0, found.size).value();
+    }
+
+    std::unique_ptr<storage::TestDatabase> home_;
+    std::unique_ptr<storage::Databases> databases_;
+    std::unique_ptr<state::Locks> locks_ = state::MemoryLocks();
+    std::unique_ptr<ProjectFiles> files_;
+    std::unique_ptr<Uploads> uploads_;
+};
+
+TEST_P(UploadsTest, AreFoundWhateverTheirNames) {
+    const std::string long_name = std::string(260, 'x') + ".txt";
+    for (const std::string& name : {std::string("a.txt"), std::string("a..b"), long_name, std::string("größe\x01")})
+        for (const std::string& content : {name + "1", name + "2"}) {
+            const std::string id = uploads_->Add("p", "ann", name, content);
+            const auto found = uploads_->GetUploadFiles(id, "p");
+            ASSERT_EQ(found.size(), 1u) << name;
+            EXPECT_EQ(Read(found[0]), content) << name;
+        }
+}
+
+TEST_P(UploadsTest, KeepOneRowForEachProjectAlsoAtOnce) {
+    std::vector<std::jthread> people;
+    for (int person = 0; person < 8; ++person)
+        people.emplace_back([&, person] { uploads_->Add(person % 2 ? "p" : "q", "ann", "a.txt", "same"); });
+    people.clear();
+    const std::string id = base::MD5("same");
+    for (const char* project : {"p", "q"}) {
+        const auto found = uploads_->GetUploadFiles(id, project);
+        ASSERT_EQ(found.size(), 2u);
+        EXPECT_EQ(found[0].project, project);
+        EXPECT_EQ(Read(found[0]), "same");
+    }
+}
+
+ON_EACH_DATABASE(UploadsTest);
+
+}  // namespace
+}  // namespace workspace
