@@ -29,7 +29,9 @@
 #include "api/workflows/workflow_versions.h"
 #include "api/workspace/approvals.h"
 #include "api/workspace/data_tables.h"
+#include "api/workspace/files.h"
 #include "api/workspace/snippets.h"
+#include "api/workspace/uploads.h"
 #include "base/log/log.h"
 #include "chat/bundle.h"
 #include "config/settings.h"
@@ -90,6 +92,8 @@ struct Api::State {
         dataTables.Register(routes);
         messages.Register(routes);
         alerts.Register(routes);
+        files.Register(routes);
+        uploads.Register(routes);
         system.Register(routes);
     }
 
@@ -129,6 +133,8 @@ struct Api::State {
     DataTableApi dataTables{services.workspace.dataTables};
     MessageApi messages{services.accounts.messages};
     AlertApi alerts{services.chat.alertSettings, services.chat.alertSenders};
+    FileApi files{services.workspace.files, services.accounts.usage};
+    UploadApi uploads{services.workspace.uploads, services.accounts.projects, services.accounts.usage};
     SystemApi system{services.settings, *services.state.nodeList};
 };
 
@@ -157,6 +163,11 @@ void Api::Handle(http::Request request, http::Answer answer) {
 bool Api::AllowsLargeBody(const http::Request& head) const {
     const auto match = state_->routes.Find(head.method, head.path);
     return match && (match->route.right != Right::Public || match->route.flags.largeBody);
+}
+
+bool Api::ReadsInPlace(const http::Request& head) const {
+    const auto match = state_->routes.Find(head.method, head.path);
+    return match && match->route.body == Body::Files;
 }
 
 http::Response Api::Lost() {

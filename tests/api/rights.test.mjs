@@ -112,6 +112,17 @@ GET:/v1/message/detail/1                             ok       ok       ok       
 /v1/approval/list                                    ok       ok       ok       denied   denied   sign-in
 GET:/v1/approval/get/1                               missing  missing  missing  missing  denied   sign-in
 /v1/approval/submit                                  failed   failed   failed   denied   denied   sign-in  {"ids":[1],"status":1}
+/v1/file/mkdir                                       ok       ok       denied   ok       denied   sign-in  {"dir":"a"}
+/v1/file/update                                      ok       ok       denied   ok       denied   sign-in  {"filename":"b","key":"a/b","content":"x"}
+/v1/file/upload                                      invalid  invalid  denied   invalid  denied   sign-in
+/v1/file/list                                        ok       ok       ok       ok       denied   sign-in
+/v1/file/detail                                      ok       ok       ok       ok       denied   sign-in  {"key":"a/b"}
+GET:/v1/file/download?key=a/b                        ok       ok       ok       ok       denied   sign-in
+/v1/file/open_location                               illegal  illegal  denied   illegal  denied   sign-in  {"key":".."}
+/v1/file/delete                                      ok       ok       denied   ok       denied   sign-in  {"keyList":["a"]}
+/v1/user/upload                                      invalid  invalid  invalid  invalid  denied   sign-in
+GET:/v1/user/preview/x                               ok       ok       ok       ok       denied   sign-in
+GET:/v1/user/download/x                              ok       ok       ok       ok       denied   sign-in
 /v1/workflow/delete                                  ok       ok       denied   ok       denied   sign-in  {"ids":[$W]}
 /v1/user/logout                                      ok       ok       ok       denied   denied   sign-in
 `;
@@ -122,6 +133,7 @@ const document =
 const words = {
   "requestError.invalidParams": "invalid",
   "requestError.notExist": "missing",
+  "requestError.illegalParams": "illegal",
   internalError: "failed",
   permissionDenied: "denied",
   loginVerificationError: "sign-in",
@@ -154,7 +166,9 @@ test("every route gives everybody what they may have, and no more", async () => 
     for (const [at, somebody] of everybody.entries()) {
       const signed = at === 3 ? signature(key, method, path, { line }) : {};
       const answer = await somebody.send(method, address, method === "GET" ? "" : body, signed);
-      const code = answer.body && JSON.parse(answer.body).response.error?.code;
+      // Files and refusals that people see in place of one aren't in the envelope.
+      const isEnvelope = answer.body && answer.headers["content-type"].startsWith("application/json");
+      const code = isEnvelope && JSON.parse(answer.body).response.error?.code;
       answers.push(answer.status !== 200 ? answer.status : code ? (words[code] ?? code) : "ok");
     }
     wanted.push([route, ...results].join(" "));

@@ -1,0 +1,198 @@
+#include "api/workspace/files.h"
+
+#include <algorithm>
+
+#include "accounts/projects/usage.h"
+#include "api/frame/file_response.h"
+#include "api/frame/routes.h"
+#include "api/workspace/sent_file.h"
+#include "base/crypto.h"
+#include "base/desktop.h"
+#include "base/files/image.h"
+#include "workspace/files/project_files.h"
+#include "workspace/files/uploads.h"
+
+namespace api {
+
+namespace {
+
+using base::codes::kIllegalParams;
+using base::codes::kInternal;
+using base::codes::kInvalidParams;
+using base::codes::kPermissionDenied;
+using workspace::ProjectFiles;
+using workspace::WithoutSlashes;
+
+struct Directory {
+    std::string dir;
+};
+BOOST_DESCRIBE_STRUCT(Directory, (), (dir))
+
+struct Key {
+    std::string key;
+};
+BOOST_DESCRIBE_STRUCT(Key, (), (key))
+
+struct Keys {
+    std::vector<std::string> keyList;
+};
+BOOST_DESCRIBE_STRUCT(Keys, (), (keyList))
+
+struct NewContent {
+    std::string filename;
+    std::string key;
+    std::string content;
+    bool create = false;
+};
+BOOST_DESCRIBE_STRUCT(NewContent, (), (filename, key, content, create))
+
+struct ListItem {
+    std::string title;
+    std::string key;
+    std::int64_t size = 0;
+    std::string modTime;
+    bool selected = false;
+    bool folder = false;
+    bool expanded = false;
+    std::vector<std::string> children;  // a list shows one level
+    bool isProtected = false;
+
+    static constexpr json::KeyName kJsonNames[] = {{"children", "Children"}, {"isProtected", "protected"}};
+};
+BOOST_DESCRIBE_STRUCT(ListItem, (), (title, key, size, modTime, selected, folder, expanded, children, isProtected))
+
+struct FileContent {
+    std::string content;
+    std::string modTime;
+    std::int64_t size = 0;
+};
+BOOST_DESCRIBE_STRUCT(FileContent, (), (content, modTime, size))
+
+struct Written {
+    std::string modTime;
+    std::int64_t size = 0;
+};
+BOOST_DESCRIBE_STRUCT(Written, (), (modTime, size))
+
+// Other parts of the server keep their files in these folders.
+constexpr std::string_view kProtectedProjectDirectories[] = {"snippet", "knowledge", "dingtalk", "feishu", "telegram"};
+
+bool IsProtected(std::string_view path) {
+    return std::ranges::find(kProtectedProjectDirectories, WithoutSlashes(path)) !=
+           std::end(kProtectedProjectDirectories);
+}
+
+// "2026-03-02 09:05:07"
+std::string ToSeconds(base::Time time) { return base::TimeText(time).substr(0, 19); }
+
+// Callers learn only this code: the error's own words name folders of the server.
+template <class Work>
+auto WithCode(std::string_view code, const Work& work) {
+    try {
+        return work();
+    } catch (const base::Error& error) {
+        throw base::Error(code, std::string(code), std::string(error.what()) + ": " + error.Cause());
+    }
+}
+
+// The settings of MCP servers hold their tokens.
+void RefuseSecrets(const Caller& caller, std::string_view path) {
+    if (WithoutSlashes(path) == "mcp.json" && !caller.MayWrite())
+        throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
+}
+
+}  // namespace
+
+void FileApi::Register(Routes& routes) {
+    routes.Post("/file/list", Right::Read, [this](const Caller& caller, const Directory& request) {
+        const std::string folder(WithoutSlashes(request.dir));
+        std::vector<ListItem> list;
+        for (const auto& entry : WithCode(kIllegalParams, [&] { return files_.GetFileList(caller.project, folder); })) {
+            const std::string key = folder.empty() ? entry.name : folder + "/" + entry.name;
+            list.push_back({.title = entry.name,
+                            .key = key,
+                            .size = entry.size,
+                            .modTime = ToSeconds(entry.changedAt),
+                            .folder = entry.isFolder,
+                            .isProtected = IsProtected(key)});
+        }
+        return List(static_cast<std::int64_t>(list.size()), list);
+    });
+
+    routes.Post("/file/detail", Right::Read, [this](const Caller& caller, const Key& request) {
+        RefuseSecrets(caller, request.key);
+        return WithCode(kPermissionDenied, [&] {
+            auto [bytes, changed_at] = files_.GetFileContent(caller.project, request.key);
+            const auto size = static_cast<std::int64_t>(bytes.size());
+            return Ok(FileContent{.content = base::IsImageFile(bytes) ? base::Base64(bytes) : std::move(bytes),
+                                  .modTime = ToSeconds(changed_at),
+                                  .size = size});
+        });
+    });
+
+    routes.Get("/file/download", Right::Read, [this](const Caller& caller, const Key& request, const Reply& reply) {
+        RefuseSecrets(caller, request.key);
+        auto file = WithCode(kPermissionDenied, [&] { return files_.Open(caller.project, request.key); });
+        reply.SendRaw(
+            FileResponse(std::move(file), workspace::SentName(WithoutSlashes(request.key)), Disposition::Attachment));
+    });
+
+    routes.Post("/file/mkdir", Right::Write, [this](const Caller& caller, const Directory& request) {
+        WithCode(kIllegalParams, [&] { return files_.ResolveProjectFilePath(request.dir); });
+        try {
+            files_.CreateProjectDirectory(caller.project, request.dir);
+        } catch (const base::Error& error) {
+            throw caller.Refusal(kInvalidParams, "invalid_request_param", error.what() + (": " + error.Cause()));
+        }
+        return Ok();
+    });
+
+    routes.Post("/file/update", Right::Write, [this](const Caller& caller, const NewContent& request) {
+        const auto path = WithCode(kIllegalParams, [&] { return files_.ResolveProjectFilePath(request.key); });
+        if (path.filename() != request.filename) throw base::Error(kIllegalParams);
+        return Save(caller, path, request.content, request.create);
+    });
+
+    routes.Post("/file/upload", {Right::Write, Body::Files}, [this](const Caller& caller, const http::Request& form) {
+        const SentFile sent = ReadSentFile(caller, form);
+        const std::string key = std::string(sent.Field("dir")) + "/" + sent.name;
+        const auto path = WithCode(kIllegalParams, [&] { return files_.ResolveProjectFilePath(key); });
+        return Save(caller, path, sent.content, sent.Field("create") == "true");
+    });
+
+    routes.Post("/file/delete", Right::Write, [this](const Caller& caller, const Keys& request) {
+        if (request.keyList.empty()) throw caller.Refusal(kInvalidParams, "invalid_request_param");
+        if (std::ranges::any_of(request.keyList, IsProtected)) throw base::Error(kPermissionDenied);
+        const auto count = [&] { usage_.UpdateProjectFileInfo(caller.project); };
+        try {
+            files_.DeleteFile(caller.project, request.keyList);
+        } catch (const base::Error& error) {
+            count();
+            throw base::Error(kInternal, std::string(kInternal), error.what());
+        }
+        count();
+        return Ok();
+    });
+
+    routes.Post("/file/open_location", Right::Write, [this](const Caller& caller, const Key& request) {
+        const auto folder = WithCode(kIllegalParams, [&] {
+            return files_.FolderOf(caller.project).Locate(files_.ResolveProjectFilePath(request.key));
+        });
+        if (!base::HasDesktop() || !base::OpenOnDesktop(folder)) throw base::Error(kInternal);
+        return Ok();
+    });
+}
+
+Result FileApi::Save(const Caller& caller, const std::string& path, std::string_view content, bool create) {
+    const bool done = WithCode(kInternal, [&] {
+        if (create) return files_.CreateFile(caller.project, path, content);
+        files_.UpdateFileContent(caller.project, path, content);
+        return true;
+    });
+    if (!done) throw caller.Refusal(kInvalidParams, "invalid_request_param", path + " exists");
+    usage_.UpdateProjectFileInfo(caller.project);
+    const auto file = WithCode(kInternal, [&] { return files_.Open(caller.project, path); });
+    return Ok(Written{ToSeconds(file.changedAt), static_cast<std::int64_t>(file.size)});
+}
+
+}  // namespace api
