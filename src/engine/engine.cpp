@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "base/utf8.h"
 #include "engine/failure.h"
 #include "engine/parameters/parameters.h"
+#include "engine/parameters/path.h"
 #include "engine/successors.h"
 #include "runs/live/document.h"
 #include "runs/live/run_log.h"
@@ -53,6 +55,22 @@ std::optional<base::Time> NextStep(runs::Instance& instance, const workflows::Er
 base::Reason ReasonOf(const Outcome& failure) {
     if (!failure.reason.empty()) return failure.reason;
     return base::Because("other").At(failure.reason.setting).Quoting(failure.error);
+}
+
+// What a node did with a whole file shows in the file. The caller has locked the run.
+void ShortenLargeSettings(const workflows::Definition::Node& node, runs::Instance& instance) {
+    constexpr std::size_t kKept = 30;
+    if (!node.type) return;
+    for (const workflows::NodeSetting& setting : node.type->settings) {
+        if (!setting.large) continue;
+        const json::Object& parameters = instance.parameters ? *instance.parameters : node.parameters;
+        const json::Value* value = parameters.if_contains(setting.key);
+        const std::string text = value ? TextOf(*value) : "";
+        const std::string_view kept = base::FirstCharacters(text, kKept);
+        if (kept.size() == text.size()) continue;
+        if (!instance.parameters) instance.parameters = node.parameters;
+        (*instance.parameters)[setting.key] = std::string(kept) + "......";
+    }
 }
 
 }  // namespace
@@ -291,6 +309,7 @@ void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome
         run->cost += instance.Cost();
         Finish(*run, number, outcome, refused, ready);
     }
+    ShortenLargeSettings(run->NodeOf(instance), instance);
     const bool closes = run->ledger.Finish(number);
     const bool is_dropped = run->IsDropped();
     lock.unlock();

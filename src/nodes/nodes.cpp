@@ -27,6 +27,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(HtmlExtract);
     ADD(If);
     ADD(Interval);
+    ADD(JsonToCsv);
     ADD(LocalVariable);
     ADD(McpTool);
     ADD(McpTrigger);
@@ -36,6 +37,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(ThrowException);
     ADD(WorkflowExecute);
     ADD(WorkflowOutput);
+    ADD(WriteFile);
 }
 
 #undef ADD

@@ -50,6 +50,8 @@ test("the editor has advice for every code that the server can send, and for no 
 
 test("each failure names its reason, its setting and the values that the advice needs", async (t) => {
   const call = (url, more) => ["api-request", { method: "GET", url, timeout: 30, ...more }];
+  await owner.post("/v1/file/update", { filename: "rows.csv", key: "rows.csv", content: "a\n1\n" });
+  const write = (kind, more) => [kind, { filename: "rows", operation: "append", ...more }];
   const page = (rules, path = "/page") => [
     "html-extract",
     { url: `http://${service}${path}`, type: "html", extract: JSON.stringify(rules) },
@@ -89,6 +91,10 @@ test("each failure names its reason, its setting and the values that the advice 
     [page({ price: css("a >") }), "no_selector", "extract", { value: "a >" }],
     [page({ a: css("a"), b: css("b") }), "uneven", "extract", undefined, /^{"a":2,"b":1}$/],
     [page([]), "other", "extract", undefined, /^invalid json format/],
+    [write("write-file", { filename: "" }), "empty", "filename"],
+    [write("write-file", { filename: "../x" }), "file_name", "filename", { value: "../x" }],
+    [write("json-to-csv", { content: "7" }), "no_records", "content"],
+    [write("json-to-csv", { content: '{"b":1}' }), "no_column", "content", { value: "b" }],
     [compare("Number", "many", "gt", "1"), "no_number", "condition_list", { value: "many" }],
     [compare("Boolean", "maybe", "true", ""), "no_boolean", "condition_list", { value: "maybe" }],
     [compare("Date&Time", "soon", "2006-01-02 15:04:05#after", "soon"), "no_date", "condition_list", { value: "soon" }],

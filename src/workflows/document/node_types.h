@@ -30,10 +30,11 @@ struct NodeSetting {
     // How its value calls other workflows. "sub_workflow": it is an id. "api_request": it is an address.
     // "script_call": it is code, or a list of it, with any number of addresses.
     std::string calls;
-    std::string unit;  // of a number that the node's card shows: "second"
+    std::string unit;    // of a number that the node's card shows: "second"
+    bool large = false;  // may hold a whole file: the record of a finished step keeps only its beginning
 };
 BOOST_DESCRIBE_STRUCT(NodeSetting, (),
-                      (key, kind, initial, choices, required, when, title, help, escaping, calls, unit))
+                      (key, kind, initial, choices, required, when, title, help, escaping, calls, unit, large))
 
 // What a kind of node is. Beside each node's source stands a .json file of the same name that says this; server and
 // editor both read it. Among its settings, {"use": "timeout"} stands for the one of that name in any
