@@ -53,6 +53,7 @@ const pages = [
   projectPage("env_list", "env_variables_menu", () => import("./pages/variables/Variables.vue")),
   projectPage("credential_list", "credential_menu", () => import("./pages/credentials/Credentials.vue")),
   projectPage("snippet_list", "code_snippet_menu", () => import("./pages/snippets/Snippets.vue")),
+  projectPage("local_file", "local_file", () => import("./pages/files/Files.vue")),
   page("workflow/:id(\\d+|new)", "workflows.edit", () => import("./pages/workflows/WorkflowPage.vue"), { alone: true }),
   page("execution/:uid", "executions.result", () => import("./pages/executions/ExecutionPage.vue"), { alone: true }),
   { ...page(":unknown(.*)*", "unknown.title", Unknown), name: "unknown" },

@@ -42,17 +42,19 @@ interface CallOptions {
 
 export async function call<Result = object>(path: string, options: CallOptions = {}): Promise<Result> {
   const method = options.method ?? "POST";
+  // The browser itself names the type of a form with files.
+  const form = options.body instanceof FormData && options.body;
   let text: string;
   try {
     const answer = await fetch(`v1/${path}`, {
       method,
       headers: {
-        "Content-Type": "application/json",
+        ...(!form && { "Content-Type": "application/json" }),
         Lang: surroundings.language(),
         Project: options.project ?? surroundings.project(),
       },
-      body: method === "POST" ? JSON.stringify(options.body ?? {}) : undefined,
-      signal: AbortSignal.timeout(60_000),
+      body: method === "POST" ? form || JSON.stringify(options.body ?? {}) : undefined,
+      signal: AbortSignal.timeout(form ? 600_000 : 60_000),
     });
     text = await answer.text();
     if (!answer.ok) throw new ApiError("unreachable", `${answer.status}`);

@@ -3,6 +3,7 @@ import { fetchAll } from "../../api/page";
 import { listApis } from "../../api/triggers";
 import { createWorkflowVariable, listWorkflowVariables, type WorkflowVariable } from "../../api/variables";
 import { createWorkflow, deleteWorkflows, fetchWorkflow } from "../../api/workflows";
+import { saveAs } from "../../forms/saveAs";
 import { t } from "../../state/language";
 import { session } from "../../state/session";
 import type { Node, Workflow } from "../../workflow/document";
@@ -42,11 +43,9 @@ export function download(copy: Copy) {
     ),
   );
   const text = JSON.stringify({ ...copy, workflowId: 0, project: "", user: "", apps }, null, 2);
-  const link = document.createElement("a");
-  link.href = URL.createObjectURL(new Blob([text], { type: "application/json" }));
-  link.download = `${copy.name}.json`;
-  link.click();
-  URL.revokeObjectURL(link.href);
+  const address = URL.createObjectURL(new Blob([text], { type: "application/json" }));
+  saveAs(address, `${copy.name}.json`);
+  URL.revokeObjectURL(address);
 }
 
 export function readCopy(text: string): Copy {
