@@ -173,23 +173,24 @@ void DataTableApi::Register(Routes& routes) {
         return Ok(json::Object{{"rows", json::ToValue(page.rows)}, {"total", page.total}});
     });
 
-    routes.Post("/data_table/import", Right::Write, [this](const Caller& caller, const http::Request& request) {
-        const std::vector<http::Part> form = http::ReadMultipart(request);
-        const auto text = [&](std::string_view name) {
-            const http::Part* part = http::FindPart(form, name);
-            return part ? std::string(part->content) : std::string();
-        };
-        const std::string uid = text("uid");
-        if (uid.empty()) base::ThrowInvalid("uid is required");
-        if (!tables_.GetDataTable(caller.project, uid)) throw base::Error(kNotExist);
-        const http::Part* file = http::FindPart(form, "file");
-        if (!file) base::ThrowInvalid("no file was sent");
-        const workspace::Sheet sheet = workspace::ReadSheet(file->filename, file->content);
-        tables_.Write(caller.project, uid, [&](OpenDataTable& table) {
-            workspace::ImportDataTableRows(table, sheet, text("mode") == "overwrite");
-        });
-        return Ok();
-    });
+    routes.Post("/data_table/import", {Right::Write, Body::Files},
+                [this](const Caller& caller, const http::Request& request) {
+                    const std::vector<http::Part> form = http::ReadMultipart(request);
+                    const auto text = [&](std::string_view name) {
+                        const http::Part* part = http::FindPart(form, name);
+                        return part ? std::string(part->content) : std::string();
+                    };
+                    const std::string uid = text("uid");
+                    if (uid.empty()) base::ThrowInvalid("uid is required");
+                    if (!tables_.GetDataTable(caller.project, uid)) throw base::Error(kNotExist);
+                    const http::Part* file = http::FindPart(form, "file");
+                    if (!file) base::ThrowInvalid("no file was sent");
+                    const workspace::Sheet sheet = workspace::ReadSheet(file->filename, file->content);
+                    tables_.Write(caller.project, uid, [&](OpenDataTable& table) {
+                        workspace::ImportDataTableRows(table, sheet, text("mode") == "overwrite");
+                    });
+                    return Ok();
+                });
 }
 
 }  // namespace api
