@@ -160,11 +160,13 @@ void Schedules::StartRun(const Crontab& schedule, Moment due) {
     const std::int64_t workflow_id = schedule.workflowId;
     CrontabLog row{.workflowId = workflow_id, .due = due.time_since_epoch().count(), .cron = schedule.cron};
     try {
-        const std::string started =
-            runs_.CreateExecutionTask(workflow_id, "", [&](storage::Connection& connection, const std::string& uid) {
+        const std::string started = runs_.CreateExecutionTask(
+            workflow_id, "",
+            [&](storage::Connection& connection, const std::string& uid) {
                 row.executionUid = uid;
                 WriteLog(databases_.Main(), connection, row);
-            });
+            },
+            runs::Runs::IfUnclear::KeepIt);
         // Skipped because a run is still open: this due time is not caught up later.
         if (started.empty())
             databases_.OfProject(schedule.project).Write([&](storage::Connection& connection) {

@@ -161,17 +161,17 @@ std::string Runs::CreateChild(const Run& parent, Execution execution, SubExecuti
     return run->Uid();
 }
 
-std::string Runs::CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data,
-                                      const ExtraWrite& extra_write) {
-    return BeginTask(ExecutionOfStored(workflow_id, std::move(trigger_data)), extra_write);
+std::string Runs::CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data, const ExtraWrite& extra_write,
+                                      IfUnclear if_unclear) {
+    return BeginTask(ExecutionOfStored(workflow_id, std::move(trigger_data)), extra_write, if_unclear);
 }
 
-std::string Runs::RetryExecution(const Execution& earlier) {
+std::string Runs::RetryExecution(const Execution& earlier, const ExtraWrite& extra_write) {
     Execution execution = ExecutionOfStored(earlier.workflowId, earlier.triggerData);
     execution.pUid = earlier.pUid;
     execution.pNodeId = earlier.pNodeId;
     execution.pNodeName = earlier.pNodeName;
-    return BeginTask(std::move(execution), {});
+    return BeginTask(std::move(execution), extra_write, IfUnclear::Abort);
 }
 
 Execution Runs::ExecutionOfStored(std::int64_t workflow_id, std::string trigger_data) {
@@ -182,7 +182,7 @@ Execution Runs::ExecutionOfStored(std::int64_t workflow_id, std::string trigger_
     return execution;
 }
 
-std::string Runs::BeginTask(Execution execution, const ExtraWrite& extra_write) {
+std::string Runs::BeginTask(Execution execution, const ExtraWrite& extra_write, IfUnclear if_unclear) {
     const std::int64_t workflow_id = execution.workflowId;
     const RunPtr run = Accept(std::move(execution));
     const bool is_exclusive = !run->Definition().AllowsRepeatedRuns();
@@ -199,8 +199,7 @@ std::string Runs::BeginTask(Execution execution, const ExtraWrite& extra_write) 
                            run->Record().name, open.count);
         return {};
     } catch (const storage::UnclearCommit&) {
-        // A schedule tries again and then finds its own row: for it the run must go on.
-        if (!extra_write) AbortUnclearStart(*run);
+        if (if_unclear == IfUnclear::Abort) AbortUnclearStart(*run);
         throw;
     }
     return run->Uid();

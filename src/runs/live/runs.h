@@ -70,11 +70,16 @@ public:
     // Starts a stored workflow. "" when its schedule forbids a second run beside an open one. What `extra_write` writes
     // is stored together with the run, whose uid it gets, or neither is: it may refuse the run by a failure.
     using ExtraWrite = std::function<void(storage::Connection&, const std::string& uid)>;
+    // What becomes of a run when an outage hides whether it was stored. Its caller gets an error in any case.
+    enum class IfUnclear {
+        Abort,   // the caller may start another one
+        KeepIt,  // the caller tries again, and `extra_write` refuses a second run
+    };
     std::string CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data,
-                                    const ExtraWrite& extra_write = {});
+                                    const ExtraWrite& extra_write = {}, IfUnclear if_unclear = IfUnclear::Abort);
     // The same, with the data of an earlier run. It keeps that run's parent, which tells where the data came from, but
     // its end wakes nobody.
-    std::string RetryExecution(const Execution& earlier);
+    std::string RetryExecution(const Execution& earlier, const ExtraWrite& extra_write = {});
     // The run that a waiting node instance starts, stored in one transaction with their link. Its end wakes that
     // instance.
     std::string CreateChild(const Run& parent, Execution execution, SubExecution link);
@@ -149,7 +154,7 @@ private:
 
     RunPtr Accept(Execution execution);
     Execution ExecutionOfStored(std::int64_t workflow_id, std::string trigger_data);
-    std::string BeginTask(Execution execution, const ExtraWrite& extra_write);
+    std::string BeginTask(Execution execution, const ExtraWrite& extra_write, IfUnclear if_unclear);
     void Accepted(Run& run);
     bool Keeps(Run& run);
     void Begin(const RunPtr& run, const Write& also = {});
