@@ -21,6 +21,9 @@ class Purge {
 public:
     explicit Purge(storage::Databases& databases) : databases_(databases), configs_(databases) {}
 
+    // The rows of this table belong to the run that their column "execution_uid" names. Call it before `Run`.
+    void Include(std::string table) { tables_.push_back(std::move(table)); }
+
     // Deletes everything that is due, now and then every minute. One process of an installation does this.
     void Run(const std::stop_token& stop);
 
@@ -47,6 +50,7 @@ private:
 
     storage::Databases& databases_;
     accounts::Configs configs_;
+    std::vector<std::string> tables_{"local_variable_inst"};
     std::set<std::int64_t> unused_;  // workflows whose versions the last call found unused
     std::map<const storage::Database*, std::int64_t> last_links_;  // that were looked at
 
