@@ -5,7 +5,9 @@
 #include "base/workers.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
+#include "runs/history/archive.h"
 #include "state/bundle.h"
+#include "state/duty.h"
 #include "workflows/bundle.h"
 #include "workflows/workflow_saver.h"
 #include "workspace/approvals/approvals.h"
@@ -14,6 +16,9 @@
 #include "workspace/email_approvals/email_approvals.h"
 #include "workspace/files/project_files.h"
 #include "workspace/files/uploads.h"
+#include "workspace/forms/form_links.h"
+#include "workspace/forms/form_tasks.h"
+#include "workspace/forms/forms.h"
 #include "workspace/snippet_uses.h"
 #include "workspace/snippets.h"
 #include "workspace/views/views.h"
@@ -26,6 +31,9 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                workflows::Bundle& workflows, runs::Bundle& runs, const config::CmdFlag& settings,
                const std::filesystem::path& folder)
     : approvals(services_.Make<Approvals>(databases, accounts.users, runs.live)),
+      forms(services_.Make<Forms>(databases)),
+      formLinks(services_.Make<FormLinks>(forms)),
+      formTasks(services_.Make<FormTasks>(databases, runs.live)),
       snippetUses(services_.Make<SnippetUses>(databases)),
       snippets(services_.Make<Snippets>(databases, *state.locks, snippetUses, folder)),
       dataTables(services_.Make<DataTables>(folder / "data_tables.db")),
@@ -34,8 +42,12 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       emailApprovalPages(services_.Make<EmailApprovalPages>(views, settings)),
       files(services_.Make<ProjectFiles>(folder, *state.locks)),
       uploads(services_.Make<Uploads>(databases, files)),
+      state_(state),
       settings_(settings) {
+    workflows.saver.Bind(formLinks);
     workflows.saver.Bind(snippetUses);
+    runs.archive.purge.Include(storage::TableOf<FormInst>().name);
+    runs.archive.purge.Include(storage::TableOf<FormInstOperation>().name);
 }
 
 void Bundle::Start() {
@@ -46,6 +58,8 @@ void Bundle::Start() {
     jobs_.Make<base::PeriodicTask>(
         "sync snippets", 60s, [this](std::stop_token) { snippets.SyncCodeSnippet(); },
         base::PeriodicTask::FirstRun::AtOnce);
+    jobs_.Make<state::Duty>(*state_.locks, "CloseFormTasks", 30s,
+                            [this](std::stop_token) { formTasks.CloseTasksOfDeletedAccounts(); });
 }
 
 }  // namespace workspace

@@ -30,6 +30,9 @@ class Approvals;
 class EmailApprovalPages;
 class EmailApprovals;
 class ProjectFiles;
+class FormLinks;
+class FormTasks;
+class Forms;
 class SnippetUses;
 class Snippets;
 class Uploads;
@@ -50,6 +53,9 @@ public:
     void Stop() { jobs_.Clear(); }
 
     Approvals& approvals;
+    Forms& forms;
+    FormLinks& formLinks;
+    FormTasks& formTasks;
     SnippetUses& snippetUses;
     Snippets& snippets;
     DataTables& dataTables;
@@ -60,6 +66,7 @@ public:
     Uploads& uploads;
 
 private:
+    state::Bundle& state_;
     const config::CmdFlag& settings_;
     base::Owner jobs_;
 };

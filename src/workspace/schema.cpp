@@ -3,6 +3,8 @@
 #include "workspace/approvals/approval.h"
 #include "workspace/email_approvals/email_approval.h"
 #include "workspace/files/upload_file.h"
+#include "workspace/forms/form.h"
+#include "workspace/forms/form_inst.h"
 #include "workspace/snippet.h"
 
 namespace workspace {
@@ -77,11 +79,43 @@ storage::Layout UploadFile::Table() {
             .indexes = {storage::Unique("upload_file_uniq", {"project", "file_id"})}};
 }
 
+storage::Layout Form::Table() {
+    return {.table = "form",
+            .lengths = {{"name", 200}, {"user", 100}, {"project", 100}, {"uid", 32}, {"type", 32}},
+            .indexed = {"project"},
+            .indexes = {storage::Unique("form_uniq", {"uid", "type"})}};
+}
+
+storage::Layout FormWorkflowMap::Table() {
+    // Names and members come from a document, and are as long as its author likes.
+    return {.table = "form_workflow_map",
+            .lengths = {{"project", 100}, {"template", 100}},
+            .indexed = {"workflow_id", "form_uid"}};
+}
+
+storage::Layout FormInst::Table() {
+    return {.table = "form_inst",
+            .lengths = {{"execution_uid", 32}, {"project", 100}, {"node_id", 100}, {"status", 32}, {"uid", 32}},
+            .indexed = {"workflow_id"},
+            .indexes = {storage::Unique("form_inst_uniq", {"execution_uid", "node_id", "index", "loop_index"})}};
+}
+
+storage::Layout FormInstOperation::Table() {
+    return {.table = "form_inst_operation",
+            .lengths = {{"execution_uid", 32}, {"node_id", 100}, {"user", 100}, {"project", 100}},
+            .indexed = {"execution_uid"},
+            .indexes = {storage::Unique("form_inst_operation_uniq", {"form_inst_id", "user"}),
+                        {"form_inst_operation_user", {"user", "status"}},
+                        {"form_inst_operation_status", {"status", "user"}}},
+            .uniqueIds = true};
+}
+
 std::vector<storage::Table> Tables() {
     using storage::TableOf;
-    return {TableOf<CodeSnippet>(),       TableOf<AppServerless>(), TableOf<Approval>(),
-            TableOf<ApprovalOperation>(), TableOf<EmailApproval>(), TableOf<EmailApprovalOperation>(),
-            TableOf<UploadFile>()};
+    return {
+        TableOf<CodeSnippet>(),   TableOf<AppServerless>(),          TableOf<Approval>(),  TableOf<ApprovalOperation>(),
+        TableOf<EmailApproval>(), TableOf<EmailApprovalOperation>(), TableOf<Form>(),      TableOf<FormWorkflowMap>(),
+        TableOf<FormInst>(),      TableOf<FormInstOperation>(),      TableOf<UploadFile>()};
 }
 
 }  // namespace workspace
