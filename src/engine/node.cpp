@@ -12,6 +12,7 @@
 #include "base/values.h"
 #include "engine/number.h"
 #include "engine/parameters/parameters.h"
+#include "engine/parameters/path.h"
 #include "runs/records/week.h"
 
 namespace engine {
@@ -44,6 +45,14 @@ std::int64_t Settings::Integer(std::string_view key) const {
 bool Settings::Flag(std::string_view key) const {
     const json::Value* value = Find(key);
     return value && (value->is_bool() ? value->get_bool() : Text(key) == "true");
+}
+
+std::vector<std::string> Settings::Texts(std::string_view key) const {
+    std::vector<std::string> texts;
+    const json::Value* value = Find(key);
+    if (const json::Array* list = value ? value->if_array() : nullptr)
+        for (const json::Value& element : *list) texts.push_back(TextOf(element));
+    return texts;
 }
 
 json::Value BaseApp::TriggerData() const {

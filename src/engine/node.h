@@ -55,7 +55,8 @@ public:
     std::string Trimmed(std::string_view key) const;
     double Number(std::string_view key) const;  // absent or no number: 0
     std::int64_t Integer(std::string_view key) const;
-    bool Flag(std::string_view key) const;  // true, or the text "true"
+    bool Flag(std::string_view key) const;                       // true, or the text "true"
+    std::vector<std::string> Texts(std::string_view key) const;  // the elements of a list; none of anything else
     const json::Value* Find(std::string_view key) const { return values_.if_contains(key); }
     // Any node may have an exception branch, which doesn't count as one of its own settings.
     std::size_t Count() const { return values_.size() - values_.count("exception_branch"); }

@@ -24,6 +24,8 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(ErrorTrigger);
     ADD(EventGateway);
     ADD(ForLoop);
+    ADD(FormTask);
+    ADD(FormTrigger);
     ADD(HtmlExtract);
     ADD(If);
     ADD(Interval);

@@ -1,0 +1,110 @@
+#include <algorithm>
+#include <map>
+
+#include "accounts/accounts.h"
+#include "accounts/languages.h"
+#include "accounts/messages/messages.h"
+#include "accounts/projects/projects.h"
+#include "accounts/users.h"
+#include "base/values.h"
+#include "config/catalogues.h"
+#include "config/settings.h"
+#include "nodes/nodes.h"
+#include "workspace/bundle.h"
+#include "workspace/forms/form_tasks.h"
+#include "workspace/forms/forms.h"
+
+namespace nodes {
+namespace {
+
+using workspace::FormInst;
+
+// Gives people a form, and waits until one or all of them have submitted it.
+class FormTask final : public engine::BaseApp {
+public:
+    FormTask(const engine::NodeSetup& setup, const config::CmdFlag& flag, const config::Catalogues& texts,
+             accounts::Accounts& accounts, workspace::Bundle& workspace)
+        : BaseApp(setup), flag_(flag), texts_(texts), accounts_(accounts), workspace_(workspace) {}
+
+    engine::Outcome Run() override {
+        const auto form = workspace_.formTasks.GetFormInst(Key());
+        if (!form) return Ask();
+        if (form->form.status == FormInst::kTodo) return Wait(form->Output());
+        if (form->submissions.empty())
+            return Fail("the accounts of all who were asked have been deleted", base::Because("gone").At("members"));
+        return Done(form->Output());
+    }
+
+    static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason) {
+        workspace::FormTasks::Cancel(connection, key);
+    }
+
+private:
+    engine::Outcome Ask() {
+        const std::string uid = Settings().Trimmed("form");
+        const auto form = workspace_.forms.GetFormByUid(uid);
+        if (!form) return Fail("the form doesn't exist", base::Because("gone").At("form"));
+        const std::vector<std::string> people = People();
+        if (people.empty()) return Fail("there is nobody to submit the form", base::Because("gone").At("members"));
+
+        std::map<std::string, accounts::Notice> notices;
+        for (const std::string& user : people) notices[user] = NoticeFor(user);
+        const runs::InstanceKey key = Key();
+        const FormInst given{.workflowId = Execution().Record().workflowId,
+                             .executionUid = key.executionUid,
+                             .project = key.project,
+                             .index = key.index,
+                             .loopIndex = key.loopIndex,
+                             .nodeId = key.nodeId,
+                             .name = App().name,
+                             .anyone = base::SameIgnoringCase(Settings().Trimmed("attr"), "any"),
+                             .jsonStr = form->jsonStr};
+        return Wait().Writing([=, host = flag_.publicHost](storage::Connection& connection) {
+            workspace::FormTasks::Ask(connection, given, uid, people, [&](const workspace::FormInstOperation& task) {
+                accounts::Notice notice = notices.at(task.user);
+                notice.content = host + workspace::PageOf(task);
+                accounts::Messages::Add(connection, notice);
+            });
+        });
+    }
+
+    // Each once, and without those who could never submit it.
+    std::vector<std::string> People() const {
+        std::vector<std::string> members;
+        if (flag_.isCloudQuenriftHost) members = accounts_.projects.GetProjectMembers(Execution().Record().project);
+        std::vector<std::string> people;
+        for (const std::string& name : Settings().Texts("members")) {
+            const auto account = accounts_.users.GetUser(base::Trim(name));
+            if (!account || (flag_.isCloudQuenriftHost && !Has(members, account->name)))
+                Error("gives no task to \"" + name + "\": there is no such account in this project");
+            else if (!Has(people, account->name)) people.push_back(account->name);
+        }
+        return people;
+    }
+
+    static bool Has(const std::vector<std::string>& people, const std::string& name) {
+        return std::ranges::find(people, name) != people.end();
+    }
+
+    accounts::Notice NoticeFor(const std::string& user) const {
+        const std::string language = accounts_.languages.GetLanguage(user);
+        return {.project = Execution().Record().project,
+                .user = user,
+                .type = std::string(texts_.Text(language, "user_task")),
+                .title = texts_.Text(language, "you_have_form_task", App().name)};
+    }
+
+    const config::CmdFlag& flag_;
+    const config::Catalogues& texts_;
+    accounts::Accounts& accounts_;
+    workspace::Bundle& workspace_;
+};
+
+}  // namespace
+
+void AddFormTask(engine::Factory& factory, const Services& services) {
+    factory.Add<FormTask>(std::string(workspace::kFormTask), services.settings, services.catalogues, services.accounts,
+                          services.workspace);
+}
+
+}  // namespace nodes
