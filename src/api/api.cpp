@@ -30,6 +30,7 @@
 #include "api/workspace/approvals.h"
 #include "api/workspace/data_tables.h"
 #include "api/workspace/files.h"
+#include "api/workspace/forms.h"
 #include "api/workspace/snippets.h"
 #include "api/workspace/uploads.h"
 #include "base/log/log.h"
@@ -94,6 +95,7 @@ struct Api::State {
         alerts.Register(routes);
         files.Register(routes);
         uploads.Register(routes);
+        forms.Register(routes);
         system.Register(routes);
     }
 
@@ -113,10 +115,11 @@ struct Api::State {
                            services.runs.live};
     WorkflowApi workflows{
         services.settings,        services.catalogues,      services.accounts,  services.workflows.types,
-        services.workflows.store, services.workflows.saver, services.runs.live, published};
+        services.workflows.store, services.workflows.saver, services.runs.live, published,
+        services.workspace.forms};
     WorkflowListsApi workflowLists{services.settings,        services.databases,       services.accounts,
                                    services.workflows.types, services.workflows.store, services.workflows.publishedApis,
-                                   services.runs.archive};
+                                   services.runs.archive,    services.workspace.forms};
     WorkflowVersionsApi workflowVersions{services.workflows.types, services.workflows.store, services.workflows.saver};
     TemplateApi templates{services.settings, services.catalogues, services.workflows};
     VariableApi variables{services.accounts.envVars, services.runs.localVariables, services.workflows.store};
@@ -135,6 +138,7 @@ struct Api::State {
     AlertApi alerts{services.chat.alertSettings, services.chat.alertSenders};
     FileApi files{services.workspace.files, services.accounts.usage};
     UploadApi uploads{services.workspace.uploads, services.accounts.projects, services.accounts.usage};
+    FormApi forms{services.settings, services.workspace.forms, services.workspace.formTasks, services.workflows.store};
     SystemApi system{services.settings, *services.state.nodeList};
 };
 

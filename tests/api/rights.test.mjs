@@ -123,6 +123,15 @@ GET:/v1/file/download?key=a/b                        ok       ok       ok       
 /v1/user/upload                                      invalid  invalid  invalid  invalid  denied   sign-in
 GET:/v1/user/preview/x                               ok       ok       ok       ok       denied   sign-in
 GET:/v1/user/download/x                              ok       ok       ok       ok       denied   sign-in
+/v1/form/add                                         ok       ok       denied   ok       denied   sign-in  {"name":"Form","jsonStr":"{}"}
+/v1/form/update                                      missing  missing  denied   missing  denied   sign-in  {"uid":"x"}
+/v1/form/get                                         invalid  invalid  invalid  invalid  denied   sign-in  {"uid":"x"}
+/v1/form/list                                        ok       ok       ok       ok       denied   sign-in
+/v1/form/delete                                      ok       ok       denied   ok       denied   sign-in  {"uid":"x"}
+/v1/form/related_workflows                           ok       ok       ok       ok       denied   sign-in  {"uid":"x"}
+/v1/form/submit                                      invalid  invalid  invalid  invalid  denied   sign-in
+/v1/form/list_inst                                   ok       ok       ok       ok       denied   sign-in
+/v1/form/inst                                        missing  missing  missing  missing  denied   sign-in  {"opId":1}
 /v1/workflow/delete                                  ok       ok       denied   ok       denied   sign-in  {"ids":[$W]}
 /v1/user/logout                                      ok       ok       ok       denied   denied   sign-in
 `;

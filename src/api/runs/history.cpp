@@ -9,6 +9,8 @@
 #include "api/frame/routes.h"
 #include "config/settings.h"
 #include "runs/history/archive.h"
+#include "runs/live/runs.h"
+#include "workspace/forms/form_tasks.h"
 
 namespace api {
 
@@ -193,7 +195,13 @@ void HistoryApi::RegisterChanges(Routes& routes, const std::string& family) {
         const std::optional<runs::Snapshot> run = runs_.GetExecutionById(caller.project, request.uid);
         if (!run) throw base::Error(kNotExist);
         try {
-            return Ok(RunId{runs_.RetryExecution(run->execution)});
+            // Its first node hands on who has submitted what.
+            runs::Runs::ExtraWrite copy_form;
+            if (run->execution.triggerApp == workspace::kFormTrigger)
+                copy_form = [&](storage::Connection& connection, const std::string& uid) {
+                    workspace::FormTasks::CopyStart(connection, request.uid, uid);
+                };
+            return Ok(RunId{runs_.RetryExecution(run->execution, copy_form)});
         } catch (const base::Error& error) {
             if (error.Code() == kNotExist) throw caller.Refusal(kInternal, "notice_run_without_workflow");
             throw base::Error(kInternal, error.what(), error.Cause());

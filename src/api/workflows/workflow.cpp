@@ -111,8 +111,9 @@ Result WorkflowApi::Create(const Caller& caller, const http::Request& request) {
     WorkflowData document = ReadDocument(request.body, caller, types_, catalogues_);
     const Workflow workflow = WithErrorMessage(
         [&] { return saver_.CreateWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
-    return Ok(Created{workflow.id, workflow.enabled,
-                      TriggerUrl(settings_, types_.Traits(workflow.triggerApp), workflow.triggerToken)});
+    return Ok(
+        Created{workflow.id, workflow.enabled,
+                TriggerUrl(settings_, forms_, types_.Traits(workflow.triggerApp), workflow.id, workflow.triggerToken)});
 }
 
 void WorkflowApi::RegisterChanges(Routes& routes) {

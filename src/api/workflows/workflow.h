@@ -18,6 +18,9 @@ class NodeTypes;
 class WorkflowSaver;
 class Workflows;
 }  // namespace workflows
+namespace workspace {
+class Forms;
+}
 
 namespace api {
 
@@ -32,7 +35,7 @@ class WorkflowApi {
 public:
     WorkflowApi(const config::CmdFlag& settings, const config::Catalogues& catalogues, accounts::Accounts& accounts,
                 const workflows::NodeTypes& types, workflows::Workflows& workflows, workflows::WorkflowSaver& saver,
-                runs::Runs& runs, PublishedApi& published)
+                runs::Runs& runs, PublishedApi& published, workspace::Forms& forms)
         : settings_(settings),
           catalogues_(catalogues),
           accounts_(accounts),
@@ -40,7 +43,8 @@ public:
           workflows_(workflows),
           saver_(saver),
           runs_(runs),
-          published_(published) {}
+          published_(published),
+          forms_(forms) {}
 
     void Register(Routes& routes);
 
@@ -58,6 +62,7 @@ private:
     workflows::WorkflowSaver& saver_;
     runs::Runs& runs_;
     PublishedApi& published_;
+    workspace::Forms& forms_;
 };
 
 }  // namespace api

@@ -173,7 +173,8 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
         for (workflows::WorkflowItem& item : page.list) {
             // The address of an API is no secret; any other token admits whoever knows it.
             if (!caller.MayWrite() && !types_.Traits(item.triggerApp).api) Mask(item.triggerToken);
-            const std::string url = TriggerUrl(settings_, types_.Traits(item.triggerApp), item.triggerToken);
+            const std::string url =
+                TriggerUrl(settings_, forms_, types_.Traits(item.triggerApp), item.id, item.triggerToken);
             answer.list.push_back({.id = item.id,
                                    .name = item.name,
                                    .user = item.user,

@@ -19,6 +19,9 @@ class NodeTypes;
 class PublishedApis;
 class Workflows;
 }  // namespace workflows
+namespace workspace {
+class Forms;
+}
 
 namespace api {
 
@@ -31,14 +34,15 @@ class WorkflowListsApi {
 public:
     WorkflowListsApi(const config::CmdFlag& settings, storage::Databases& databases, accounts::Accounts& accounts,
                      const workflows::NodeTypes& types, workflows::Workflows& workflows,
-                     workflows::PublishedApis& published_apis, runs::Archive& archive)
+                     workflows::PublishedApis& published_apis, runs::Archive& archive, workspace::Forms& forms)
         : settings_(settings),
           databases_(databases),
           accounts_(accounts),
           types_(types),
           workflows_(workflows),
           published_apis_(published_apis),
-          archive_(archive) {}
+          archive_(archive),
+          forms_(forms) {}
 
     void Register(Routes& routes);
 
@@ -53,6 +57,7 @@ private:
     workflows::Workflows& workflows_;
     workflows::PublishedApis& published_apis_;
     runs::Archive& archive_;
+    workspace::Forms& forms_;
 };
 
 }  // namespace api

@@ -8,8 +8,8 @@
 #include <map>
 
 #include "accounts/projects/usage.h"
-#include "api/frame/links.h"
 #include "api/frame/routes.h"
+#include "api/workspace/workflow_desc.h"
 #include "base/files/paths.h"
 #include "base/values.h"
 #include "engine/node.h"
@@ -80,13 +80,6 @@ struct Item {
     static constexpr json::KeyName kJsonNames[] = {{"md5", "md_5"}};
 };
 BOOST_DESCRIBE_STRUCT(Item, (), (id, filename, filepath, language, md5, user, createAt, updateAt))
-
-struct WorkflowDesc {
-    std::int64_t id = 0;
-    std::string name;
-    std::string url;
-};
-BOOST_DESCRIBE_STRUCT(WorkflowDesc, (), (id, name, url))
 
 struct TrialResult {
     std::string output;
@@ -225,7 +218,7 @@ void SnippetApi::Register(Routes& routes) {
         std::vector<WorkflowDesc> list;
         for (const auto& [id, name] : workflows_.GetWorkflowNameByIds(
                  uses_.GetWorkflowIdsWithReferenceOperationBySnippet(caller.project, snippet.filepath)))
-            list.push_back({id, name, PublicLink(settings_, fmt::format("/#/workflow/{}", id))});
+            list.emplace_back(settings_, id, name);
         return Ok(json::Object{{"list", json::ToValue(list)}});
     });
 
