@@ -15,7 +15,7 @@ export function randomOf(seed) {
 // `start` is the kind of the start node with its parameters, `output` what a run gives that comes so far, `children`
 // are workflows that it may start. Some nodes wait for an answer, if there is a `user` to give it. With the address of a
 // `peer`, some nodes call PEER/RUN/NODE?ms=TIME; their policy lets the run go on as planned when one is cut off.
-export function randomWorkflow(random, { name, start, output, children, user, peer }) {
+export function randomWorkflow(random, { name, start, output, children, user, form, peer }) {
   const apps = [];
   const starts = {}; // of each node, by its id
   let fails = false;
@@ -77,7 +77,7 @@ export function randomWorkflow(random, { name, start, output, children, user, pe
     const kinds = Object.entries(waitingNodes);
     const [template, { settings, outlets = {} }] = kinds[random(kinds.length)];
     const title = isAnswered ? "answered" : "unanswered";
-    const first = add(template, runs, settings(title, user), { name: title });
+    const first = add(template, runs, settings(title, user, form), { name: title });
     const last = add("do-nothing", runs && isAnswered);
     connect(first, last);
     for (const [outlet, leadsOn] of Object.entries(outlets)) {

@@ -55,6 +55,7 @@ export async function prepareCallers({
       start: { template: kind, parameters: isApi ? address : {} },
       output: isApi ? "{{n0.output.0.Body.call}}" : "reached",
       user: kind !== "sync-api" && project.user, // its callers wait for ten seconds only
+      form: project.form,
       children: project.children,
       peer,
     });
@@ -78,7 +79,9 @@ export async function prepareCallers({
     "sync-api": [],
   }));
   for (const project of projects) {
-    project.user = JSON.parse((await project.owner.send("POST", "/v1/user/info")).body).response.user;
+    const ask = async (path, body) => JSON.parse((await project.owner.send("POST", path, body)).body).response;
+    project.user = (await ask("/v1/user/info")).user;
+    project.form = (await ask("/v1/form/add", { name: "form", jsonStr: "{}" })).uid;
     for (const engine of ["standard", "fast"])
       project.children.push((await save(project, single("child", engine, "start-trigger"))).id);
     for (const kind of ["start-trigger", "async-api", "sync-api"])
@@ -130,15 +133,17 @@ export async function prepareCallers({
   ];
 
   async function answer(task, words) {
-    const [kind, id, user] = task.split(" ");
+    const [kind, id, user, ...place] = task.split(" ");
     const person = projects.find((project) => project.user === user) ?? projects[0];
-    const said = await post(person, ...waitingNodes[kind].answer(id, words));
+    const said = await post(person, ...waitingNodes[kind].answer(id, words, ...place));
     if (said) told.answers.get(task).push({ words, counts: !said.error });
   }
 
   async function findTasks() {
     const found = Object.entries(waitingNodes).map(async ([kind, { tasks }]) =>
-      (await rows(`${tasks} limit 200`)).map(({ id, user = "" }) => `${kind} ${id} ${user}`),
+      (await rows(`${tasks} limit 200`)).map(
+        ({ id, user = "", run = "", node = "" }) => `${kind} ${id} ${user} ${run} ${node}`,
+      ),
     );
     return (await Promise.all(found)).flat();
   }

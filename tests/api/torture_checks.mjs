@@ -48,6 +48,8 @@ export async function checkNothingIsLeft(rows) {
   const leftovers = {
     "{app_inst}": `status in ${kOpen}`,
     delay_appinst_queue: "true",
+    form_inst: "status='todo'",
+    form_inst_operation: "status=0",
     sub_execution: "c_status<>'done'",
     open_run: "true",
     run_signal: "true",
@@ -60,8 +62,8 @@ export async function checkNothingIsLeft(rows) {
 
 export async function checkAnswers(rows, told) {
   const given = new Map();
-  for (const [kind, { stored }] of Object.entries(waitingNodes))
-    for (const { id, words } of await rows(stored)) given.set(`${kind} ${id}`, words);
+  for (const [kind, { stored, read = String }] of Object.entries(waitingNodes))
+    for (const { id, words } of await rows(stored)) given.set(`${kind} ${id}`, read(words));
   for (const [task, all] of told.answers) {
     const counting = all.filter(({ counts }) => counts);
     assert.ok(counting.length <= 1, `two were told that their answer counts: ${task}`);

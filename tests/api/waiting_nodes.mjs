@@ -1,5 +1,5 @@
 // The kinds of nodes that wait for an answer from outside, as a torture uses them. Each entry says with which settings a
-// node asks `user`, how its open tasks are found ({app_inst} stands for all tables of that kind), by which request
+// node asks `user` (with the `form` of the project), how its open tasks are found ({app_inst} stands for all tables of that kind), by which request
 // somebody answers one, and which answers are stored in the end. Only nodes named "answered" get an answer.
 export const waitingNodes = {
   callback: {
@@ -14,5 +14,16 @@ export const waitingNodes = {
     tasks: "select id, user from approval_operation t where name='answered' and status=0",
     answer: (id, comment) => ["/v1/approval/submit", { ids: [Number(id)], status: 1, comment }],
     stored: "select id, comment words from approval_operation t where status=1",
+  },
+  "form-task": {
+    settings: (title, user, form) => ({ form, members: [user], attr: "ANY" }),
+    tasks:
+      "select id, user, execution_uid run, node_id node from form_inst_operation t where name='answered' and status=0",
+    answer: (id, words, executionUid, instId) => [
+      "/v1/form/submit",
+      { executionUid, instId, opId: Number(id), submitData: { words } },
+    ],
+    stored: "select id, submit_data words from form_inst_operation t where status=1",
+    read: (text) => JSON.parse(text).words,
   },
 };
