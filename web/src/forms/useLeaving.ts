@@ -1,16 +1,18 @@
-import { onScopeDispose } from "vue";
+import { onScopeDispose, type Ref } from "vue";
 import { onBeforeRouteLeave, onBeforeRouteUpdate, type RouteLocationNormalized } from "vue-router";
-import { mayLeave } from "../../forms/confirm";
-import type { Editor } from "../state/useEditor";
-import type { Saving } from "./useSaving";
+import { mayLeave } from "./confirm";
 
-// Asks before unsaved work is left behind.
-export function useLeaving({ workflowId }: Editor, { changed, draft }: Saving) {
+// Asks before unsaved work is left behind. "drop" then forgets the copy of it in this browser.
+export function useLeaving(
+  changed: Ref<boolean>,
+  drop: () => void,
+  stays: (to: RouteLocationNormalized) => boolean = () => false,
+) {
   async function ask(to: RouteLocationNormalized) {
     // When the session has expired, unsaved changes stay in this browser as a draft.
-    if (!changed.value || to.meta.open || to.path === `/workflow/${workflowId.value}`) return true;
+    if (!changed.value || to.meta.open || stays(to)) return true;
     if (!(await mayLeave())) return false;
-    draft.drop();
+    drop();
     return true;
   }
   onBeforeRouteLeave(ask);

@@ -1,0 +1,47 @@
+import { onScopeDispose } from "vue";
+import { forget, recall, remember } from "./stored";
+
+// Keeps unsaved work in this browser, so that a closed tab, a lost connection or an expired session loses nothing.
+export function useKept<Work>(key: () => string, work: () => Work) {
+  let writing = 0;
+
+  function stopWriting() {
+    clearTimeout(writing);
+    writing = 0;
+  }
+
+  function keep() {
+    stopWriting();
+    remember(key(), JSON.stringify(work()));
+  }
+
+  // To be called after each change.
+  function keepSoon() {
+    clearTimeout(writing);
+    writing = window.setTimeout(keep, 400);
+  }
+
+  function drop() {
+    stopWriting();
+    forget(key());
+  }
+
+  // Hands over what an earlier visit has left. True when "take" has made use of it.
+  function restore(take: (kept: Work) => boolean): boolean {
+    try {
+      const kept = JSON.parse(recall(key()) ?? "null");
+      return kept !== null && take(kept);
+    } catch {
+      return false;
+    }
+  }
+
+  const keepLatest = () => writing && keep();
+  addEventListener("pagehide", keepLatest);
+  onScopeDispose(() => {
+    removeEventListener("pagehide", keepLatest);
+    keepLatest();
+  });
+
+  return { keepSoon, drop, restore };
+}
