@@ -1,6 +1,7 @@
 // The kinds of nodes that wait for an answer from outside, as a torture uses them. Each entry says with which settings a
-// node asks `user` (with the `form` of the project), how its open tasks are found ({app_inst} stands for all tables of that kind), by which request
-// somebody answers one, and which answers are stored in the end. Only nodes named "answered" get an answer.
+// node asks `user` (with a `form` of the project), how its open tasks are found ({app_inst} stands for all tables of that
+// kind), by which request somebody answers one, and which answers are stored in the end. Only nodes named "answered" get
+// an answer.
 export const waitingNodes = {
   callback: {
     settings: () => ({}),

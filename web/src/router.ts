@@ -54,8 +54,13 @@ const pages = [
   projectPage("credential_list", "credential_menu", () => import("./pages/credentials/Credentials.vue")),
   projectPage("snippet_list", "code_snippet_menu", () => import("./pages/snippets/Snippets.vue")),
   projectPage("local_file", "local_file", () => import("./pages/files/Files.vue")),
+  projectPage("form_list", "form_menu", () => import("./pages/forms/Forms.vue")),
+  page("form_task_list/:done(done)?", "form", () => import("./pages/forms/FormTasks.vue")),
   page("workflow/:id(\\d+|new)", "workflows.edit", () => import("./pages/workflows/WorkflowPage.vue"), { alone: true }),
   page("execution/:uid", "executions.result", () => import("./pages/executions/ExecutionPage.vue"), { alone: true }),
+  page("editor", "designer.title", () => import("./pages/forms/EditForm.vue"), { alone: true }),
+  page("form", "answers.title", () => import("./pages/forms/StartForm.vue"), { alone: true }),
+  page("form_inst", "form", () => import("./pages/forms/FormTask.vue"), { alone: true }),
   { ...page(":unknown(.*)*", "unknown.title", Unknown), name: "unknown" },
 ];
 

@@ -29,10 +29,10 @@ export function connect(given: Surroundings) {
 // The server reads this as the caller's own project. It wants it for accounts, projects and passwords.
 export const personalProject = "0";
 
-// The public URL of an API path, based on the address from which this page was loaded. The server knows only its own
-// settings.
+// The public URL of an API path or of a page, based on the address from which this page was loaded. The server knows
+// only its own settings.
 export const publicAddress = (path: string): string =>
-  new URL(path.slice(path.indexOf("/v1/") + 1), location.href).href;
+  new URL(path.slice(path.search(/\/(v1|#)\//) + 1), location.href).href;
 
 interface CallOptions {
   method?: "GET" | "POST";

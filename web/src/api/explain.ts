@@ -19,6 +19,7 @@ const messages: [RegExp, string][] = [
   [/^create role failed/, "error.role_create"],
   [/^role is in use/, "error.role_in_use"],
   [/^repeated filename/, "snippets.taken"],
+  [/^form has been used by /, "forms.in_use"],
   [/ is using snippet:/, "snippets.in_use"],
   [/ is existed, use another$/, "error.address_taken"],
   [/ duplicated mcp tool$/, "error.tool_twice"],

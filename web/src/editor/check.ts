@@ -1,4 +1,5 @@
 import { listCredentials } from "../api/credentials";
+import { listForms } from "../api/forms";
 import { fetchAll } from "../api/page";
 import { listSnippets } from "../api/snippets";
 import { listProjectVariables, listWorkflowVariables } from "../api/variables";
@@ -14,6 +15,7 @@ export type List = keyof Resources;
 
 export const fetchList: { [Name in List]-?: (workflowId: number) => Promise<Resources[Name]> } = {
   credentials: () => fetchAll(listCredentials([])),
+  forms: () => fetchAll(listForms),
   snippets: () => fetchAll(listSnippets("")),
   workflows: () => fetchAll(listWorkflows),
   workflowVariables: async (workflowId) => (workflowId ? listWorkflowVariables(workflowId) : []),
@@ -22,7 +24,12 @@ export const fetchList: { [Name in List]-?: (workflowId: number) => Promise<Reso
 
 export const variableLists: List[] = ["workflowVariables", "projectVariables"];
 
-const listOfKind: Record<string, List> = { credential: "credentials", snippet: "snippets", workflow: "workflows" };
+const listOfKind: Record<string, List> = {
+  credential: "credentials",
+  form: "forms",
+  snippet: "snippets",
+  workflow: "workflows",
+};
 
 // The lists from which this workflow's nodes choose. The others aren't worth a request.
 export function chosenLists({ apps }: Workflow): List[] {

@@ -1,5 +1,6 @@
 import { formatNumber, t } from "../state/language";
 import { findNode, type Node, type Workflow } from "../workflow/document";
+import { answerPath } from "../workflow/formNodes";
 import { findType, type Setting } from "../workflow/nodeTypes";
 
 // A text of the catalogues, or the word itself where they have none: what comes from descriptions may be new to them.
@@ -33,7 +34,9 @@ export function describeExpression(workflow: Workflow, expression: string): stri
   const node = findNode(workflow, id);
   if (node && path.join() === "error") return `${node.name} › ${t("value.error")}`;
   if (path.at(-1) === "#") path[path.length - 1] = t("value.count");
-  const rest = path.slice(path[0]?.toLowerCase() === "output" ? 2 : 0).join(" › ");
+  const parts = path.slice(path[0]?.toLowerCase() === "output" ? 2 : 0);
+  const isAnswer = parts.length > answerPath.length && answerPath.every((part, at) => part === parts[at]);
+  const rest = parts.slice(isAnswer ? answerPath.length : 0).join(" › ");
   if (!node) return id.includes("(") ? expression.trim() : t("canvas.gone", { name: rest || id });
   return rest ? `${node.name} › ${rest}` : node.name;
 }

@@ -1,6 +1,7 @@
 import { samples } from "../snippets/languages";
 import { blankCondition, type Node, type Parameters, type Workflow } from "./document";
-import { findType, isApi, typeTitle, wayOf } from "./nodeTypes";
+import { beginsWithForm, formKey } from "./formNodes";
+import { findType, isApi, nodeTypes, typeTitle, wayOf } from "./nodeTypes";
 import { sampleCall } from "./samples";
 
 // Hands out ids and names that nothing in the workflow has, and none of them twice.
@@ -65,4 +66,12 @@ export function newNode(workflow: Workflow, template: string): Node {
     },
     isIgnore: false,
   };
+}
+
+// A workflow that begins with the form.
+export function begunWith(workflow: Workflow, form: string): Workflow {
+  const type = nodeTypes.find(({ key }) => beginsWithForm(key));
+  if (!type) return workflow;
+  const node = newNode(workflow, type.key);
+  return { ...workflow, apps: [{ ...node, parameters: { ...node.parameters, [formKey(type.key)!]: form } }] };
 }

@@ -7,6 +7,7 @@ import type { Setting } from "./nodeTypes";
 export interface Resources {
   credentials?: Credential[];
   workflows?: { id: number; name: string; enabled: boolean }[];
+  forms?: { uid: string; name: string }[];
   snippets?: { id: number; filename: string; filepath: string; language: string }[];
   workflowVariables?: { variableKey: string; variableValue: string }[];
   projectVariables?: { key: string; value: string }[];
@@ -46,7 +47,7 @@ export function variableProblem(value: unknown, resources: Resources): string {
 
 // In words: what was chosen in a setting is gone, or can't be used.
 export function choiceProblem({ kind, choices = [] }: Setting, value: unknown, resources: Resources): string {
-  const { credentials, snippets, workflows } = resources;
+  const { credentials, forms, snippets, workflows } = resources;
   const text = asText(value);
   if (!text || expressionsIn(text).length > 0) return "";
   if (kind === "variable" && declared(resources)?.includes(text) === false)
@@ -54,6 +55,7 @@ export function choiceProblem({ kind, choices = [] }: Setting, value: unknown, r
   if (kind === "credential" && credentials && !findCredential(credentials, choices, Number(text)))
     return t("mend.gone");
   if (kind === "snippet" && snippets?.some(({ filepath }) => filepath === text) === false) return t("mend.gone");
+  if (kind === "form" && forms?.some(({ uid }) => uid === text) === false) return t("mend.gone");
   if (kind !== "workflow" || !workflows) return "";
   const child = workflows.find(({ id }) => id === Number(text));
   return !child ? t("mend.gone") : child.enabled ? "" : t("mend.child_off");

@@ -1,5 +1,8 @@
+import { exampleAnswers, type Answers } from "../designer/answers";
+import type { FormData } from "../designer/formData";
 import { changeNode, findNode, startNode, type Node, type Workflow } from "./document";
 import type { Outputs } from "./expression";
+import { formOf, outputWith } from "./formNodes";
 import { isRecord, parseJson, prettyJson, takenApart } from "./json";
 import { findType } from "./nodeTypes";
 
@@ -69,18 +72,37 @@ export function withToolCall(workflow: Workflow, start: Node, tool: Node, given?
   return withSample(withSample(workflow, start.instId, call), tool.instId, call);
 }
 
-// The document for a test: a tool may have got another name or other arguments since its sample was written.
-export function readyForTest(workflow: Workflow): Workflow {
+// The forms that the workflow's nodes show, by uid, as far as they are known.
+export type Forms = Map<string, FormData>;
+
+// What is answered in a test, by the fields that the form has now.
+export function sampleAnswers(start: Node, form: FormData): Answers {
+  const given = parseJson(sampleOf(start));
+  const answers = Object.entries(exampleAnswers(form));
+  return Object.fromEntries(
+    answers.map(([key, example]) => [key, isRecord(given) && key in given ? given[key] : example]),
+  );
+}
+
+export const withAnswers = (workflow: Workflow, start: Node, answers: Answers): Workflow =>
+  withSample(workflow, start.instId, prettyJson(answers));
+
+// The document for a test: a tool or a form may have changed since its sample was written.
+export function readyForTest(workflow: Workflow, forms: Forms): Workflow {
   const start = startNode(workflow);
+  const form = start && forms.get(formOf(start));
+  if (form) return withAnswers(workflow, start, sampleAnswers(start, form));
   const tool = start && testedTool(workflow, start);
   return tool ? withToolCall(workflow, start, tool) : workflow;
 }
 
 // What nodes with a sample will give in the next test.
-export function sampleOutputs(workflow: Workflow): Outputs {
+export function sampleOutputs(workflow: Workflow, forms: Forms): Outputs {
   const outputs: Outputs = new Map();
   const start = startNode(workflow);
   if (!start) return outputs;
+  const form = forms.get(formOf(start));
+  if (form) return outputs.set(start.instId, [outputWith(start, sampleAnswers(start, form))]);
   const tool = testedTool(workflow, start);
   for (const each of toolsOf(workflow, start)) outputs.set(each.instId, [callOf(each)]);
   if (tool) outputs.set(start.instId, [callOf(tool)]);

@@ -11,6 +11,7 @@ import { settingsOf } from "../../workflow/settings";
 import { useView } from "../canvas/useView";
 import { useComparison } from "./useComparison";
 import { useDrawing } from "./useDrawing";
+import { useForms } from "./useForms";
 import { useHistory } from "./useHistory";
 import { useResources } from "./useResources";
 import { useRun } from "./useRun";
@@ -59,7 +60,8 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
     return { ...failure, text: (setting && sourceProblem(node, setting, ranWith)) || failure.text };
   }
 
-  const values = useValues(workflow, run, () => resources.known.value.projectVariables);
+  const known = useForms(unmoved, () => resources.known.value.forms);
+  const values = useValues(workflow, run, known, () => resources.known.value.projectVariables);
 
   const setNode = (id: string, change: (node: Node) => Partial<Node>, same?: string) =>
     history.change(changeNode(workflow.value, id, change), same && `${id} ${same}`);
@@ -87,7 +89,7 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   // With `before`, the run ends where that node would begin.
   async function test(before?: string) {
     void resources.refresh();
-    const whole = readyForTest(workflow.value);
+    const whole = readyForTest(workflow.value, known.forms.value);
     const ways = whole.apps.flatMap(connectionsOf).filter(({ to }) => to === before);
     await run.test({ ...ways.reduce(disconnect, whole), workflowId: workflowId.value, project: session.project });
     if (run.problem.value) showTest();
@@ -122,6 +124,7 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
     heat,
     problems,
     failureOf,
+    forms: known.forms,
     values,
     setNode,
     select,

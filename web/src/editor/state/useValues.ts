@@ -4,6 +4,7 @@ import type { Workflow } from "../../workflow/document";
 import { evaluate, type Outputs } from "../../workflow/expression";
 import type { Resources } from "../../workflow/resources";
 import { sampleOutputs } from "../../workflow/samples";
+import type { KnownForms } from "./useForms";
 import type { Run } from "./useRun";
 
 function outputsOf({ apps }: Workflow): Outputs {
@@ -17,13 +18,20 @@ function outputsOf({ apps }: Workflow): Outputs {
 }
 
 // What expressions stand for, as far as samples and runs tell.
-export function useValues(workflow: Ref<Workflow>, run: Run, variables: () => Resources["projectVariables"]) {
+export function useValues(
+  workflow: Ref<Workflow>,
+  run: Run,
+  { forms, examples }: KnownForms,
+  variables: () => Resources["projectVariables"],
+) {
   // What each node gave when it last ran: a test that takes another branch forgets nothing.
   const given = shallowRef<Outputs>(new Map());
   watch(run.document, (ran) => {
     if (ran) given.value = new Map([...given.value, ...outputsOf(ran)]);
   });
-  const outputs = computed<Outputs>(() => new Map([...given.value, ...sampleOutputs(workflow.value)]));
+  const outputs = computed<Outputs>(
+    () => new Map([...examples.value, ...given.value, ...sampleOutputs(workflow.value, forms.value)]),
+  );
 
   // A workflow that has run before needs no test for it. Asked for by the first field that takes values.
   let recalled = false;

@@ -1,0 +1,321 @@
+// People design forms, fill them in, and do what workflows ask of them by form.
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { administrator, colleague } from "../api/people.mjs";
+import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
+import { drag, pointOf } from "./drawing.mjs";
+import { addNext, insertValue, openStep, panel, press, runTest, setting } from "./panels.mjs";
+
+let server;
+let browser;
+let admin;
+let bob;
+
+withEditor(async (given) => {
+  ({ server, browser } = given);
+  admin = await administrator(server);
+  admin.headers.Project = (await admin.post("/v1/project/create", { name: "Office" })).uuid;
+  bob = await colleague(server, admin, "bob");
+  const { url } = await admin.post("/v1/project/createInviteUrl", { uuid: admin.headers.Project });
+  await bob.get(new URL(url).pathname);
+});
+
+// Everybody has a browser of their own, and the administrator works in the office.
+async function visit(context, address, { as = admin, ...options } = {}) {
+  const { origin } = new URL(server.url);
+  const localStorage = [{ name: "quenrift.project.quenrift", value: admin.headers.Project }];
+  const page = await browser.person({ storageState: { origins: [{ origin, localStorage }] }, ...options });
+  const [name, value] = as.cookie.split("=");
+  await page.context().addCookies([{ name, value, url: server.url }]);
+  context.after(() => page.context().close());
+  await page.goto(address);
+  return page;
+}
+
+const fields = (page) => page.locator("[data-field]");
+const labels = (page) => page.locator("[data-field] .label").allInnerTexts();
+const palette = (page, kind) =>
+  page.getByRole("region", { name: "Add a field" }).getByRole("button", { name: kind, exact: true });
+const saved = (page) => expectVisible(page.getByRole("status").getByText("Saved", { exact: true }));
+
+const field = (key, label, tag, { config, ...more } = {}) => ({
+  __vModel__: key,
+  __config__: { label, tag, ...config },
+  ...more,
+});
+async function store(name, list) {
+  const { uid } = await admin.post("/v1/form/add", { name, jsonStr: JSON.stringify({ fields: list }) });
+  return uid;
+}
+const design = async (uid) => JSON.parse((await admin.post("/v1/form/get", { uid })).jsonStr).fields;
+
+// A workflow of the office that is on; its nodes follow each other.
+async function publish(name, nodes) {
+  const apps = nodes.map(([template, parameters], at) => ({
+    instId: `n${at}`,
+    name: `${name} ${at}`,
+    template,
+    positions: [324 * at, 0],
+    connections: at + 1 < nodes.length ? [`n${at + 1}`] : [],
+    parameters,
+  }));
+  const { id, error } = await admin.post("/v1/workflow/create", { name, desc: "", engine: "standard", apps });
+  assert.ok(id, JSON.stringify(error));
+  await admin.post("/v1/workflow/enabled", { id });
+  return id;
+}
+
+async function until(look) {
+  for (let tries = 0; tries < 200; ++tries) {
+    const found = await look();
+    if (found) return found;
+    await new Promise((done) => setTimeout(done, 100));
+  }
+  throw new Error("it never came");
+}
+
+test("a first form becomes a workflow, and what a colleague answers reaches it in its own types", async (context) => {
+  const page = await visit(context, "/#/form_list");
+  await page.getByRole("link", { name: "New form" }).first().click();
+  await page.getByLabel("Title of the form").fill("Holiday <b>request</b>");
+  await palette(page, "Short text").click();
+  await page.keyboard.type("Your name");
+  await page.getByRole("switch", { name: "Must be answered" }).press("Space");
+  for (const kind of ["Number", "Choice", "Multiple choice", "Yes or no", "Date", "Long text"])
+    await palette(page, kind).click();
+  await page.keyboard.press("Control+S");
+  await saved(page);
+
+  await page.getByRole("link", { name: "Build a workflow that begins with it" }).click();
+  await page.locator(".node-card").click();
+  await addNext(page, "Output");
+  await insertValue(page, setting(page, "workflow_output"), /^Your name/);
+  await page.keyboard.type(" asks for ");
+  await insertValue(page, setting(page, "workflow_output"), /^Number/);
+  await runTest(page);
+  await expectVisible(page.getByRole("region", { name: "Answer" }).getByText("Your name asks for 1"));
+  await page.getByRole("switch", { name: "Workflow is on" }).press("Space");
+  const address = (await page.getByRole("dialog").locator("code").innerText()).trim();
+
+  const phone = await visit(context, address, { as: bob, viewport: { width: 390, height: 780 }, locale: "de-DE" });
+  await expectVisible(phone.getByRole("heading", { name: "Holiday <b>request</b>" }));
+  await phone.getByLabel("Number").fill("viele");
+  await phone.getByRole("button", { name: "Senden" }).click();
+  await expectVisible(phone.getByText("Bitte füllen Sie dies aus."));
+  await expectVisible(phone.getByText("Bitte geben Sie eine Zahl ein"));
+  await expectVisible(phone.getByLabel("Your name").and(phone.locator(":focus")));
+  await phone.keyboard.type("Bob & <i>Co</i>");
+  await phone.getByLabel("Number").fill("2,5");
+  await phone.getByRole("radio", { name: "Choice 2" }).check();
+  for (const name of ["Choice 3", "Choice 1"]) await phone.getByRole("checkbox", { name }).check();
+  await phone.getByRole("switch").press("Space");
+  await phone.getByLabel("Date").fill("2026-02-28");
+  await phone.getByRole("button", { name: "Senden" }).click();
+  await expectVisible(phone.getByText("Ihre Antworten wurden gesendet"));
+
+  const { list } = await admin.post("/v1/execution/list", { workflowId: 0, status: [], limit: 1 });
+  const run = await until(async () => {
+    const found = await admin.post("/v1/execution/get", { uid: list[0].uid });
+    return found.status === "done" && found;
+  });
+  assert.deepEqual(run.apps[0].runtime.output[0].submitList[0].submitData, {
+    your_name: "Bob & <i>Co</i>",
+    number: 2.5,
+    choice: "Choice 2",
+    multiple_choice: ["Choice 1", "Choice 3"],
+    yes_or_no: true,
+    date: "2026-02-28",
+    long_text: "",
+  });
+  assert.equal((await admin.post("/v1/execution/result", { uid: run.uid })).output, "Bob & <i>Co</i> asks for 2.5");
+});
+
+test("fields are dragged in and sorted by mouse and by keyboard, and steps are taken back", async (context) => {
+  const page = await visit(context, "/#/editor");
+  await page.getByLabel("Title of the form").fill("Order");
+  await drag(page, await pointOf(palette(page, "Number")), await pointOf(page.getByText("Your form begins here")));
+  await drag(page, await pointOf(palette(page, "Date")), await pointOf(fields(page).first(), 0.5, 0.1));
+  assert.deepEqual(await labels(page), ["Date", "Number"]);
+  await drag(page, await pointOf(fields(page).first(), 0.5, 0.5), await pointOf(fields(page).last(), 0.5, 0.95));
+  assert.deepEqual(await labels(page), ["Number", "Date"]);
+  await page.getByRole("button", { name: "Date (Date)" }).press("Alt+ArrowUp");
+  assert.deepEqual(await labels(page), ["Date", "Number"]);
+  await page.keyboard.press("Delete");
+  assert.deepEqual(await labels(page), ["Number"]);
+  await page.keyboard.press("Control+Z");
+  await page.keyboard.press("Control+Z");
+  assert.deepEqual(await labels(page), ["Number", "Date"]);
+});
+
+test("the key follows the label until the form is saved, and a fault leads to its field", async (context) => {
+  const page = await visit(context, "/#/editor");
+  await page.getByLabel("Title of the form").fill("Keys");
+  const label = page.getByRole("textbox", { name: "Label" });
+  const key = page.getByRole("textbox", { name: "Key", exact: true });
+  for (const [text, wanted] of [
+    ["Größe in cm?", "grosse_in_cm"],
+    ["2nd size", "field_2nd_size"],
+    ["名称", "field"],
+    ["名称", "field_2"],
+  ]) {
+    await palette(page, "Short text").click();
+    await label.fill(text);
+    assert.equal(await key.inputValue(), wanted);
+  }
+  await key.fill("field");
+  await page.keyboard.press("Control+S");
+  await expectVisible(fields(page).getByText("Another field has this key already."));
+  await key.fill("other");
+  await page.keyboard.press("Control+S");
+  await saved(page);
+  await label.fill("Something else");
+  assert.equal(await key.inputValue(), "other");
+});
+
+test("choices keep their own values when they are worded anew, and members of other programs stay", async (context) => {
+  const options = [
+    { label: "Red", value: 1 },
+    { label: "Blue", value: 2 },
+  ];
+  const uid = await store("Colours", [
+    field("colour", "Colour", "el-radio-group", { config: { defaultValue: 2, span: 12 }, __slot__: { options } }),
+  ]);
+  const page = await visit(context, `/#/editor?uid=${uid}`);
+  await fields(page).first().click();
+  await page.getByRole("textbox", { name: "Choices" }).fill("Red\nNavy");
+  await press(page, "Save");
+  await saved(page);
+  const [{ __slot__, __config__ }] = await design(uid);
+  assert.deepEqual(__slot__.options, [options[0], { label: "Navy", value: 2 }]);
+  assert.deepEqual([__config__.defaultValue, __config__.span, __config__.tag], [2, 12, "el-radio-group"]);
+});
+
+test("unsaved changes come back, and a colleague's are not replaced without a question", async (context) => {
+  const uid = await store("Survey", [field("a", "First", "el-input")]);
+  const page = await visit(context, `/#/editor?uid=${uid}`);
+  await page.getByLabel("Title of the form").fill("My survey");
+  await page.getByRole("button", { name: "To the forms" }).click();
+  await press(page.getByRole("dialog"), "Keep editing");
+  await page.goto("about:blank");
+  await admin.post("/v1/form/update", { uid, name: "Their survey", jsonStr: '{"fields": []}' });
+
+  await page.goto(`/#/editor?uid=${uid}`);
+  await expectVisible(page.getByText("Here are your changes from last time."));
+  assert.equal(await page.getByLabel("Title of the form").inputValue(), "My survey");
+  await press(page, "Save");
+  await press(page.getByRole("dialog"), "Cancel");
+  assert.equal((await admin.post("/v1/form/get", { uid })).name, "Their survey");
+  await press(page, "Save");
+  await press(page.getByRole("dialog"), "Save mine");
+  await saved(page);
+  assert.equal((await admin.post("/v1/form/get", { uid })).name, "My survey");
+});
+
+test("a task is found, answered and kept; one that others have done or that was stopped says so", async (context) => {
+  const uid = await store("Opinion", [field("opinion", "What do you think?", "el-input", { type: "textarea" })]);
+  const ask = (name, attr, members) =>
+    publish(name, [
+      ["start-trigger", {}],
+      ["form-task", { form: uid, attr, members }],
+    ]);
+  const all = await ask("Everybody", "ALL", ["bob", "quenrift"]);
+  const any = await ask("Anybody", "ANY", ["bob", "quenrift"]);
+  const none = await ask("Nobody", "ALL", ["bob"]);
+  for (const id of [all, any, none]) await admin.post("/v1/workflow/run", { id });
+  await until(async () => (await bob.post("/v1/form/list_inst", { status: "todo" })).total === 3);
+
+  const page = await visit(context, "/#/form_task_list", { as: bob });
+  await page.getByRole("link", { name: "Everybody 1" }).click();
+  await page.getByLabel("What do you think?").fill("Good\nso far");
+  await press(page, "Send");
+  await expectVisible(page.getByRole("heading", { name: "You have answered this" }));
+  await expectVisible(page.getByRole("definition").getByText("Good\nso far"));
+
+  await page.getByRole("link", { name: "To your tasks" }).click();
+  await page.getByRole("link", { name: "Anybody 1" }).click();
+  await page.getByLabel("What do you think?").fill("Late");
+  const { list } = await admin.post("/v1/form/list_inst", { status: "todo", keyword: "Anybody" });
+  const address = Object.fromEntries(new URLSearchParams(list[0].url.split("?")[1]));
+  const opId = Number(address.opId);
+  const answered = await admin.post("/v1/form/submit", { ...address, opId, submitData: { opinion: "Quick" } });
+  assert.deepEqual(answered, {});
+  await until(async () => (await bob.post("/v1/form/list_inst", { status: "todo" })).total === 1);
+  await press(page, "Send");
+  await expectVisible(page.getByRole("heading", { name: "Already answered" }));
+
+  await page.getByRole("link", { name: "To your tasks" }).click();
+  const open = await page.getByRole("link", { name: "Nobody 1" }).getAttribute("href");
+  const runs = await admin.post("/v1/execution/list", { workflowId: none, status: [], limit: 1 });
+  await admin.post("/v1/execution/stop", { uid: runs.list[0].uid });
+  await until(async () => (await bob.post("/v1/form/list_inst", { status: "todo" })).total === 0);
+  await page.goto(`/${open}`);
+  await expectVisible(page.getByRole("heading", { name: "No longer needed" }));
+
+  await page.goto("/#/form_task_list/done");
+  await expectVisible(page.getByRole("link", { name: "Everybody 1" }));
+  assert.equal(await page.getByRole("link", { name: "Anybody 1" }).count(), 0);
+});
+
+test("answers survive the end of the session", async (context) => {
+  const uid = await store("Long story", [field("story", "Your story", "el-input", { type: "textarea" })]);
+  const id = await publish("Read", [["form-trigger", { form: uid, members: [] }]]);
+  const address = `/#/form?uid=${uid}&workflowId=${id}&instId=n0`;
+  const page = await visit(context, address, { as: bob });
+  await page.getByLabel("Your story").fill("Once upon a time");
+  const cookies = await page.context().cookies();
+  await page.context().clearCookies();
+  await press(page, "Send");
+  await expectVisible(page.getByLabel("User name"));
+
+  await page.context().addCookies(cookies);
+  await page.goto(address);
+  await expectVisible(page.getByLabel("Your story"));
+  assert.equal(await page.getByLabel("Your story").inputValue(), "Once upon a time");
+  await press(page, "Send");
+  await press(page, "Fill it in again");
+  assert.equal(await page.getByLabel("Your story").inputValue(), "");
+});
+
+test("a form in use says where, gives its address, and is deleted only when it is free", async (context) => {
+  const uid = await store("Feedback", []);
+  const id = await publish("Listen", [["form-trigger", { form: uid, members: [] }]]);
+  const page = await visit(context, "/#/form_list?search=Feedback", {
+    permissions: ["clipboard-read", "clipboard-write"],
+  });
+  await rowAction(page, "Feedback", "Copy address");
+  await expectVisible(page.getByText("Copied"));
+  const address = await page.evaluate(() => navigator.clipboard.readText());
+  await rowAction(page, "Feedback", "Delete");
+  await expectVisible(page.getByRole("dialog").getByText("Workflows still use this form."));
+  await expectVisible(page.getByRole("dialog").getByRole("link", { name: "Listen" }));
+
+  await admin.post("/v1/workflow/enabled", { id });
+  await page.goto(address);
+  await expectVisible(page.getByText("This form takes no answers at the moment."));
+
+  await admin.post("/v1/workflow/delete", { ids: [id] });
+  await page.goto("/#/form_list?search=Feedback");
+  await rowAction(page, "Feedback", "Delete");
+  await press(page.getByRole("dialog"), "Delete");
+  await expectVisible(page.getByText("Feedback has been deleted."));
+});
+
+test("a node gets a new form without leaving the workflow, and tells when its form is gone", async (context) => {
+  const page = await visit(context, "/#/workflow/new");
+  await page.getByRole("button", { name: /^Form/ }).click();
+  await expectVisible(setting(page, "form").locator(".needed"));
+  await press(setting(page, "form"), "New");
+  const designer = page.getByRole("dialog", { name: "Form designer" });
+  await designer.getByLabel("Title of the form").fill("Visit");
+  await page.keyboard.press("Control+S");
+  await expectVisible(designer.getByText("Saved", { exact: true }));
+  await press(designer, "Back to the workflow");
+  await expectGone(designer);
+  await expectVisible(setting(page, "form").getByText("Visit"));
+  await expectGone(setting(page, "form").locator(".needed"));
+
+  const { list } = await admin.post("/v1/form/list", { keyword: "Visit" });
+  await admin.post("/v1/form/delete", { uid: list[0].uid });
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await expectVisible(setting(page, "form").locator(".wrong"));
+});

@@ -1,0 +1,116 @@
+import { t } from "../state/language";
+import { choicesOf, copyOf, hasChoices, idOf, kindOf, type FormData, type FormField } from "./formData";
+
+// The changes that people make to a form. Each gives a new document.
+
+const withFields = (form: FormData, fields: FormField[]): FormData => ({ ...form, fields });
+const without = ({ fields }: FormData, id: string) => fields.filter((field) => idOf(field) !== id);
+const inserted = (fields: FormField[], field: FormField, at: number) => [
+  ...fields.slice(0, at),
+  field,
+  ...fields.slice(at),
+];
+
+export const findField = ({ fields }: FormData, id: string): FormField | undefined =>
+  fields.find((field) => idOf(field) === id);
+
+// Expressions read answers by their keys, and hold no other signs.
+const keyPattern = /^[A-Za-z_][\w-]*$/;
+
+// "How many days?" becomes "how_many_days". A label in another alphabet says nothing here, so its field gets a number.
+function keyFor(label: string, taken: Set<string>): string {
+  const letters = label
+    .replaceAll("ß", "ss")
+    .normalize("NFKD")
+    .replace(/\p{M}/gu, "")
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "_")
+    .replace(/^_+|_+$/g, "")
+    .slice(0, 40);
+  const stem = !letters ? "field" : /^\d/.test(letters) ? `field_${letters}` : letters;
+  let key = stem;
+  for (let number = 2; taken.has(key); ++number) key = `${stem}_${number}`;
+  return key;
+}
+
+const otherKeys = (form: FormData, id: string) => new Set(without(form, id).map((field) => field.__vModel__));
+
+export function insertField(form: FormData, field: FormField, at: number): FormData {
+  const __vModel__ = field.__vModel__ || keyFor(field.__config__.label, otherKeys(form, idOf(field)));
+  return withFields(form, inserted(form.fields, { ...field, __vModel__ }, at));
+}
+
+export const removeField = (form: FormData, id: string): FormData => withFields(form, without(form, id));
+
+// "at" counts the fields as they stand before.
+export function moveField(form: FormData, id: string, at: number): FormData {
+  const from = form.fields.findIndex((field) => idOf(field) === id);
+  const to = Math.min(Math.max(at > from ? at - 1 : at, 0), form.fields.length - 1);
+  if (from < 0 || from === to) return form;
+  return withFields(form, inserted(without(form, id), form.fields[from], to));
+}
+
+export function duplicateField(form: FormData, id: string): [FormData, FormField] {
+  const at = form.fields.findIndex((field) => idOf(field) === id);
+  const copy = copyOf(form.fields[at]);
+  return [insertField(form, copy, at + 1), copy];
+}
+
+export const changeField = (form: FormData, id: string, change: Partial<FormField>): FormData =>
+  withFields(
+    form,
+    form.fields.map((field) => (idOf(field) === id ? { ...field, ...change } : field)),
+  );
+
+export const configure = (form: FormData, id: string, change: Partial<FormField["__config__"]>): FormData =>
+  changeField(form, id, { __config__: { ...findField(form, id)!.__config__, ...change } });
+
+// The key follows the label until somebody has written another or the form has been saved: workflows may use it then.
+export function relabel(form: FormData, id: string, label: string, saved: FormData): FormData {
+  const { __vModel__: key, __config__: before } = findField(form, id)!;
+  const others = otherKeys(form, id);
+  const follows = !findField(saved, id) && key === keyFor(before.label, others);
+  const relabelled = configure(form, id, { label });
+  return follows ? changeField(relabelled, id, { __vModel__: keyFor(label, others) }) : relabelled;
+}
+
+export interface Fault {
+  id: string;
+  // The setting that is to blame.
+  setting: "label" | "key" | "choices";
+  text: string;
+}
+
+// What keeps a field from working, in words.
+export function faultOf(form: FormData, field: FormField): Fault | undefined {
+  const id = idOf(field);
+  const { __vModel__: key, __config__: config } = field;
+  if (!config.label.trim()) return { id, setting: "label", text: t("designer.no_label") };
+  if (hasChoices(kindOf(field))) {
+    const labels = choicesOf(field).map(({ label }) => label.trim());
+    if (labels.length === 0 || labels.includes("")) return { id, setting: "choices", text: t("designer.no_choices") };
+    const twice = labels.find((label, at) => labels.indexOf(label) < at);
+    if (twice) return { id, setting: "choices", text: t("designer.choice_twice", { name: twice }) };
+  }
+  if (!keyPattern.test(key)) return { id, setting: "key", text: t("designer.key_signs") };
+  return otherKeys(form, id).has(key) ? { id, setting: "key", text: t("designer.key_twice") } : undefined;
+}
+
+// One choice for each label. A choice that is only worded anew stays the same one: a value of its own and the default go
+// along.
+export function setChoices(form: FormData, id: string, labels: string[]): FormData {
+  const field = findField(form, id)!;
+  const before = choicesOf(field);
+  const renamed = (at: number) => (labels.length === before.length ? before[at] : undefined);
+  const choices = labels.map((label, at) => {
+    const old = before.find((choice) => choice.label === label) ?? renamed(at);
+    return { old, label, value: old && old.value !== old.label ? old.value : label };
+  });
+  const follow = (value: unknown) => choices.find(({ old }) => old?.value === value)?.value;
+  const { defaultValue: chosen } = field.__config__;
+  const defaultValue = Array.isArray(chosen)
+    ? chosen.map(follow).filter((value) => value !== undefined)
+    : follow(chosen);
+  const __slot__ = { ...field.__slot__, options: choices.map(({ label, value }) => ({ label, value })) };
+  return configure(changeField(form, id, { __slot__, options: undefined }), id, { defaultValue });
+}

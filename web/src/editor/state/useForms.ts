@@ -1,0 +1,48 @@
+import { computed, shallowRef, watch, type Ref } from "vue";
+import { fetchForm } from "../../api/forms";
+import { exampleAnswers } from "../../designer/answers";
+import { readForm } from "../../designer/formData";
+import type { Workflow } from "../../workflow/document";
+import type { Outputs } from "../../workflow/expression";
+import { formOf, outputWith } from "../../workflow/formNodes";
+import type { Resources } from "../../workflow/resources";
+import type { Forms } from "../../workflow/samples";
+
+// The forms that the workflow shows to people: other nodes can use their answers before there are any.
+export function useForms(workflow: Ref<Workflow>, listed: () => Resources["forms"]) {
+  const forms = shallowRef<Forms>(new Map());
+  const uids = computed(() => [...new Set(workflow.value.apps.map(formOf).filter(Boolean))].join());
+
+  // The list is fetched anew whenever one of them may have changed.
+  watch([uids, listed], async ([shown], _, onStale) => {
+    let stale = false;
+    onStale(() => (stale = true));
+    const answers = await Promise.allSettled(
+      shown
+        .split(",")
+        .filter(Boolean)
+        .map((uid) => fetchForm({ uid })),
+    );
+    if (stale) return;
+    const found = answers.flatMap((answer) => {
+      const form = answer.status === "fulfilled" && readForm(answer.value.jsonStr);
+      return form ? ([[answer.value.uid, form]] as const) : [];
+    });
+    forms.value = new Map(found);
+  });
+
+  // What the nodes would give.
+  const examples = computed<Outputs>(
+    () =>
+      new Map(
+        workflow.value.apps.flatMap((node) => {
+          const form = forms.value.get(formOf(node));
+          return form ? [[node.instId, [outputWith(node, exampleAnswers(form))]] as const] : [];
+        }),
+      ),
+  );
+
+  return { forms, examples };
+}
+
+export type KnownForms = ReturnType<typeof useForms>;
