@@ -12,6 +12,7 @@ const parts: Record<string, string> = {
   "dropdown-menu": "dropdown",
   option: "select",
   "option-group": "select",
+  "radio-group": "radio",
 };
 
 // Loads the style sheet of each Element component beside the module that imports the component, and the component from

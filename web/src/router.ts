@@ -19,6 +19,8 @@ declare module "vue-router" {
     alone?: boolean;
     // Shows what belongs to the open project, and is reloaded when another one is chosen.
     ofProject?: boolean;
+    // Takes all the room beside the navigation, and no more than that.
+    wide?: boolean;
   }
 }
 
@@ -56,6 +58,11 @@ const pages = [
   projectPage("local_file", "local_file", () => import("./pages/files/Files.vue")),
   projectPage("form_list", "form_menu", () => import("./pages/forms/Forms.vue")),
   page("form_task_list/:done(done)?", "form", () => import("./pages/forms/FormTasks.vue")),
+  projectPage("data_table_list", "data_table_menu", () => import("./pages/dataTables/DataTables.vue")),
+  page("data_table_list/:uid", "data_table_menu", () => import("./pages/dataTables/DataTablePage.vue"), {
+    ofProject: true,
+    wide: true,
+  }),
   page("workflow/:id(\\d+|new)", "workflows.edit", () => import("./pages/workflows/WorkflowPage.vue"), { alone: true }),
   page("execution/:uid", "executions.result", () => import("./pages/executions/ExecutionPage.vue"), { alone: true }),
   page("editor", "designer.title", () => import("./pages/forms/EditForm.vue"), { alone: true }),

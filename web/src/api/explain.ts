@@ -11,7 +11,7 @@ export class InputError extends Error {
   }
 }
 
-// Answers whose message is a code or an English sentence, whatever language was asked for.
+// Answers whose message is a code or an English sentence, whatever language was asked for. Named groups fill the text.
 const messages: [RegExp, string][] = [
   [/^invalid user or password/i, "error.sign_in"],
   [/after an hour$/, "error.locked_hour"],
@@ -25,6 +25,14 @@ const messages: [RegExp, string][] = [
   [/ duplicated mcp tool$/, "error.tool_twice"],
   [/^Expected 5\/6 fields|^\w+ field\(.*\) invalid$|^Beginning of range /, "error.schedule"],
   [/^no permission/, "error.not_allowed"],
+  [/^column '(?<column>.+)' is unique, and /, "data_tables.taken"],
+  [/^unsupported file format$/, "data_import.wrong_kind"],
+  [/^(no sheets found|empty file)$/, "data_import.empty"],
+  [/^no valid columns found in file$/, "data_import.no_columns"],
+  [/ line (?<line>\d+): it has (?<cells>\d+) cells, the first row has (?<columns>\d+)$/, "data_import.ragged"],
+  [/^the CSV file can't be read: line (?<line>\d+)/, "data_import.quotes"],
+  [/^the CSV file can't be read: it isn't in UTF-8$/, "data_import.encoding"],
+  [/^the workbook can't be read/, "data_import.damaged"],
 ];
 
 const codes: Record<string, string> = {
@@ -46,7 +54,7 @@ export function explain(error: unknown): string {
     return t("error.internal");
   }
   const known = messages.find(([pattern]) => pattern.test(error.message));
-  if (known) return t(known[1]);
+  if (known) return t(known[1], known[0].exec(error.message)?.groups);
   const isCode = error.message === "" || error.message === error.code || neverShown.includes(error.code);
   return isCode ? t(codes[error.code] ?? "error.internal") : error.message;
 }

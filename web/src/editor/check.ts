@@ -1,5 +1,6 @@
 import { listCredentials } from "../api/credentials";
 import { listForms } from "../api/forms";
+import { listDataTables } from "../api/dataTables";
 import { fetchAll } from "../api/page";
 import { listSnippets } from "../api/snippets";
 import { listProjectVariables, listWorkflowVariables } from "../api/variables";
@@ -16,6 +17,7 @@ export type List = keyof Resources;
 export const fetchList: { [Name in List]-?: (workflowId: number) => Promise<Resources[Name]> } = {
   credentials: () => fetchAll(listCredentials([])),
   forms: () => fetchAll(listForms),
+  dataTables: () => fetchAll(listDataTables),
   snippets: () => fetchAll(listSnippets("")),
   workflows: () => fetchAll(listWorkflows),
   workflowVariables: async (workflowId) => (workflowId ? listWorkflowVariables(workflowId) : []),
@@ -27,6 +29,7 @@ export const variableLists: List[] = ["workflowVariables", "projectVariables"];
 const listOfKind: Record<string, List> = {
   credential: "credentials",
   form: "forms",
+  "data-table": "dataTables",
   snippet: "snippets",
   workflow: "workflows",
 };

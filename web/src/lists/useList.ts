@@ -15,6 +15,7 @@ export const pageSize = 20;
 export function useList<Item, Filter extends string = never>(
   load: (query: Query, filters: Record<Filter, string>) => Promise<Page<Item>>,
   filterNames: Filter[] = [],
+  size = pageSize,
 ) {
   const route = useRoute();
   const { path } = route;
@@ -32,12 +33,11 @@ export function useList<Item, Filter extends string = never>(
   const total = ref(0);
   const loading = ref(true);
   const problem = ref("");
-  const pages = computed(() => Math.max(1, Math.ceil(total.value / pageSize)));
+  const pages = computed(() => Math.max(1, Math.ceil(total.value / size)));
   let question = 0;
   let typing = 0;
 
-  const fetchPage = () =>
-    load({ keyword: asked("search"), limit: pageSize, offset: (page.value - 1) * pageSize }, filters);
+  const fetchPage = () => load({ keyword: asked("search"), limit: size, offset: (page.value - 1) * size }, filters);
   const turnTo = (number: number) => askFor({ page: number > 1 ? String(number) : "" });
   const showAll = () => askFor(Object.fromEntries(["search", ...filterNames].map((name) => [name, ""])));
 

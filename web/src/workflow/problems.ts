@@ -1,5 +1,6 @@
 import { t } from "../state/language";
 import { connectionsOf } from "./connections";
+import { columnProblem, isBlankRow, isOfRows, missingId } from "./dataTables";
 import { begins, startNode, type Condition, type Node, type Workflow } from "./document";
 import { asText, expressionsIn, sourceOf } from "./expression";
 import { isJson } from "./json";
@@ -14,6 +15,7 @@ export type Problems = Map<string, string[]>;
 function isEmpty({ kind }: Setting, value: unknown): boolean {
   if (kind in tables) return readTable(tables[kind], asText(value))?.length === 0;
   if (typeof value === "string") return !value.trim();
+  if (isOfRows(kind) && Array.isArray(value)) return value.every(isBlankRow);
   // A condition that compares nothing.
   if (Array.isArray(value)) return value.every((part) => !asText(part?.value1 ?? part).trim());
   return value === undefined || value === null || (value === 0 && kind !== "number");
@@ -86,9 +88,13 @@ export function settingFault(node: Node, setting: Setting, scope: Scope): Fault 
   // Without a default in the project, a node that keeps to the default has no credential.
   const lacksCredential = choice && setting.kind === "credential" && Number(value) <= 0;
   if (lacksCredential || (setting.required && isEmpty(setting, value))) return { missing: true, text: "" };
-  const rest = unfinished(setting.kind, value);
+  const rest = unfinished(setting.kind, value) || missingId(setting.kind, value);
   if (rest) return { missing: true, text: rest };
-  const text = sourceProblem(node, setting, scope) || choice || misfit(setting.kind, value);
+  const text =
+    sourceProblem(node, setting, scope) ||
+    choice ||
+    columnProblem(node, setting, value, scope) ||
+    misfit(setting.kind, value);
   return text ? { missing: false, text } : undefined;
 }
 

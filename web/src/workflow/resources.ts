@@ -1,3 +1,4 @@
+import type { Column } from "../api/dataTables";
 import { t } from "../state/language";
 import { asText, expressionsIn } from "./expression";
 import type { Setting } from "./nodeTypes";
@@ -9,6 +10,7 @@ export interface Resources {
   workflows?: { id: number; name: string; enabled: boolean }[];
   forms?: { uid: string; name: string }[];
   snippets?: { id: number; filename: string; filepath: string; language: string }[];
+  dataTables?: { uid: string; name: string; columns: Column[] }[];
   workflowVariables?: { variableKey: string; variableValue: string }[];
   projectVariables?: { key: string; value: string }[];
 }
@@ -47,7 +49,7 @@ export function variableProblem(value: unknown, resources: Resources): string {
 
 // In words: what was chosen in a setting is gone, or can't be used.
 export function choiceProblem({ kind, choices = [] }: Setting, value: unknown, resources: Resources): string {
-  const { credentials, forms, snippets, workflows } = resources;
+  const { credentials, dataTables, forms, snippets, workflows } = resources;
   const text = asText(value);
   if (!text || expressionsIn(text).length > 0) return "";
   if (kind === "variable" && declared(resources)?.includes(text) === false)
@@ -56,6 +58,7 @@ export function choiceProblem({ kind, choices = [] }: Setting, value: unknown, r
     return t("mend.gone");
   if (kind === "snippet" && snippets?.some(({ filepath }) => filepath === text) === false) return t("mend.gone");
   if (kind === "form" && forms?.some(({ uid }) => uid === text) === false) return t("mend.gone");
+  if (kind === "data-table" && dataTables?.some(({ uid }) => uid === text) === false) return t("mend.gone");
   if (kind !== "workflow" || !workflows) return "";
   const child = workflows.find(({ id }) => id === Number(text));
   return !child ? t("mend.gone") : child.enabled ? "" : t("mend.child_off");

@@ -1,0 +1,160 @@
+// Data tables: filled from a file, edited like a spreadsheet, and written by a workflow.
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
+
+let page;
+
+withEditor(async ({ browser }) => (page = await browser.administrator()));
+
+const button = (name) => page.getByRole("button", { name, exact: true });
+const dialog = () => page.getByRole("dialog");
+const cell = (row, column) => page.locator("tbody tr").nth(row).locator("td").nth(column);
+const rowCount = () => page.locator("tbody tr").count();
+
+// The texts of the rows' first columns, once the server has answered.
+async function expectCells(column, texts) {
+  await page.waitForFunction(
+    ([at, wanted]) => {
+      const rows = [...document.querySelectorAll("tbody tr")];
+      return JSON.stringify(rows.map((row) => row.querySelectorAll("td")[at].innerText.trim())) === wanted;
+    },
+    [column, JSON.stringify(texts)],
+  );
+}
+
+async function importFile(name, content, replace = false) {
+  await button("Import").click();
+  await dialog()
+    .locator("input[type=file]")
+    .setInputFiles({ name, mimeType: "text/csv", buffer: Buffer.from(content) });
+  if (replace) await dialog().getByText("Replace all rows").click();
+  await dialog().getByRole("button", { name: "Import" }).click();
+}
+
+test("a new table takes its columns from a file, and a broken one changes nothing", async () => {
+  await page.goto("/#/data_table_list");
+  await expectVisible(page.getByText("There are no data tables yet."));
+  await button("New table").first().click();
+  await dialog().getByLabel("Name", { exact: true }).fill("Customers <b>");
+  await dialog().getByLabel("Column name").fill("email");
+  await dialog().getByText("No value twice").click();
+  await dialog().getByRole("button", { name: "Create" }).click();
+  await expectVisible(page.getByRole("heading", { name: "Customers <b>" }));
+  await expectVisible(page.getByText("This table is still empty."));
+
+  const rows = ["ada@example.com,12.5,yes,2025-03-15", "<i>alan</i>,3,no,2024-01-31 14:30", "grace@example.com,,yes,"];
+  await importFile("people.csv", ["email,orders,regular,since", ...rows].join("\n"));
+  await expectGone(dialog());
+  await expectCells(0, ["grace@example.com", "<i>alan</i>", "ada@example.com"]);
+  await expectCells(1, ["", "3", "12.5"]);
+  await expectCells(3, ["", "Jan 31, 2024, 2:30 PM", "Mar 15, 2025"]);
+
+  await importFile("people.csv", "email,orders\nada,1,2\n", true);
+  await expectVisible(dialog().getByText("In line 2 the number of values (3) differs"));
+  await page.keyboard.press("Escape");
+  await importFile("people.csv", "email\nada\nada\n", true);
+  await expectVisible(dialog().getByText("Each value may stand in “email” only once"));
+  await page.keyboard.press("Escape");
+  await expectGone(dialog());
+  await page.reload();
+  await expectCells(0, ["grace@example.com", "<i>alan</i>", "ada@example.com"]);
+});
+
+test("cells are edited by keyboard, and a value that doesn't fit is explained and kept", async () => {
+  await cell(0, 1).click();
+  await page.keyboard.type("7");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Space");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("12312026");
+  await page.keyboard.press("Enter");
+  await expectCells(3, ["Dec 31, 2026", "Jan 31, 2024, 2:30 PM", "Mar 15, 2025"]);
+
+  // The cursor has gone down a row; back to its number.
+  await page.keyboard.press("Home");
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.type("many");
+  await page.keyboard.press("Enter");
+  await expectVisible(page.getByText("“many” is no number."));
+  await page.keyboard.press("Escape");
+  await expectCells(1, ["7", "3", "12.5"]);
+
+  await page.keyboard.press("ArrowLeft");
+  await page.keyboard.type("ada@example.com");
+  await page.keyboard.press("Tab");
+  await expectVisible(page.getByText("Each value may stand in “email” only once"));
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("End");
+  await page.keyboard.type("!");
+  await page.keyboard.press("Enter");
+  await expectCells(0, ["grace@example.com", "ada@example.com!", "ada@example.com"]);
+  await page.reload();
+  await expectCells(0, ["grace@example.com", "ada@example.com!", "ada@example.com"]);
+  await expectCells(1, ["7", "3", "12.5"]);
+  await expectCells(2, ["No", "No", "Yes"]);
+});
+
+test("rows are added, filtered, chosen and deleted, columns added and removed", async () => {
+  await button("Row").click();
+  await expectVisible(page.locator("tbody tr:first-child td:focus"));
+  await page.keyboard.type("linus@example.com");
+  await page.keyboard.press("Enter");
+  await expectCells(0, ["linus@example.com", "grace@example.com", "ada@example.com!", "ada@example.com"]);
+
+  await rowAction(page, "orders", "Filter");
+  await choose(page, page.getByRole("combobox", { name: "Comparison" }), "at least");
+  await page.getByRole("spinbutton", { name: "Value" }).fill("7");
+  await expectCells(1, ["7", "12.5"]);
+  await page.reload();
+  await expectCells(1, ["7", "12.5"]);
+  await page.getByLabel("Choose all rows of this page").check();
+  await button("Delete").click();
+  await expectVisible(dialog().getByText("Delete the chosen rows (2)?"));
+  await dialog().getByRole("button", { name: "Delete" }).click();
+  await expectVisible(page.getByText("Nothing fits these filters."));
+  await button("Show all").click();
+  await expectCells(0, ["linus@example.com", "ada@example.com!"]);
+
+  await button("Column").click();
+  await dialog().getByLabel("Column name").fill("Orders");
+  await dialog().getByRole("button", { name: "Create" }).click();
+  await expectVisible(dialog().getByText("There is a column “Orders” already."));
+  await dialog().getByLabel("Column name").fill("city");
+  await dialog().getByRole("button", { name: "Create" }).click();
+  await expectVisible(page.getByRole("columnheader", { name: "city" }));
+  await rowAction(page, "since", "Delete column");
+  await dialog().getByRole("button", { name: "Delete" }).click();
+  await expectGone(page.getByRole("columnheader", { name: "since" }));
+  assert.equal(await rowCount(), 2);
+});
+
+test("a workflow writes into the table that its node has chosen", async () => {
+  await page.goto("/#/workflow/new");
+  await page
+    .getByRole("button", { name: /Start by hand/ })
+    .last()
+    .click();
+  await page.getByTitle("Add the next node").click();
+  await page.getByRole("searchbox", { name: "Search" }).fill("Add rows");
+  await page.keyboard.press("Enter");
+  await expectVisible(page.getByText("Choose a table first."));
+  await choose(page, page.getByRole("combobox", { name: "Data table" }), "Customers <b>");
+  await page.getByRole("textbox", { name: "email" }).fill("hedy@example.com");
+  await page.getByRole("textbox", { name: "regular" }).fill("true");
+  await button("Test").click();
+  await expectVisible(page.getByRole("button", { name: /^Add rows .*Done/ }));
+  await button("Save").click();
+  await expectVisible(page.getByRole("status").getByText("Saved", { exact: true }));
+
+  await page.goto("/#/data_table_list");
+  await page.getByRole("link", { name: "Customers <b>" }).click();
+  await expectCells(0, ["hedy@example.com", "linus@example.com", "ada@example.com!"]);
+  await expectCells(2, ["Yes", "No", "No"]);
+
+  await page.goto("/#/data_table_list");
+  await rowAction(page, "Customers <b>", "Delete");
+  await dialog().getByRole("button", { name: "Delete" }).click();
+  await expectVisible(page.getByText("There are no data tables yet."));
+});

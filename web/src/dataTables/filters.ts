@@ -1,0 +1,71 @@
+import type { Column, Condition } from "../api/dataTables";
+import { isRecord, parseJson } from "../workflow/json";
+import { allColumns, timeColumns } from "./columns";
+
+// The comparisons that the server knows, by the type of the column.
+const ordered = ["equals", "not_equals", "gt", "gte", "lt", "lte", "between", "is_null", "is_not_null"];
+const operators: Record<string, string[]> = {
+  string: ["contains", "equals", "not_equals", "is_empty", "is_not_empty", "is_null", "is_not_null"],
+  number: ordered,
+  boolean: ["is_true", "is_false", "is_null", "is_not_null"],
+  datetime: ["gte", "lte", "gt", "lt", "between", "equals", "not_equals", "is_null", "is_not_null"],
+};
+
+export const operatorsOf = (type: string): string[] => operators[type] ?? [];
+
+// The members that hold what an operator compares with.
+export const operandsOf = (operator: string): ("value" | "value2")[] =>
+  operator === "between" ? ["value", "value2"] : operator.startsWith("is_") ? [] : ["value"];
+
+export const typeOf = (columns: Column[], name: string): string =>
+  allColumns(columns).find((column) => column.name === name)?.type ?? "string";
+
+// The name of an operator in the catalogues. Times are earlier and later, not smaller and greater.
+export const operatorKey = (type: string, operator: string): string =>
+  `data_filters.${type === "datetime" && /^[gl]te?$/.test(operator) ? "time_" : ""}${operator}`;
+
+export const conditionOn = ({ name, type }: Column): Condition => ({
+  column: name,
+  operator: operatorsOf(type)[0],
+  value: "",
+  value2: "",
+});
+
+// The page's filters, as its address holds them. Times are narrowed by whole days there.
+export const operatorsOfDays = operatorsOf("datetime").filter((operator) => operator !== "not_equals");
+
+// One on a column that has gone is left out.
+export function readConditions(columns: Column[], text: string): Condition[] {
+  const read = parseJson(text);
+  const conditions: Condition[] = Array.isArray(read)
+    ? read.filter(isRecord).map((each) => ({ ...blankCondition, ...each }))
+    : [];
+  return conditions.filter(({ column }) => allColumns(columns).some(({ name }) => name === column));
+}
+
+const blankCondition = { column: "", operator: "", value: "", value2: "" };
+
+const isComplete = (condition: Condition): boolean =>
+  Boolean(condition.column && condition.operator) &&
+  operandsOf(condition.operator).every((operand) => condition[operand].trim());
+
+// The server compares with moments. Those of its own columns are meant in the time of this browser; in people's columns
+// a time has no zone.
+function withMoments(condition: Condition): Condition {
+  const isOwn = timeColumns.some(({ name }) => name === condition.column);
+  const moment = (day: string, time: string) =>
+    isOwn && day ? new Date(`${day}T${time}`).toISOString() : `${day} ${time}`;
+  const begin = (day: string) => moment(day, "00:00:00");
+  const end = (day: string) => moment(day, "23:59:59");
+  const { operator, value, value2 } = condition;
+  if (operator === "equals") return { ...condition, operator: "between", value: begin(value), value2: end(value) };
+  if (operator === "between") return { ...condition, value: begin(value), value2: end(value2) };
+  return { ...condition, value: operator === "gt" || operator === "lte" ? end(value) : begin(value) };
+}
+
+export const conditionsToSend = (columns: Column[], text: string): Condition[] =>
+  readConditions(columns, text)
+    .filter(isComplete)
+    .map((each) =>
+      typeOf(columns, each.column) === "datetime" && operandsOf(each.operator).length > 0 ? withMoments(each) : each,
+    );

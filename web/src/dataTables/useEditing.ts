@@ -1,0 +1,145 @@
+import { ElMessage } from "element-plus";
+import { onScopeDispose, type Ref } from "vue";
+import type { Column, Row } from "../api/dataTables";
+import { isOn, showCell, today, typedCell } from "./cells";
+import { useCursor, type Step } from "./useCursor";
+import type { Rows } from "./useRows";
+
+interface Options {
+  columns: Column[];
+  rows: Rows;
+  readOnly: boolean;
+}
+
+const steps: Record<string, Step> = {
+  ArrowUp: { rows: -1 },
+  ArrowDown: { rows: 1 },
+  ArrowLeft: { columns: -1 },
+  ArrowRight: { columns: 1 },
+  PageUp: { rows: -10 },
+  PageDown: { rows: 10 },
+  Home: { columns: -Infinity },
+  End: { columns: Infinity },
+};
+
+// What keys, pointer and clipboard do to the cells of a grid, as in a spreadsheet.
+export function useEditing(options: Options, body: Ref<HTMLElement | null>, pick: (row: number) => void) {
+  const { items } = options.rows.list;
+  const cursor = useCursor(body, () => ({ rows: items.value.length, columns: options.columns.length }));
+  const { at, typed } = cursor;
+
+  const here = (): [Row, Column] => [items.value[at.row], options.columns[at.column]];
+
+  // Without a text, the field begins with what the cell holds.
+  function edit(text?: string) {
+    const [row, { name, type }] = here();
+    if (type === "boolean") return;
+    const cell = row.cells[name];
+    const begin = type === "datetime" && !cell && !options.readOnly ? today() : typedCell(type, cell);
+    typed.value = text ?? options.rows.refusalOf(row, name)?.typed ?? begin;
+  }
+
+  async function write(text: string) {
+    const [row, column] = here();
+    const reason = await options.rows.write(row, column, text);
+    if (!reason) return;
+    // Back to what was refused, unless somebody is typing elsewhere by now.
+    const index = items.value.findIndex(({ id }) => id === row.id);
+    if (typed.value === undefined && index >= 0) void cursor.goTo(index, options.columns.indexOf(column));
+    else ElMessage.error(reason);
+  }
+
+  function toggle() {
+    const [row, { name }] = here();
+    void write(isOn(row.cells[name]) ? "0" : "1");
+  }
+
+  function finish(text: string, { rows = 0, columns = 0 }: Step = {}) {
+    const [row, { name, type }] = here();
+    typed.value = undefined;
+    const changed = text !== typedCell(type, row.cells[name]) || options.rows.refusalOf(row, name);
+    if (changed && !options.readOnly) void write(text);
+    if (rows) void cursor.move({ rows });
+    else if (columns && !cursor.advance(columns)) void cursor.show();
+  }
+
+  function cancel() {
+    options.rows.forget(here()[0], here()[1].name);
+    typed.value = undefined;
+    if (body.value?.contains(document.activeElement)) void cursor.show();
+  }
+
+  // Tab goes through the cells. After Escape it leaves the table, so nobody is caught in it.
+  let leaving = false;
+
+  // Whether the key means something here.
+  function take({ key, shiftKey, altKey }: KeyboardEvent, command: boolean): boolean {
+    const { type } = options.columns[at.column];
+    const mayWrite = !options.readOnly;
+    const far = (by?: number) => by && by * (command ? Infinity : 1);
+    if (key === "Tab") return !leaving && cursor.advance(shiftKey ? -1 : 1);
+    leaving = key === "Escape";
+    if (leaving) cancel();
+    else if (command && key === "Home") void cursor.goTo(0, 0);
+    else if (command && key === "End") void cursor.goTo(Infinity, Infinity);
+    else if (key in steps) void cursor.move({ rows: far(steps[key].rows), columns: far(steps[key].columns) });
+    else if (key === " " && shiftKey && mayWrite) pick(at.row);
+    else if (type === "boolean" && mayWrite && [" ", "Enter"].includes(key)) toggle();
+    else if (key === "Enter" || key === "F2") edit();
+    else if (["Delete", "Backspace"].includes(key) && mayWrite) void write("");
+    else {
+      // The letter itself goes into the field, which has the focus by then. A date is changed part by part.
+      if (key.length === 1 && !command && !altKey && mayWrite) edit(type === "datetime" ? undefined : "");
+      return false;
+    }
+    return true;
+  }
+
+  function press(event: KeyboardEvent) {
+    if (event.target instanceof HTMLTableCellElement && take(event, event.ctrlKey || event.metaKey))
+      event.preventDefault();
+  }
+
+  const cellOf = ({ target }: Event) => (target as Element).closest<HTMLTableCellElement>("td:not(.fixed)");
+
+  function enter(event: FocusEvent) {
+    const cell = cellOf(event);
+    if (!cell || cell !== event.target) return;
+    leaving = false;
+    at.row = (cell.parentElement as HTMLTableRowElement).sectionRowIndex;
+    at.column = cell.cellIndex - 1;
+  }
+
+  // A second click on a cell edits it, also by finger. A switch turns at the first.
+  let again = false;
+  const touch = (event: MouseEvent) => void (again = cellOf(event) === document.activeElement);
+
+  function click(event: MouseEvent) {
+    if (!cellOf(event) || typed.value !== undefined) return;
+    if (!(event.target as Element).closest(".switch")) return void (again && edit());
+    if (!options.readOnly) toggle();
+  }
+
+  const holdsFocus = () => body.value?.contains(document.activeElement) && typed.value === undefined;
+
+  function copy(event: ClipboardEvent) {
+    if (!holdsFocus() || getSelection()?.isCollapsed === false) return;
+    const [row, { name, type }] = here();
+    event.clipboardData?.setData("text/plain", showCell(type, row.cells[name]));
+    event.preventDefault();
+  }
+
+  function paste(event: ClipboardEvent) {
+    if (!holdsFocus() || options.readOnly) return;
+    // Spreadsheets put a line break behind a copied cell.
+    void write((event.clipboardData?.getData("text/plain") ?? "").replace(/\r?\n$/, ""));
+    event.preventDefault();
+  }
+
+  const listening = new AbortController();
+  document.addEventListener("copy", copy, { signal: listening.signal });
+  document.addEventListener("paste", paste, { signal: listening.signal });
+  onScopeDispose(() => listening.abort());
+
+  return { at, typed, goTo: cursor.goTo, finish, cancel, press, enter, touch, click };
+}

@@ -1,0 +1,78 @@
+import { reactive } from "vue";
+import { addRow, changeCell, deleteRows, listRows, type Cell, type Column, type Row } from "../api/dataTables";
+import { explain } from "../api/explain";
+import { useList } from "../lists/useList";
+import { readCell } from "./cells";
+import { conditionsToSend } from "./filters";
+
+export const rowsOnPage = 50;
+
+// A value that the server or its column has refused: it stays in its cell, with the reason, until it is mended.
+export interface Refusal {
+  typed: string;
+  reason: string;
+}
+
+// The rows of a data table, one page at a time, and what people do to them.
+export function useRows(uid: string, columns: () => Column[]) {
+  const list = useList(
+    (query, { where }) => listRows(uid, conditionsToSend(columns(), where), query),
+    ["where"],
+    rowsOnPage,
+  );
+  const refusals = reactive(new Map<string, Refusal>());
+  const keyOf = (id: number, column: string) => `${id} ${column}`;
+  const refusalOf = (row: Row, column: string) => refusals.get(keyOf(row.id, column));
+
+  const find = (id: number) => list.items.value.find((row) => row.id === id);
+  const put = (id: number, cells: Record<string, Cell>) => {
+    const row = find(id);
+    if (row) list.change(row, { id, cells: { ...row.cells, ...cells } });
+  };
+  const now = () => new Date().toISOString();
+
+  // One after the other, so that of two changes to a cell the later one stays.
+  let saving: Promise<unknown> = Promise.resolve();
+
+  // The cell shows what was typed at once. Resolves to the reason when it was refused.
+  async function write({ id, cells }: Row, { name, type }: Column, typed: string): Promise<string> {
+    const before = cells[name] ?? null;
+    let cell = before;
+    refusals.delete(keyOf(id, name));
+    try {
+      cell = readCell(type, typed, before);
+      if (cell === before) return "";
+      put(id, { [name]: cell });
+      const saved = saving.then(() => changeCell(uid, id, name, cell));
+      saving = saved.catch(() => {});
+      await saved;
+      put(id, { updatedAt: now() });
+      return "";
+    } catch (error) {
+      if (find(id)?.cells[name] === cell) put(id, { [name]: before });
+      const reason = explain(error);
+      refusals.set(keyOf(id, name), { typed, reason });
+      return reason;
+    }
+  }
+
+  const forget = ({ id }: Row, column: string) => refusals.delete(keyOf(id, column));
+
+  // At the top, where the newest rows are, also while a filter would hide it.
+  async function add() {
+    const id = await addRow(uid);
+    if (list.page.value > 1) return list.turnTo(1);
+    list.items.value = [{ id, cells: { createdAt: now(), updatedAt: now() } }, ...list.items.value];
+    ++list.total.value;
+  }
+
+  async function remove(ids: number[]) {
+    await saving;
+    await deleteRows(uid, ids);
+    await list.refresh();
+  }
+
+  return { list, refusalOf, write, forget, add, remove };
+}
+
+export type Rows = ReturnType<typeof useRows>;

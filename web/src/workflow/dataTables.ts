@@ -1,0 +1,41 @@
+import type { Column } from "../api/dataTables";
+import { allColumns } from "../dataTables/columns";
+import { t } from "../state/language";
+import { asText, expressionsIn } from "./expression";
+import { isRecord } from "./json";
+import { findType, type Setting } from "./nodeTypes";
+import type { Node } from "./document";
+import type { Resources } from "./resources";
+
+// The settings of nodes that work on a data table: the table itself, and lists of rows or conditions that name its
+// columns.
+
+export const isOfRows = (kind: string): boolean => kind.startsWith("data-rows");
+export const isTableList = (kind: string): boolean => isOfRows(kind) || kind === "data-filters";
+
+// The columns of the table that a node has chosen, if it is known.
+export function columnsFor({ template, parameters }: Node, { dataTables }: Resources): Column[] | undefined {
+  const key = findType(template)?.settings?.find(({ kind }) => kind === "data-table")?.key ?? "";
+  return dataTables?.find(({ uid }) => uid === parameters[key])?.columns;
+}
+
+const isBlank = (value: unknown) => !asText(value).trim();
+
+export const isBlankRow = (row: unknown): boolean => !isRecord(row) || Object.values(row).every(isBlank);
+
+// In words: a row to change has no id.
+export function missingId(kind: string, rows: unknown): string {
+  if (kind !== "data-rows-by-id" || !Array.isArray(rows)) return "";
+  const at = rows.findIndex((row) => isBlank(row?.id));
+  return at < 0 ? "" : t("data_rows.no_id", { number: at + 1 });
+}
+
+// In words: the table doesn't have a column that the setting names.
+export function columnProblem(node: Node, { kind }: Setting, value: unknown, resources: Resources): string {
+  const columns = columnsFor(node, resources);
+  if (!columns || !isTableList(kind) || !Array.isArray(value)) return "";
+  const known = allColumns(columns).map(({ name }) => name.toLowerCase());
+  const named = value.filter(isRecord).flatMap((entry) => (isOfRows(kind) ? Object.keys(entry) : asText(entry.column)));
+  const missing = named.find((name) => name && expressionsIn(name).length === 0 && !known.includes(name.toLowerCase()));
+  return missing ? t("data_rows.no_column", { name: missing }) : "";
+}
