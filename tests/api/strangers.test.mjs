@@ -67,6 +67,8 @@ test("only these routes are open without signing in", () => {
       .sort(),
     [
       "GET /v1/api/:user/:module/:function",
+      "GET /v1/auth/github/callback",
+      "GET /v1/auth/github/login",
       "GET /v1/webhook/callback/:callback_id",
       "GET /v1/webhook/email_approval/:data",
       "GET /v1/webhook/email_approval_info/:approvalId",
@@ -77,6 +79,8 @@ test("only these routes are open without signing in", () => {
       "POST /v1/webhook/callback/:callback_id",
       "POST /v1/webhook/sync-api/:token",
       "POST /v1/workflow/mcp/:token",
+      "POST /v1/workflow_template/detail",
+      "POST /v1/workflow_template/list",
     ],
   );
 });

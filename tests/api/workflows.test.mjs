@@ -333,8 +333,8 @@ test("the examples can be imported and do what they show", async () => {
   const folder = new URL("../../web/public/examples/", import.meta.url);
   const examples = readdirSync(folder).map((file) => JSON.parse(readFileSync(new URL(file, folder), "utf8")));
   assert.equal(examples.length, 16);
-  // Their kinds of nodes don't exist yet.
-  const later = ["Approval", "rsyslog monitor"];
+  // Its kind of start doesn't exist yet.
+  const later = ["rsyslog monitor"];
   const outputs = {
     "Async API": "2 x tea",
     Delay: "two seconds later",
