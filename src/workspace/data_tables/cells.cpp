@@ -4,6 +4,7 @@
 
 #include <chrono>
 
+#include "engine/date_time.h"
 #include "engine/number.h"
 
 namespace workspace {
@@ -30,14 +31,15 @@ std::string_view Cut(std::string_view& text, std::size_t length) {
 // UTC. Empty when the text is no time.
 std::string ShownTime(std::string_view text) {
     std::string shown(Cut(text, kDateLength));
-    if (!Fits(shown, "0000-00-00")) return {};
-    if (text.empty()) return shown + "T00:00:00Z";
+    if (text.empty()) text = " 00:00";
     if (const char separator = Cut(text, 1)[0]; separator != ' ' && separator != 'T') return {};
     const std::string_view minutes = Cut(text, 5);
     if (!Fits(minutes, "00:00")) return {};
-    shown.append("T").append(minutes);
+    shown.append(" ").append(minutes);
     if (Fits(text.substr(0, 3), ":00")) shown += Cut(text, 3);
     else shown += ":00";
+    if (!engine::ParseDateTime(shown)) return {};  // such as "2026-02-30"
+    shown[kDateLength] = 'T';
     if (text.starts_with('.')) {
         const std::size_t end = std::min(text.find_first_not_of("0123456789", 1), text.size());
         std::string_view fraction = Cut(text, end);

@@ -104,17 +104,24 @@ json::Value DataTables::WriteOnce(const std::string& step, const std::string& pr
         const std::lock_guard lock(mutex_);
         stored.swap(stored_steps_);
     }
-    return Guarded([&] {
-        return Database().Write([&](storage::Connection& connection) {
-            for (const std::string& old : stored) connection.Delete<DataTableStep>("where step=?", old);
-            if (const auto done = connection.Find<DataTableStep>("where step=?", step))
-                return json::Parse(done->result);
-            const json::Value result = Change(connection, project, uid, work);
-            DataTableStep written{.step = step, .result = json::Text(result)};
-            connection.Insert(written);
-            return result;
+    try {
+        return Guarded([&] {
+            return Database().Write([&](storage::Connection& connection) {
+                for (const std::string& old : stored) connection.Delete<DataTableStep>("where step=?", old);
+                if (const auto done = connection.Find<DataTableStep>("where step=?", step))
+                    return json::Parse(done->result);
+                const json::Value result = Change(connection, project, uid, work);
+                DataTableStep written{.step = step, .result = json::Text(result)};
+                connection.Insert(written);
+                return result;
+            });
         });
-    });
+    } catch (...) {
+        // Their rows are still there.
+        const std::lock_guard lock(mutex_);
+        stored_steps_.insert(stored_steps_.end(), stored.begin(), stored.end());
+        throw;
+    }
 }
 
 void DataTables::ForgetStep(std::string step) {

@@ -33,9 +33,9 @@ protected:
     void Import(const std::string& uid, std::string_view csv, bool overwrite = false) {
         tables_->Write("p", uid, [&](OpenDataTable& table) { ImportDataTableRows(table, ReadCsv(csv), overwrite); });
     }
-    OpenDataTable::RowPage Page(const std::string& uid, std::string_view filters = "[]") {
+    OpenDataTable::RowPage Page(const std::string& uid, std::string_view filters = "[]", std::int64_t limit = 100) {
         return tables_->Read("p", uid, [&](OpenDataTable& table) {
-            return table.GetDataTableRows(100, 0, ReadRowFilters(json::Parse(filters)));
+            return table.GetDataTableRows(limit, 0, ReadRowFilters(json::Parse(filters)));
         });
     }
     // Each row without its times, newest first.
@@ -65,10 +65,10 @@ protected:
 TEST_F(DataTablesTest, KeepsRowsOfEveryType) {
     const auto uid = Create({"name:string", "amount:number", "paid:boolean", "due:datetime"});
     Add(uid, R"({"name": "Ada", "amount": 1234567.5, "paid": true, "due": "2026-03-02 09:05+01:00"})");
-    Add(uid, R"({"amount": "20000000", "NAME": 7})");
+    Add(uid, R"({"amount": "20000000", "NAME": 7, "due": "2026-02-30"})");
     Add(uid, R"({"amount": "none", "due": "soon", "paid": null})");
     EXPECT_EQ(Rows(uid), R"([{"id":3,"name":null,"amount":"none","paid":null,"due":"soon"},)"
-                         R"({"id":2,"name":"7","amount":"20000000","paid":null,"due":null},)"
+                         R"({"id":2,"name":"7","amount":"20000000","paid":null,"due":"2026-02-30"},)"
                          R"({"id":1,"name":"Ada","amount":"1234567.5","paid":"1","due":"2026-03-02T09:05:00+01:00"}])");
 
     Open();
@@ -115,7 +115,9 @@ TEST_F(DataTablesTest, ConditionsFollowTheColumnsType) {
         {R"("age","operator":"equals","value":"5.0")", "1"},
         {R"("age","operator":"gt","value":18)", "2"},
         {R"("age","operator":"lt","value":"100")", "2 1"},
+        {R"("age","operator":"lt","value":"")", ""},
         {R"("age","operator":"between","value":5,"value2":20)", "2 1"},
+        {R"("age","operator":"between","value":5)", ""},
         {R"("here","operator":"is_true")", "1"},
         {R"("here","operator":"is_false")", "4 3 2"},
         {R"("born","operator":"gt","value":"2020-06-01")", "2"},
@@ -179,6 +181,15 @@ TEST_F(DataTablesTest, OneWriteIsDoneWhollyOrNotAtAll) {
     EXPECT_EQ(Columns(uid), R"([{"name":"name","type":"string","unique":true}])");
 }
 
+TEST_F(DataTablesTest, APageOfSmallRowsCanBeTooLarge) {
+    const auto uid = Create({});
+    std::string rows = "a\n";
+    for (int row = 0; row < 100'000; ++row) rows += "1\n";
+    Import(uid, rows);
+    EXPECT_EQ(Page(uid, "[]", 1000).rows.size(), 1000u);
+    EXPECT_NE(FailureOf([&] { Page(uid, "[]", 100'000); }), "");
+}
+
 TEST_F(DataTablesTest, BelongsToItsProject) {
     const auto uid = Create({"a:string"});
     Add(uid, "{}");
@@ -237,6 +248,7 @@ TEST_F(DataTablesTest, AStepIsDoneOnceEvenIfItIsRepeatedAfterARestart) {
     EXPECT_EQ(step("run#1"), "1");
     EXPECT_EQ(step("run#2"), "2");
     tables_->ForgetStep("run#1");
+    EXPECT_NE(FailureOf([&] { tables_->WriteOnce("run#4", "q", uid, {}); }), "");
     EXPECT_EQ(step("run#3"), "3");
     EXPECT_EQ(step("run#1"), "4");
 }

@@ -17,7 +17,7 @@ constexpr std::size_t kMaxColumns = 1990;
 constexpr std::size_t kMaxBoundIds = 10'000;
 // A page is held whole, more than once.
 constexpr std::size_t kMaxPageBytes = std::size_t(64) << 20;
-constexpr std::size_t kBytesOfCell = 64;  // beside its text
+constexpr std::size_t kBytesOfCell = 200;  // beside its text: its name, its place, and both again in the answer
 
 std::string_view SqlType(std::string_view type) {
     if (type == "number") return "real";
@@ -65,8 +65,9 @@ OpenDataTable::RowPage OpenDataTable::GetDataTableRows(std::int64_t limit, std::
         int place = 3;
         for (const DataTableColumn& column : columns_) {
             const json::Value& cell = row.emplace(column.name, ShownCell(*rows, place++, column.type)).first->value();
-            bytes += kBytesOfCell + (cell.is_string() ? cell.get_string().size() : 0);
+            bytes += cell.is_string() ? cell.get_string().size() : 0;
         }
+        bytes += row.size() * kBytesOfCell;
         if (bytes > kMaxPageBytes) base::ThrowInvalid("these rows are more than 64 MB: ask for fewer at once");
     }
     return page;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/values.h"
+#include "engine/number.h"
 #include "storage/connection.h"
 #include "workspace/data_tables/data_table.h"
 
@@ -35,7 +37,7 @@ std::optional<Operand> FindOperand(const std::string& key, const std::vector<Dat
     return Operand{QuotedName(column->name), column->type};
 }
 
-bool IsComparable(const Operand& operand) { return operand.type == "number" || operand.IsTime(); }
+bool IsNumber(std::string_view text) { return engine::ToNumber(base::Trim(text)).has_value(); }
 
 // "" when the column's type doesn't take the operator.
 std::string Condition(const Operand& operand, const RowFilter& filter, std::vector<std::string>& values) {
@@ -57,19 +59,22 @@ std::string Condition(const Operand& operand, const RowFilter& filter, std::vect
             return column + " like ? escape '!'";
         }
     }
-    if (word == "between" && IsComparable(operand)) {
-        values.insert(values.end(), {filter.value, filter.value2});
+    const bool is_between = word == "between";
+    const auto comparison = std::ranges::find(kComparisons, word, &Comparison::word);
+    if (!is_between && comparison == std::end(kComparisons)) return {};
+    const bool by_size = is_between || word.starts_with("gt") || word.starts_with("lt");
+    if (by_size && !operand.IsTime() && operand.type != "number") return {};
+    // For SQLite every text is greater than every number: that of an empty cell, and that of a missing value.
+    const bool only_numbers = by_size && operand.type == "number";
+    if (only_numbers && !(IsNumber(filter.value) && (!is_between || IsNumber(filter.value2)))) return "0";
+
+    values.push_back(filter.value);
+    if (is_between) {
+        values.push_back(filter.value2);
         return fmt::format("{0} between {1} and {1}", operand.Compared(), operand.Placeholder());
     }
-    const auto comparison = std::ranges::find(kComparisons, word, &Comparison::word);
-    if (comparison == std::end(kComparisons)) return {};
-    const bool by_size = word.starts_with("gt") || word.starts_with("lt");
-    if (by_size && !IsComparable(operand)) return {};
-    values.push_back(filter.value);
-    std::string condition = operand.Compared() + std::string(comparison->sql) + operand.Placeholder();
-    // For SQLite every text, such as that of an empty cell, is greater than every number.
-    if (by_size && operand.type == "number") condition += fmt::format(" and typeof({})<>'text'", column);
-    return condition;
+    const std::string condition = operand.Compared() + std::string(comparison->sql) + operand.Placeholder();
+    return only_numbers ? fmt::format("{} and typeof({})<>'text'", condition, column) : condition;
 }
 
 std::string TextOf(const json::Value& value) {
