@@ -55,9 +55,17 @@ test("a person from GitHub gets an account, once, and is signed in", async () =>
   assert.equal(query(server, "select count(*) from project where user='gh_ada'"), "1");
 });
 
+test("another tab may open the sign-in page meanwhile", async () => {
+  const ada = person(server, { Project: "0" });
+  const away = await ada.send("GET", "/v1/auth/github/login");
+  const state = new URL(away.headers.location).searchParams.get("state");
+  assert.equal((await comeBack(ada, "ada", state)).status, 301);
+});
+
 test("a refused code, a foreign state and a disabled account sign nobody in", async () => {
   const eve = person(server, { Project: "0" });
   assert.equal(errorOf(await comeBack(eve, "bad")).code, "requestError.invalidParams");
+  assert.equal(errorOf(await comeBack(eve, "eve;bob")).message, "fail to get github name");
   assert.equal(errorOf(await comeBack(eve, "mallory", "0".repeat(32))).message, "github oauth error");
   assert.equal(query(server, "select count(*) from user where name='gh_mallory'"), "0");
 
@@ -66,4 +74,16 @@ test("a refused code, a foreign state and a disabled account sign nobody in", as
   assert.equal(errorOf(await comeBack(eve, "bob")).code, "permissionDenied");
   assert.equal((await eve.post("/v1/user/info")).error.code, "loginVerificationError");
   assert.doesNotMatch(server.output, /s#cret|token ada/);
+});
+
+test("without both settings GitHub lets nobody in", async (t) => {
+  const settings = [`GithubUrl = ${github.url}`, `GithubApiUrl = ${github.url}`, "GithubClientID = app&1"].join("\n");
+  const closed = await startServer({ settings });
+  t.after(closed.stop);
+  const eve = person(closed, { Project: "0" });
+  eve.cookie = "quenrift_github=mine";
+  const before = github.requests.length;
+  for (const path of ["login", "callback?code=eve&state=mine"])
+    assert.equal(errorOf(await eve.send("GET", `/v1/auth/github/${path}`)).message, "NOT ENABLE");
+  assert.equal(github.requests.length, before);
 });

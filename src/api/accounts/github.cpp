@@ -25,6 +25,7 @@ BOOST_DESCRIBE_STRUCT(GithubAnswer, (), (code, state))
 namespace {
 
 constexpr char kStateCookie[] = "quenrift_github";
+constexpr std::size_t kStateBytes = 16;
 constexpr std::chrono::seconds kTimeout{10};
 
 struct Token {
@@ -55,6 +56,10 @@ T Fetch(http::Client& client, std::string url, const std::string& authorization 
     return record;
 }
 
+bool IsState(std::string_view text) {
+    return text.size() == 2 * kStateBytes && text.find_first_not_of("0123456789abcdef") == text.npos;
+}
+
 http::Response Redirect(const std::string& address) {
     http::Response response{.status = 301};
     response.headers.Add("Location", address);
@@ -66,10 +71,12 @@ http::Response Redirect(const std::string& address) {
 }  // namespace
 
 void GithubApi::Register(Routes& routes) {
-    routes.Get("/auth/github/login", Right::Public, [this](const Caller& caller, const Reply& reply) {
-        if (!settings_.HasGithubSignIn()) base::ThrowInvalid("NOT ENABLE");
-        // The cookie binds GitHub's answer to this browser, so that nobody signs others in under a foreign name.
-        const std::string state = base::RandomHex(16);
+    const auto login = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
+        NeedSetting();
+        // The cookie binds GitHub's answer to this browser, so that nobody signs others in under a foreign name. Its
+        // tabs share it: one that opens the sign-in page must not spoil the way back of another.
+        std::string state(request.Cookie(kStateCookie));
+        if (!IsState(state)) state = base::RandomHex(kStateBytes);
         http::Response response = Redirect(fmt::format(
             "{}/login/oauth/authorize?client_id={}&redirect_uri={}&state={}", settings_.githubUrl,
             http::EncodePercent(settings_.githubClientId), http::EncodePercent(settings_.githubCallback), state));
@@ -77,16 +84,22 @@ void GithubApi::Register(Routes& routes) {
                                                        "SameSite=Lax{}",
                                                        kStateCookie, state, caller.secure ? "; Secure" : ""));
         reply.SendRaw(std::move(response));
-    });
+    };
+    routes.Get("/auth/github/login", Right::Public, login);
 
     const auto callback = [this](const Caller& caller, const http::Request& request, const GithubAnswer& answer,
                                  const Reply& reply) {
+        NeedSetting();
         const std::string_view state = request.Cookie(kStateCookie);
         if (state.empty() || !base::SameSecret(state, answer.state)) base::ThrowInvalid("github oauth error");
         SignIn(caller, answer, reply);
     };
     const RouteOptions options{Right::Public, {.signIn = true}};
     routes.Get("/auth/github/callback", options, callback);
+}
+
+void GithubApi::NeedSetting() const {
+    if (!settings_.HasGithubSignIn()) base::ThrowInvalid("NOT ENABLE");
 }
 
 void GithubApi::SignIn(const Caller& caller, const GithubAnswer& answer, const Reply& reply) {
@@ -107,9 +120,9 @@ void GithubApi::SignIn(const Caller& caller, const GithubAnswer& answer, const R
     } catch (const base::Error& error) {
         throw base::Error(kInvalidParams, "github oauth error", error.what());
     }
-    if (person.login.empty()) base::ThrowInvalid("fail to get github name");
-
     const std::string name = "gh_" + person.login;
+    if (person.login.empty() || !accounts::Users::IsValidName(name)) base::ThrowInvalid("fail to get github name");
+
     auto user = users_.GetUser(name);
     if (!user) {
         users_.AddOrUpdateUser({.name = name,

@@ -27,6 +27,7 @@ public:
     void Register(Routes& routes);
 
 private:
+    void NeedSetting() const;
     void SignIn(const Caller& caller, const GithubAnswer& answer, const Reply& reply);
 
     const config::CmdFlag& settings_;
