@@ -89,3 +89,30 @@ test("a copy is the person's own: off, with a new address and a new secret", asy
   assert.match(parameters.header_token, /^[0-9a-f]{32}$/);
   assert.equal(query(server, "select clone from workflow_template where template_id=2"), "8");
 });
+
+test("a slow service holds up neither other requests nor the end of the server", async () => {
+  const slow = await startService(async ({ path, body }) => {
+    await pause(path.endsWith("/list") && JSON.parse(body).keyword === "quick" ? 0 : 3000);
+    const list = Array.from({ length: 10 }, (_, at) => entry(at + 1));
+    return { response: path.endsWith("/list") ? { total: 10, list } : { ...entry(1), appTemplates: "", apps: "{}" } };
+  });
+  const other = await startServer({ settings: `TemplateServiceUrl = ${slow.url}` });
+  try {
+    const stranger = person(other);
+    const ask = (keyword) => stranger.post("/v1/workflow_template/list", { keyword });
+    const questions = Promise.allSettled(Array.from({ length: 300 }, (_, at) => ask(`${at}`)));
+    await pause(500);
+    let begin = Date.now();
+    await administrator(other);
+    assert.ok(Date.now() - begin < 2000, "nobody can sign in meanwhile");
+    await questions;
+
+    assert.equal((await ask("quick")).total, 10);
+    begin = Date.now();
+    assert.equal(await other.end(), 0);
+    assert.ok(Date.now() - begin < 7000, "the server waits for all copies");
+  } finally {
+    await other.stop();
+    await slow.stop();
+  }
+});

@@ -41,6 +41,8 @@ T TemplateService::Ask(const std::string& path, const json::Value& question) {
     };
     if (const auto known = answers_.Find(key)) return read(*known);
     if (Clock::now() < unreachable_until_.load()) base::ThrowInternal("the template service was unreachable just now");
+    if (!calls_.try_acquire()) base::ThrowInternal("the template service has too many questions to answer");
+    const std::shared_ptr<void> call(&calls_, [this](void*) { calls_.release(); });
 
     http::Outgoing request{
         .method = "POST", .url = address_ + path, .body = body, .timeLimit = kTimeout, .sizeLimit = kMaxAnswerBytes};

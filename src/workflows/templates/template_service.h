@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <semaphore>
 #include <string>
 
 #include "accounts/page.h"
@@ -12,8 +13,8 @@
 
 namespace workflows {
 
-// The server from which templates come. Anybody may look at templates, so its answers are reused for a minute, and
-// after a failure it is left alone for a while.
+// The server from which templates come. Anybody may look at templates, so its answers are reused for a minute, few
+// threads wait for it at once, and after a failure it is left alone for a while.
 class TemplateService {
 public:
     // `address` may be empty: there is no such service.
@@ -33,6 +34,7 @@ private:
     http::Client& client_;
     const std::string address_;
     base::TtlCache answers_{200, std::chrono::minutes(1)};
+    std::counting_semaphore<> calls_{16};
     std::atomic<Clock::time_point> unreachable_until_ = Clock::time_point();
 };
 

@@ -37,10 +37,17 @@ accounts::Page<WorkflowTemplateDesc> Templates::GetWorkflowTemplateList(const Te
     } catch (const base::Error&) {
         return GetLocalList(query);
     }
-    copying_.Post([this, listed = page.list] {
-        for (const WorkflowTemplateDesc& entry : listed) AddOrUpdateWorkflowTemplate(entry);
-    });
+    Copy(page.list);
     return page;
+}
+
+// One page at a time, however often people list: what is left out comes with a later list.
+void Templates::Copy(const std::vector<WorkflowTemplateDesc>& listed) {
+    if (is_copying_.exchange(true)) return;
+    const std::shared_ptr<void> end(this, [this](void*) { is_copying_ = false; });
+    // A job for each, since the end of the server waits for the running one.
+    for (const WorkflowTemplateDesc& entry : listed)
+        copying_.Post([this, end, entry] { AddOrUpdateWorkflowTemplate(entry); });
 }
 
 accounts::Page<WorkflowTemplateDesc> Templates::GetLocalList(const TemplateQuery& query) {

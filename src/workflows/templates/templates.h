@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <vector>
 
@@ -26,10 +27,12 @@ public:
 
 private:
     accounts::Page<WorkflowTemplateDesc> GetLocalList(const TemplateQuery& query);
+    void Copy(const std::vector<WorkflowTemplateDesc>& listed);
     void AddOrUpdateWorkflowTemplate(const WorkflowTemplateDesc& listed);
 
     storage::Databases& databases_;
     TemplateService service_;
+    std::atomic<bool> is_copying_ = false;
     base::Workers copying_{"workflow templates", 1};
 };
 
