@@ -201,7 +201,7 @@ test("by keyboard alone, old runs are set to go after a week", async () => {
   await page.getByRole("link", { name: "Execution" }).press("Enter");
   await expectVisible(button("Clean up old runs"));
   // The focus is at the top of the new page, before the link about the first password.
-  await press("Tab", "Tab", "Enter");
+  await press("Tab", "Tab", "Tab", "Enter");
   await page.getByRole("checkbox", { disabled: false }).press("Space");
   await press("Tab", "0", "Enter");
   await expectVisible(page.getByText("Enter a whole number of days"));
