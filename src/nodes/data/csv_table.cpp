@@ -12,6 +12,8 @@
 namespace nodes {
 namespace {
 
+constexpr std::size_t kMaxBytes = std::size_t(256) << 20;
+
 // Collects the cells while the text is read: a list of a million rows never lies in memory as values. Numbers keep the
 // digits that they were written with.
 class Reader {
@@ -192,25 +194,35 @@ std::string CsvTable::File() const {
 }
 
 std::string CsvTable::RowsFor(const std::vector<std::string>& columns) const {
+    std::multimap<std::string_view, std::size_t> places;
+    for (std::size_t at = 0; at < columns.size(); ++at) places.emplace(columns[at], at);
     std::vector<std::size_t> position;
     for (const std::string& name : columns_) {
-        const auto found = std::ranges::find(columns, name);
-        if (found == columns.end())
+        const auto found = places.lower_bound(name);
+        if (found == places.end() || found->first != name)
             base::ThrowInvalid("the file has no column \"" + name + "\"",
                                base::Because("no_column").At("content").With("value", name));
-        position.push_back(static_cast<std::size_t>(found - columns.begin()));
+        position.push_back(found->second);
+        // Two columns may have one name, as those of {"a/b": 1, "a": {"b": 2}}.
+        places.erase(found);
     }
     std::string lines;
+    std::vector<std::string_view> cells(columns.size());
     for (const auto& row : rows_) {
-        std::vector<std::string_view> cells(columns.size());
+        // Rows without common members make a table with the square of their number of cells.
+        if (lines.size() > kMaxBytes) base::ThrowInvalid("the table is larger than 256 MB");
         for (const auto& [column, text] : row) cells[position[static_cast<std::size_t>(column)]] = text;
         AppendLine(lines, cells);
+        for (const auto& [column, text] : row) cells[position[static_cast<std::size_t>(column)]] = {};
     }
     return lines;
 }
 
 std::vector<std::string> ReadCsvHeader(std::string_view start) {
     if (start.starts_with(CsvTable::kByteOrderMark)) start.remove_prefix(CsvTable::kByteOrderMark.size());
+    // Readers skip empty lines.
+    start.remove_prefix(std::min(start.find_first_not_of("\r\n"), start.size()));
+    if (start.empty()) return {};
     std::vector<std::string> names(1);
     bool quoted = false;
     for (std::size_t at = 0; at < start.size(); ++at) {
@@ -221,7 +233,6 @@ std::vector<std::string> ReadCsvHeader(std::string_view start) {
         else if (!quoted && (c == '\n' || c == '\r')) break;
         else names.back() += c;
     }
-    if (names.size() == 1 && names[0].empty()) names.clear();
     return names;
 }
 

@@ -19,7 +19,8 @@ public:
     bool HasRows() const { return !rows_.empty(); }
     // A whole file. Fewer steps to a column put it further left.
     std::string File() const;
-    // Only the rows, in the order of a file's columns. Throws Error for a column that the file doesn't have.
+    // Only the rows, in the order of a file's columns. Throws Error for a column that the file doesn't have, and for a
+    // table that is too large.
     std::string RowsFor(const std::vector<std::string>& columns) const;
 
 private:
@@ -29,7 +30,7 @@ private:
     std::vector<std::vector<Cell>> rows_;
 };
 
-// The names in the first line of a CSV file, of which this is the beginning. None when there is no such line.
+// The names in the first line of a CSV file, of which this is the beginning. None when the file holds no text.
 std::vector<std::string> ReadCsvHeader(std::string_view start);
 
 }  // namespace nodes

@@ -1,5 +1,6 @@
 #include "nodes/data/csv_table.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "base/error.h"
@@ -15,6 +16,7 @@ TEST(CsvTable, HasARowForEachObjectAndAColumnForEachWay) {
         {R"([{"a,b": " x\"y\r\n"}])", "\"a,b\"\n\" x\"\"y\r\n\"\n"},
         {R"([1, [2, 3], {"a": 4}])", "0,1/0,1/1,2/a\n1,2,3,4\n"},
         {R"([{}, {"a": 12345678901234567890123}])", "a\n\"\"\n12345678901234567890123\n"},
+        {R"([{"a/b": 1, "a": {"b": 2}}, {"a": {"b": 3}}])", "a/b,a/b\n1,2\n,3\n"},
         {"[]", "\n"},
         {"{}", "\n"},
     };
@@ -32,6 +34,14 @@ TEST(CsvTable, AddsRowsInTheOrderOfAFile) {
     EXPECT_THROW(CsvTable::FromJson(R"([{"c": 1}])").RowsFor(columns), base::Error);
     EXPECT_TRUE(ReadCsvHeader("\xEF\xBB\xBF\n").empty());
     EXPECT_EQ(ReadCsvHeader("one\r\nx"), (std::vector<std::string>{"one"}));
+    EXPECT_EQ(ReadCsvHeader("\n\r\none,two\n1,2"), (std::vector<std::string>{"one", "two"}));
+    EXPECT_EQ(ReadCsvHeader(CsvTable::FromJson(R"({"": 1})").File()), std::vector<std::string>{""});
+}
+
+TEST(CsvTable, RefusesRowsThatMakeTooManyCells) {
+    std::string json = "[{}";
+    for (int row = 0; row < 17'000; ++row) json += fmt::format(",{{\"{}\":1}}", row);
+    EXPECT_THROW(CsvTable::FromJson(json + "]").File(), base::Error);
 }
 
 }  // namespace
