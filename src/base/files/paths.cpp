@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 
 #include "base/error.h"
 #include "base/files/files.h"
@@ -31,6 +32,15 @@ Time TimeOf(const struct stat& status) {
 
 // Whoever may read files of this mode may enter their folders.
 mode_t FolderMode(mode_t mode) { return mode | ((mode & 0444) >> 2); }
+
+// Where a link in the folder leads. Nothing for a name that is no link.
+std::optional<fs::path> TargetOf(const File& folder, const fs::path& name) {
+    std::string target(PATH_MAX, '\0');
+    const ssize_t size = ::readlinkat(folder.Number(), name.c_str(), target.data(), target.size());
+    if (size < 0) return std::nullopt;
+    target.resize(static_cast<std::size_t>(size));
+    return target;
+}
 
 }  // namespace
 
@@ -136,8 +146,18 @@ void Folder::Write(const fs::path& path, std::string_view content, mode_t mode) 
 }
 
 void Folder::Update(const fs::path& path, std::string_view content, mode_t mode) const {
-    const File folder = MakeFolders(path.parent_path(), FolderMode(mode));
-    if (!folder.IsOpen() || !folder.Replace(Segment(path.filename().native()), content, mode, File::Access::Keep))
+    constexpr int kMaxLinks = 40;  // as the system has it
+    // Also refuses a link that leads out.
+    if (!OpenBeneath(path, O_PATH).IsOpen() && errno == ELOOP) FailOnFile("can't write", top_ / path, errno);
+    File folder = MakeFolders(path.parent_path(), FolderMode(mode));
+    fs::path place = path;
+    for (int links = 0; folder.IsOpen() && links < kMaxLinks; ++links) {
+        const auto target = TargetOf(folder, Segment(place.filename().native()));
+        if (!target) break;
+        place = place.parent_path() / *target;
+        folder = OpenBeneath(place.parent_path(), kAsFolder);
+    }
+    if (!folder.IsOpen() || !folder.Replace(Segment(place.filename().native()), content, mode, File::Access::Keep))
         FailOnFile("can't write", top_ / path, errno);
 }
 

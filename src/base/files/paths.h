@@ -62,9 +62,9 @@ public:
     // The nearest folder of a path that is there, as its whole path without links: for other programs.
     std::filesystem::path Locate(const std::filesystem::path& path) const;
 
-    // Replaces the file.
+    // Replaces the file, or a link in its place.
     void Write(const std::filesystem::path& path, std::string_view content, mode_t mode) const;
-    // The same, but a file that is there keeps its mode, owner and access list.
+    // For files of people: one that is there keeps its mode, owner and access list, and a link leads to it.
     void Update(const std::filesystem::path& path, std::string_view content, mode_t mode) const;
     // Writes a new file. False when the name is taken.
     bool Create(const std::filesystem::path& path, std::string_view content, mode_t mode) const;

@@ -60,9 +60,17 @@ TEST_F(Paths, NeverLeadOutOfTheirFolder) {
         EXPECT_THROW(folder.RemoveAll(path), base::Error) << path;
     }
     for (const char* path : {"..", "a/up", "whole"}) EXPECT_THROW(folder.List(path), base::Error) << path;
-    // A link in the file's own place is replaced, not followed.
+    // A link in the file's own place is replaced, or followed within the folder.
     fs::create_symlink("../secret", top / "link");
     EXPECT_THROW(folder.Read("link"), base::Error);
+    fs::create_symlink("link", top / "a/loop");
+    fs::create_symlink("loop", top / "a/link");
+    for (const char* path : {"link", "a/loop"}) EXPECT_THROW(folder.Update(path, "changed", 0600), base::Error) << path;
+    EXPECT_TRUE(fs::is_symlink(top / "link"));
+    fs::create_symlink("../inner/file", top / "a/to_file");
+    fs::create_symlink("a/to_file", top / "to_file");
+    folder.Update("to_file", "new text", 0600);
+    EXPECT_EQ(folder.Read("a/b/file")->bytes, "new text");
     folder.Write("link", "changed", 0600);
     EXPECT_EQ(base::ReadFile(outside / "secret"), "secret");
 
