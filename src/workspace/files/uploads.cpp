@@ -47,12 +47,24 @@ std::string Uploads::Add(const std::string& project, const std::string& user, st
 std::string Uploads::Keep(const std::string& project, const std::string& name, const std::string& file_id,
                           std::string_view content) const {
     std::string path = kFolder + name;
-    if (name.size() <= kMaxNameBytes && ProjectFiles::IsAllowed(path) &&
+    if (name.size() <= kMaxNameBytes && ProjectFiles::IsAllowed(path) && !IsTaken(project, path, file_id) &&
         (files_.CreateFile(project, path, content) || Holds(project, path, content)))
         return path;
     path = kFolder + file_id + ExtensionOf(name);
     files_.UpdateFileContent(project, path, content);
     return path;
+}
+
+// Whether the name belongs to another upload, whose file may have been deleted: its id must not lead to this content.
+// Names that begin with a file id are only for the content that has it.
+bool Uploads::IsTaken(const std::string& project, const std::string& path, const std::string& file_id) const {
+    const std::string_view name = std::string_view(path).substr(kFolder.size());
+    const auto digits = name.find_first_not_of("0123456789abcdef");
+    if (std::min(digits, name.size()) == file_id.size()) return true;
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Count<UploadFile>("where project=? and file_id<>? and content=?", project, file_id,
+                                            PlaceOf(project) + path) > 0;
+    });
 }
 
 bool Uploads::Holds(const std::string& project, const std::string& path, std::string_view content) const try {

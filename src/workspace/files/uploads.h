@@ -31,6 +31,7 @@ public:
 private:
     std::string Keep(const std::string& project, const std::string& name, const std::string& file_id,
                      std::string_view content) const;
+    bool IsTaken(const std::string& project, const std::string& path, const std::string& file_id) const;
     bool Holds(const std::string& project, const std::string& path, std::string_view content) const;
 
     storage::Databases& databases_;

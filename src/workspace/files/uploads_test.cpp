@@ -46,6 +46,21 @@ TEST_P(UploadsTest, AreFoundWhateverTheirNames) {
         }
 }
 
+TEST_P(UploadsTest, NeverAnswerWithOtherContent) {
+    const auto add = [&](const std::string& name, const std::string& content) {
+        return uploads_->GetUploadFiles(uploads_->Add("p", "ann", name, content), "p").front();
+    };
+    const UploadFile like_an_id = add(base::MD5("second") + ".txt", "other");
+    add("a.txt", "first");
+    EXPECT_EQ(Read(add("a.txt", "second")), "second");
+    EXPECT_EQ(Read(like_an_id), "other");
+
+    const UploadFile deleted = add("b.txt", "first b");
+    files_->DeleteFile("p", {"knowledge/b.txt"});
+    EXPECT_EQ(Read(add("b.txt", "second b")), "second b");
+    EXPECT_THROW(uploads_->Open(deleted), base::Error);
+}
+
 TEST_P(UploadsTest, KeepOneRowForEachProjectAlsoAtOnce) {
     std::vector<std::jthread> people;
     for (int person = 0; person < 8; ++person)
