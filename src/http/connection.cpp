@@ -194,8 +194,9 @@ void Connection::Deliver() {
             Enter(Phase::Streaming);
             if (response.file) unsent_ = response.file->size;
             ComposeHead(response, unsent_);
+            if (unsent_) return ReadFile();
             WatchClient();
-            return unsent_ ? ReadFile() : PumpStream();
+            return PumpStream();
         }
         Enter(Phase::Replying);
         body_ = response.constant.value_or(response.body);
@@ -382,6 +383,7 @@ void Connection::Check(Clock::time_point now) {
         case Phase::Handling:
         case Phase::Streaming:
             if (sending_ && now - progress_ > settings_.writeLimit) return Close();
+            if (unsent_) break;
             if (hung_up_ && now - *hung_up_ > kHalfOpen) return Close();
             if (hung_up_ || sent_ahead_) LookForEnd();
             else WatchClient();
@@ -410,7 +412,8 @@ void Connection::LookForEnd() {
     ::poll(&look, 1, 0);
     const bool reset = look.revents & (POLLERR | POLLHUP);
     const bool ended = look.revents & POLLRDHUP;
-    if (reset || (ended && phase_ == Phase::Streaming)) return Close();
+    // A client that only reads on may still get a whole file. One that has gone shows by the next write.
+    if (reset || (ended && phase_ == Phase::Streaming && !unsent_)) return Close();
     if (ended && !hung_up_) hung_up_ = Clock::now();
     if (!ended) sent_ahead_ = true;
 }

@@ -413,6 +413,11 @@ TEST_F(ServerTest, SendsFilesInPieces) {
         for (int count = 0; count < 10; ++count) idle[static_cast<std::size_t>(count)].Reset();
         EXPECT_TRUE(BodyOf(idle.back().ReadAnswer()) == bytes);
     }
+    // Some clients end their side as soon as they have asked.
+    TestClient asker(port_);
+    asker.Send(Get("/"));
+    asker.EndSending();
+    EXPECT_TRUE(BodyOf(asker.ReadAll()) == bytes);
     // The connection ends where bytes are missing, and the client knows that they are.
     TestClient client(port_);
     client.Send(Get("/shrinks"));
