@@ -82,7 +82,7 @@ void AlertApi::Register(Routes& routes) {
                             "quenRift Alert Test",
                             "This is a test alert message from quenRift workflow system. If you received this message, "
                             "the alert notification channel is working correctly.",
-                            options)));
+                            options, end_.get_token())));
                     });
                 });
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <stop_token>
+
 #include "base/workers.h"
 
 namespace chat {
@@ -15,12 +17,14 @@ class Routes;
 class AlertApi {
 public:
     AlertApi(chat::AlertSettings& settings, chat::AlertSenders& senders) : settings_(settings), senders_(senders) {}
+    ~AlertApi() { end_.request_stop(); }
 
     void Register(Routes& routes);
 
 private:
     chat::AlertSettings& settings_;
     chat::AlertSenders& senders_;
+    std::stop_source end_;
     base::Workers testers_{"alert tests", 16};  // a dead platform keeps one for 10 s
 };
 

@@ -38,12 +38,12 @@ void AlertSenders::Send(Channel channel, const AlertOptions& options, const std:
 }
 
 json::Object AlertSenders::TestAlertWithParams(const std::string& title, const std::string& content,
-                                               const AlertOptions& options) {
+                                               const AlertOptions& options, std::stop_token stop) {
     json::Object results;
     for (const Channel channel : kChannels) {
         if (!options.Uses(channel)) continue;
         try {
-            Send(channel, options, title, content);
+            Send(channel, options, title, content, stop);
             results[NameOf(channel)] = "success";
         } catch (const base::Error& error) {
             results[NameOf(channel)] = fmt::format("failed: {}", error.what());

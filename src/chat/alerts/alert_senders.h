@@ -22,7 +22,8 @@ public:
               std::stop_token stop = {});
 
     // Sends over each channel in use. Says for each "success" or how it failed, by the channel's name.
-    json::Object TestAlertWithParams(const std::string& title, const std::string& content, const AlertOptions& options);
+    json::Object TestAlertWithParams(const std::string& title, const std::string& content, const AlertOptions& options,
+                                     std::stop_token stop = {});
 
 private:
     Wecom wecom_;
