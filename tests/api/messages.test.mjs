@@ -4,10 +4,10 @@ import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, query } from "./people.mjs";
 
-let server, ann, bob;
+let server, admin, ann, bob;
 before(async () => {
   server = await startServer();
-  const admin = await administrator(server);
+  admin = await administrator(server);
   [ann, bob] = [await colleague(server, admin, "ann"), await colleague(server, admin, "bob")];
 });
 after(() => server?.stop());
@@ -61,6 +61,14 @@ test("all routes cover one's own notices of all projects, and nobody else's", as
   assert.deepEqual(await list(ann), [2, third, second]);
   await ann.post("/v1/message/delete", { isAll: true });
   assert.deepEqual([await list(ann), await list(bob)], [[0], [1, foreign]]);
+});
+
+test("notices go with their account: whoever gets the name next reads none of them", async () => {
+  await colleague(server, admin, "eve");
+  notify("eve", ann.project);
+  const [{ id }] = (await admin.post("/v1/user/list", { keyword: "eve" })).list;
+  assert.deepEqual(await admin.post("/v1/user/delete", { ids: [id] }), {});
+  assert.deepEqual(await list(await colleague(server, admin, "eve")), [0]);
 });
 
 test("a page has 20 notices unless it names a size up to 100, and a negative one means all", async () => {

@@ -1,6 +1,7 @@
 #include "api/accounts/account.h"
 
 #include "accounts/accounts.h"
+#include "accounts/messages/messages.h"
 #include "accounts/roles/roles.h"
 #include "accounts/users.h"
 #include "api/frame/paging.h"
@@ -177,6 +178,8 @@ void AccountApi::Register(Routes& routes) {
         }
         users.DeleteUser(request.ids);
         for (const std::string& name : names) sessions_.Recheck(name);
+        // Whoever gets a name later must not read its notices.
+        for (const std::string& name : names) accounts_.messages.DeleteMessages(name, std::nullopt);
         deleted_projects_.StopTheirWork();
         approvals_.WithdrawDeletedUsers();
         return Ok();
