@@ -100,6 +100,7 @@ test("no path and no link leads out of the project, and nothing but files is rea
   assert.equal(onDisk("secret"), "changed");
   assert.equal(readFileSync(secret, "utf8"), "top secret");
 
+  assert.ok(codeOf(await write("link", "changed")));
   // A link within the project works. Deleting a link leaves alone what it leads to.
   await write("inner/file", "text");
   assert.equal(onDisk("folder/file"), "text");

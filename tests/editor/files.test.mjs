@@ -1,6 +1,6 @@
 // The files of a project, as people browse, change and exchange them.
 import assert from "node:assert/strict";
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { administrator, colleague } from "../api/people.mjs";
@@ -58,6 +58,13 @@ test("a person makes a folder, writes a text there, uploads, replaces, downloads
   await expectVisible(page.getByText("Uploaded: 1"));
   const [download] = await Promise.all([page.waitForEvent("download"), rowAction(page, "a.csv", "Download")]);
   assert.equal(readFileSync(await download.path(), "utf8"), "5,6");
+  // A refusal is shown, not saved under the file's name.
+  rmSync(join(space, "reports/a.csv"));
+  page.once("download", () => assert.fail("there is nothing to download"));
+  await rowAction(page, "a.csv", "Download");
+  await expectVisible(page.getByText("This file can't be read."));
+  page.removeAllListeners("download");
+  writeFileSync(join(space, "reports/a.csv"), "5,6");
 
   const data = await page.evaluateHandle(() => {
     const transfer = new DataTransfer();

@@ -65,6 +65,16 @@ export async function call<Result = object>(path: string, options: CallOptions =
   return read<Result>(text);
 }
 
+// Throws what the server reports instead of sending a file from this address. A browser would save that as the file.
+export async function requireFile(address: string): Promise<void> {
+  const rest = new AbortController();
+  const answer = await fetch(address, { signal: rest.signal }).catch((error) => {
+    throw new ApiError("unreachable", String(error));
+  });
+  if (answer.headers.has("Content-Disposition")) return rest.abort();
+  read(await answer.text());
+}
+
 function read<Result>(text: string): Result {
   if (text === "") return {} as Result;
   let response;

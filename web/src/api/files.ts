@@ -1,5 +1,5 @@
 import { t } from "../state/language";
-import { call, isRefusal } from "./call";
+import { ApiError, call, isRefusal, requireFile } from "./call";
 import { InputError } from "./explain";
 
 // The files of a project. Their keys are their paths in it.
@@ -21,7 +21,7 @@ export interface FileContent {
 export const maxUpload = 20 * 1024 * 1024;
 
 export const listFiles = async (dir: string) => (await call<{ list: FileRow[] }>("file/list", { body: { dir } })).list;
-export const readFile = (key: string) => call<FileContent>("file/detail", { body: { key } });
+export const readFile = (key: string) => reading(() => call<FileContent>("file/detail", { body: { key } }));
 export const makeFolder = (dir: string) => call("file/mkdir", { body: { dir } });
 export const deleteFile = (key: string) => call("file/delete", { body: { keyList: [key] } });
 export async function showOnDesktop(key: string) {
@@ -29,6 +29,16 @@ export async function showOnDesktop(key: string) {
     await call("file/open_location", { body: { key } });
   } catch (error) {
     throw isRefusal(error, "internalError") ? new InputError(t("files.no_desktop")) : error;
+  }
+}
+
+// The server gives a bare code for any file that it can't read.
+async function reading<Result>(work: () => Promise<Result>): Promise<Result> {
+  try {
+    return await work();
+  } catch (error) {
+    const isBare = error instanceof ApiError && error.code === "permissionDenied" && error.message === error.code;
+    throw isBare ? new InputError(t("files.unreadable")) : error;
   }
 }
 
@@ -56,5 +66,9 @@ export function uploadFile(dir: string, file: File, create: boolean) {
   return unlessTaken(create, () => call("file/upload", { body: form }));
 }
 
-export const fileAddress = (key: string, project: string) =>
-  `v1/file/download?${new URLSearchParams({ key, project })}`;
+// From where the browser can save the file.
+export async function fileAddress(key: string, project: string): Promise<string> {
+  const address = `v1/file/download?${new URLSearchParams({ key, project })}`;
+  await reading(() => requireFile(address));
+  return address;
+}

@@ -14,8 +14,16 @@ export const isUnread = ({ status }: Notice): boolean => status === -1;
 
 export const countUnread = async () => (await call<{ unRead: number }>("user/new_message", { method: "GET" })).unRead;
 
-export const listNotices = (offset: number, limit: number) =>
-  call<Page<Notice>>("message/list", { body: { offset, limit, status: 0 } });
+// The newest ones. The server gives up to 100 at a time.
+export async function listNotices(count: number): Promise<{ total: number; list: Notice[] }> {
+  const list: Notice[] = [];
+  for (;;) {
+    const body = { offset: list.length, limit: Math.min(100, count - list.length), status: 0 };
+    const page = await call<Page<Notice>>("message/list", { body });
+    list.push(...(page.list ?? []));
+    if (!page.list?.length || list.length >= Math.min(count, page.total)) return { total: page.total, list };
+  }
+}
 
 // Opening a notice marks it as read.
 export const fetchNotice = async (id: number) =>
