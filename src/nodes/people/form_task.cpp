@@ -1,3 +1,6 @@
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
 #include <algorithm>
 #include <map>
 
@@ -57,9 +60,12 @@ private:
                              .loopIndex = key.loopIndex,
                              .nodeId = key.nodeId,
                              .name = App().name,
+                             .members = fmt::format("{}", fmt::join(people, ",")),
                              .anyone = base::SameIgnoringCase(Settings().Trimmed("attr"), "any"),
-                             .jsonStr = form->jsonStr};
-        return Wait().Writing([=, host = flag_.publicHost](storage::Connection& connection) {
+                             .jsonStr = form->jsonStr,
+                             .createAt = base::Now()};
+        const workspace::SubmittedForm asked{given, {}};
+        return Wait(asked.Output()).Writing([=, host = flag_.publicHost](storage::Connection& connection) {
             workspace::FormTasks::Ask(connection, given, uid, people, [&](const workspace::FormInstOperation& task) {
                 accounts::Notice notice = notices.at(task.user);
                 notice.content = host + workspace::PageOf(task);

@@ -1,7 +1,6 @@
 #include "workspace/forms/form_tasks.h"
 
 #include <fmt/format.h>
-#include <fmt/ranges.h>
 
 #include "accounts/page_of_all.h"
 #include "accounts/user.h"
@@ -114,7 +113,6 @@ void FormTasks::CopyStart(Connection& connection, const std::string& from_uid, c
 
 void FormTasks::Ask(Connection& connection, FormInst form, const std::string& form_uid,
                     const std::vector<std::string>& people, const std::function<void(const Operation&)>& notify) {
-    form.members = fmt::format("{}", fmt::join(people, ","));
     form.uid = UidOf(form);
     connection.Insert(form);
     for (const std::string& user : people) {
