@@ -17,6 +17,8 @@ declare module "vue-router" {
     open?: boolean;
     // Fills the window, without the navigation.
     alone?: boolean;
+    // Another query is another page, which keeps nothing of the one before.
+    byQuery?: boolean;
     // Shows what belongs to the open project, and is reloaded when another one is chosen.
     ofProject?: boolean;
     // Takes all the room beside the navigation, and no more than that.
@@ -66,8 +68,8 @@ const pages = [
   page("workflow/:id(\\d+|new)", "workflows.edit", () => import("./pages/workflows/WorkflowPage.vue"), { alone: true }),
   page("execution/:uid", "executions.result", () => import("./pages/executions/ExecutionPage.vue"), { alone: true }),
   page("editor", "designer.title", () => import("./pages/forms/EditForm.vue"), { alone: true }),
-  page("form", "answers.title", () => import("./pages/forms/StartForm.vue"), { alone: true }),
-  page("form_inst", "form", () => import("./pages/forms/FormTask.vue"), { alone: true }),
+  page("form", "answers.title", () => import("./pages/forms/StartForm.vue"), { alone: true, byQuery: true }),
+  page("form_inst", "form", () => import("./pages/forms/FormTask.vue"), { alone: true, byQuery: true }),
   { ...page(":unknown(.*)*", "unknown.title", Unknown), name: "unknown" },
 ];
 
