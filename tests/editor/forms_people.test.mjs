@@ -65,6 +65,11 @@ async function publish(name, nodes) {
   return id;
 }
 
+async function latestRun(workflowId) {
+  const { list } = await admin.post("/v1/execution/list", { workflowId, status: [], limit: 1 });
+  return list[0].uid;
+}
+
 async function until(look) {
   for (let tries = 0; tries < 200; ++tries) {
     const found = await look();
@@ -113,9 +118,9 @@ test("a first form becomes a workflow, and what a colleague answers reaches it i
   await phone.getByRole("button", { name: "Senden" }).click();
   await expectVisible(phone.getByText("Ihre Antworten wurden gesendet"));
 
-  const { list } = await admin.post("/v1/execution/list", { workflowId: 0, status: [], limit: 1 });
+  const uid = await latestRun(0);
   const run = await until(async () => {
-    const found = await admin.post("/v1/execution/get", { uid: list[0].uid });
+    const found = await admin.post("/v1/execution/get", { uid });
     return found.status === "done" && found;
   });
   assert.deepEqual(run.apps[0].runtime.output[0].submitList[0].submitData, {
@@ -211,7 +216,7 @@ test("unsaved changes come back, and a colleague's are not replaced without a qu
   assert.equal((await admin.post("/v1/form/get", { uid })).name, "My survey");
 });
 
-test("a task is found, answered and kept; one that others have done or that was stopped says so", async (context) => {
+test("a task is found, answered and kept; it says when it is no longer needed, and its run who is asked", async (context) => {
   const uid = await store("Opinion", [field("opinion", "What do you think?", "el-input", { type: "textarea" })]);
   const ask = (name, attr, members) =>
     publish(name, [
@@ -224,12 +229,18 @@ test("a task is found, answered and kept; one that others have done or that was 
   for (const id of [all, any, none]) await admin.post("/v1/workflow/run", { id });
   await until(async () => (await bob.post("/v1/form/list_inst", { status: "todo" })).total === 3);
 
+  const watcher = await visit(context, `/#/execution/${await latestRun(all)}`);
+  await expectVisible(watcher.getByText("Waits for bob, quenrift"));
+
   const page = await visit(context, "/#/form_task_list", { as: bob });
   await page.getByRole("link", { name: "Everybody 1" }).click();
   await page.getByLabel("What do you think?").fill("Good\nso far");
   await press(page, "Send");
   await expectVisible(page.getByRole("heading", { name: "You have answered this" }));
   await expectVisible(page.getByRole("definition").getByText("Good\nso far"));
+  await watcher.getByText("Waits for quenrift", { exact: true }).click();
+  await watcher.getByRole("link", { name: "Answer now" }).click();
+  await expectVisible(watcher.getByRole("link", { name: "Everybody 1" }));
 
   await page.getByRole("link", { name: "To your tasks" }).click();
   await page.getByRole("link", { name: "Anybody 1" }).click();
@@ -245,8 +256,7 @@ test("a task is found, answered and kept; one that others have done or that was 
 
   await page.getByRole("link", { name: "To your tasks" }).click();
   const open = await page.getByRole("link", { name: "Nobody 1" }).getAttribute("href");
-  const runs = await admin.post("/v1/execution/list", { workflowId: none, status: [], limit: 1 });
-  await admin.post("/v1/execution/stop", { uid: runs.list[0].uid });
+  await admin.post("/v1/execution/stop", { uid: await latestRun(none) });
   await until(async () => (await bob.post("/v1/form/list_inst", { status: "todo" })).total === 0);
   await page.goto(`/${open}`);
   await expectVisible(page.getByRole("heading", { name: "No longer needed" }));
@@ -254,6 +264,29 @@ test("a task is found, answered and kept; one that others have done or that was 
   await page.goto("/#/form_task_list/done");
   await expectVisible(page.getByRole("link", { name: "Everybody 1" }));
   assert.equal(await page.getByRole("link", { name: "Anybody 1" }).count(), 0);
+});
+
+test("a faulty document keeps nobody from answering, or says that it can't be shown", async (context) => {
+  const options = [{ label: "Red", value: "r" }];
+  const usable = [
+    field("count", "Room", "el-input", { config: { defaultValue: 12 } }),
+    field("gone", "Colour", "el-select", { config: { defaultValue: "blue" }, __slot__: { options } }),
+    field("none", "Size", "el-select", { options: "large" }),
+  ];
+  const page = await visit(context, "/#/form_list");
+  await expectVisible(page.getByRole("heading", { name: "Form" }));
+  for (const [jsonStr, found] of [
+    [JSON.stringify({ fields: usable }), "Your answers have been sent"],
+    ['{"fields": [null]}', "This form can't be shown"],
+    ["{", "This form can't be shown"],
+  ]) {
+    const { uid } = await admin.post("/v1/form/add", { name: "Faulty", jsonStr });
+    const id = await publish("Read", [["form-trigger", { form: uid, members: [] }]]);
+    await page.goto(`/#/form?uid=${uid}&workflowId=${id}&instId=n0`);
+    await expectVisible(page.getByRole("heading", { name: "Faulty" }));
+    if (found.startsWith("Your")) await press(page, "Send");
+    await expectVisible(page.getByText(found));
+  }
 });
 
 test("answers survive the end of the session", async (context) => {

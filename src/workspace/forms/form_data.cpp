@@ -39,10 +39,16 @@ bool IsDate(const json::Value& answer, bool with_time) {
     return base::TimeFromRfc3339(moment + ".001Z") != base::Time{};
 }
 
+// Programs may write 1 as 1.0, which browsers don't.
+bool IsSame(const json::Value& one, const json::Value& other) {
+    if (one.is_number() && other.is_number()) return one.to_number<double>() == other.to_number<double>();
+    return one == other;
+}
+
 bool IsChoice(const json::Array& choices, const json::Value& answer) {
     return std::ranges::any_of(choices, [&](const json::Value& choice) {
         const json::Value* value = Member(&choice, "value");
-        return (value ? *value : choice) == answer;
+        return IsSame(value ? *value : choice, answer);
     });
 }
 

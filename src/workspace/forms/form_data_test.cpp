@@ -9,7 +9,7 @@ const std::string kForm = R"({"fields": [
   {"__vModel__": "name", "__config__": {"tag": "el-input", "label": "Name", "required": true}},
   {"__vModel__": "days", "__config__": {"tag": "el-input-number", "label": "Days", "defaultValue": 3}},
   {"__vModel__": "size", "__config__": {"tag": "el-select", "label": "Size"},
-   "__slot__": {"options": [{"label": "Small", "value": "s"}, {"label": "One", "value": 1}]}},
+   "__slot__": {"options": [{"label": "Small", "value": "s"}, {"label": "One", "value": 1.0}]}},
   {"__vModel__": "extras", "__config__": {"tag": "el-checkbox-group", "label": "Extras"}, "options": ["a", "b"]},
   {"__vModel__": "agreed", "__config__": {"tag": "el-switch", "label": "", "required": true}},
   {"__vModel__": "day", "__config__": {"tag": "el-date-picker", "label": "Day"}, "type": "date"},

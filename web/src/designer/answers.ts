@@ -32,14 +32,15 @@ const toPicker = (field: FormField, value: unknown) =>
 const fromPicker = (field: FormField, value: unknown) =>
   asksTime(field) && value ? `${String(value).replace("T", " ")}:00` : value;
 
-// What a field shows for an answer, and the other way round.
+// What a field shows for an answer, and the other way round. A choice that isn't offered any more couldn't be seen.
 export function toEntry(field: FormField, value: unknown): unknown {
   const kind = kindOf(field);
-  if (kind === "choices") return Array.isArray(value) ? value : [];
+  const isOffered = (chosen: unknown) => choicesOf(field).some((choice) => choice.value === chosen);
+  if (kind === "choices") return Array.isArray(value) ? value.filter(isOffered) : [];
+  if (kind === "choice") return isOffered(value) ? value : "";
   if (kind === "switch") return value === true || value === "true";
   if (kind === "number") return numberText(value);
-  if (kind === "date") return toPicker(field, value);
-  return value ?? "";
+  return kind === "date" ? toPicker(field, value) : String(value ?? "");
 }
 
 export function fromEntry(field: FormField, entry: unknown): unknown {

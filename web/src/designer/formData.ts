@@ -57,12 +57,15 @@ export const hasChoices = (kind: Kind): boolean => kind === "choice" || kind ===
 // Whether a field for a date also asks for the time of day.
 export const asksTime = ({ type }: FormField): boolean => type === "datetime";
 
-export const choicesOf = ({ __slot__, options }: FormField): Choice[] =>
-  ((__slot__?.options ?? options ?? []) as unknown[]).map((choice) =>
+export function choicesOf({ __slot__, options }: FormField): Choice[] {
+  const choices: unknown = __slot__?.options ?? options;
+  if (!Array.isArray(choices)) return [];
+  return choices.map((choice) =>
     typeof choice === "object" && choice !== null
-      ? { label: String((choice as Choice).label ?? (choice as Choice).value), value: (choice as Choice).value }
+      ? { label: String(choice.label ?? choice.value), value: choice.value }
       : { label: String(choice), value: choice },
   );
+}
 
 const newKey = () => Math.random().toString(36).slice(2, 10);
 
