@@ -28,8 +28,8 @@ namespace workspace {
 using namespace std::chrono_literals;
 
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
-               workflows::Bundle& workflows, runs::Bundle& runs, const config::CmdFlag& settings,
-               const std::filesystem::path& folder)
+               workflows::Bundle& workflows, runs::Bundle& runs, const config::Catalogues& catalogues,
+               const config::CmdFlag& settings, const std::filesystem::path& folder)
     : approvals(services_.Make<Approvals>(databases, accounts.users, runs.live)),
       forms(services_.Make<Forms>(databases)),
       formLinks(services_.Make<FormLinks>(forms)),
@@ -39,7 +39,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       dataTables(services_.Make<DataTables>(folder / "data_tables.db")),
       emailApprovals(services_.Make<EmailApprovals>(databases, runs.live)),
       views(services_.Make<Views>(folder / "views")),
-      emailApprovalPages(services_.Make<EmailApprovalPages>(views, settings)),
+      emailApprovalPages(services_.Make<EmailApprovalPages>(views, catalogues, settings)),
       files(services_.Make<ProjectFiles>(folder, *state.locks)),
       uploads(services_.Make<Uploads>(databases, files)),
       state_(state),

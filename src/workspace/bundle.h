@@ -8,8 +8,9 @@ namespace accounts {
 struct Accounts;
 }
 namespace config {
+class Catalogues;
 struct CmdFlag;
-}
+}  // namespace config
 namespace runs {
 struct Bundle;
 }
@@ -45,8 +46,8 @@ private:
 
 public:
     Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
-           workflows::Bundle& workflows, runs::Bundle& runs, const config::CmdFlag& settings,
-           const std::filesystem::path& folder);
+           workflows::Bundle& workflows, runs::Bundle& runs, const config::Catalogues& catalogues,
+           const config::CmdFlag& settings, const std::filesystem::path& folder);
 
     void Start();
     // Waits for running jobs.

@@ -37,7 +37,12 @@ storage::Layout AppServerless::Table() {
 storage::Layout EmailApproval::Table() {
     return {
         .table = "email_approval",
-        .lengths = {{"execution_uid", 32}, {"approval_id", 32}, {"type", 32}, {"project", 100}, {"node_id", 100}},
+        .lengths = {{"execution_uid", 32},
+                    {"approval_id", 32},
+                    {"type", 32},
+                    {"project", 100},
+                    {"node_id", 100},
+                    {"lang", 32}},
         .indexes = {storage::Unique("email_approval_uniq", {"approval_id"}),
                     storage::Unique("email_approval_asker_uniq", {"execution_uid", "node_id", "index", "loop_index"})}};
 }

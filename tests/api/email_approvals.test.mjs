@@ -256,6 +256,19 @@ test("a mail that can't be sent is told in plain words, and no password travels 
   assert.equal(plain.logins.length, 1);
 });
 
+test("mails and pages are in the language of the workflow's owner", async (t) => {
+  t.after(() => owner.post("/v1/user/modify_language", { lang: "en" }));
+  await owner.post("/v1/user/modify_language", { lang: "de" });
+  const uid = await ask(await account(), { members: ["kai@example.com", "lea@example.com"] });
+  const mail = await mailTo("kai@example.com");
+  assert.match(mail.html, /lang="de".*Genehmigen.*Bitte antworten Sie vor 20.*Die erste Antwort entscheidet/s);
+  assert.match(mail.text, /Ablehnen:\nhttp/);
+  const [approve, , info] = linksIn(mail);
+  assert.match(await open(approve), /Ihre Antwort: <strong>Genehmigen/);
+  await end(uid);
+  assert.match(await open(info), /Das ist entschieden:.*lea@example.com: keine Antwort/s);
+});
+
 test("a forged link changes nothing", async () => {
   const key = readFileSync(join(server.folder, "conf/app.conf"), "utf8").match(/^EmailApprovalLinkKey = (.*)$/m)[1];
   const link = (text) => {

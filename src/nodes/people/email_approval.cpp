@@ -5,8 +5,10 @@
 
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
+#include "accounts/languages.h"
 #include "base/crypto.h"
 #include "base/values.h"
+#include "config/catalogues.h"
 #include "engine/parameters/path.h"
 #include "http/mail.h"
 #include "nodes/nodes.h"
@@ -58,9 +60,15 @@ std::string Seconds(base::Time time) { return base::TimeText(time).substr(0, 19)
 // sends the mails, each further one looks at the votes.
 class EmailApproval final : public engine::BaseApp {
 public:
-    EmailApproval(const engine::NodeSetup& setup, accounts::Credentials& credentials, const scripts::Runner& scripts,
-                  workspace::EmailApprovals& approvals, const workspace::EmailApprovalPages& pages)
-        : BaseApp(setup), credentials_(credentials), scripts_(scripts), approvals_(approvals), pages_(pages) {
+    EmailApproval(const engine::NodeSetup& setup, const config::Catalogues& catalogues, accounts::Accounts& accounts,
+                  const scripts::Runner& scripts, workspace::EmailApprovals& approvals,
+                  const workspace::EmailApprovalPages& pages)
+        : BaseApp(setup),
+          catalogues_(catalogues),
+          accounts_(accounts),
+          scripts_(scripts),
+          approvals_(approvals),
+          pages_(pages) {
         const double timeout = Settings().Number("timeout");
         timeout_ = std::chrono::seconds(timeout > 0.1 ? std::min(Settings().Integer("timeout"), kMaxTimeout) : kDay);
         // What follows on a vote goes by what was asked, even if an expression has another value by then.
@@ -118,8 +126,8 @@ private:
     }
 
     accounts::Smtp Sender() const {
-        auto sender = credentials_.Need<accounts::Smtp>(Execution().Record().project, "smtp",
-                                                        Settings().Integer("cred"), App().name);
+        auto sender = accounts_.credentials.Need<accounts::Smtp>(Execution().Record().project, "smtp",
+                                                                 Settings().Integer("cred"), App().name);
         if (sender.from.empty()) sender.from = sender.username;
         return sender;
     }
@@ -133,6 +141,7 @@ private:
         Sender();  // which fails while nobody has been asked yet
         const base::Time now = base::Now();
         const runs::InstanceKey key = Key();
+        const std::string language = accounts_.languages.GetLanguage(Execution().Record().user);
         Approval approval{.workflowId = Execution().Record().workflowId,
                           .executionUid = key.executionUid,
                           .approvalId = base::RandomHex(16),
@@ -141,13 +150,14 @@ private:
                           .members = fmt::format("{}", fmt::join(members, ",")),
                           .followers = fmt::format("{}", fmt::join(Addresses("followers"), ",")),
                           .type = Settings().Trimmed("type"),
-                          .trueText = TextOr("true_text", "Approve"),
-                          .falseText = TextOr("false_text", "Reject"),
+                          .trueText = TextOr("true_text", catalogues_.Text(language, "approvals.approve")),
+                          .falseText = TextOr("false_text", catalogues_.Text(language, "approvals.reject")),
                           .startAt = Seconds(now),
                           .project = key.project,
                           .nodeId = key.nodeId,
                           .index = key.index,
-                          .loopIndex = key.loopIndex};
+                          .loopIndex = key.loopIndex,
+                          .lang = language};
         Info(fmt::format("{}, timeout: {}", approval.title, timeout_.count()));
         return Wait(OutputOf({approval, {}}), now + timeout_)
             .Writing([this_ = &approvals_, approval, members](storage::Connection& connection) {
@@ -258,7 +268,8 @@ private:
         return json::ToValue(output);
     }
 
-    accounts::Credentials& credentials_;
+    const config::Catalogues& catalogues_;
+    accounts::Accounts& accounts_;
     const scripts::Runner& scripts_;
     workspace::EmailApprovals& approvals_;
     const workspace::EmailApprovalPages& pages_;
@@ -269,7 +280,7 @@ private:
 }  // namespace
 
 void AddEmailApproval(engine::Factory& factory, const Services& services) {
-    factory.Add<EmailApproval>("email-approval", services.accounts.credentials, services.scripts.runner,
+    factory.Add<EmailApproval>("email-approval", services.catalogues, services.accounts, services.scripts.runner,
                                services.workspace.emailApprovals, services.workspace.emailApprovalPages);
 }
 

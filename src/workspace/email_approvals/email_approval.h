@@ -35,12 +35,13 @@ struct EmailApproval {
     std::int64_t index = 0;
     std::int64_t loopIndex = 0;
     bool isSent = false;  // all mails are out
+    std::string lang;     // of the mails and pages
 
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(EmailApproval, (),
                       (id, workflowId, executionUid, approvalId, title, content, members, followers, type, trueText,
-                       falseText, status, startAt, endAt, project, nodeId, index, loopIndex, isSent))
+                       falseText, status, startAt, endAt, project, nodeId, index, loopIndex, isSent, lang))
 
 // One member's vote. The links in the member's mail carry its id.
 struct EmailApprovalOperation {

@@ -1,8 +1,11 @@
 #include "workspace/email_approvals/email_approval_pages.h"
 
+#include <fmt/format.h>
+
 #include <boost/algorithm/string/classification.hpp>
 #include <boost/algorithm/string/split.hpp>
 
+#include "config/catalogues.h"
 #include "config/links.h"
 #include "workspace/email_approvals/vote_link.h"
 #include "workspace/views/views.h"
@@ -16,22 +19,27 @@ json::Value Split(const std::string& text, const char* separator) {
     return json::ToValue(parts);
 }
 
-std::string_view RuleText(std::string_view type) {
-    if (type == "and") return "Everybody must approve. One rejection decides.";
-    if (type == "or") return "One approval is enough.";
-    return "The first answer decides.";
-}
-
-// What the mails and both pages have in common.
-json::Object ValuesOf(const EmailApproval& approval) {
-    return {{"Title", approval.title},
-            {"Content", approval.content},
-            {"Lines", Split(approval.content, "\n")},
-            {"Type", approval.type},
-            {"Rule", RuleText(approval.type)},
-            {"Members", Split(approval.members, ",")},
-            {"Followers", Split(approval.followers, ",")}};
-}
+// The built-in views' own words, and the name of the value that each has a place for.
+struct Word {
+    std::string_view key;
+    std::string_view value = {};
+};
+constexpr Word kWords[] = {{"language"},
+                           {"yours", "EndAt"},
+                           {"informs", "EndAt"},
+                           {"asked"},
+                           {"info"},
+                           {"open"},
+                           {"ended"},
+                           {"decided"},
+                           {"asked_at", "StartAt"},
+                           {"closed_at", "EndAt"},
+                           {"answers"},
+                           {"no_answers"},
+                           {"no_answer"},
+                           {"thanks"},
+                           {"recorded_at", "Time"}};
+constexpr std::string_view kSection = "approval_mail.";
 
 std::string ChoiceText(const EmailApproval& approval, std::int64_t status, std::string_view otherwise) {
     if (status == EmailApproval::kApproved) return approval.trueText;
@@ -45,6 +53,28 @@ std::string ResultText(const EmailApproval& approval) {
 }
 
 }  // namespace
+
+// What the mails and both pages have in common.
+json::Object EmailApprovalPages::ValuesOf(const EmailApproval& approval) const {
+    return {{"Title", approval.title},
+            {"Content", approval.content},
+            {"Lines", Split(approval.content, "\n")},
+            {"Type", approval.type},
+            {"Rule", catalogues_.Text(approval.lang, fmt::format("{}rule_{}", kSection, approval.type))},
+            {"Members", Split(approval.members, ",")},
+            {"Followers", Split(approval.followers, ",")}};
+}
+
+std::string EmailApprovalPages::Fill(std::string_view view, const EmailApproval& approval, json::Object values) const {
+    json::Object words;
+    for (const auto& [key, name] : kWords) {
+        const json::Value* value = values.if_contains(name);
+        words[key] = catalogues_.Text(approval.lang, fmt::format("{}{}", kSection, key),
+                                      value ? std::string_view(value->as_string()) : "");
+    }
+    values["Words"] = std::move(words);
+    return views_.Fill(view, values);
+}
 
 EmailApprovalPages::MailText EmailApprovalPages::Mail(const EmailApproval& approval, const EmailApprovalOperation* vote,
                                                       base::Time end) const {
@@ -62,14 +92,15 @@ EmailApprovalPages::MailText EmailApprovalPages::Mail(const EmailApproval& appro
         values["FalseLink"] = link(false);
         values["FalseText"] = approval.falseText;
     }
-    return {.html = views_.Fill("email_approval.tpl", values), .plain = views_.Fill("email_approval_text.tpl", values)};
+    return {.html = Fill("email_approval.tpl", approval, values),
+            .plain = Fill("email_approval_text.tpl", approval, values)};
 }
 
 std::string EmailApprovalPages::VotePage(const EmailApproval& approval, const EmailApprovalOperation& vote) const {
     json::Object values = ValuesOf(approval);
     values["Select"] = ChoiceText(approval, vote.status, "ignore");
     values["Time"] = base::TimeText(vote.updateAt).substr(0, approval.startAt.size());
-    return views_.Fill("approval_operation.tpl", values);
+    return Fill("approval_operation.tpl", approval, std::move(values));
 }
 
 std::string EmailApprovalPages::InfoPage(const EmailApprovals::Votes& votes) const {
@@ -82,6 +113,7 @@ std::string EmailApprovalPages::InfoPage(const EmailApprovals::Votes& votes) con
         details.push_back({{"User", vote.user},
                            {"Time", base::TimeText(time).substr(0, approval.startAt.size())},
                            {"Comment", vote.comment},
+                           {"HasVoted", has_voted ? "yes" : ""},
                            {"Result", ChoiceText(approval, vote.status, "ignore")}});
     }
     json::Object values = ValuesOf(approval);
@@ -92,7 +124,7 @@ std::string EmailApprovalPages::InfoPage(const EmailApprovals::Votes& votes) con
     values["IsOpen"] = approval.status == EmailApproval::kOpen ? "yes" : "";
     values["IsEnded"] = approval.status == EmailApproval::kEnded ? "yes" : "";
     values["Details"] = std::move(details);
-    return views_.Fill("approval_info.tpl", values);
+    return Fill("approval_info.tpl", approval, std::move(values));
 }
 
 }  // namespace workspace

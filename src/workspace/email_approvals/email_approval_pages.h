@@ -2,12 +2,14 @@
 
 #include <string>
 
+#include "base/json/json.h"
 #include "base/time.h"
 #include "workspace/email_approvals/email_approvals.h"
 
 namespace config {
+class Catalogues;
 struct CmdFlag;
-}
+}  // namespace config
 
 namespace workspace {
 
@@ -16,7 +18,8 @@ class Views;
 // What people see of an approval: its mails, and the pages behind their links.
 class EmailApprovalPages {
 public:
-    EmailApprovalPages(const Views& views, const config::CmdFlag& settings) : views_(views), settings_(settings) {}
+    EmailApprovalPages(const Views& views, const config::Catalogues& catalogues, const config::CmdFlag& settings)
+        : views_(views), catalogues_(catalogues), settings_(settings) {}
 
     struct MailText {
         std::string html;
@@ -28,7 +31,11 @@ public:
     std::string InfoPage(const EmailApprovals::Votes& votes) const;
 
 private:
+    json::Object ValuesOf(const EmailApproval& approval) const;
+    std::string Fill(std::string_view view, const EmailApproval& approval, json::Object values) const;
+
     const Views& views_;
+    const config::Catalogues& catalogues_;
     const config::CmdFlag& settings_;
 };
 

@@ -1,5 +1,5 @@
 <!doctype html>
-<html lang="en">
+<html lang="{{Words.language}}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
@@ -11,21 +11,21 @@
 <main>
 <h1>{{Title}}</h1>
 <p class="result">
-{{#IsOpen}}This is still open.{{/IsOpen}}
+{{#IsOpen}}{{Words.open}}{{/IsOpen}}
 {{^IsOpen}}
-{{#IsEnded}}This was closed without a decision. Answers no longer count.{{/IsEnded}}
-{{^IsEnded}}This has been decided: <strong>{{Result}}</strong>{{/IsEnded}}
+{{#IsEnded}}{{Words.ended}}{{/IsEnded}}
+{{^IsEnded}}{{Words.decided}} <strong>{{Result}}</strong>{{/IsEnded}}
 {{/IsOpen}}
 </p>
 <p class="text">{{Content}}</p>
-<p class="soft">Asked at {{StartAt}}{{#EndAt}}, closed at {{EndAt}}{{/EndAt}}. {{Rule}}</p>
-<h2>Answers</h2>
+<p class="soft">{{Words.asked_at}} {{#EndAt}}{{Words.closed_at}} {{/EndAt}}{{Rule}}</p>
+<h2>{{Words.answers}}</h2>
 <ul>
 {{#Details}}
-<li>{{User}}: <strong>{{Result}}</strong><br><span class="soft">{{Time}}{{#Comment}} · {{Comment}}{{/Comment}}</span></li>
+<li>{{User}}: {{#HasVoted}}<strong>{{Result}}</strong>{{/HasVoted}}{{^HasVoted}}{{Words.no_answer}}{{/HasVoted}}<br><span class="soft">{{Time}}{{#Comment}} · {{Comment}}{{/Comment}}</span></li>
 {{/Details}}
 {{^Details}}
-<li class="soft">Nobody has answered yet.</li>
+<li class="soft">{{Words.no_answers}}</li>
 {{/Details}}
 </ul>
 </main>

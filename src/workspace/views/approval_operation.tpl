@@ -1,5 +1,5 @@
 <!doctype html>
-<html lang="en">
+<html lang="{{Words.language}}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
@@ -10,9 +10,9 @@
 <body>
 <main>
 <h1>{{Title}}</h1>
-<p class="result">Thank you. Your answer: <strong>{{Select}}</strong></p>
+<p class="result">{{Words.thanks}} <strong>{{Select}}</strong></p>
 <p class="text">{{Content}}</p>
-<p class="soft">Recorded at {{Time}}. {{Rule}}</p>
+<p class="soft">{{Words.recorded_at}} {{Rule}}</p>
 </main>
 </body>
 </html>

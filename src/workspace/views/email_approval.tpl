@@ -1,5 +1,5 @@
 <!doctype html>
-<html lang="en">
+<html lang="{{Words.language}}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
@@ -22,13 +22,13 @@
 <a href="{{TrueLink}}" style="display:inline-block;margin:0 12px 12px 0;padding:12px 24px;border-radius:6px;background:#1a7f4b;color:#ffffff;font-weight:bold;text-decoration:none">{{TrueText}}</a>
 <a href="{{FalseLink}}" style="display:inline-block;margin:0 0 12px;padding:12px 24px;border-radius:6px;background:#b3372f;color:#ffffff;font-weight:bold;text-decoration:none">{{FalseText}}</a>
 </p>
-<p class="soft" style="margin:0 0 8px;color:#5c6470;font-size:14px">The links are yours alone: whoever has them can answer in your name. Please answer before {{EndAt}}.</p>
+<p class="soft" style="margin:0 0 8px;color:#5c6470;font-size:14px">{{Words.yours}}</p>
 {{/TrueLink}}
 {{^TrueLink}}
-<p class="soft" style="margin:0 0 8px;color:#5c6470;font-size:14px">This is for your information. Others decide, until {{EndAt}}.</p>
+<p class="soft" style="margin:0 0 8px;color:#5c6470;font-size:14px">{{Words.informs}}</p>
 {{/TrueLink}}
-<p class="soft" style="margin:0 0 8px;color:#5c6470;font-size:14px">{{Rule}}<br>Asked: {{#Members}}{{.}}<br>{{/Members}}</p>
-<p style="margin:0;font-size:14px"><a href="{{InfoLink}}" style="color:#2f7de1">See how it stands</a></p>
+<p class="soft" style="margin:0 0 8px;color:#5c6470;font-size:14px">{{Rule}}<br>{{Words.asked}} {{#Members}}{{.}}<br>{{/Members}}</p>
+<p style="margin:0;font-size:14px"><a href="{{InfoLink}}" style="color:#2f7de1">{{Words.info}}</a></p>
 </div>
 </body>
 </html>

@@ -9,13 +9,13 @@
 {{{FalseText}}}:
 {{{FalseLink}}}
 
-The links are yours alone: whoever has them can answer in your name. Please answer before {{{EndAt}}}.
+{{{Words.yours}}}
 {{/TrueLink}}
 {{^TrueLink}}
 
-This is for your information. Others decide, until {{{EndAt}}}.
+{{{Words.informs}}}
 {{/TrueLink}}
 {{{Rule}}}
 
-See how it stands:
+{{{Words.info}}}:
 {{{InfoLink}}}
