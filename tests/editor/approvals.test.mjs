@@ -2,7 +2,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { administrator, colleague, password } from "../api/people.mjs";
+import { makeCertificate, startMailServer } from "../support/mail_server.mjs";
 import { choose, expectGone, expectVisible, signIn, withEditor } from "./browser.mjs";
+import { start, step, workflowsOf } from "./drawing.mjs";
 
 let page;
 let phone;
@@ -51,6 +53,22 @@ test("a run says whom it waits for, and goes on with the answer", async () => {
   await page.getByRole("button", { name: /^Ask for approval .*Done/ }).click();
   await expectVisible(page.getByText("It took the way “If rejected”."));
   await expectVisible(page.getByText("Not this year"));
+});
+
+test("a run that asks by mail says whose answer it waits for", async (t) => {
+  const certificate = makeCertificate();
+  t.after(() => certificate.remove());
+  const post = await startMailServer(certificate);
+  t.after(() => post.close());
+  const account = { host: "127.0.0.1", port: post.port, password: "right", from: "office@example.com" };
+  const cred = await admin.post("/v1/credential/create", { name: "Office", template: "smtp", parameters: account });
+  const parameters = { cred, title: "Chairs", type: "and", members: ["ada@example.com", "eli@example.com"] };
+  await workflowsOf(admin).open(page, [start("Ask"), step("Ask", [1, 0], [], "email-approval", parameters)]);
+  await page.getByRole("button", { name: "Test", exact: true }).click();
+  await expectVisible(page.getByText("“Ask” waits for an answer from ada@example.com, eli@example.com"));
+  const [approve] = post.mails[0].text.match(/https?:\S+/);
+  await fetch(approve);
+  await expectVisible(page.getByText("“Ask” waits for an answer from eli@example.com"));
 });
 
 test("several questions get one answer, also when somebody else was faster with one of them", async () => {

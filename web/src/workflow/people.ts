@@ -3,8 +3,22 @@ import { formKey } from "./formNodes";
 import { isRecord } from "./json";
 import { findType } from "./nodeTypes";
 
-const votesIn = (output: Record<string, unknown>) =>
-  Array.isArray(output.operationList) ? output.operationList.filter(isRecord) : [];
+interface Vote {
+  user: string;
+  status: number; // 0 until it is given
+  comment: string;
+}
+
+// The node that asks by mail writes the same keys with a capital.
+function votesIn(output: Record<string, unknown>): Vote[] {
+  const list = output.operationList ?? output.Operations;
+  if (!Array.isArray(list)) return [];
+  return list.filter(isRecord).map((vote) => ({
+    user: String(vote.user ?? vote.User),
+    status: Number(vote.status ?? vote.Status),
+    comment: String(vote.comment ?? vote.Comment ?? ""),
+  }));
+}
 
 const namesIn = (list: unknown) =>
   String(list ?? "")
@@ -22,13 +36,12 @@ export function peopleAsked(node: Node, { status, output }: Runtime): string[] {
     return namesIn(latest.members).filter((name) => !answers.some(({ user }) => user === name));
   }
   const votes = votesIn(latest);
-  if (votes.length > 0) return votes.filter((vote) => vote.status === 0).map(({ user }) => String(user));
+  if (votes.length > 0) return votes.filter((vote) => vote.status === 0).map(({ user }) => user);
   return isRecord(latest.approval) ? namesIn(latest.approval.users) : [];
 }
 
 // What they said to their answers.
 export function commentsOf({ output }: Runtime): { user: string; comment: string }[] {
   const latest = output?.at(-1);
-  const votes = isRecord(latest) ? votesIn(latest) : [];
-  return votes.flatMap(({ user, comment }) => (comment ? { user: String(user), comment: String(comment) } : []));
+  return isRecord(latest) ? votesIn(latest).filter(({ comment }) => comment) : [];
 }
