@@ -85,6 +85,8 @@ std::string TimeText(Time time) {
     return text;
 }
 
+std::string SecondsText(Time time) { return TimeText(time).substr(0, 19); }
+
 Time TimeFromText(std::string_view text) {
     std::time_t shown = 0;
     int millisecond = 0;

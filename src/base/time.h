@@ -13,6 +13,8 @@ Time Now();
 
 // The stored form, local time: "2026-03-02 09:05:07.123". It sorts and compares as text. Never set is "".
 std::string TimeText(Time time);
+// The same without the milliseconds, for people.
+std::string SecondsText(Time time);
 // Reads the stored form, also without the milliseconds; anything else is Time{}.
 Time TimeFromText(std::string_view text);
 

@@ -13,7 +13,6 @@
 #include "state/locks.h"
 #include "state/membership.h"
 #include "workflows/workflow_saver.h"
-#include "workspace/approvals/approvals.h"
 #include "workspace/bundle.h"
 
 namespace server {
@@ -105,7 +104,6 @@ void Server::Start() {
     assembly.workflows.saver.DisableOrphans();  // before their schedules catch up on missed times
     assembly.Start();
     assembly.runs.deletedProjects.StopTheirWork();
-    assembly.workspace.approvals.WithdrawDeletedUsers();
     parts_->http.Start();
 }
 

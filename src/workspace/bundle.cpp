@@ -58,8 +58,13 @@ void Bundle::Start() {
     jobs_.Make<base::PeriodicTask>(
         "sync snippets", 60s, [this](std::stop_token) { snippets.SyncCodeSnippet(); },
         base::PeriodicTask::FirstRun::AtOnce);
-    jobs_.Make<state::Duty>(*state_.locks, "CloseFormTasks", 30s,
-                            [this](std::stop_token) { formTasks.CloseTasksOfDeletedAccounts(); });
+    jobs_.Make<state::Duty>(*state_.locks, "WithdrawDeletedUsers", 30s,
+                            [this](std::stop_token) { WithdrawDeletedUsers(); });
+}
+
+void Bundle::WithdrawDeletedUsers() {
+    approvals.WithdrawDeletedUsers();
+    formTasks.WithdrawDeletedUsers();
 }
 
 }  // namespace workspace

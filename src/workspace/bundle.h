@@ -50,6 +50,9 @@ public:
            const config::CmdFlag& settings, const std::filesystem::path& folder);
 
     void Start();
+    // Ends what accounts were asked that exist no more: nobody else may find it under the same name, and no run waits
+    // for it.
+    void WithdrawDeletedUsers();
     // Waits for running jobs.
     void Stop() { jobs_.Clear(); }
 

@@ -9,7 +9,7 @@
 #include "api/frame/sessions.h"
 #include "base/values.h"
 #include "runs/deleted_projects.h"
-#include "workspace/approvals/approvals.h"
+#include "workspace/bundle.h"
 
 namespace api {
 
@@ -79,10 +79,8 @@ struct FoundAccount {
           nickname(user.nickname),
           dept(user.dept),
           enabled(user.enabled),
-          createAt(ToSeconds(user.createAt)),
-          updateAt(ToSeconds(user.updateAt)) {}
-
-    static std::string ToSeconds(base::Time time) { return base::TimeText(time).substr(0, 19); }
+          createAt(base::SecondsText(user.createAt)),
+          updateAt(base::SecondsText(user.updateAt)) {}
 
     std::int64_t id;
     std::string name;
@@ -181,7 +179,7 @@ void AccountApi::Register(Routes& routes) {
         // Whoever gets a name later must not read its notices.
         for (const std::string& name : names) accounts_.messages.DeleteMessages(name, std::nullopt);
         deleted_projects_.StopTheirWork();
-        approvals_.WithdrawDeletedUsers();
+        workspace_.WithdrawDeletedUsers();
         return Ok();
     });
 

@@ -10,7 +10,7 @@ namespace runs {
 class DeletedProjects;
 }
 namespace workspace {
-class Approvals;
+struct Bundle;
 }
 
 namespace api {
@@ -23,12 +23,12 @@ struct Caller;
 class AccountApi {
 public:
     AccountApi(const config::CmdFlag& settings, accounts::Accounts& accounts, Sessions& sessions,
-               runs::DeletedProjects& deleted_projects, workspace::Approvals& approvals)
+               runs::DeletedProjects& deleted_projects, workspace::Bundle& workspace)
         : settings_(settings),
           accounts_(accounts),
           sessions_(sessions),
           deleted_projects_(deleted_projects),
-          approvals_(approvals) {}
+          workspace_(workspace) {}
 
     void Register(Routes& routes);
 
@@ -39,7 +39,7 @@ private:
     accounts::Accounts& accounts_;
     Sessions& sessions_;
     runs::DeletedProjects& deleted_projects_;
-    workspace::Approvals& approvals_;
+    workspace::Bundle& workspace_;
 };
 
 }  // namespace api

@@ -71,7 +71,6 @@ Result Entries(const Caller& caller, std::int64_t total, const std::vector<Crede
 
 // All of one credential, for the form that changes it.
 json::Object Whole(const Credential& credential) {
-    const auto to_seconds = [](base::Time time) { return base::TimeText(time).substr(0, 19); };
     json::Value parameters;
     if (!credential.parameters.empty()) parameters = json::Parse(credential.parameters);
     return {{"id", credential.id},
@@ -80,8 +79,8 @@ json::Object Whole(const Credential& credential) {
             {"user", ""},
             {"template", credential.template_},
             {"default", credential.default_},
-            {"createAt", to_seconds(credential.createAt)},
-            {"updateAt", to_seconds(credential.updateAt)},
+            {"createAt", base::SecondsText(credential.createAt)},
+            {"updateAt", base::SecondsText(credential.updateAt)},
             {"parameters", std::move(parameters)}};
 }
 

@@ -82,9 +82,6 @@ bool IsProtected(std::string_view path) {
            std::end(kProtectedProjectDirectories);
 }
 
-// "2026-03-02 09:05:07"
-std::string ToSeconds(base::Time time) { return base::TimeText(time).substr(0, 19); }
-
 // Callers learn only this code: the error's own words name folders of the server.
 template <class Work>
 auto WithCode(std::string_view code, const Work& work) {
@@ -112,7 +109,7 @@ void FileApi::Register(Routes& routes) {
             list.push_back({.title = entry.name,
                             .key = key,
                             .size = entry.size,
-                            .modTime = ToSeconds(entry.changedAt),
+                            .modTime = base::SecondsText(entry.changedAt),
                             .folder = entry.isFolder,
                             .isProtected = IsProtected(key)});
         }
@@ -125,7 +122,7 @@ void FileApi::Register(Routes& routes) {
             auto [bytes, changed_at] = files_.GetFileContent(caller.project, request.key);
             const auto size = static_cast<std::int64_t>(bytes.size());
             return Ok(FileContent{.content = base::IsImageFile(bytes) ? base::Base64(bytes) : std::move(bytes),
-                                  .modTime = ToSeconds(changed_at),
+                                  .modTime = base::SecondsText(changed_at),
                                   .size = size});
         });
     });
@@ -192,7 +189,7 @@ Result FileApi::Save(const Caller& caller, const std::string& path, std::string_
     if (!done) throw caller.Refusal(kInvalidParams, "invalid_request_param", path + " exists");
     usage_.UpdateProjectFileInfo(caller.project);
     const auto file = WithCode(kInternal, [&] { return files_.Open(caller.project, path); });
-    return Ok(Written{ToSeconds(file.changedAt), static_cast<std::int64_t>(file.size)});
+    return Ok(Written{base::SecondsText(file.changedAt), static_cast<std::int64_t>(file.size)});
 }
 
 }  // namespace api

@@ -111,7 +111,7 @@ private:
             .users = fmt::format("{}", fmt::join(users, ",")),
             .attr = attr_,
             .template_ = App().template_,
-            .startAt = workspace::SecondsText(now),
+            .startAt = base::SecondsText(now),
             .executeIp = base::GetLocalIpV4(),
             .timeout = timeout_.count(),
             .expireAt = std::chrono::floor<std::chrono::seconds>(until).time_since_epoch().count(),

@@ -54,8 +54,6 @@ struct EmailApprovalOutput {
 };
 BOOST_DESCRIBE_STRUCT(EmailApprovalOutput, (), (approvalId, operations, status, startAt, endAt, type))
 
-std::string Seconds(base::Time time) { return base::TimeText(time).substr(0, 19); }
-
 // Asks people by mail to approve or reject, and waits for their votes. Its first step stores the approval, the next one
 // sends the mails, each further one looks at the votes.
 class EmailApproval final : public engine::BaseApp {
@@ -152,7 +150,7 @@ private:
                           .type = Settings().Trimmed("type"),
                           .trueText = TextOr("true_text", catalogues_.Text(language, "approvals.approve")),
                           .falseText = TextOr("false_text", catalogues_.Text(language, "approvals.reject")),
-                          .startAt = Seconds(now),
+                          .startAt = base::SecondsText(now),
                           .project = key.project,
                           .nodeId = key.nodeId,
                           .index = key.index,
@@ -250,7 +248,7 @@ private:
             return Wait(OutputOf(*votes), std::min<base::Time>(now + kPollInterval, end));
         if (votes->approval.status == Approval::kOpen) {
             votes->approval.status = Approval::kEnded;
-            votes->approval.endAt = Seconds(now);
+            votes->approval.endAt = base::SecondsText(now);
         }
         return Continue(*votes);
     }
@@ -263,8 +261,8 @@ private:
                                    .endAt = approval.endAt,
                                    .type = approval.type};
         for (const auto& vote : votes.operations)
-            output.operations.push_back(
-                {vote.user, vote.status, vote.comment, Seconds(vote.createAt), Seconds(vote.updateAt)});
+            output.operations.push_back({vote.user, vote.status, vote.comment, base::SecondsText(vote.createAt),
+                                         base::SecondsText(vote.updateAt)});
         return json::ToValue(output);
     }
 

@@ -123,7 +123,7 @@ std::vector<RecentErrorExecution> History::GetRecentErrorExecutions(const std::s
                                           Text(Status::Error), limit - std::ssize(recent)))
             recent.push_back({.workflowName = item.name,
                               .errorMsg = "execution error",
-                              .execTime = base::TimeText(item.createAt).substr(0, 19),
+                              .execTime = base::SecondsText(item.createAt),
                               .duration = Seconds(Duration(item.startAt, item.endAt).count())});
     });
 }

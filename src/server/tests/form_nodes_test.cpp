@@ -194,7 +194,7 @@ TEST_P(FormsTest, NobodyWaitsForADeletedAccount) {
     EXPECT_TRUE(Tasks().Submit(TaskOf("bob", both), "{}"));
     TaskOf("eve", alone);
     Database().Write([](storage::Connection& connection) { connection.Delete<accounts::User>("where name='eve'"); });
-    Tasks().CloseTasksOfDeletedAccounts();
+    Tasks().WithdrawDeletedUsers();
     EXPECT_EQ(End(both), runs::Status::Done);
     EXPECT_EQ(End(alone), runs::Status::Error);
     EXPECT_EQ(StatusesOf(both), (std::vector<std::int64_t>{-1, 1}));

@@ -18,9 +18,6 @@ inline constexpr std::int64_t kTimedOut = -99;
 inline constexpr std::int64_t kCancelled = -100;
 }  // namespace approval_status
 
-// The form of `startAt` and `endAt`.
-inline std::string SecondsText(base::Time time) { return base::TimeText(time).substr(0, 19); }
-
 // What a run asks people to decide: one for each node instance that waits for them.
 struct Approval {
     std::int64_t id = 0;

@@ -114,7 +114,7 @@ void Approvals::UpdateApprovalStatus(storage::Connection& connection, const runs
                                      std::int64_t status) {
     const std::optional<Approval> approval = Find(connection, asker);
     if (!approval || connection.Update<Approval>("status=?, end_at=?, is_timeout=? where id=? and status=?", status,
-                                                 SecondsText(base::Now()), true, approval->id, kPending) == 0)
+                                                 base::SecondsText(base::Now()), true, approval->id, kPending) == 0)
         return;
     if (status == kApproved || status == kRejected)
         connection.Delete<ApprovalOperation>("where approval_id=? and status=?", approval->id, kPending);

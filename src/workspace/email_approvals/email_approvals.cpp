@@ -36,7 +36,7 @@ auto FindInAll(storage::Databases& databases, const Read& read) {
 void CloseAs(storage::Connection& connection, std::int64_t status, const runs::InstanceKey& asker) {
     connection.Update<EmailApproval>(
         "status=?, end_at=? where execution_uid=? and node_id=? and `index`=? and loop_index=? and status=?", status,
-        base::TimeText(base::Now()).substr(0, 19), asker.executionUid, asker.nodeId, asker.index, asker.loopIndex,
+        base::SecondsText(base::Now()), asker.executionUid, asker.nodeId, asker.index, asker.loopIndex,
         EmailApproval::kOpen);
 }
 

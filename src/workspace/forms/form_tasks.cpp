@@ -30,9 +30,6 @@ json::Object AnswersOf(const Operation& submission) {
     return {};
 }
 
-// "2026-03-02 09:05:07"
-std::string Seconds(base::Time time) { return base::TimeText(time).substr(0, 19); }
-
 std::vector<Operation> Submissions(Connection& connection, std::int64_t form_id) {
     return connection.Select<Operation>("where form_inst_id=? and status=? order by id", form_id,
                                         Operation::kSubmitted);
@@ -58,10 +55,10 @@ json::Object SubmittedForm::Output() const {
                         {"user", one.user},
                         {"submitData", AnswersOf(one)},
                         {"status", one.status},
-                        {"submitAt", Seconds(one.updateAt)}});
+                        {"submitAt", base::SecondsText(one.updateAt)}});
     return {{"name", form.name},
             {"members", form.members},
-            {"createAt", Seconds(form.createAt)},
+            {"createAt", base::SecondsText(form.createAt)},
             {"submitList", std::move(list)}};
 }
 
@@ -204,17 +201,17 @@ std::optional<FormInst> FormTasks::GetLatestUnSubmitFormInstByWorkflowId(const s
     });
 }
 
-void FormTasks::CloseTasksOfDeletedAccounts() {
+void FormTasks::WithdrawDeletedUsers() {
     for (storage::Database* database : databases_.All()) {
         try {
-            CloseTasksOfDeletedAccounts(*database);
+            WithdrawDeletedUsers(*database);
         } catch (const storage::Unavailable& error) {
             base::log::Error("The form tasks of deleted accounts can't be closed: {}", error.Cause());
         }
     }
 }
 
-void FormTasks::CloseTasksOfDeletedAccounts(storage::Database& database) {
+void FormTasks::WithdrawDeletedUsers(storage::Database& database) {
     const auto asked = database.Read([](Connection& connection) {
         return connection.List<std::string>("select distinct user from form_inst_operation where status=?",
                                             Operation::kOpen);

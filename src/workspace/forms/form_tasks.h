@@ -83,10 +83,10 @@ public:
                                                                   const std::string& node_id);
 
     // Nobody would ever do them, and their runs would wait for ever.
-    void CloseTasksOfDeletedAccounts();
+    void WithdrawDeletedUsers();
 
 private:
-    void CloseTasksOfDeletedAccounts(storage::Database& database);
+    void WithdrawDeletedUsers(storage::Database& database);
     bool Close(const Task& task, std::int64_t status, const std::string& answers);
 
     storage::Databases& databases_;
