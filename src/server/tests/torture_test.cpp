@@ -4,12 +4,14 @@
 #include <atomic>
 #include <cstdlib>
 #include <random>
+#include <set>
 #include <thread>
 
 #include "accounts/user.h"
 #include "server/tests/test_services.h"
 #include "workspace/approvals/approvals.h"
 #include "workspace/bundle.h"
+#include "workspace/forms/form_tasks.h"
 
 // Random workflows under random treatment: stops, doubled and stale queue entries, early, doubled and late answers, and
 // restarts. Each run must close exactly once, with the right status, and each node must start exactly as often as a
@@ -49,13 +51,37 @@ void Vote(Assembly& assembly, const std::string& uid) {
     }
 }
 
+constexpr std::string_view kForm = "form";
+
+// All who are asked submit the form, though the first submission is enough.
+void Submit(Assembly& assembly, const std::string& uid) {
+    const auto tasks = assembly.databases->Main().Read([&](storage::Connection& connection) {
+        return connection.Select<workspace::FormInstOperation>("where execution_uid=? and name='answered' and status=0",
+                                                               uid);
+    });
+    workspace::FormTasks& forms = assembly.workspace.formTasks;
+    std::set<std::int64_t> submitted;
+    for (const workspace::FormInstOperation& own : tasks) {
+        const auto task = forms.GetTask({own.user, own.project}, uid, own.nodeId, own.id);
+        if (!task || !forms.Submit(*task, "{}")) continue;
+        EXPECT_TRUE(submitted.insert(own.formInstId).second) << "two were told that their submission counts";
+    }
+}
+
 const std::vector<Asking>& AllAsking() {
+    const json::Array people{"ann", "bob"};
     static const std::vector<Asking> all = {
         {"approval",
-         {{"title", "answered"}, {"members", json::Array{"ann", "bob"}}, {"attr", "Any"}},
+         {{"members", people}, {"attr", "Any"}},
          {"false", "timeout_branch"},
          Vote,
-         "select count(*) from approval_operation where status=0"}};
+         "select count(*) from approval_operation where status=0"},
+        {"form-task",
+         {{"form", kForm}, {"members", people}, {"attr", "ANY"}},
+         {},
+         Submit,
+         "select count(*) from form_inst_operation where status=0"},
+    };
     return all;
 }
 
@@ -167,16 +193,19 @@ private:
                                   {{"child_workflow_id", child_}, {"operation", operation}, {"data", "x"}}),
                               runs);
             }
-            case 11: return Asked(runs);
+            case 11: return Asked(runs, true);
             default: break;
         }
         return Single(Add("do-nothing", runs), runs);
     }
 
-    Piece Asked(bool runs) {
+    Piece Asked(bool runs, bool is_answered) {
         const Asking& asking = AllAsking()[Draw(random_, AllAsking().size())];
         const std::size_t question = Add(asking.kind, runs, asking.parameters);
-        const std::size_t next = Add("do-nothing", runs);
+        const std::size_t next = Add("do-nothing", runs && is_answered);
+        const char* name = is_answered ? "answered" : "unanswered";
+        At(question).name = name;
+        At(question).parameters["title"] = name;
         At(question).parameters["true"] = Id(next);
         Connect(question, next);
         for (const std::string& outlet : asking.deadEnds) {
@@ -184,7 +213,7 @@ private:
             At(question).parameters[outlet] = Id(never);
             Connect(question, never);
         }
-        return {question, next, runs};
+        return {question, next, runs && is_answered};
     }
 
     Piece Failing(bool runs, const std::string& policy) {
@@ -208,13 +237,13 @@ private:
     // One of the two can't finish before the other: nobody answers it.
     Piece Race(bool runs) {
         const std::size_t gateway = Add("event-gateway", runs);
-        const std::size_t loser = Add("callback", runs);
-        const std::size_t winner = Add("do-nothing", runs);
+        const Piece loser = Draw(random_, 2) ? Asked(runs, false) : Single(Add("callback", runs), false);
+        const Piece winner = Single(Add("do-nothing", runs), runs);
         const std::size_t join = Add("do-nothing", runs);
-        At(loser).name = "unanswered";
-        for (const std::size_t branch : {loser, winner}) {
-            Connect(gateway, branch);
-            Connect(branch, join);
+        At(loser.first).name = "unanswered";
+        for (const Piece& branch : {loser, winner}) {
+            Connect(gateway, branch.first);
+            Connect(branch.last, join);
         }
         return {gateway, join, runs};
     }
@@ -278,6 +307,8 @@ protected:
                 accounts::User user{.name = name};
                 connection.Insert(user);
             }
+            workspace::Form form{.name = "form", .project = "p", .uid = std::string(kForm), .jsonStr = "{}"};
+            connection.Insert(form);
         });
     }
 
