@@ -154,7 +154,10 @@ export async function prepareCallers({
   async function answerTasks(now = Date.now()) {
     const waiting = await findTasks();
     for (const task of waiting) if (!answerAt.has(task)) answerAt.set(task, now + answerDelay());
-    const due = waiting.filter((task) => !answering.has(task) && answerAt.get(task) <= now);
+    // The first to wait comes first, of whatever kind it is: in a backlog, one kind would keep the others waiting.
+    const due = waiting
+      .filter((task) => !answering.has(task) && answerAt.get(task) <= now)
+      .sort((one, other) => answerAt.get(one) - answerAt.get(other));
     const answerTwice = async (task) => {
       answering.add(task);
       if (!told.answers.has(task)) told.answers.set(task, []);
@@ -213,11 +216,14 @@ export async function prepareCallers({
     assert.ok(answer && !answer.error, JSON.stringify(answer));
   };
 
+  // However long the backlog is, runs end all the time.
   callers.waitForTheRest = async () => {
-    for (const end = Date.now() + 60_000; ; await pause(50)) {
-      const left = await rows(`select uid, name from {execution} e where status in ${kOpen} limit 5`);
+    let [fewest, end] = [Infinity, 0];
+    for (; ; await pause(50)) {
+      const left = await rows(`select uid, name from {execution} e where status in ${kOpen}`);
       if (left.length === 0) return;
-      assert.ok(Date.now() < end, `these runs never end: ${JSON.stringify(left)}`);
+      if (left.length < fewest) [fewest, end] = [left.length, Date.now() + 60_000];
+      assert.ok(Date.now() < end, `${left.length} runs never end: ${JSON.stringify(left.slice(0, 5))}`);
       await answerTasks(Infinity);
     }
   };
