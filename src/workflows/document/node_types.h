@@ -68,6 +68,7 @@ struct NodeType {
     std::string tool;         // of a start for agents: the kind of the nodes that follow it
     bool answers = false;     // sets the run's output
     bool givesOutput = true;  // has something to hand on to later nodes
+    json::Value example;      // its output, if all of its parts are known before a run
     bool oneAtATime = false;  // its form offers to work for one run at a time
     std::string remark;       // what is said about its output: "callback-address", "http-status", "asks-people"
     bool frequent = false;    // the palette offers it at the top
@@ -80,8 +81,8 @@ struct NodeType {
 };
 BOOST_DESCRIBE_STRUCT(NodeType, (),
                       (key, group, ico, starts, branches, outlets, choosesSuccessor, fast, hosted, effect, pool, api,
-                       address, callerWaits, catchesErrors, secretOutput, tool, answers, givesOutput, oneAtATime,
-                       language, remark, frequent, rank, settings, title, help, keywords))
+                       address, callerWaits, catchesErrors, secretOutput, tool, answers, givesOutput, example,
+                       oneAtATime, language, remark, frequent, rank, settings, title, help, keywords))
 
 class NodeTypes {
 public:

@@ -37,6 +37,7 @@ export interface NodeType {
   tool?: string;
   answers?: boolean;
   givesOutput?: boolean;
+  example?: Record<string, unknown>;
   oneAtATime?: boolean;
   language?: string;
   remark?: "callback-address" | "http-status" | "asks-people";

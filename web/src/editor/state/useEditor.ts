@@ -61,7 +61,7 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   }
 
   const known = useForms(unmoved, () => resources.known.value.forms);
-  const values = useValues(workflow, run, known, () => resources.known.value.projectVariables);
+  const values = useValues(workflow, run, known, () => resources.known.value);
 
   const setNode = (id: string, change: (node: Node) => Partial<Node>, same?: string) =>
     history.change(changeNode(workflow.value, id, change), same && `${id} ${same}`);

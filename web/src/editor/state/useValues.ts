@@ -1,6 +1,7 @@
 import { computed, shallowRef, watch, type Ref } from "vue";
 import { fetchExecution, listExecutions, listFastExecutions } from "../../api/executions";
 import type { Workflow } from "../../workflow/document";
+import { exampleOutputs } from "../../workflow/examples";
 import { evaluate, type Outputs } from "../../workflow/expression";
 import type { Resources } from "../../workflow/resources";
 import { sampleOutputs } from "../../workflow/samples";
@@ -22,7 +23,7 @@ export function useValues(
   workflow: Ref<Workflow>,
   run: Run,
   { forms, examples }: KnownForms,
-  variables: () => Resources["projectVariables"],
+  resources: () => Resources,
 ) {
   // What each node gave when it last ran: a test that takes another branch forgets nothing.
   const given = shallowRef<Outputs>(new Map());
@@ -30,7 +31,13 @@ export function useValues(
     if (ran) given.value = new Map([...given.value, ...outputsOf(ran)]);
   });
   const outputs = computed<Outputs>(
-    () => new Map([...examples.value, ...given.value, ...sampleOutputs(workflow.value, forms.value)]),
+    () =>
+      new Map([
+        ...examples.value,
+        ...exampleOutputs(workflow.value, resources()),
+        ...given.value,
+        ...sampleOutputs(workflow.value, forms.value),
+      ]),
   );
 
   // A workflow that has run before needs no test for it. Asked for by the first field that takes values.
@@ -52,7 +59,7 @@ export function useValues(
   // Undefined when the value isn't known yet.
   function valueOf(expression: string): unknown {
     if (!expression.startsWith("var.env.")) return evaluate(expression, outputs.value);
-    return variables()?.find(({ key }) => `var.env.${key}` === expression)?.value;
+    return resources().projectVariables?.find(({ key }) => `var.env.${key}` === expression)?.value;
   }
 
   return { outputs, recall, valueOf };
