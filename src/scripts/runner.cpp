@@ -132,8 +132,12 @@ fs::path Runner::ProjectFolder(const char* parent, const std::string& project) c
 
 std::optional<base::File> Runner::OpenFile(const std::string& project, const fs::path& path) const {
     const Paths own{ProjectFolder("space", project), ProjectFolder("scratch", project)};
+    // Nodes name the files that they write by their way from the server's folder.
+    const std::string written = fmt::format("space/{}/", project);
+    const std::string inside =
+        path.string().starts_with(written) ? path.string().substr(written.size()) : path.string();
     // Opened first and judged by where it lies then: a link could be put in place in between.
-    base::File file(::open((own.front() / path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+    base::File file(::open((own.front() / inside).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
     struct stat status {};
     if (!file.IsOpen() || ::fstat(file.Number(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
     std::error_code gone;

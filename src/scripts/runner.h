@@ -64,7 +64,7 @@ public:
     bool Holds(const std::string& expression, const std::stop_token& stop);
 
     // A file that the project's scripts can read, too: any but those of the server and of other projects. A relative
-    // path begins in the project's folder. Nothing when there is none.
+    // path begins in the project's folder, or with "space/" and the project. Nothing when there is no such file.
     std::optional<base::File> OpenFile(const std::string& project, const std::filesystem::path& path) const;
 
     // Called at shutdown, which waits only for scripts that are about to end.

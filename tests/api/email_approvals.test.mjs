@@ -108,6 +108,7 @@ test("two people are asked by mail, and one approval is not enough for both", as
     false_text: "<i>Nein</i>",
     attachments: [
       "Übersicht.csv",
+      `space/${project}/Übersicht.csv`,
       "missing.txt",
       "innocent.txt",
       join(server.folder, "quenrift.db"),
@@ -122,7 +123,7 @@ test("two people are asked by mail, and one approval is not enough for both", as
   assert.equal(ada.headers.has("bcc"), false);
   assert.deepEqual(
     ada.attachments.map(({ filename, content }) => [filename, String(content)]),
-    [["Übersicht.csv", "a;b\n"]],
+    Array(2).fill(["Übersicht.csv", "a;b\n"]),
   );
   assert.match(ada.html, /Line 1 &amp; &lt;script&gt;alert\(1\)&lt;\/script&gt;<br>Line 2/);
   assert.ok(!ada.html.includes("<i>") && !ada.html.includes("<b>"));
