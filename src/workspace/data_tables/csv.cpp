@@ -9,9 +9,16 @@ namespace {
 
 constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 
+// Where numbers have a decimal comma, spreadsheet programs put semicolons between the cells.
+char SeparatorOf(std::string_view content) {
+    const std::string_view names = content.substr(0, content.find_first_of("\r\n"));
+    return names.find(',') == names.npos && names.find(';') != names.npos ? ';' : ',';
+}
+
 class CsvReader {
 public:
-    explicit CsvReader(std::string_view content) : rest_(content), sheet_(content.size()) {}
+    explicit CsvReader(std::string_view content)
+        : separator_(SeparatorOf(content)), rest_(content), sheet_(content.size()) {}
 
     Sheet Read() {
         while (!rest_.empty()) ReadRow();
@@ -26,7 +33,7 @@ private:
         do {
             if (Skip('"')) ReadQuoted();
             else ReadPlain();
-        } while (Skip(','));
+        } while (Skip(separator_));
         if (!rest_.empty() && !SkipLineBreak()) Refuse(line_, "text follows a closing quote");
         sheet_.EndRow();
         const std::size_t cells = sheet_.Cells(sheet_.Rows() - 1);
@@ -42,8 +49,8 @@ private:
         rest_.remove_prefix(end);
     }
 
-    static bool EndsPlain(char character) {
-        return character == ',' || character == '\n' || character == '\r' || character == '"';
+    bool EndsPlain(char character) const {
+        return character == separator_ || character == '\n' || character == '\r' || character == '"';
     }
 
     void ReadQuoted() {
@@ -79,6 +86,7 @@ private:
         base::ThrowInternal(fmt::format("the CSV file can't be read: line {}: {}", line, why));
     }
 
+    const char separator_;
     std::string_view rest_;
     std::size_t line_ = 1;
     Sheet sheet_;

@@ -34,6 +34,8 @@ TEST(Csv, IsReadAsSpreadsheetsWriteIt) {
         {"a,b\r\nc,\r\n", "a|b/c|"},
         {"\xEF\xBB\xBF\"a\",b\n\n\"c,\"\"d\"\"\n\",\n", "a|b/c,\"d\"\n|"},
         {"a\rb\r", "a/b"},
+        {"a;b\n1,5;\"c;d\"\n", "a|b/1,5|c;d"},
+        {"a,b;c\nd,e\n", "a|b;c/d|e"},
         {"a,b\nc\n", "the CSV file can't be read: line 2: it has 1 cells, the first row has 2"},
         {"a\n\"b\n\n", "the CSV file can't be read: line 2: a quote is never closed"},
         {"a\"b\n", "the CSV file can't be read: line 1: a quote stands within a cell that has none around it"},
