@@ -1,13 +1,11 @@
 #include "nodes/html/html_search.h"
 
 #include <fmt/format.h>
-#include <poll.h>
 #include <unistd.h>
 
 #include "base/reason.h"
 #include "http/client.h"
 #include "nodes/html/html_page.h"
-#include "scripts/processes/stop_event.h"
 #include "scripts/processes/worker_process.h"
 
 namespace nodes {
@@ -53,17 +51,6 @@ Answer Search(const HtmlPage& page, const std::vector<HtmlQuery>& queries) {
     return answer;
 }
 
-void AwaitAnswer(int socket, std::chrono::steady_clock::time_point deadline, const std::stop_token& stop) {
-    const scripts::StopEvent stopped(stop, {});
-    pollfd watched[] = {{.fd = socket, .events = POLLIN}, {.fd = stopped.Number(), .events = POLLIN}};
-    while (watched[0].revents == 0) {
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
-        if (stop.stop_requested()) base::ThrowInternal("the reading of the page was canceled");
-        if (left.count() <= 0) base::ThrowInternal("the reading of the page takes too long");
-        ::poll(watched, std::size(watched), static_cast<int>(left.count()));
-    }
-}
-
 }  // namespace
 
 std::vector<std::vector<std::string>> SearchPage(std::string_view page, const std::vector<HtmlQuery>& queries,
@@ -73,14 +60,9 @@ std::vector<std::vector<std::string>> SearchPage(std::string_view page, const st
     scripts::WorkerProcess process(kArgument, kMaxMemory);
     process.Send(json::Text(json::ToValue(queries)));
     process.Send(page);
-    AwaitAnswer(process.Socket(), deadline, stop);
-    const auto text = process.Receive();
-    if (!text && process.ExceededMemory())
-        base::ThrowInternal(fmt::format("the reading of the page takes more than {} MiB of memory", kMaxMemory >> 20));
-    if (!text) base::ThrowInternal("the HTML parser has broken down over the page");
-    auto answer = json::To<Answer>(json::Parse(*text));
+    auto answer = json::To<Answer>(json::Parse(process.Receive("the reading of the page", deadline, stop)));
     if (!answer.error.empty()) base::ThrowInternal(std::move(answer.error), std::move(answer.reason));
-    if (answer.values.size() != queries.size()) base::ThrowInternal("the HTML parser has broken down over the page");
+    if (answer.values.size() != queries.size()) base::ThrowInternal("the reading of the page has broken down");
     return std::move(answer.values);
 }
 

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 
@@ -25,9 +27,14 @@ public:
     void Send(std::string_view text) { SendFrame(Socket(), text); }
     // Waits for the next text. Nothing when the copy has ended.
     std::optional<std::string> Receive();
+    // The same for work on which people wait. Throws Error when there is no answer until the deadline or a stop, and
+    // when the copy has ended; `work` begins its text: "the reading of the page".
+    std::string Receive(std::string_view work, std::chrono::steady_clock::time_point deadline,
+                        const std::stop_token& stop);
     bool ExceededMemory() const { return !hold_.Excess().empty(); }
 
 private:
+    const std::int64_t max_memory_;
     Sockets sockets_ = MakeSockets();
     ProcessTracker tracker_{kMarkVariable};
     Child child_;
