@@ -1,5 +1,3 @@
-#include <fmt/format.h>
-
 #include "nodes/nodes.h"
 #include "runs/bundle.h"
 #include "runs/live/seen_data.h"
@@ -17,12 +15,10 @@ public:
     }
 
     engine::Outcome Run() override {
-        const std::string seen_by =
-            fmt::format("{}#{}#{}#{}", Execution().Uid(), App().instId, Instance().index, Instance().loopIndex);
         const runs::Execution& record = Execution().Record();
         // Documents that were never saved all have the id 0: at least one project must not see another's data.
         const bool is_new =
-            seen_data_.Add(record.workflowId, record.workflowId == 0 ? record.project + "#" + data_ : data_, seen_by);
+            seen_data_.Add(record.workflowId, record.workflowId == 0 ? record.project + "#" + data_ : data_, Key());
         return is_new ? Done(false) : EndBranch(true);
     }
 

@@ -1,9 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "runs/records/run_signal.h"
 #include "storage/database.h"
 
 namespace runs {
@@ -15,9 +18,14 @@ public:
 
     // True when the workflow has not seen `data` before; of concurrent callers exactly one gets true. `seen_by`
     // identifies the caller, so that it gets the same result when it asks again after a crash.
-    bool Add(std::int64_t workflow_id, std::string_view data, const std::string& seen_by);
+    bool Add(std::int64_t workflow_id, std::string_view data, const InstanceKey& seen_by);
+    // The same for each of many, in a few transactions. Whatever else `seen_by` had added before a crash and doesn't
+    // find any more becomes new again, for whoever finds it next.
+    std::vector<bool> AddAll(std::int64_t workflow_id, std::span<const std::string> data, const InstanceKey& seen_by);
 
 private:
+    bool AddDigest(std::int64_t workflow_id, const std::string& md5, const std::string& seen_by);
+
     storage::Databases& databases_;
 };
 

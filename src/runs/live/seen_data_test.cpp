@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <thread>
 
@@ -26,13 +27,15 @@ protected:
 };
 ON_EACH_DATABASE(SeenDataTest);
 
+InstanceKey Step(const std::string& uid) { return {.executionUid = uid}; }
+
 TEST_P(SeenDataTest, IsNewOnceForEachWorkflow) {
     SeenData seen(*databases_);
-    EXPECT_TRUE(seen.Add(12, "order 1", "run 1"));
-    EXPECT_TRUE(seen.Add(12, "order 1", "run 1")) << "the same step again, after a crash";
-    EXPECT_FALSE(seen.Add(12, "order 1", "run 2"));
-    EXPECT_TRUE(seen.Add(12, "order 2", "run 2"));
-    EXPECT_TRUE(seen.Add(112, "order 1", "run 2"));
+    EXPECT_TRUE(seen.Add(12, "order 1", Step("run 1")));
+    EXPECT_TRUE(seen.Add(12, "order 1", Step("run 1"))) << "the same step again, after a crash";
+    EXPECT_FALSE(seen.Add(12, "order 1", Step("run 2")));
+    EXPECT_TRUE(seen.Add(12, "order 2", Step("run 2")));
+    EXPECT_TRUE(seen.Add(112, "order 1", Step("run 2")));
 }
 
 TEST_P(SeenDataTest, OneOfManyGetsIt) {
@@ -43,10 +46,39 @@ TEST_P(SeenDataTest, OneOfManyGetsIt) {
             std::vector<std::jthread> threads;
             for (int number = 0; number < 8; ++number)
                 threads.emplace_back(
-                    [&, number] { winners += seen.Add(1, std::to_string(round), std::to_string(number)); });
+                    [&, number] { winners += seen.Add(1, std::to_string(round), Step(std::to_string(number))); });
         }
         EXPECT_EQ(winners, 1);
     }
+}
+
+TEST_P(SeenDataTest, ManyAtOnceAreTakenLikeEach) {
+    using Flags = std::vector<bool>;
+    SeenData seen(*databases_);
+    const std::string first[] = {"a", "b", "c"};
+    EXPECT_EQ(seen.AddAll(12, first, Step("1")), (Flags{true, true, true}));
+    const std::string later[] = {"d", "b", "e"};
+    EXPECT_EQ(seen.AddAll(12, later, Step("2")), (Flags{true, false, true}));
+    // The first step runs again after a crash, and "c" has gone meanwhile: nobody has got it.
+    const std::string again[] = {"b", "a", "d"};
+    EXPECT_EQ(seen.AddAll(12, again, Step("1")), (Flags{true, true, false}));
+    EXPECT_TRUE(seen.Add(12, "c", Step("3")));
+}
+
+TEST_P(SeenDataTest, ManyAtOnceGoToOneOfManyCallers) {
+    SeenData seen(*databases_);
+    std::vector<std::string> data;
+    for (int number = 0; number < 700; ++number) data.push_back(std::to_string(number));
+    std::atomic<int> taken = 0;
+    {
+        std::vector<std::jthread> threads;
+        for (int number = 0; number < 4; ++number)
+            threads.emplace_back([&, number] {
+                const auto is_new = seen.AddAll(1, data, Step(std::to_string(number)));
+                taken += static_cast<int>(std::ranges::count(is_new, true));
+            });
+    }
+    EXPECT_EQ(taken, 700);
 }
 
 }  // namespace
