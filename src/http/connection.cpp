@@ -5,12 +5,12 @@
 #include <boost/asio/buffer.hpp>
 #include <boost/beast/core/string.hpp>
 #include <boost/beast/http/error.hpp>
-#include <boost/beast/http/status.hpp>
 
 #include <array>
 
 #include "base/log/log.h"
 #include "base/workers.h"
+#include "http/status.h"
 
 namespace http {
 
@@ -32,10 +32,6 @@ constexpr int kTlsHandshake = 0x16;
 // A line break inside a value would inject header lines.
 void AppendClean(std::string& head, std::string_view text) {
     for (const char c : text) head += c == '\r' || c == '\n' || c == '\0' ? ' ' : c;
-}
-
-std::string_view ReasonOf(int status) {
-    return boost::beast::http::obsolete_reason(boost::beast::http::int_to_status(static_cast<unsigned>(status)));
 }
 
 bool HasBody(int status) { return status >= 200 && status != 204 && status != 304; }
@@ -178,7 +174,7 @@ void Connection::Refuse(int status, std::string_view text) {
     Response response;
     response.status = status;
     response.headers.Add("Content-Type", "text/plain; charset=utf-8");
-    response.body = text.empty() ? ReasonOf(status) : text;
+    response.body = text.empty() ? StatusText(status) : text;
     response.body += '\n';
     ComposeHead(response, response.body.size());
     head_ += response.body;
@@ -213,7 +209,7 @@ void Connection::Deliver() {
 void Connection::ComposeHead(const Response& response, std::optional<std::uint64_t> length) {
     using boost::beast::iequals;
     const auto out = std::back_inserter(head_);
-    fmt::format_to(out, "HTTP/1.1 {} {}\r\n", response.status, ReasonOf(response.status));
+    fmt::format_to(out, "HTTP/1.1 {} {}\r\n", response.status, StatusText(response.status));
     for (const auto& [name, value] : response.headers.Fields()) {
         if (iequals(name, "Connection")) keep_alive_ = keep_alive_ && !iequals(value, "close");
         // The server sets the headers that frame the body, not the handler.

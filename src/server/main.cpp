@@ -21,6 +21,7 @@
 #include "server/server.h"
 #include "server/shared_state.h"
 #include "server/signals.h"
+#include "triggers/feeds/feed_reader.h"
 
 namespace {
 
@@ -133,6 +134,7 @@ int main(int count, char** all) {
     scripts::ServeAsInterpreter(arguments);
     nodes::sql::driver::Serve(arguments);
     nodes::ServeAsPageSearch(arguments);
+    triggers::ServeAsFeedParser(arguments);
     int code = kFailedStart;
     try {
         code = Run(arguments);
