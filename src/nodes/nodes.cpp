@@ -33,6 +33,8 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(LocalVariable);
     ADD(McpTool);
     ADD(McpTrigger);
+    ADD(ReadRssFeed);
+    ADD(RssTrigger);
     ADD(Script);
     ADD(Stop);
     ADD(SyncApi);

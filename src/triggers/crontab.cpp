@@ -50,8 +50,10 @@ void CheckCrontab(std::string_view expression) {
     ParseSchedule(fmt::format("{}", fmt::join(fields, " ")));
 }
 
+bool StartsByTheClock(std::string_view kind) { return kind == "crontab" || kind == "rss-trigger"; }
+
 std::string GetCrontabExpression(const workflows::WorkflowData& document, std::int64_t workflow_id) {
-    const auto node = std::ranges::find(document.apps, "crontab", &workflows::AppData::template_);
+    const auto node = std::ranges::find_if(document.apps, StartsByTheClock, &workflows::AppData::template_);
     if (node == document.apps.end()) base::ThrowInvalid("can not find crontab app");
     const json::Value* expression = node->parameters.if_contains("expr");
     if (!expression || !expression->is_string()) base::ThrowInvalid("invalid crontab expr");
@@ -60,7 +62,9 @@ std::string GetCrontabExpression(const workflows::WorkflowData& document, std::i
 }
 
 accounts::Page<Crontab> GetCrontabList(storage::Databases& databases, const CrontabFilter& filter) {
-    const std::string where = "where project=? and lower(name) like lower(?) escape '!' and (?=-1 or enabled=?)";
+    const std::string where =
+        "where project=? and lower(name) like lower(?) escape '!' and (?=-1 or enabled=?) and "
+        "exists (select 1 from workflow w where w.id=workflow_id and w.trigger_app='crontab')";
     const std::string name = storage::Containing(filter.name);
     const int enabled = filter.enabled ? *filter.enabled : -1;
     return databases.Main().Read([&](storage::Connection& connection) {

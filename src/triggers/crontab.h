@@ -44,8 +44,11 @@ BOOST_DESCRIBE_STRUCT(CrontabLog, (), (id, workflowId, due, executionUid, cron, 
 // Refuses what people can't mean as a schedule: throws Error (invalidParams) that names the field.
 void CheckCrontab(std::string_view expression);
 
-// The schedule in the workflow's "crontab" node, as the scheduler reads it. Five fields begin with the minute; the
-// second comes from the workflow's id, so that workflows spread over the minute.
+// Whether this kind of node starts its workflow at the times of its setting "expr".
+bool StartsByTheClock(std::string_view kind);
+
+// The schedule in the node that starts the workflow by the clock, as the scheduler reads it. Five fields begin with the
+// minute; the second comes from the workflow's id, so that workflows spread over the minute.
 std::string GetCrontabExpression(const workflows::WorkflowData& document, std::int64_t workflow_id);
 
 // Which schedules a list shows; an empty member doesn't narrow it.
@@ -56,7 +59,7 @@ struct CrontabFilter {
     std::int64_t limit = 0;
     std::int64_t offset = 0;
 };
-// Newest first.
+// Those of the kind "crontab", newest first: a feed's schedule belongs to its feeds.
 accounts::Page<Crontab> GetCrontabList(storage::Databases& databases, const CrontabFilter& filter);
 
 }  // namespace triggers

@@ -22,7 +22,7 @@ DueTimes TimesOf(const Schedule& schedule) {
 }
 
 bool IsScheduled(const std::optional<workflows::Workflow>& workflow) {
-    return workflow && workflow->triggerApp == "crontab";
+    return workflow && StartsByTheClock(workflow->triggerApp);
 }
 
 // An old document that is being switched off may have none.

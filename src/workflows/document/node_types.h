@@ -70,9 +70,10 @@ struct NodeType {
     bool givesOutput = true;  // has something to hand on to later nodes
     json::Value example;      // its output, if all of its parts are known before a run
     bool oneAtATime = false;  // its form offers to work for one run at a time
-    std::string remark;       // what is said about its output: "callback-address", "http-status", "asks-people"
-    bool frequent = false;    // the palette offers it at the top
-    int rank = 0;             // its place among the starts, or among the other kinds; 0: behind those that have one
+    // What is said about its output: "callback-address", "http-status", "asks-people", "unread-feeds".
+    std::string remark;
+    bool frequent = false;  // the palette offers it at the top
+    int rank = 0;           // its place among the starts, or among the other kinds; 0: behind those that have one
 
     std::vector<NodeSetting> settings;
     std::map<std::string, std::string> title;  // by language

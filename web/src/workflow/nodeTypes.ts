@@ -40,7 +40,7 @@ export interface NodeType {
   example?: Record<string, unknown>;
   oneAtATime?: boolean;
   language?: string;
-  remark?: "callback-address" | "http-status" | "asks-people";
+  remark?: "callback-address" | "http-status" | "asks-people" | "unread-feeds";
   frequent?: boolean;
   rank?: number;
   settings?: Setting[];
