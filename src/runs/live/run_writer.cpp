@@ -63,16 +63,17 @@ RunWriter::RunWriter(storage::Databases& databases, base::UidGenerator& uids, Ba
       writes_search_text_(
           !databases.Main().Read([](storage::Connection& connection) { return connection.IsSqlite(); })) {}
 
-void RunWriter::SaveFirst(const RunPtr& run, const Write& also) {
-    const ChangesPtr changes = Take(*run);
-    databases_.OfProject(run->Record().project)
+void RunWriter::SaveFirst(std::span<const RunPtr> runs, const Write& also) {
+    std::vector<ChangesPtr> changes;
+    for (const RunPtr& run : runs) changes.push_back(Take(*run));
+    databases_.OfProject(runs.front()->Record().project)
         .Write(
             [&](storage::Connection& connection) {
-                changes->Write(connection, observers_, false);
+                for (const ChangesPtr& of_one : changes) of_one->Write(connection, observers_, false);
                 if (also) also(connection);
             },
             kRunIsolation);
-    Saved(run, changes);
+    for (std::size_t at = 0; at < runs.size(); ++at) Saved(runs[at], changes[at]);
 }
 
 void RunWriter::Save(const RunPtr& run, std::function<void()> then) {

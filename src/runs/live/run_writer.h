@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <vector>
@@ -35,8 +36,9 @@ public:
     RunWriter(storage::Databases& databases, base::UidGenerator& uids, Background& background,
               const Observers& observers, Events events);
 
-    // The first save of a run that is being accepted, in this thread and without a retry: a failure is thrown.
-    void SaveFirst(const RunPtr& run, const Write& also);
+    // The first save of runs that are being accepted for one project, all or none, in this thread and without a retry:
+    // a failure is thrown.
+    void SaveFirst(std::span<const RunPtr> runs, const Write& also);
     // Makes everything durable that has happened to the run, then calls `then`, on any thread; `then` must not block.
     // For a run that is dropped it is never called.
     void Save(const RunPtr& run, std::function<void()> then);

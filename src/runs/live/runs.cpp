@@ -141,7 +141,7 @@ bool Runs::Keeps(Run& run) {
 
 std::string Runs::CreateExecution(Execution execution) {
     const RunPtr run = Accept(std::move(execution));
-    BeginOrAbort(run);
+    BeginOrAbort({&run, 1});
     return run->Uid();
 }
 
@@ -153,7 +153,7 @@ std::string Runs::CreateChild(const Run& parent, Execution execution, SubExecuti
     link.cUid = run->Uid();
     run->link = link;
     run->RequireOpenRow();
-    Begin(run, [&](storage::Connection& connection) {
+    Begin({&run, 1}, [&](storage::Connection& connection) {
         if (!parent.IsFast() && !LockOwned(connection, parent.Uid(), parent.owner)) throw Fenced();
         link.id = 0;
         connection.Insert(link);
@@ -164,6 +164,17 @@ std::string Runs::CreateChild(const Run& parent, Execution execution, SubExecuti
 std::string Runs::CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data, const ExtraWrite& extra_write,
                                       IfUnclear if_unclear) {
     return BeginTask(ExecutionOfStored(workflow_id, std::move(trigger_data)), extra_write, if_unclear);
+}
+
+void Runs::CreateExecutionTasks(std::int64_t workflow_id, std::span<const std::string> trigger_data) {
+    const Execution stored = ExecutionOfStored(workflow_id, {});
+    std::vector<RunPtr> runs;
+    for (const std::string& data : trigger_data) {
+        Execution execution = stored;
+        execution.triggerData = data;
+        runs.push_back(Accept(std::move(execution)));
+    }
+    if (!runs.empty()) BeginOrAbort(runs);
 }
 
 std::string Runs::RetryExecution(const Execution& earlier, const ExtraWrite& extra_write) {
@@ -193,7 +204,7 @@ std::string Runs::BeginTask(Execution execution, const ExtraWrite& extra_write, 
         if (extra_write) extra_write(connection, run->Uid());
     };
     try {
-        Begin(run, is_exclusive || extra_write ? Write(also) : Write());
+        Begin({&run, 1}, is_exclusive || extra_write ? Write(also) : Write());
     } catch (const AlreadyRunning& open) {
         base::log::Warning("[CreateExecutionTask] =>{}-{} has running execution count:{}, ignore", workflow_id,
                            run->Record().name, open.count);
@@ -205,29 +216,40 @@ std::string Runs::BeginTask(Execution execution, const ExtraWrite& extra_write, 
     return run->Uid();
 }
 
-void Runs::Begin(const RunPtr& run, const Write& also) {
-    const bool has_work = run->ledger.Open() > 0;
-    const bool keeps = run->owner != 0 && Keeps(*run);
-    // Registered before its row is written: the tick frees a run whose owner doesn't have it in memory.
-    if (keeps) open_.Add(run);
+// The runs are of one engine and one project.
+void Runs::Begin(std::span<const RunPtr> runs, const Write& also) {
+    struct New {
+        bool hasWork;
+        bool keeps;
+    };
+    std::vector<New> all;
+    for (const RunPtr& run : runs) {
+        const bool has_work = run->ledger.Open() > 0;
+        all.push_back({.hasWork = has_work, .keeps = run->owner != 0 && Keeps(*run)});
+        // Registered before its row is written: the tick frees a run whose owner doesn't have it in memory.
+        if (all.back().keeps) open_.Add(run);
+    }
     try {
-        if (also || !run->IsFast()) writer_.SaveFirst(run, also);
+        if (also || !runs.front()->IsFast()) writer_.SaveFirst(runs, also);
     } catch (...) {
-        if (keeps) open_.Remove(*run, false);
+        for (std::size_t at = 0; at < runs.size(); ++at)
+            if (all[at].keeps) open_.Remove(*runs[at], false);
         throw;
     }
-    Accepted(*run);
-    if (!keeps) dispatcher_->HandOver(*run);
-    else if (has_work) driver_->Post(run, 0);
-    else Close(run);
+    for (std::size_t at = 0; at < runs.size(); ++at) {
+        Accepted(*runs[at]);
+        if (!all[at].keeps) dispatcher_->HandOver(*runs[at]);
+        else if (all[at].hasWork) driver_->Post(runs[at], 0);
+        else Close(runs[at]);
+    }
 }
 
-// For a caller who has no way to find the run after a failure.
-void Runs::BeginOrAbort(const RunPtr& run) {
+// For a caller who has no way to find the runs after a failure.
+void Runs::BeginOrAbort(std::span<const RunPtr> runs) {
     try {
-        Begin(run);
+        Begin(runs);
     } catch (const storage::UnclearCommit&) {
-        AbortUnclearStart(*run);
+        for (const RunPtr& run : runs) AbortUnclearStart(*run);
         throw;
     }
 }
@@ -245,7 +267,7 @@ std::string Runs::Call(Execution execution, ResultHandler answer, std::chrono::m
     const RunPtr run = Accept(std::move(execution));
     run->callerDeadline = deadline;
     if (!Keeps(*run)) {
-        BeginOrAbort(run);
+        BeginOrAbort({&run, 1});
         AwaitOrStop(*run, std::move(answer));
         return run->Uid();
     }

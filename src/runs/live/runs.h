@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -77,8 +78,11 @@ public:
     };
     std::string CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data,
                                     const ExtraWrite& extra_write = {}, IfUnclear if_unclear = IfUnclear::Abort);
-    // The same, with the data of an earlier run. It keeps that run's parent, which tells where the data came from, but
-    // its end wakes nobody.
+    // Starts a stored workflow once for each of these data, in their order; all runs share one transaction, so none is
+    // stored when this throws. Not for a schedule, which may forbid a second run.
+    void CreateExecutionTasks(std::int64_t workflow_id, std::span<const std::string> trigger_data);
+    // As CreateExecutionTask, with the data of an earlier run. It keeps that run's parent, which tells where the data
+    // came from, but its end wakes nobody.
     std::string RetryExecution(const Execution& earlier, const ExtraWrite& extra_write = {});
     // The run that a waiting node instance starts, stored in one transaction with their link. Its end wakes that
     // instance.
@@ -157,8 +161,8 @@ private:
     std::string BeginTask(Execution execution, const ExtraWrite& extra_write, IfUnclear if_unclear);
     void Accepted(Run& run);
     bool Keeps(Run& run);
-    void Begin(const RunPtr& run, const Write& also = {});
-    void BeginOrAbort(const RunPtr& run);
+    void Begin(std::span<const RunPtr> runs, const Write& also = {});
+    void BeginOrAbort(std::span<const RunPtr> runs);
     void AbortUnclearStart(const Run& run);
     void AwaitOrStop(const Run& run, ResultHandler answer);
     void AnswerCaller(Run& run);
