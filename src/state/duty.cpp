@@ -1,22 +1,13 @@
 #include "state/duty.h"
 
-#include <condition_variable>
-#include <mutex>
-
 #include "base/log/log.h"
+#include "base/sleep.h"
 #include "state/locks.h"
 
 namespace state {
 namespace {
 
 constexpr std::chrono::seconds kRetryInterval(1);
-
-void Sleep(std::chrono::milliseconds duration, const std::stop_token& stop) {
-    std::mutex mutex;
-    std::condition_variable_any never;
-    std::unique_lock lock(mutex);
-    never.wait_for(lock, stop, duration, [] { return false; });
-}
 
 void LogFailure(const std::string& name, const std::exception& error) {
     base::log::Error("The duty {} failed: {}", name, error.what());
@@ -41,13 +32,13 @@ void TryOnce(Locks& locks, const std::string& name, const std::function<void(std
 
 Duty::Duty(Locks& locks, std::string name, std::function<void(std::stop_token)> job)
     : thread_([&locks, name = std::move(name), job = std::move(job)](const std::stop_token& ending) {
-          for (; !ending.stop_requested(); Sleep(kRetryInterval, ending)) TryOnce(locks, name, job, ending);
+          for (; !ending.stop_requested(); base::Sleep(kRetryInterval, ending)) TryOnce(locks, name, job, ending);
       }) {}
 
 Duty::Duty(Locks& locks, const std::string& name, std::chrono::milliseconds interval,
            std::function<void(std::stop_token)> job)
     : Duty(locks, name, [name, interval, job = std::move(job)](const std::stop_token& stop) {
-          for (; !stop.stop_requested(); Sleep(interval, stop)) {
+          for (; !stop.stop_requested(); base::Sleep(interval, stop)) {
               try {
                   job(stop);
               } catch (const std::exception& error) {

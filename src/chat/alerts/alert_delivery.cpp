@@ -1,6 +1,7 @@
 #include "chat/alerts/alert_delivery.h"
 
 #include "base/log/log.h"
+#include "base/sleep.h"
 #include "chat/alerts/alert_senders.h"
 #include "chat/alerts/alert_settings.h"
 #include "state/membership.h"
@@ -18,7 +19,7 @@ constexpr auto kMaxAge = 24h;
 
 void AlertDelivery::Run(const std::stop_token& stop) {
     cancel_ = {};
-    for (; !stop.stop_requested(); Pause(stop)) FindLines(stop);
+    for (; !stop.stop_requested(); base::Sleep(kInterval, stop)) FindLines(stop);
     // Requests that are under way may still get their answer, but end before another process can take over.
     std::unique_lock lock(mutex_);
     const auto is_idle = [this] { return busy_.empty(); };
@@ -96,7 +97,7 @@ void AlertDelivery::Send(const PendingAlert& alert) {
 
 // Tries on through an outage: an alert that stays would be sent again.
 void AlertDelivery::Delete(const Line& line, const PendingAlert& alert) {
-    for (;; Pause(cancel_.get_token())) {
+    for (;; base::Sleep(kInterval, cancel_.get_token())) {
         try {
             line.database->Write(
                 [&](storage::Connection& connection) { connection.Delete<PendingAlert>("where id=?", alert.id); });
@@ -105,13 +106,6 @@ void AlertDelivery::Delete(const Line& line, const PendingAlert& alert) {
             if (cancel_.stop_requested()) throw;
         }
     }
-}
-
-void AlertDelivery::Pause(const std::stop_token& stop) {
-    std::mutex mutex;
-    std::condition_variable_any never;
-    std::unique_lock lock(mutex);
-    never.wait_for(lock, stop, kInterval, [] { return false; });
 }
 
 }  // namespace chat

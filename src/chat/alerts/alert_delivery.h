@@ -47,7 +47,6 @@ private:
     bool SendNext(const Line& line, const std::stop_token& stop);
     void Send(const PendingAlert& alert);
     void Delete(const Line& line, const PendingAlert& alert);
-    void Pause(const std::stop_token& stop);
 
     static constexpr int kMaxThreads = 32;
 
