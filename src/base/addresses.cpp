@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <cstring>
 #include <memory>
 
 #include "base/values.h"
@@ -68,6 +69,26 @@ bool IsTrusted(const Address& address, const std::vector<std::string>& proxies) 
     return std::any_of(proxies.begin(), proxies.end(), [&](const std::string& range) { return IsIn(address, range); });
 }
 
+std::vector<Address> OwnAddresses() {
+    ifaddrs* found = nullptr;
+    if (getifaddrs(&found) != 0) return {};
+    const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> all(found, freeifaddrs);
+    std::vector<Address> addresses;
+    for (const ifaddrs* one = found; one; one = one->ifa_next) {
+        Address address{};
+        if (one->ifa_addr && one->ifa_addr->sa_family == AF_INET) {
+            std::copy(kMapped.begin(), kMapped.end(), address.begin());
+            std::memcpy(address.data() + kMapped.size(), &reinterpret_cast<sockaddr_in*>(one->ifa_addr)->sin_addr, 4);
+        } else if (one->ifa_addr && one->ifa_addr->sa_family == AF_INET6) {
+            std::memcpy(address.data(), &reinterpret_cast<sockaddr_in6*>(one->ifa_addr)->sin6_addr, address.size());
+        } else {
+            continue;
+        }
+        addresses.push_back(address);
+    }
+    return addresses;
+}
+
 // The last address of a list that is no proxy's, else the first. Nothing when an entry on the way is no address.
 std::optional<Address> LastUntrusted(std::string_view list, const std::vector<std::string>& proxies) {
     for (;;) {
@@ -82,19 +103,21 @@ std::optional<Address> LastUntrusted(std::string_view list, const std::vector<st
 }  // namespace
 
 std::string GetLocalIpV4() {
-    ifaddrs* found = nullptr;
-    if (getifaddrs(&found) != 0) return {};
-    const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> all(found, freeifaddrs);
     std::string first;
-    for (const ifaddrs* one = found; one; one = one->ifa_next) {
-        if (!one->ifa_addr || one->ifa_addr->sa_family != AF_INET) continue;
-        char text[INET_ADDRSTRLEN];
-        const auto* address = reinterpret_cast<const sockaddr_in*>(one->ifa_addr);
-        if (!inet_ntop(AF_INET, &address->sin_addr, text, sizeof text)) continue;
-        if (std::string_view(text) != "127.0.0.1") return text;
-        if (first.empty()) first = text;
+    for (const Address& address : OwnAddresses()) {
+        if (!IsIpV4(address)) continue;
+        const std::string text = Text(address);
+        if (text != "127.0.0.1") return text;
+        first = text;
     }
     return first;
+}
+
+bool IsOwnAddress(std::string_view text) {
+    const auto address = Parse(text);
+    if (!address) return false;
+    const auto own = OwnAddresses();
+    return IsIn(*address, "127.0.0.0/8") || std::find(own.begin(), own.end(), *address) != own.end();
 }
 
 std::uint32_t Ip2Long(std::string_view address) {

@@ -11,6 +11,9 @@ namespace base {
 // This machine's IPv4 address: the first that isn't 127.0.0.1, else that one; "" when it has none.
 std::string GetLocalIpV4();
 
+// Whether it is an address of this machine, with or without a port.
+bool IsOwnAddress(std::string_view address);
+
 // The four bytes of an IPv4 address as one number; 0 for anything else.
 std::uint32_t Ip2Long(std::string_view address);
 

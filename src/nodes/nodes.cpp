@@ -30,12 +30,16 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(If);
     ADD(Interval);
     ADD(JsonToCsv);
+    ADD(KafkaTrigger);
     ADD(LocalVariable);
     ADD(McpTool);
     ADD(McpTrigger);
     ADD(ReadRssFeed);
+    ADD(RedisTrigger);
     ADD(RssTrigger);
+    ADD(RsyslogTrigger);
     ADD(Script);
+    ADD(Socket);
     ADD(Stop);
     ADD(SyncApi);
     ADD(ThrowException);

@@ -14,7 +14,7 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
       scripts(*databases, settings, folder, secret_files),
       workflows(*databases, *state, client, catalogues, settings),
       runs(*databases, *state, workflows, settings),
-      triggers(*databases, *state, workflows, runs, settings),
+      triggers(*databases, *state, accounts, workflows, runs, settings),
       workspace(*databases, *state, accounts, workflows, runs, catalogues, settings, folder),
       chat(*databases, *state, runs, client, settings),
       factory(settings.isCloudQuenriftHost),

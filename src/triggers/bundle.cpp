@@ -1,11 +1,18 @@
 #include "triggers/bundle.h"
 
+#include "accounts/accounts.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
 #include "state/bundle.h"
 #include "state/duty.h"
+#include "triggers/listeners/kafka_topics.h"
+#include "triggers/listeners/listeners.h"
+#include "triggers/listeners/redis_lists.h"
+#include "triggers/listeners/sockets.h"
+#include "triggers/listeners/syslog.h"
 #include "triggers/scheduler.h"
 #include "triggers/schedules.h"
+#include "triggers/workflow_sync.h"
 #include "workflows/bundle.h"
 #include "workflows/workflow_saver.h"
 
@@ -13,18 +20,33 @@ namespace triggers {
 
 using namespace std::chrono_literals;
 
-Bundle::Bundle(storage::Databases& databases, state::Bundle& state, workflows::Bundle& workflows, runs::Bundle& runs,
-               const config::CmdFlag& settings)
-    : schedules(services_.Make<Schedules>(databases, runs.live)), state_(state), settings_(settings) {
+Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+               workflows::Bundle& workflows, runs::Bundle& runs, const config::CmdFlag& settings)
+    : schedules(services_.Make<Schedules>(databases, runs.live)),
+      listeners(services_.Make<Listeners>(workflows.store, runs.live)),
+      state_(state),
+      settings_(settings) {
     workflows.saver.Bind(schedules);
+    workflows.saver.Bind(listeners);
+    listeners.Add("kafka-trigger", std::make_unique<KafkaTopics>(accounts.credentials));
+    listeners.Add("redis-trigger", std::make_unique<RedisLists>(accounts.credentials));
+    listeners.Add("rsyslog-trigger", std::make_unique<Syslog>(*state.membership));
+    listeners.Add("socket", std::make_unique<Sockets>(*state.membership));
 }
 
 void Bundle::Start() {
+    if (settings_.HasWorkingRole())
+        jobs_.Make<WorkflowSync>("sync listeners", *state_.broadcast, [this] { listeners.Sync(); });
     if (!settings_.HasSchedulingRole()) return;
     schedules.Start(jobs_.Make<Scheduler>());
-    jobs_.Make<ScheduleSync>(schedules, *state_.broadcast);
+    jobs_.Make<WorkflowSync>("sync schedules", *state_.broadcast, [this] { schedules.Sync(); });
     jobs_.Make<state::Duty>(*state_.locks, "CleanCrontabLog", 1h,
                             [this](std::stop_token stop) { schedules.CleanLog(stop); });
+}
+
+void Bundle::Stop() {
+    jobs_.Clear();
+    listeners.Stop();
 }
 
 }  // namespace triggers

@@ -2,6 +2,9 @@
 
 #include "base/owner.h"
 
+namespace accounts {
+struct Accounts;
+}
 namespace config {
 struct CmdFlag;
 }
@@ -20,6 +23,7 @@ struct Bundle;
 
 namespace triggers {
 
+class Listeners;
 class Schedules;
 
 // The services that start runs by themselves, between `Start` and `Stop`.
@@ -28,14 +32,15 @@ private:
     base::Owner services_;
 
 public:
-    Bundle(storage::Databases& databases, state::Bundle& state, workflows::Bundle& workflows, runs::Bundle& runs,
-           const config::CmdFlag& settings);
+    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+           workflows::Bundle& workflows, runs::Bundle& runs, const config::CmdFlag& settings);
 
     void Start();
     // Waits for running jobs.
-    void Stop() { jobs_.Clear(); }
+    void Stop();
 
     Schedules& schedules;
+    Listeners& listeners;
 
 private:
     state::Bundle& state_;

@@ -207,19 +207,4 @@ void Schedules::CleanLog(const std::stop_token& stop) {
     }
 }
 
-ScheduleSync::ScheduleSync(Schedules& schedules, state::Broadcast& broadcast)
-    : schedules_(schedules),
-      poll_("sync schedules", 10s, [this](std::stop_token) { Request(); }),
-      changes_(broadcast.Subscribe(
-          workflows::kChangeChannel, [this](const std::string&) { Request(); }, [this] { Request(); })) {}
-
-// A burst of changes causes only one sync.
-void ScheduleSync::Request() {
-    if (is_requested_.exchange(true)) return;
-    worker_.Post([this] {
-        is_requested_ = false;
-        schedules_.Sync();
-    });
-}
-
 }  // namespace triggers

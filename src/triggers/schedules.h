@@ -1,12 +1,10 @@
 #pragma once
 
-#include <atomic>
 #include <map>
 #include <mutex>
 #include <string>
 
 #include "runs/live/runs.h"
-#include "state/broadcast.h"
 #include "storage/database.h"
 #include "triggers/crontab.h"
 #include "triggers/schedule.h"
@@ -45,21 +43,6 @@ private:
     std::mutex mutex_;                              // serialises reading the rows and updating the scheduler
     Scheduler* scheduler_ = nullptr;                // null until Start
     std::map<std::int64_t, std::string> followed_;  // the schedule of each workflow that the scheduler has
-};
-
-// Calls `Sync` whenever any process has changed a workflow, and every 10 s in case that the broadcast is lost.
-class ScheduleSync {
-public:
-    ScheduleSync(Schedules& schedules, state::Broadcast& broadcast);
-
-private:
-    void Request();
-
-    Schedules& schedules_;
-    std::atomic<bool> is_requested_ = false;
-    base::Workers worker_{"sync schedules", 1};
-    base::PeriodicTask poll_;
-    state::Subscription changes_;
 };
 
 // The moment after which due times count after downtime: the last one that was missed still does, unless it is over an

@@ -1,6 +1,7 @@
 #include "triggers/schema.h"
 
 #include "triggers/crontab.h"
+#include "triggers/listeners/sockets.h"
 
 namespace triggers {
 
@@ -16,6 +17,14 @@ storage::Layout CrontabLog::Table() {
             .indexes = {storage::Unique("crontab_log_uniq", {"workflow_id", "due"})}};
 }
 
-std::vector<storage::Table> Tables() { return {storage::TableOf<Crontab>(), storage::TableOf<CrontabLog>()}; }
+storage::Layout Socket::Table() {
+    return {.table = "socket",
+            .lengths = {{"name", 200}, {"events", 200}, {"host", 60}, {"port", 60}, {"type", 32}, {"execute_ip", 32}},
+            .indexed = {"workflow_id"}};
+}
+
+std::vector<storage::Table> Tables() {
+    return {storage::TableOf<Crontab>(), storage::TableOf<CrontabLog>(), storage::TableOf<Socket>()};
+}
 
 }  // namespace triggers

@@ -128,6 +128,7 @@ const requests = {
   "workflow/total_list": [{ triggerApps: ["crontab"], engine: "fast" }],
   "workflow/api_list": [{ ...page, name: "o", module: "m", function: "f", status: "true" }],
   "workflow/cron_list": [{ ...page, name: "o", status: "true" }],
+  "workflow/socket_list": [{ ...page, name: "o", host: "1", port: "7" }],
   "workflow/version/list": [{ ...page, workflowId: 1 }],
   "workflow/version/get": [{ workflowId: 1, version: 1 }],
   "workflow/version/rollback": [{ workflowId: 1, version: 1 }],

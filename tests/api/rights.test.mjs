@@ -52,6 +52,7 @@ GET:/v1/workflow/engines                             ok       ok       ok       
 /v1/workflow/api_module_list                         ok       ok       ok       ok       denied   sign-in
 /v1/workflow/api_list                                ok       ok       ok       ok       denied   sign-in
 /v1/workflow/cron_list                               ok       ok       ok       ok       denied   sign-in
+/v1/workflow/socket_list                             ok       ok       ok       ok       denied   sign-in
 /v1/workflow/mcps                                    ok       ok       ok       ok       denied   sign-in
 /v1/workflow/variable_list                           denied   ok       ok       ok       denied   sign-in  {"workflowId":$W}
 GET:/v1/workflow/statistic/$W                        denied   ok       ok       ok       denied   sign-in

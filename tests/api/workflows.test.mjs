@@ -333,8 +333,6 @@ test("the examples can be imported and do what they show", async () => {
   const folder = new URL("../../web/public/examples/", import.meta.url);
   const examples = readdirSync(folder).map((file) => JSON.parse(readFileSync(new URL(file, folder), "utf8")));
   assert.equal(examples.length, 16);
-  // Its kind of start doesn't exist yet.
-  const later = ["rsyslog monitor"];
   const outputs = {
     "Async API": "2 x tea",
     Delay: "two seconds later",
@@ -347,11 +345,11 @@ test("the examples can be imported and do what they show", async () => {
     "Stop execution": "",
     "Sync API": "Hello, Ida!",
     "Variable Expression": "The first of them is tea.",
+    "rsyslog monitor": "{}",
   };
   await Promise.all(
     examples.map(async (example) => {
       const imported = await post("import_examples", example);
-      if (later.includes(example.name)) return assert.match(imported.error.message, /is invalid/);
       assert.equal(errorOf(imported), undefined, example.name);
       assert.equal((await post("get", { id: imported.id })).name, example.name);
       if (!(example.name in outputs)) return;

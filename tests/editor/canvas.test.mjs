@@ -251,9 +251,7 @@ test("on a telephone a finger taps and moves, and two of them zoom", async () =>
 
 test("the examples open whole, with nothing to mend and no node on another", async () => {
   const folder = new URL("../../web/public/examples/", import.meta.url);
-  // Their kinds of nodes don't exist yet.
-  const later = ["rsyslog monitor.json"];
-  for (const file of readdirSync(folder).filter((file) => !later.includes(file))) {
+  for (const file of readdirSync(folder)) {
     const example = JSON.parse(readFileSync(new URL(encodeURIComponent(file), folder), "utf8"));
     await workflows.open(page, example.apps, example);
     const cards = await page.locator(".node-card").evaluateAll((all) =>

@@ -50,6 +50,7 @@ const pages = [
   projectPage("workflow_list/calls", "calls.title", () => import("./pages/workflows/Calls.vue")),
   projectPage("api_list", "api_list", () => import("./pages/workflows/Apis.vue")),
   projectPage("api_list/mcp", "mcp_servers.title", () => import("./pages/workflows/McpServers.vue")),
+  projectPage("api_list/sockets", "sockets.title", () => import("./pages/workflows/Sockets.vue")),
   projectPage("cron_list", "crontab_list", () => import("./pages/workflows/Crons.vue")),
   projectPage("execution_list/:fast(fast)?", "execution_menu", () => import("./pages/executions/Executions.vue")),
   page("approval_list", "approval", () => import("./pages/approvals/Approvals.vue")),

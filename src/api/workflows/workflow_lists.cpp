@@ -12,6 +12,7 @@
 #include "runs/history/archive.h"
 #include "runs/history/relation_graph.h"
 #include "triggers/crontab.h"
+#include "triggers/listeners/sockets.h"
 #include "workflows/bindings/published_apis.h"
 #include "workflows/document/node_types.h"
 #include "workflows/relations.h"
@@ -91,6 +92,13 @@ struct ListedApi {
 BOOST_DESCRIBE_STRUCT(ListedApi, (),
                       (id, workflowId, enabled, project, name, user, module, function, method, path, url, whitelistIps,
                        createAt, updateAt))
+
+struct SocketListRequest : Paging {
+    std::string name;
+    std::string host;
+    std::string port;
+};
+BOOST_DESCRIBE_STRUCT(SocketListRequest, (Paging), (name, host, port))
 
 struct CronListRequest : Paging {
     std::string name;
@@ -247,6 +255,18 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
                             .createAt = row.createAt,
                             .updateAt = row.updateAt});
         return List(page.total, list);
+    });
+
+    routes.Post("/workflow/socket_list", Right::Read, [this](const Caller& caller, const SocketListRequest& request) {
+        if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);
+        auto page = triggers::GetSocketList(databases_, {.project = caller.project,
+                                                         .name = request.name,
+                                                         .host = request.host,
+                                                         .port = request.port,
+                                                         .limit = request.limit,
+                                                         .offset = request.offset});
+        for (triggers::Socket& socket : page.list) socket.type = socket.type == "udp" ? "UDP" : "TCP";
+        return List(page.total, page.list);
     });
 }
 

@@ -39,11 +39,12 @@ RedisReply ConvertAndFree(void* reply) {
 
 }  // namespace
 
-RedisConnection::RedisConnection(const RedisAddress& address) : context_(nullptr, redisFree) {
-    const timeval timeout{.tv_sec = kTimeout.count(), .tv_usec = 0};
-    context_.reset(redisConnectWithTimeout(address.host.c_str(), Port(address.port), timeout));
+RedisConnection::RedisConnection(const RedisAddress& address, std::chrono::seconds timeout)
+    : context_(nullptr, redisFree) {
+    const timeval time{.tv_sec = timeout.count(), .tv_usec = 0};
+    context_.reset(redisConnectWithTimeout(address.host.c_str(), Port(address.port), time));
     if (!context_) throw std::bad_alloc();
-    if (context_->err || redisSetTimeout(context_.get(), timeout) != REDIS_OK) Fail();
+    if (context_->err || redisSetTimeout(context_.get(), time) != REDIS_OK) Fail();
     fcntl(Socket(), F_SETFD, FD_CLOEXEC);
     if (!address.password.empty()) Call({"AUTH", address.password});
 }
@@ -90,9 +91,9 @@ bool RedisConnection::IsBroken() const { return context_->err != 0; }
 
 int RedisConnection::Socket() const { return context_->fd; }
 
-bool RedisConnection::IsReadable() const {
+bool RedisConnection::IsReadable(std::chrono::milliseconds wait) const {
     pollfd socket{.fd = Socket(), .events = POLLIN};
-    return poll(&socket, 1, 0) > 0;
+    return poll(&socket, 1, static_cast<int>(wait.count())) > 0;
 }
 
 void RedisConnection::Fail() const {

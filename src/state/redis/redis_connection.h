@@ -31,7 +31,8 @@ class RedisConnection {
 public:
     static constexpr std::chrono::seconds kTimeout{1};
 
-    explicit RedisConnection(const RedisAddress& address);
+    // Connecting and each reply may take as long as `timeout`.
+    explicit RedisConnection(const RedisAddress& address, std::chrono::seconds timeout = kTimeout);
 
     RedisReply Call(const RedisCommand& command);
 
@@ -45,8 +46,8 @@ public:
     // Whether the link failed, as opposed to the server refusing a command.
     bool IsBroken() const;
     int Socket() const;
-    // On an idle connection this means that the server has closed it.
-    bool IsReadable() const;
+    // Waits for this long at most. On an idle connection it means that the server has closed it.
+    bool IsReadable(std::chrono::milliseconds wait = {}) const;
 
 private:
     [[noreturn]] void Fail() const;

@@ -17,7 +17,7 @@ namespace workflows {
 // One setting of a node, as its form shows it.
 struct NodeSetting {
     std::string key;
-    std::string kind;  // "text", "long-text", "number", "switch", "choice", "conditions", "nodes", "workflow", ...
+    std::string kind;  // "text", "long-text", "number", "switch", "choice", "choices", "conditions", ...
     json::Value initial;
     std::vector<std::string> choices;
     bool required = false;                     // the editor asks for it before a test

@@ -20,6 +20,13 @@ export interface CronRow extends Trigger {
   cron: string;
 }
 
+export interface SocketRow extends Trigger {
+  type: string; // "TCP" or "UDP"
+  host: string;
+  port: string;
+  events: string; // joined by "/"
+}
+
 export interface McpServer {
   workflowId: number;
   name: string;
@@ -34,4 +41,6 @@ export const listApiModules = async () =>
   (await call<{ list: string[] | null }>("workflow/api_module_list")).list ?? [];
 export const listCrons = ({ keyword, ...page }: Query, filters: { status: string }) =>
   call<Page<CronRow>>("workflow/cron_list", { body: { name: keyword, ...page, ...filters } });
+export const listSockets = ({ keyword, ...page }: Query) =>
+  call<Page<SocketRow>>("workflow/socket_list", { body: { name: keyword, ...page } });
 export const listMcpServers = async () => (await call<Page<McpServer>>("workflow/mcps")).list ?? [];

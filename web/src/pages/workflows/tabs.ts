@@ -11,4 +11,5 @@ export const workflowTabs = (): Tab[] => [
 export const apiTabs = (): Tab[] => [
   ["/api_list", t("api.title")],
   ["/api_list/mcp", t("mcp_servers.title")],
+  ["/api_list/sockets", t("sockets.title")],
 ];

@@ -1,0 +1,107 @@
+#include "triggers/listeners/listeners.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/log/log.h"
+
+namespace triggers {
+namespace {
+
+using namespace std::chrono_literals;
+
+// How long a change waits for the listeners that it stops, so that nothing starts by the old settings after it.
+constexpr auto kStopTimeout = 3s;
+constexpr auto kStartTimeout = 1s;
+
+workflows::WorkflowData DocumentOf(const workflows::Workflow& workflow) try {
+    return json::To<workflows::WorkflowData>(json::Parse(workflow.apps));
+} catch (const base::Error& error) {
+    base::log::Error("The stored document of workflow {} can't be read: {}", workflow.id, error.what());
+    return {};
+}
+
+}  // namespace
+
+Target TargetOf(const workflows::Workflow& workflow, const workflows::WorkflowData& document) {
+    Target target{.workflowId = workflow.id, .project = workflow.project, .kind = workflow.triggerApp};
+    const auto node = std::ranges::find(document.apps, workflow.triggerApp, &workflows::AppData::template_);
+    if (node == document.apps.end()) return target;
+    target.node = node->name;
+    target.settings = node->parameters.empty() && node->runtime ? node->runtime->parameters : node->parameters;
+    return target;
+}
+
+Transport* Listeners::Find(const std::string& kind) const {
+    const auto found = transports_.find(kind);
+    return found == transports_.end() ? nullptr : found->second.get();
+}
+
+void Listeners::Check(workflows::Change& change) {
+    Transport* const transport = change.IsLive() ? Find(change.after->triggerApp) : nullptr;
+    if (!transport || !change.document) return;
+    std::optional<Target> current;
+    if (change.before && change.before->enabled && change.before->triggerApp == change.after->triggerApp)
+        current = TargetOf(*change.before, change.oldDocument.value_or(workflows::WorkflowData()));
+    transport->Check(TargetOf(*change.after, *change.document), current ? &*current : nullptr);
+}
+
+void Listeners::Write(storage::Connection& connection, const workflows::Change& change) {
+    for (const auto& [kind, transport] : transports_) transport->Write(connection, change);
+}
+
+void Listeners::Follow(const workflows::Change& change) {
+    const auto listens = [&](const auto& workflow) { return workflow && Find(workflow->triggerApp); };
+    if (!listens(change.before) && !listens(change.after)) return;
+    {
+        const std::lock_guard lock(mutex_);
+        if (!is_active_) return;
+    }
+    Sync();
+    // Whoever has switched it on may send the first message at once.
+    const std::lock_guard lock(mutex_);
+    if (const auto running = running_.find(change.Id()); running != running_.end())
+        running->second.listener->HasBegun(kStartTimeout);
+}
+
+void Listeners::Sync() {
+    std::vector<std::string> kinds;
+    for (const auto& [kind, transport] : transports_) kinds.push_back(kind);
+    const std::lock_guard lock(mutex_);
+    const std::vector<workflows::Workflow> enabled = workflows_.GetEnabled(kinds);
+    is_active_ = true;
+    std::map<std::int64_t, const workflows::Workflow*> wanted;
+    for (const workflows::Workflow& workflow : enabled) wanted.emplace(workflow.id, &workflow);
+    FollowRows(wanted);
+}
+
+void Listeners::Stop() {
+    const std::lock_guard lock(mutex_);
+    is_active_ = false;
+    FollowRows(std::map<std::int64_t, const workflows::Workflow*>());
+    stopping_.clear();
+}
+
+void Listeners::FollowRows(const std::map<std::int64_t, const workflows::Workflow*>& wanted) {
+    for (auto next = running_.begin(); next != running_.end();) {
+        const auto known = next++;
+        const auto workflow = wanted.find(known->first);
+        if (workflow != wanted.end() && workflow->second->md5 == known->second.md5) continue;
+        known->second.listener->RequestStop();
+        stopping_.push_back(std::move(known->second.listener));
+        running_.erase(known);
+    }
+    // A new listener may need the port of an old one.
+    const auto end = std::chrono::steady_clock::now() + kStopTimeout;
+    std::erase_if(stopping_, [&](const auto& listener) {
+        const auto left = end - std::chrono::steady_clock::now();
+        return listener->HasEnded(std::chrono::duration_cast<std::chrono::milliseconds>(left));
+    });
+    for (const auto& [id, workflow] : wanted)
+        if (!running_.contains(id))
+            running_[id] = {.md5 = workflow->md5,
+                            .listener = std::make_unique<Listener>(TargetOf(*workflow, DocumentOf(*workflow)),
+                                                                   *Find(workflow->triggerApp), runs_)};
+}
+
+}  // namespace triggers

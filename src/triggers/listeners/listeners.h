@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "triggers/listeners/listener.h"
+#include "triggers/listeners/transport.h"
+#include "workflows/binding.h"
+#include "workflows/workflows.h"
+
+namespace triggers {
+
+// The listeners of this process: one for each live workflow whose start node is of a kind that listens. Every working
+// process has its own; the source shares its messages among them, or each has its own port.
+class Listeners final : public workflows::Binding {
+public:
+    Listeners(workflows::Workflows& workflows, runs::Runs& runs) : workflows_(workflows), runs_(runs) {}
+
+    // Before `Sync` is called.
+    void Add(std::string kind, std::unique_ptr<Transport> transport) {
+        transports_.emplace(std::move(kind), std::move(transport));
+    }
+
+    // Makes the listeners follow the stored workflows: starts those that are missing and stops those whose workflow has
+    // changed or is off. Without a first call a process has none.
+    void Sync();
+    void Stop();
+
+    void Check(workflows::Change& change) override;
+    void Write(storage::Connection& connection, const workflows::Change& change) override;
+    void Follow(const workflows::Change& change) override;
+
+private:
+    struct Running {
+        std::string md5;  // of the workflow that it was started for
+        std::unique_ptr<Listener> listener;
+    };
+
+    void FollowRows(const std::map<std::int64_t, const workflows::Workflow*>& wanted);
+    Transport* Find(const std::string& kind) const;
+
+    workflows::Workflows& workflows_;
+    runs::Runs& runs_;
+    std::map<std::string, std::unique_ptr<Transport>> transports_;
+    std::mutex mutex_;  // guards what follows
+    bool is_active_ = false;
+    std::map<std::int64_t, Running> running_;          // by workflow
+    std::vector<std::unique_ptr<Listener>> stopping_;  // those that were still busy
+};
+
+}  // namespace triggers

@@ -1,0 +1,143 @@
+#include "triggers/listeners/syslog.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "base/error.h"
+#include "base/log/log.h"
+#include "base/values.h"
+#include "engine/node.h"
+#include "state/membership.h"
+#include "triggers/listeners/listener.h"
+#include "triggers/listeners/syslog_message.h"
+
+namespace triggers {
+namespace {
+
+constexpr std::size_t kMaxMessage = 65'535;  // of a TCP line with its carriage return
+
+PortAddress AddressOf(const Target& target) {
+    const engine::Settings settings(target.settings);
+    const std::string host = settings.Trimmed("listen_host");
+    return {.protocol = base::SameIgnoringCase(settings.Trimmed("protocol"), "tcp") ? Protocol::Tcp : Protocol::Udp,
+            .host = host.empty() ? "127.0.0.1" : host,
+            .port = settings.Integer("listen_port")};
+}
+
+// An empty list names everything.
+bool Names(std::string_view list, std::string_view name) {
+    if (list.empty()) return true;
+    for (;;) {
+        const auto end = std::min(list.find(','), list.size());
+        if (base::Trim(list.substr(0, end)) == name) return true;
+        if (end == list.size()) return false;
+        list.remove_prefix(end + 1);
+    }
+}
+
+class Filter {
+public:
+    explicit Filter(const engine::Settings& settings)
+        : facilities_(settings.Trimmed("facility_filter")),
+          severities_(settings.Trimmed("severity_filter")),
+          pattern_(settings.Trimmed("pattern_filter"), RE2::Quiet) {}
+
+    // "" when the pattern can be used.
+    const std::string& Problem() const { return pattern_.error(); }
+    bool Passes(const SyslogMessage& message) const {
+        return Names(facilities_, message.facility) && Names(severities_, message.severity) &&
+               (!pattern_.ok() || RE2::PartialMatch(message.message, pattern_) ||
+                RE2::PartialMatch(message.rawMessage, pattern_));
+    }
+
+private:
+    const std::string facilities_;
+    const std::string severities_;
+    const RE2 pattern_;
+};
+
+// Gathers the messages of a round, which then share a commit.
+class Reader final : public PortReader {
+public:
+    Reader(Listener& listener, Protocol protocol, const Filter& filter)
+        : listener_(listener), is_stream_(protocol == Protocol::Tcp), filter_(filter) {}
+
+    bool Received(Peer& peer, std::string_view bytes) override {
+        if (!is_stream_) {
+            if (!bytes.empty()) Take(bytes, peer);
+            return true;
+        }
+        for (;;) {
+            const auto end = bytes.find('\n');
+            const std::string_view piece = bytes.substr(0, end);
+            if (peer.unread.size() + piece.size() > kMaxMessage) return false;
+            if (end == std::string_view::npos) {
+                peer.unread += piece;
+                return true;
+            }
+            if (peer.unread.empty()) {
+                TakeLine(piece, peer);
+            } else {
+                // The memory is given back: most connections are silent for most of the time.
+                TakeLine(std::exchange(peer.unread, {}).append(piece), peer);
+            }
+            bytes.remove_prefix(end + 1);
+        }
+    }
+    void Closed(Peer& peer) override { TakeLine(peer.unread, peer); }
+    bool RoundEnded() override {
+        listener_.StartAllRuns(std::exchange(messages_, {}));
+        return true;
+    }
+
+private:
+    void TakeLine(std::string_view line, const Peer& peer) {
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        if (!base::Trim(line).empty()) Take(line, peer);
+    }
+    void Take(std::string_view text, const Peer& peer) {
+        const SyslogMessage message = ParseSyslogMessage(text, peer.address);
+        if (filter_.Passes(message)) messages_.push_back(json::Text(json::ToValue(message), json::Escape::Html));
+    }
+
+    Listener& listener_;
+    const bool is_stream_;
+    const Filter& filter_;
+    std::vector<std::string> messages_;
+};
+
+}  // namespace
+
+std::string_view ProblemOfSyslogPort(std::string_view protocol, std::int64_t port) {
+    if (!base::SameIgnoringCase(protocol, "tcp") && !base::SameIgnoringCase(protocol, "udp"))
+        return "protocol is required, only [tcp udp] allowed";
+    return port < 1 || port > 65535 ? "listen_port must be between 1 and 65535" : "";
+}
+
+void Syslog::Check(const Target& target, const Target* current) {
+    const engine::Settings settings(target.settings);
+    const auto problem = ProblemOfSyslogPort(settings.Trimmed("protocol"), settings.Integer("listen_port"));
+    if (!problem.empty()) base::ThrowInvalid(std::string(problem));
+    if (const Filter filter(settings); !filter.Problem().empty())
+        base::ThrowInvalid("pattern_filter: " + filter.Problem());
+    // Each process of a cluster has a port of its own, and logs when it is taken.
+    if (membership_.IsAlone())
+        RefuseTaken(AddressOf(target), current ? std::optional(AddressOf(*current)) : std::nullopt);
+}
+
+void Syslog::Listen(Listener& listener) {
+    const PortAddress address = AddressOf(listener.For());
+    const Filter filter{engine::Settings(listener.For().settings)};
+    if (!filter.Problem().empty())
+        base::log::Warning("[{}] workflow {} can't use its pattern, and starts without it: {}", listener.For().kind,
+                           listener.For().workflowId, filter.Problem());
+    Port port(address);
+    listener.Ready(address.Text());
+    Reader reader(listener, address.protocol, filter);
+    port.Serve(reader, kMaxMessage + 1, listener.StopToken(), [&](std::uint32_t count) { listener.Lost(count); });
+}
+
+}  // namespace triggers

@@ -1,0 +1,96 @@
+#include "triggers/listeners/syslog_message.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/values.h"
+
+namespace triggers {
+namespace {
+
+constexpr std::array kFacilities = {"kern",   "user",      "mail",      "daemon",       "auth",     "syslog",
+                                    "lpr",    "news",      "uucp",      "cron",         "authpriv", "ftp",
+                                    "ntp",    "log-audit", "log-alert", "clock-daemon", "local0",   "local1",
+                                    "local2", "local3",    "local4",    "local5",       "local6",   "local7"};
+constexpr std::array kSeverities = {"emerg", "alert", "crit", "err", "warning", "notice", "info", "debug"};
+constexpr std::string_view kMonths = "Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec";
+constexpr std::size_t kBsdTimeSize = 15;  // of "Oct 11 22:14:15"
+constexpr std::size_t kMinIsoSize = 26;   // of a text that begins with an RFC 3339 time stamp
+constexpr std::size_t kMaxPriorityEnd = 4;
+
+bool IsDigit(char letter) { return letter >= '0' && letter <= '9'; }
+
+// Takes the text before the first blank, which stays in `rest`; nothing when there is none or it comes first.
+std::string TakeWord(std::string_view& rest) {
+    const auto end = rest.find(' ');
+    if (end == std::string_view::npos || end == 0) return {};
+    std::string word(rest.substr(0, end));
+    rest.remove_prefix(end);
+    return word;
+}
+
+void SkipBlanks(std::string_view& rest) { rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size())); }
+
+void ReadPriority(std::string_view& rest, SyslogMessage& message) {
+    const auto end = rest.find('>');
+    if (!rest.starts_with('<') || end > kMaxPriorityEnd) return;
+    std::size_t priority = 0;
+    for (const char letter : rest.substr(1, end - 1))
+        if (IsDigit(letter)) priority = priority * 10 + static_cast<std::size_t>(letter - '0');
+    const std::size_t facility = priority / kSeverities.size();
+    message.facility = facility < kFacilities.size() ? kFacilities[facility] : fmt::format("facility{}", facility);
+    message.severity = kSeverities[priority % kSeverities.size()];
+    rest.remove_prefix(end + 1);
+}
+
+// "Oct 11 22:14:15" or "Oct  5 01:02:03"
+bool BeginsWithBsdTime(std::string_view text) {
+    if (text.size() < kBsdTimeSize) return false;
+    constexpr std::string_view kForm = "Mmm dd hh:mm:ss";
+    for (std::size_t at = 3; at < kBsdTimeSize; ++at) {
+        const bool fits = kForm[at] == ' ' || kForm[at] == ':' ? text[at] == kForm[at]
+                                                               : IsDigit(text[at]) || (at == 4 && text[at] == ' ');
+        if (!fits) return false;
+    }
+    const auto number = [&](std::size_t at) {
+        return (text[at] == ' ' ? 0 : text[at] - '0') * 10 + text[at + 1] - '0';
+    };
+    const auto month = kMonths.find(text.substr(0, 3));
+    return month != std::string_view::npos && month % 4 == 0 && number(4) >= 1 && number(4) <= 31 && number(7) < 24 &&
+           number(10) < 60 && number(13) < 60;
+}
+
+void ReadTime(std::string_view& rest, SyslogMessage& message) {
+    if (BeginsWithBsdTime(rest)) {
+        message.timestamp = rest.substr(0, kBsdTimeSize);
+        rest.remove_prefix(kBsdTimeSize);
+    } else if (rest.size() >= kMinIsoSize && (rest[4] == '-' || rest[10] == 'T')) {
+        message.timestamp = TakeWord(rest);
+    }
+}
+
+}  // namespace
+
+SyslogMessage ParseSyslogMessage(std::string_view text, std::string_view source) {
+    SyslogMessage message{.rawMessage = std::string(text), .sourceIp = std::string(source)};
+    std::string_view rest = base::Trim(text);
+    ReadPriority(rest, message);
+    ReadTime(rest, message);
+    SkipBlanks(rest);
+    message.hostname = TakeWord(rest);
+    if (!message.hostname.empty()) rest.remove_prefix(1);
+
+    const auto colon = rest.find(':');
+    if (colon != std::string_view::npos && colon > 0) {
+        const auto bracket = rest.find('[');
+        message.program = rest.substr(0, bracket > 0 ? std::min(bracket, colon) : colon);
+        rest.remove_prefix(colon + 1);
+        SkipBlanks(rest);
+    }
+    message.message = rest;
+    return message;
+}
+
+}  // namespace triggers
