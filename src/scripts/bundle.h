@@ -8,12 +8,16 @@
 namespace config {
 struct CmdFlag;
 }
+namespace state {
+struct Bundle;
+}
 namespace storage {
 class Databases;
 }
 
 namespace scripts {
 
+class DaemonRuns;
 class Runner;
 
 // The services that run users' code.
@@ -22,10 +26,11 @@ private:
     base::Owner services_;
 
 public:
-    Bundle(storage::Databases& databases, const config::CmdFlag& settings, const std::filesystem::path& folder,
-           const std::vector<std::filesystem::path>& secret_files);
+    Bundle(storage::Databases& databases, state::Bundle& state, const config::CmdFlag& settings,
+           const std::filesystem::path& folder, const std::vector<std::filesystem::path>& secret_files);
 
     Runner& runner;
+    DaemonRuns& daemonRuns;
 };
 
 }  // namespace scripts

@@ -173,10 +173,15 @@ Command Runner::CommandFor(const std::string& project, std::vector<std::string> 
 }
 
 Output Runner::Run(const Script& script, const std::stop_token& stop) {
-    return ToolOf(script.language) ? RunProgram(script, stop) : RunEmbedded(script, stop);
+    return ToolOf(script.language) ? RunProgram(script, stop, nullptr) : RunEmbedded(script, stop);
 }
 
-Output Runner::RunProgram(const Script& script, const std::stop_token& stop) {
+Output Runner::RunDaemon(const Script& script, const std::stop_token& stop, const Started& started) {
+    if (!ToolOf(script.language)) Fail("an embedded interpreter can't run for months: choose a program");
+    return RunProgram(script, stop, &started);
+}
+
+Output Runner::RunProgram(const Script& script, const std::stop_token& stop, const Started* started) {
     const auto deadline = Clock::now() + script.limit;
     const Tool& tool = *ToolOf(script.language);
     if (!FindProgram(tool.command[0]))
@@ -205,7 +210,10 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop) {
         command.variables["GOCACHE"] = command.ownFolders.back() / "go-cache";
     }
 
-    Ended ended = processes_.Run(command, deadline, stop);
+    Ended ended =
+        started ? processes_.RunDaemon(command, stop,
+                                       [&](pid_t process) { (*started)(process, fs::path(file).filename().native()); })
+                : processes_.Run(command, deadline, stop);
     if (ended.why == Ended::Why::Stopped) Fail(kCanceled);
     if (ended.why == Ended::Why::TimedOut) FailAsTooSlow(kTimeout);
     if (ended.why == Ended::Why::Excess) Fail(ended.excess);

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -60,6 +61,10 @@ public:
 
     // Both block until the code has ended, and throw Error with the details of its failure.
     Output Run(const Script& script, const std::stop_token& stop);
+    // The same for a program that may run for months. It has no time limit, and only the end of what it prints is kept.
+    // `started` learns its process and the name of the file with its code.
+    using Started = std::function<void(pid_t process, const std::string& file)>;
+    Output RunDaemon(const Script& script, const std::stop_token& stop, const Started& started);
     // Whether an expression in Lua is true. It has no access to files or programs.
     bool Holds(const std::string& expression, const std::stop_token& stop);
 
@@ -74,7 +79,8 @@ public:
     static bool IsInstalled(Language language);
 
 private:
-    Output RunProgram(const Script& script, const std::stop_token& stop);
+    // `started` is given for a daemon only.
+    Output RunProgram(const Script& script, const std::stop_token& stop, const Started* started);
     Output RunEmbedded(const Script& script, const std::stop_token& stop);
     Command CommandFor(const std::string& project, std::vector<std::string> arguments);
     Command SharedInterpreter(Role role);

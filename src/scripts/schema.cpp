@@ -1,5 +1,6 @@
 #include "scripts/schema.h"
 
+#include "scripts/daemon_runs.h"
 #include "scripts/sandbox/identities.h"
 
 namespace scripts {
@@ -11,6 +12,8 @@ storage::Layout LinuxUserNamespace::Table() {
             .indexes = {storage::Unique("linux_user_namespace_uniq", {"uid"})}};
 }
 
-std::vector<storage::Table> Tables() { return {storage::TableOf<LinuxUserNamespace>()}; }
+std::vector<storage::Table> Tables() {
+    return {storage::TableOf<LinuxUserNamespace>(), storage::TableOf<DaemonRunLog>()};
+}
 
 }  // namespace scripts

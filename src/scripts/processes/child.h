@@ -48,6 +48,7 @@ public:
     Child(const Child&) = delete;
 
     const std::string& Mark() const { return mark_; }
+    pid_t Id() const { return id_; }
     // A descriptor that becomes readable when the process has ended.
     int Ending() const { return ending_.Number(); }
     bool HasEnded() const;

@@ -52,7 +52,9 @@ Environment MakeEnvironment(const std::filesystem::path& folder) {
 // The reading end of a pipe on which the child writes.
 class Collector {
 public:
-    Collector() {
+    enum class Keeps { All, End };
+
+    explicit Collector(Keeps keeps) : keeps_(keeps) {
         int ends[2];
         if (::pipe2(ends, O_CLOEXEC) != 0)
             throw base::Error(base::codes::kInternal, "can't start the script", std::strerror(errno));
@@ -74,8 +76,7 @@ public:
             if (count < 0 && errno == EINTR) continue;
             if (count < 0 && errno == EAGAIN) break;
             if (count <= 0) reading_.Close();
-            else if (text.size() + static_cast<std::size_t>(count) > Processes::kMaxOutput) return false;
-            else text.append(piece, static_cast<std::size_t>(count));
+            else if (!Add({piece, static_cast<std::size_t>(count)})) return false;
         }
         return true;
     }
@@ -83,6 +84,15 @@ public:
     std::string text;
 
 private:
+    bool Add(std::string_view piece) {
+        if (keeps_ == Keeps::All && text.size() + piece.size() > Processes::kMaxOutput) return false;
+        text.append(piece);
+        if (keeps_ == Keeps::End && text.size() > Processes::kKeptOfDaemon)
+            text.erase(0, text.size() - Processes::kKeptOfDaemon);
+        return true;
+    }
+
+    const Keeps keeps_;
     base::File reading_;
     base::File writing_;
 };
@@ -123,15 +133,18 @@ std::optional<Ended::Why> Processes::WhyNotBegin(Clock::time_point deadline, con
     return std::nullopt;
 }
 
-Ended Processes::Run(const Command& command, Clock::time_point deadline, const std::stop_token& stop) {
+Ended Processes::Supervise(const Command& command, Clock::time_point deadline, const std::stop_token& stop,
+                           const Started* started) {
     if (const auto why = WhyNotBegin(deadline, stop)) return {.why = *why};
-    Collector output;
-    Collector errors;
+    const Collector::Keeps keeps = started ? Collector::Keeps::End : Collector::Keeps::All;
+    Collector output(keeps);
+    Collector errors(keeps);
     const StopEvent stop_event(stop, end_.get_token());
     const auto child = Start(command, {-1, output.Writing(), errors.Writing()});
     output.CloseWriting();
     errors.CloseWriting();
     const ResourceWatchdog::Hold hold(watchdog_, *child);
+    if (started) (*started)(child->Id());
 
     Ended ended;
     bool has_exited = false;

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -39,12 +40,21 @@ class Processes {
 public:
     // The same limit as for all other input of a node.
     static constexpr std::size_t kMaxOutput = http::kMaxAnswerBytes;
+    // What is kept of the output of a program that runs for months.
+    static constexpr std::size_t kKeptOfDaemon = std::size_t(64) << 10;
 
     // Takes the environment as it is now, without the server's settings. `folder` is where the server works.
     explicit Processes(std::int64_t max_memory, const std::filesystem::path& folder = ".");
 
     // Blocks until the program has ended. What it leaves behind ends with it.
-    Ended Run(const Command& command, std::chrono::steady_clock::time_point deadline, const std::stop_token& stop);
+    Ended Run(const Command& command, std::chrono::steady_clock::time_point deadline, const std::stop_token& stop) {
+        return Supervise(command, deadline, stop, nullptr);
+    }
+    // The same for a program that may run for months: it has no time limit, and only the end of its output is kept.
+    // `started` learns its process.
+    Ended RunDaemon(const Command& command, const std::stop_token& stop, const std::function<void(pid_t)>& started) {
+        return Supervise(command, std::chrono::steady_clock::time_point::max(), stop, &started);
+    }
     // Starts a long-lived program. The limits apply only while the ResourceWatchdog holds it.
     std::unique_ptr<Child> Start(const Command& command, std::initializer_list<int> files);
 
@@ -59,7 +69,12 @@ public:
     scripts::ResourceWatchdog& ResourceWatchdog() { return watchdog_; }
 
 private:
+    using Started = std::function<void(pid_t)>;
+
     void EnsureReaper();
+    // `started` is given for a daemon only.
+    Ended Supervise(const Command& command, std::chrono::steady_clock::time_point deadline, const std::stop_token& stop,
+                    const Started* started);
 
     const Environment environment_;
     ProcessTracker tracker_{kMarkVariable};
