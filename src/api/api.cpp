@@ -21,6 +21,7 @@
 #include "api/runs/history.h"
 #include "api/runs/webhook.h"
 #include "api/system/system.h"
+#include "api/workflows/daemons.h"
 #include "api/workflows/mcp.h"
 #include "api/workflows/published.h"
 #include "api/workflows/templates.h"
@@ -79,6 +80,7 @@ struct Api::State {
         workflows.Register(routes);
         workflowLists.Register(routes);
         workflowVersions.Register(routes);
+        daemons.Register(routes);
         templates.Register(routes);
         variables.Register(routes);
         credentials.Register(routes);
@@ -121,6 +123,7 @@ struct Api::State {
                                    services.workflows.types, services.workflows.store, services.workflows.publishedApis,
                                    services.runs.archive,    services.workspace.forms};
     WorkflowVersionsApi workflowVersions{services.workflows.types, services.workflows.store, services.workflows.saver};
+    DaemonApi daemons{services.settings, services.databases, services.accounts.projects, services.workflows.saver};
     TemplateApi templates{services.settings, services.catalogues, services.workflows};
     VariableApi variables{services.accounts.envVars, services.runs.localVariables, services.workflows.store};
     CredentialApi credentials{services.accounts.credentials};

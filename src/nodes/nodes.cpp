@@ -16,6 +16,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(Callback);
     ADD(Condition);
     ADD(Crontab);
+    ADD(Daemon);
     ADD(DataTable);
     ADD(Database);
     ADD(DeDuplicate);

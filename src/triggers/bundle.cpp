@@ -3,8 +3,10 @@
 #include "accounts/accounts.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
+#include "scripts/bundle.h"
 #include "state/bundle.h"
 #include "state/duty.h"
+#include "triggers/daemons/daemons.h"
 #include "triggers/listeners/kafka_topics.h"
 #include "triggers/listeners/listeners.h"
 #include "triggers/listeners/redis_lists.h"
@@ -21,13 +23,16 @@ namespace triggers {
 using namespace std::chrono_literals;
 
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
-               workflows::Bundle& workflows, runs::Bundle& runs, const config::CmdFlag& settings)
+               scripts::Bundle& scripts, workflows::Bundle& workflows, runs::Bundle& runs,
+               const config::CmdFlag& settings)
     : schedules(services_.Make<Schedules>(databases, runs.live)),
       listeners(services_.Make<Listeners>(workflows.store, runs.live)),
+      daemons(services_.Make<Daemons>(databases, scripts.runner, settings)),
       state_(state),
       settings_(settings) {
     workflows.saver.Bind(schedules);
     workflows.saver.Bind(listeners);
+    workflows.saver.Bind(daemons);
     listeners.Add("kafka-trigger", std::make_unique<KafkaTopics>(accounts.credentials));
     listeners.Add("redis-trigger", std::make_unique<RedisLists>(accounts.credentials));
     listeners.Add("rsyslog-trigger", std::make_unique<Syslog>(*state.membership));
@@ -37,6 +42,9 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
 void Bundle::Start() {
     if (settings_.HasWorkingRole())
         jobs_.Make<WorkflowSync>("sync listeners", *state_.broadcast, [this] { listeners.Sync(); });
+    // In a cluster nobody starts them.
+    if (!settings_.IsCluster() && settings_.HasWorkingRole())
+        jobs_.Make<state::Duty>(*state_.locks, "Daemons", [this](std::stop_token stop) { daemons.Run(stop); });
     if (!settings_.HasSchedulingRole()) return;
     schedules.Start(jobs_.Make<Scheduler>());
     jobs_.Make<WorkflowSync>("sync schedules", *state_.broadcast, [this] { schedules.Sync(); });

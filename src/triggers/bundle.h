@@ -11,6 +11,9 @@ struct CmdFlag;
 namespace runs {
 struct Bundle;
 }
+namespace scripts {
+struct Bundle;
+}
 namespace state {
 struct Bundle;
 }
@@ -23,16 +26,17 @@ struct Bundle;
 
 namespace triggers {
 
+class Daemons;
 class Listeners;
 class Schedules;
 
-// The services that start runs by themselves, between `Start` and `Stop`.
+// The services that start runs and keep scripts running by themselves, between `Start` and `Stop`.
 struct Bundle {
 private:
     base::Owner services_;
 
 public:
-    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts, scripts::Bundle& scripts,
            workflows::Bundle& workflows, runs::Bundle& runs, const config::CmdFlag& settings);
 
     void Start();
@@ -41,6 +45,7 @@ public:
 
     Schedules& schedules;
     Listeners& listeners;
+    Daemons& daemons;
 
 private:
     state::Bundle& state_;

@@ -1,6 +1,7 @@
 #include "triggers/schema.h"
 
 #include "triggers/crontab.h"
+#include "triggers/daemons/daemon.h"
 #include "triggers/listeners/sockets.h"
 
 namespace triggers {
@@ -24,7 +25,8 @@ storage::Layout Socket::Table() {
 }
 
 std::vector<storage::Table> Tables() {
-    return {storage::TableOf<Crontab>(), storage::TableOf<CrontabLog>(), storage::TableOf<Socket>()};
+    return {storage::TableOf<Crontab>(), storage::TableOf<CrontabLog>(), storage::TableOf<Socket>(),
+            storage::TableOf<Daemon>()};
 }
 
 }  // namespace triggers

@@ -144,6 +144,22 @@ bool WorkflowSaver::EnabledWorkflow(std::string_view project, std::string_view u
     return switched.front().after->enabled;
 }
 
+void WorkflowSaver::EnabledWorkflowWithStatus(std::string_view project, std::string_view user, std::int64_t id,
+                                              bool enabled) {
+    const state::LockHandle held = state_.locks->LockOrThrow(kLock);
+    Workflow stored = GetOwn(project, id);
+    if (stored.enabled == enabled) return;
+    Change change = SwitchOf(std::move(stored), user);
+    if (enabled) Check(change);
+    Switch(std::move(change));
+}
+
+void WorkflowSaver::Switch(Change change) {
+    Carry({std::move(change)}, [](storage::Connection& connection, const Change& attempt) {
+        connection.Update<Workflow>("enabled=? where id=?", attempt.after->enabled, attempt.Id());
+    });
+}
+
 void WorkflowSaver::DisableOrphans() {
     const auto read_orphans = [](storage::Connection& connection) {
         return connection.Select<Workflow>("where enabled=? and project not in (select uuid from project)", true);
@@ -156,9 +172,7 @@ void WorkflowSaver::DisableOrphans() {
     for (Workflow& orphan : orphans) {
         const std::int64_t id = orphan.id;
         try {
-            Carry({SwitchOf(std::move(orphan), "")}, [&](storage::Connection& connection, const Change&) {
-                connection.Update<Workflow>("enabled=? where id=?", false, id);
-            });
+            Switch(SwitchOf(std::move(orphan), ""));
             base::log::Warning("Workflow {} was switched off, since its project is deleted", id);
         } catch (const base::Error& error) {
             base::log::Error("Switching off workflow {} of a deleted project: {} {}", id, error.what(), error.Cause());

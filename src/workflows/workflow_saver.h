@@ -28,6 +28,8 @@ public:
                             WorkflowData document);
     // Switches it on or off and returns the new state.
     bool EnabledWorkflow(std::string_view project, std::string_view user, std::int64_t id);
+    // The same for a caller who says which state it shall have.
+    void EnabledWorkflowWithStatus(std::string_view project, std::string_view user, std::int64_t id, bool enabled);
     // Switches off the workflows whose project no longer exists.
     void DisableOrphans();
     // Leaves out ids that the project doesn't have. Versions stay as long as a run needs them.
@@ -40,6 +42,7 @@ private:
     Workflow Replace(Workflow stored, WorkflowData document, std::string_view language, std::string_view user,
                      std::string_view summary);
     void Check(Change& change);
+    void Switch(Change change);
     Workflow Save(Change change, std::string_view summary);
     Workflow GetOwn(std::string_view project, std::int64_t id);
     template <class Write>

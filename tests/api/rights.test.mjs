@@ -53,6 +53,9 @@ GET:/v1/workflow/engines                             ok       ok       ok       
 /v1/workflow/api_list                                ok       ok       ok       ok       denied   sign-in
 /v1/workflow/cron_list                               ok       ok       ok       ok       denied   sign-in
 /v1/workflow/socket_list                             ok       ok       ok       ok       denied   sign-in
+/v1/workflow/daemon_list                             ok       ok       ok       ok       denied   sign-in
+/v1/daemon/start                                     denied   ok       denied   ok       denied   sign-in  {"workflowId":$W}
+/v1/daemon/stop                                      denied   ok       denied   ok       denied   sign-in  {"workflowId":$W}
 /v1/workflow/mcps                                    ok       ok       ok       ok       denied   sign-in
 /v1/workflow/variable_list                           denied   ok       ok       ok       denied   sign-in  {"workflowId":$W}
 GET:/v1/workflow/statistic/$W                        denied   ok       ok       ok       denied   sign-in

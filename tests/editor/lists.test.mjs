@@ -105,6 +105,18 @@ test("schedules are told in words where a few are enough", async () => {
   );
 });
 
+test("a workflow that keeps a script running is switched in its list, which shows the processes", async () => {
+  const parameters = { language: "php", code: "<?php sleep(1000000);", process_count: 2, type: "cmd" };
+  await save("Watch the scanner", chain(["daemon", parameters]), { enabled: false });
+  await page.goto("/#/workflow_list/daemons");
+  await expectVisible(row("Watch the scanner Off"));
+  const onOff = row("Watch the scanner").locator(".el-switch");
+  await onOff.click();
+  await expectVisible(row("Watch the scanner 2 running"));
+  await onOff.click();
+  await expectVisible(row("Watch the scanner Off"));
+});
+
 test("who calls whom is shown for workflows, also in a circle, and for runs", async () => {
   const inner = await save("Pack", chain(byHand, tells("parcel")));
   const outer = await save("Ship", chain(byHand, calls(inner.id)));

@@ -48,6 +48,7 @@ const pages = [
   projectPage("workflow_list/examples", "examples.title", () => import("./pages/workflows/Examples.vue")),
   projectPage("workflow_list/templates", "templates.title", () => import("./pages/workflows/Templates.vue")),
   projectPage("workflow_list/calls", "calls.title", () => import("./pages/workflows/Calls.vue")),
+  projectPage("workflow_list/daemons", "daemons.title", () => import("./pages/workflows/Daemons.vue")),
   projectPage("api_list", "api_list", () => import("./pages/workflows/Apis.vue")),
   projectPage("api_list/mcp", "mcp_servers.title", () => import("./pages/workflows/McpServers.vue")),
   projectPage("api_list/sockets", "sockets.title", () => import("./pages/workflows/Sockets.vue")),

@@ -34,6 +34,16 @@ export interface McpServer {
   mcpTools: { name: string; desc: string }[];
 }
 
+// A workflow that keeps a script running.
+export interface DaemonRow extends Trigger {
+  project: string;
+  processes: number;
+  // All its scripts have ended by themselves.
+  hasEnded: boolean;
+  // Of a script that has failed and will start again.
+  error: string;
+}
+
 // "status" is "true" for those that are on, "false" for the others, "" for all.
 export const listApis = ({ keyword, ...page }: Query, filters: { module: string; status: string }) =>
   call<Page<ApiRow>>("workflow/api_list", { body: { name: keyword, ...page, ...filters } });
@@ -44,3 +54,14 @@ export const listCrons = ({ keyword, ...page }: Query, filters: { status: string
 export const listSockets = ({ keyword, ...page }: Query) =>
   call<Page<SocketRow>>("workflow/socket_list", { body: { name: keyword, ...page } });
 export const listMcpServers = async () => (await call<Page<McpServer>>("workflow/mcps")).list ?? [];
+
+type Daemon = Omit<DaemonRow, "enabled" | "processes"> & { enable: boolean; runningProNum: number };
+
+// Those that this person has made, in any project. In a cluster their scripts don't run.
+export async function listDaemons(): Promise<{ cluster: boolean; list: DaemonRow[] }> {
+  const { cluster, list } = await call<{ cluster: boolean; list: Daemon[] }>("workflow/daemon_list");
+  return {
+    cluster,
+    list: list.map(({ enable, runningProNum, ...row }) => ({ ...row, enabled: enable, processes: runningProNum })),
+  };
+}

@@ -41,7 +41,32 @@ func main() {
 };
 samples.go_vm = samples.go;
 
-export const isSample = (code: string): boolean => !code.trim() || Object.values(samples).includes(code);
+// The same for scripts that run until somebody stops them. The first is also what such a node begins with.
+const lastingSamples: Record<string, string> = {
+  python3: `import time
+
+while True:
+    # Watch a folder, a queue or a device here.
+    time.sleep(5)
+`,
+  nodejs: `setInterval(() => {
+  // Watch a folder, a queue or a device here.
+}, 5000);
+`,
+  php: `<?php
+while (true) {
+    // Watch a folder, a queue or a device here.
+    sleep(5);
+}
+`,
+};
+
+const isLasting = (code: string): boolean => Object.values(lastingSamples).includes(code);
+export const isSample = (code: string): boolean =>
+  !code.trim() || Object.values(samples).includes(code) || isLasting(code);
+// What takes the place of a sample, or of a node's initial code, in this way.
+export const sampleInstead = (code: string, way: string): string =>
+  (isLasting(code) ? lastingSamples : samples)[way] ?? code;
 
 // Stored snippets know the language only, however it is run.
 export const languageOf = (way: string): string => way.replace(/_vm$/, "");

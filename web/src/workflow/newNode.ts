@@ -1,4 +1,4 @@
-import { samples } from "../snippets/languages";
+import { sampleInstead } from "../snippets/languages";
 import { blankCondition, type Node, type Parameters, type Workflow } from "./document";
 import { beginsWithForm, formKey } from "./formNodes";
 import { findType, isApi, nodeTypes, typeTitle, wayOf } from "./nodeTypes";
@@ -36,7 +36,7 @@ function initialParameters(template: string): Parameters {
       kind === "conditions" ? [{ ...blankCondition }] : structuredClone(initial),
     ]),
   );
-  if ("code" in parameters) parameters.code = samples[wayOf(template, parameters)] ?? parameters.code;
+  if ("code" in parameters) parameters.code = sampleInstead(String(parameters.code), wayOf(template, parameters));
   if (!isApi(template)) return parameters;
   // An address that nobody else has, so that the workflow can be called at once.
   return {

@@ -1,4 +1,4 @@
-import { isSample, samples } from "../snippets/languages";
+import { isSample, sampleInstead } from "../snippets/languages";
 import type { Node, Parameters } from "./document";
 import { counts, findType, isApi, wayOf, type Setting } from "./nodeTypes";
 import { sampleCall } from "./samples";
@@ -18,7 +18,7 @@ function isIdle({ key, kind, choices }: Setting, { template, parameters }: Confi
   if (key === "body") return sendsNoBody(parameters) && !parameters.body;
   if (key === "params") return way.startsWith("go");
   if (key === "type" && choices?.includes("cmd"))
-    return hasFewer(parameters.params, 1) || !["python3", "javascript", "php"].includes(way);
+    return hasFewer(parameters.params, 1) || !["python3", "javascript", "nodejs", "php"].includes(way);
   return false;
 }
 
@@ -29,8 +29,8 @@ export const settingsOf = (node: Configured): Setting[] =>
 // The parameters with one changed. Untouched defaults follow: the code its language, a sample its method.
 export function withSetting({ template, parameters: before }: Configured, key: string, value: unknown): Parameters {
   const after = { ...before, [key]: value };
-  if (key === "language" && isSample(String(before.code ?? "")))
-    after.code = samples[wayOf(template, after)] ?? before.code;
+  const code = String(before.code ?? "");
+  if (key === "language" && isSample(code)) after.code = sampleInstead(code, wayOf(template, after));
   if (key === "method" && isApi(template) && before.debug_data === sampleCall(before.method))
     after.debug_data = sampleCall(value);
   if (key === "method" && (before.body === "{}" || before.body === "")) after.body = sendsNoBody(after) ? "" : "{}";

@@ -19,4 +19,6 @@ export const codeLanguages: Record<string, () => Promise<Extension>> = {
 
 // The language within a name such as "python3" or "lua_vm".
 export const languageIn = (text: string): string =>
-  Object.keys(codeLanguages).find((language) => text.includes(language)) ?? "plain";
+  text === "nodejs"
+    ? "javascript"
+    : (Object.keys(codeLanguages).find((language) => text.includes(language)) ?? "plain");

@@ -6,6 +6,7 @@ export const workflowTabs = (): Tab[] => [
   ["/workflow_list/examples", t("examples.title")],
   ["/workflow_list/templates", t("templates.title")],
   ["/workflow_list/calls", t("calls.title")],
+  ["/workflow_list/daemons", t("daemons.title")],
 ];
 
 export const apiTabs = (): Tab[] => [
