@@ -222,6 +222,8 @@ TEST_F(RunLimits, WaitingCallersHoldNoThread) {
         }
         AnswerAll(waiting);
         ExpectNoneOpen();
+        // The last caller may hear of the end a moment after the run has gone.
+        for (int tries = 0; tries < 1000 && answered < count; ++tries) std::this_thread::sleep_for(2ms);
         EXPECT_EQ(answered, count);
     }
     ExpectMemoryBelow(before + kCaches);
