@@ -216,14 +216,11 @@ export async function prepareCallers({
     assert.ok(answer && !answer.error, JSON.stringify(answer));
   };
 
-  // However long the backlog is, runs end all the time.
   callers.waitForTheRest = async () => {
-    let [fewest, end] = [Infinity, 0];
-    for (; ; await pause(50)) {
-      const left = await rows(`select uid, name from {execution} e where status in ${kOpen}`);
+    for (const end = Date.now() + 60_000; ; await pause(50)) {
+      const left = await rows(`select uid, name from {execution} e where status in ${kOpen} limit 5`);
       if (left.length === 0) return;
-      if (left.length < fewest) [fewest, end] = [left.length, Date.now() + 60_000];
-      assert.ok(Date.now() < end, `${left.length} runs never end: ${JSON.stringify(left.slice(0, 5))}`);
+      assert.ok(Date.now() < end, `these runs never end: ${JSON.stringify(left)}`);
       await answerTasks(Infinity);
     }
   };

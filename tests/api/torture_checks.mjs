@@ -65,9 +65,10 @@ export async function checkAnswers(rows, told) {
   for (const [kind, { stored, read = String }] of Object.entries(waitingNodes))
     for (const { id, words } of await rows(stored)) given.set(`${kind} ${id}`, read(words));
   for (const [task, all] of told.answers) {
+    const id = task.split(" ", 2).join(" ");
+    assert.ok(given.has(id), `the task is gone: ${task}`);
     const counting = all.filter(({ counts }) => counts);
     assert.ok(counting.length <= 1, `two were told that their answer counts: ${task}`);
-    const id = task.split(" ", 2).join(" ");
     if (counting.length) assert.equal(given.get(id), counting[0].words, task);
   }
 }

@@ -1,6 +1,6 @@
 // The kinds of nodes that wait for an answer from outside, as a torture uses them. Each entry says with which settings a
 // node asks `user` (with a `form` of the project), how its open tasks are found ({app_inst} stands for all tables of that
-// kind), by which request somebody answers one, and which answers are stored in the end. Only nodes named "answered" get
+// kind), by which request somebody answers one, and what is stored of every task in the end. Only nodes named "answered" get
 // an answer.
 export const waitingNodes = {
   callback: {
@@ -14,7 +14,7 @@ export const waitingNodes = {
     outlets: { true: true, false: false, timeout_branch: false }, // whether an answer leads there
     tasks: "select id, user from approval_operation t where name='answered' and status=0",
     answer: (id, comment) => ["/v1/approval/submit", { ids: [Number(id)], status: 1, comment }],
-    stored: "select id, comment words from approval_operation t where status=1",
+    stored: "select id, case when status=1 then comment else '' end words from approval_operation t",
   },
   "form-task": {
     settings: (title, user, form) => ({ form, members: [user], attr: "ANY" }),
@@ -24,7 +24,7 @@ export const waitingNodes = {
       "/v1/form/submit",
       { executionUid, instId, opId: Number(id), submitData: { words } },
     ],
-    stored: "select id, submit_data words from form_inst_operation t where status=1",
-    read: (text) => JSON.parse(text).words,
+    stored: "select id, case when status=1 then submit_data else '' end words from form_inst_operation t",
+    read: (text) => text && JSON.parse(text).words,
   },
 };
