@@ -9,6 +9,9 @@
 namespace accounts {
 struct Accounts;
 }
+namespace ai {
+struct Bundle;
+}
 namespace chat {
 struct Bundle;
 }
@@ -54,6 +57,7 @@ struct Services {
     workflows::Bundle& workflows;
     runs::Bundle& runs;
     workspace::Bundle& workspace;
+    ai::Bundle& ai;
     chat::Bundle& chat;
     SessionStore& sessions;
     std::string version;  // of the program: browsers fetch the editor anew when it changes

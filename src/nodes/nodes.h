@@ -6,6 +6,9 @@
 namespace accounts {
 struct Accounts;
 }
+namespace ai {
+struct Bundle;
+}
 namespace config {
 class Catalogues;
 struct CmdFlag;
@@ -40,6 +43,7 @@ struct Services {
     workflows::Bundle& workflows;
     runs::Bundle& runs;
     workspace::Bundle& workspace;
+    ai::Bundle& ai;
 };
 
 // Makes every kind known to the factory, which then holds on to the services.

@@ -16,6 +16,7 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
       runs(*databases, *state, workflows, settings),
       triggers(*databases, *state, accounts, scripts, workflows, runs, settings),
       workspace(*databases, *state, accounts, workflows, runs, catalogues, settings, folder),
+      ai(*databases, *state, accounts, client, settings),
       chat(*databases, *state, runs, client, settings),
       factory(settings.isCloudQuenriftHost),
       engine(runs.live, factory, accounts.envVars, *state->locks, settings) {
@@ -26,7 +27,8 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
                               .scripts = scripts,
                               .workflows = workflows,
                               .runs = runs,
-                              .workspace = workspace});
+                              .workspace = workspace,
+                              .ai = ai});
     runs.live.SetDriver(engine);
 }
 

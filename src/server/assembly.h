@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "accounts/accounts.h"
+#include "ai/bundle.h"
 #include "chat/bundle.h"
 #include "config/catalogues.h"
 #include "config/settings.h"
@@ -45,6 +46,7 @@ struct Assembly {
     runs::Bundle runs;
     triggers::Bundle triggers;
     workspace::Bundle workspace;
+    ai::Bundle ai;
     chat::Bundle chat;
     engine::Factory factory;
     engine::StandardEngine engine;

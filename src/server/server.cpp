@@ -79,6 +79,7 @@ struct Server::Parts {
                   .workflows = assembly.workflows,
                   .runs = assembly.runs,
                   .workspace = assembly.workspace,
+                  .ai = assembly.ai,
                   .chat = assembly.chat,
                   .sessions = *sessions,
                   .version = QUENRIFT_VERSION}};

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "base/owner.h"
+
+namespace accounts {
+struct Accounts;
+}
+namespace config {
+struct CmdFlag;
+}
+namespace http {
+class Client;
+}
+namespace state {
+struct Bundle;
+}
+namespace storage {
+class Databases;
+}
+
+namespace ai {
+
+class ChatHistory;
+
+// Language models, and what they know and remember.
+struct Bundle {
+private:
+    base::Owner services_;
+
+public:
+    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts, http::Client& client,
+           const config::CmdFlag& settings);
+
+    ChatHistory& chatHistory;
+};
+
+}  // namespace ai

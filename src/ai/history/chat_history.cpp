@@ -1,0 +1,133 @@
+#include "ai/history/chat_history.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <limits>
+
+namespace ai {
+namespace {
+
+using Rows = std::vector<LLMChatHistory>;
+
+constexpr std::int64_t kMaxRows = 500;
+constexpr std::int64_t kUsualRows = 200;
+constexpr std::int64_t kNoLimit = std::numeric_limits<std::int64_t>::max();
+
+std::int64_t RowsFor(std::int64_t limit) { return limit >= 1 && limit <= kMaxRows ? limit : kUsualRows; }
+
+Rows OldestFirst(Rows newest_first) {
+    std::reverse(newest_first.begin(), newest_first.end());
+    return newest_first;
+}
+
+constexpr std::string_view kOfConversation = "workflow_id=? and app_inst_id=? and user_id=? and bot_type=? ";
+
+// The row that ended the session before.
+std::int64_t LastEnd(storage::Connection& connection, const Conversation& conversation) {
+    return connection
+        .Value<std::int64_t>(
+            fmt::format("select max(id) from llm_chat_history where {} and is_session_finish=1", kOfConversation),
+            conversation.workflowId, conversation.appInstId, conversation.userId, conversation.botType)
+        .value_or(0);
+}
+
+}  // namespace
+
+std::int64_t ChatHistory::AddLLMChatHistory(LLMChatHistory row) {
+    return databases_.OfProject(row.project).Write([row](storage::Connection& connection) mutable {
+        return connection.Insert(row);
+    });
+}
+
+Rows ChatHistory::GetLlmChatHistoryList(const Conversation& conversation, std::int64_t limit,
+                                        std::chrono::minutes age) {
+    return databases_.OfProject(conversation.project).Read([&](storage::Connection& connection) {
+        return OldestFirst(connection.Select<LLMChatHistory>(
+            fmt::format("where {} and id>? and content<>'' and create_at>=? order by id desc limit ?", kOfConversation),
+            conversation.workflowId, conversation.appInstId, conversation.userId, conversation.botType,
+            LastEnd(connection, conversation), base::Now() - age, limit > 0 ? limit : kNoLimit));
+    });
+}
+
+Rows ChatHistory::GetActiveLLMChatHistory(const Conversation& conversation) {
+    return databases_.OfProject(conversation.project).Read([&](storage::Connection& connection) {
+        return connection.Select<LLMChatHistory>(
+            fmt::format("where {} and id>? and content<>'' and summarized=0 order by id", kOfConversation),
+            conversation.workflowId, conversation.appInstId, conversation.userId, conversation.botType,
+            LastEnd(connection, conversation));
+    });
+}
+
+bool ChatHistory::AddLLMChatSummary(const Conversation& conversation, const std::string& session_id,
+                                    const std::string& summary, std::int64_t last_id) {
+    return databases_.OfProject(conversation.project).Write([=](storage::Connection& connection) {
+        if (connection.Update<LLMChatHistory>(
+                fmt::format("summarized=1 where {} and id<=? and summarized=0 and is_summary=0", kOfConversation),
+                conversation.workflowId, conversation.appInstId, conversation.userId, conversation.botType,
+                last_id) == 0)
+            return false;
+        LLMChatHistory row;
+        row.project = conversation.project;
+        row.workflowId = conversation.workflowId;
+        row.appInstId = conversation.appInstId;
+        row.userId = conversation.userId;
+        row.botType = conversation.botType;
+        row.sessionId = session_id;
+        row.role = "system";
+        row.msgType = "summary";
+        row.isSummary = 1;
+        row.content = summary;
+        row.date = std::chrono::duration_cast<std::chrono::seconds>(
+                       std::chrono::floor<std::chrono::days>(base::Now()).time_since_epoch())
+                       .count();
+        connection.Insert(row);
+        return true;
+    });
+}
+
+void ChatHistory::SetEndSession(const Conversation& conversation) {
+    databases_.OfProject(conversation.project).Write([=](storage::Connection& connection) {
+        const auto newest = connection.Value<std::int64_t>(
+            fmt::format("select max(id) from llm_chat_history where {}", kOfConversation), conversation.workflowId,
+            conversation.appInstId, conversation.userId, conversation.botType);
+        if (newest) connection.Update<LLMChatHistory>("is_session_finish=1 where id=?", *newest);
+    });
+}
+
+Rows ChatHistory::ListAppChatHistory(const std::string& project, std::int64_t workflow_id,
+                                     const std::string& app_inst_id, std::int64_t limit, std::int64_t offset) {
+    if (workflow_id <= 0 || app_inst_id.empty()) return {};
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return OldestFirst(connection.Select<LLMChatHistory>(
+            "where project=? and workflow_id=? and app_inst_id=? and content<>'' order by id desc limit ? offset ?",
+            project, workflow_id, app_inst_id, RowsFor(limit), std::max<std::int64_t>(0, offset)));
+    });
+}
+
+Rows ChatHistory::GetConversationHistory(const std::string& project, const Wanted& wanted, std::int64_t limit,
+                                         std::int64_t offset) {
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) -> Rows {
+        const auto newest = connection.Find<LLMChatHistory>(
+            "where project=? and (?='' or execution_uid=?) and (?='' or app_inst_id=?) and (?='' or user_id=?) "
+            "and (?='' or session_id=?) order by id desc limit 1",
+            project, wanted.executionUid, wanted.executionUid, wanted.appInstId, wanted.appInstId, wanted.userId,
+            wanted.userId, wanted.sessionId, wanted.sessionId);
+        if (!newest) return {};
+        return connection.Select<LLMChatHistory>(
+            "where project=? and app_inst_id=? and user_id=? and session_id=? order by id limit ? offset ?", project,
+            newest->appInstId, newest->userId, newest->sessionId, RowsFor(limit), std::max<std::int64_t>(0, offset));
+    });
+}
+
+LLMChatHistory ChatHistory::GetLatestLLMChatHistoryByExecutionUid(const std::string& project,
+                                                                  const std::string& execution_uid) {
+    return databases_.OfProject(project)
+        .Read([&](storage::Connection& connection) {
+            return connection.Find<LLMChatHistory>("where project=? and execution_uid=? order by id desc limit 1",
+                                                   project, execution_uid);
+        })
+        .value_or(LLMChatHistory());
+}
+
+}  // namespace ai

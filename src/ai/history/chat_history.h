@@ -1,0 +1,57 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "ai/history/llm_chat_history.h"
+#include "storage/database.h"
+
+namespace ai {
+
+// Who talks with which node of a workflow, and where.
+struct Conversation {
+    std::string project;
+    std::int64_t workflowId = 0;
+    std::string appInstId;
+    std::string userId;
+    std::string botType;
+};
+
+// The conversations that nodes and bots have had with language models. All lists begin with the oldest row.
+class ChatHistory {
+public:
+    explicit ChatHistory(storage::Databases& databases) : databases_(databases) {}
+
+    std::int64_t AddLLMChatHistory(LLMChatHistory row);
+
+    // The session that is going on: its newest rows up to `limit` (0: all) that are no older than `age`.
+    std::vector<LLMChatHistory> GetLlmChatHistoryList(const Conversation& conversation, std::int64_t limit,
+                                                      std::chrono::minutes age);
+    // The same without limits, where summaries stand for what they sum up.
+    std::vector<LLMChatHistory> GetActiveLLMChatHistory(const Conversation& conversation);
+    // Puts a summary in the place of the rows up to `last_id`. False when another caller was faster.
+    bool AddLLMChatSummary(const Conversation& conversation, const std::string& session_id, const std::string& summary,
+                           std::int64_t last_id);
+    // What follows belongs to a new session.
+    void SetEndSession(const Conversation& conversation);
+
+    // Of all who talk with a node; a page of them counts from the newest.
+    std::vector<LLMChatHistory> ListAppChatHistory(const std::string& project, std::int64_t workflow_id,
+                                                   const std::string& app_inst_id, std::int64_t limit,
+                                                   std::int64_t offset);
+    // The session of the newest row that fits; an empty text fits any.
+    struct Wanted {
+        std::string executionUid, appInstId, userId, sessionId;
+    };
+    std::vector<LLMChatHistory> GetConversationHistory(const std::string& project, const Wanted& wanted,
+                                                       std::int64_t limit, std::int64_t offset);
+    // The newest row of this run, or an empty one.
+    LLMChatHistory GetLatestLLMChatHistoryByExecutionUid(const std::string& project, const std::string& execution_uid);
+
+private:
+    storage::Databases& databases_;
+};
+
+}  // namespace ai

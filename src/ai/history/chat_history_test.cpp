@@ -1,0 +1,68 @@
+#include "ai/history/chat_history.h"
+
+#include "accounts/test_accounts.h"
+#include "ai/schema.h"
+
+namespace ai {
+namespace {
+
+using Texts = std::vector<std::string>;
+
+class ChatHistoryTest : public accounts::AccountsTest {
+protected:
+    void SetUp() override {
+        AccountsTest::SetUp();
+        if (!IsSkipped()) databases_->Main().Prepare(Tables());
+    }
+    ai::ChatHistory History() { return ai::ChatHistory(*databases_); }
+    std::int64_t Say(const std::string& content, const std::string& session = "s1", const Conversation& who = kAnn) {
+        LLMChatHistory row;
+        std::tie(row.project, row.workflowId, row.appInstId, row.userId, row.botType) =
+            std::tie(who.project, who.workflowId, who.appInstId, who.userId, who.botType);
+        row.executionUid = "run-" + session;
+        row.sessionId = session;
+        row.content = content;
+        return History().AddLLMChatHistory(row);
+    }
+    static Texts Of(const std::vector<LLMChatHistory>& rows) { return accounts::Each(rows, &LLMChatHistory::content); }
+    Texts Recent(std::int64_t limit, std::chrono::minutes age = std::chrono::minutes(5)) {
+        return Of(History().GetLlmChatHistoryList(kAnn, limit, age));
+    }
+
+    static inline const Conversation kAnn{"p", 1, "node", "ann", "qwen"};
+    static inline const Conversation kBob{"p", 1, "node", "bob", "qwen"};
+};
+ON_EACH_DATABASE(ChatHistoryTest);
+
+TEST_P(ChatHistoryTest, ASessionBelongsToOnePersonAndEnds) {
+    for (const char* text : {"one", "", "two", "three"}) Say(text);
+    Say("of bob", "s2", kBob);
+    EXPECT_EQ(Recent(0), (Texts{"one", "two", "three"}));
+    EXPECT_EQ(Recent(2), (Texts{"two", "three"}));
+    EXPECT_EQ(Recent(0, std::chrono::minutes(-1)), Texts());
+
+    History().SetEndSession(kAnn);
+    EXPECT_EQ(Recent(0), Texts());
+    Say("four", "s3");
+    EXPECT_EQ(Of(History().GetActiveLLMChatHistory(kAnn)), Texts{"four"});
+    EXPECT_EQ(Of(History().GetActiveLLMChatHistory(kBob)), Texts{"of bob"});
+
+    EXPECT_EQ(Of(History().ListAppChatHistory("p", 1, "node", 2, 1)), (Texts{"three", "of bob"}));
+    EXPECT_EQ(Of(History().ListAppChatHistory("q", 1, "node", 0, 0)), Texts());
+    EXPECT_EQ(Of(History().GetConversationHistory("p", {.executionUid = "run-s1"}, 0, 0)),
+              (Texts{"one", "", "two", "three"}));
+    EXPECT_EQ(History().GetLatestLLMChatHistoryByExecutionUid("p", "run-s3").content, "four");
+    EXPECT_EQ(History().GetLatestLLMChatHistoryByExecutionUid("q", "run-s3").id, 0);
+}
+
+TEST_P(ChatHistoryTest, OneOfTwoSummariesOfTheSameRowsIsKept) {
+    Say("one");
+    const std::int64_t last = Say("two");
+    Say("three");
+    EXPECT_TRUE(History().AddLLMChatSummary(kAnn, "s1", "sum", last));
+    EXPECT_FALSE(History().AddLLMChatSummary(kAnn, "s1", "same", last));
+    EXPECT_EQ(Of(History().GetActiveLLMChatHistory(kAnn)), (Texts{"three", "sum"}));
+}
+
+}  // namespace
+}  // namespace ai
