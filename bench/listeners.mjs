@@ -1,11 +1,13 @@
 // How fast messages become runs on "standard", beside calls of an asynchronous API, in turns: what else the machine does
 // then weighs on all alike. Syslog lines come over TCP, as fast as the server takes them.
-//     scripts/build quenrift && node bench/listeners.mjs [seconds] [rounds]        needs the packages wrk and redis-server
+//     scripts/build quenrift && node bench/listeners.mjs [seconds] [rounds]
+// It needs the packages wrk, redis-server and kcat.
 import { execFileSync } from "node:child_process";
 import { connect } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import { administrator, query } from "../tests/api/people.mjs";
 import { startRedis } from "../tests/support/databases.mjs";
+import { startKafka } from "../tests/support/kafka.mjs";
 import { startServer } from "../tests/support/server.mjs";
 import { megabytes, node, post, publish } from "./published_workflow.mjs";
 
@@ -28,7 +30,7 @@ async function save(owner, name, parameters) {
   return id;
 }
 
-const [server, redis] = await Promise.all([startServer(), startRedis()]);
+const [server, redis, kafka] = await Promise.all([startServer(), startRedis(), startKafka()]);
 try {
   const owner = await administrator(server);
   const { host, port, password } = redis.account;
@@ -50,6 +52,23 @@ try {
     method: "lpush",
     key: "bench",
     select: 0,
+    debug_data: "",
+  });
+  const brokers = await owner.post("/v1/credential/create", {
+    name: "topic",
+    template: "kafka-auth",
+    parameters: {
+      brokers: kafka.address,
+      topic: "bench",
+      group_id: "bench",
+      username: "",
+      password: "",
+    },
+  });
+  const topic = await save(owner, "kafka-trigger", {
+    cred: brokers,
+    topic: "bench",
+    group_id: "bench",
     debug_data: "",
   });
   const countRuns = (id) =>
@@ -85,6 +104,23 @@ try {
       });
   };
 
+  // Resolves to the seconds that so many messages take.
+  const readTopic = async (count) => {
+    const all = countRuns(topic) + count;
+    const began = Date.now();
+    kafka.send("bench", Array(count).fill("hello"), -1);
+    while (countRuns(topic) < all) await pause(50);
+    return (Date.now() - began) / 1000;
+  };
+  await readTopic(1); // the group is complete
+
+  const show = (name, own, rate) =>
+    console.log(
+      name.padEnd(12),
+      own.toFixed(0).padStart(7),
+      `/s  ${(own / rate).toFixed(2)} of it  ${megabytes(server.process.pid)} MB`,
+    );
+
   for (let round = 0; round < rounds; ++round) {
     const [{ rate }] = await post(
       server.folder,
@@ -103,16 +139,14 @@ try {
       await pause(seconds * 1000);
       const own = ((countRuns(id) - before) * 1000) / (Date.now() - began);
       stop();
-      const share = (own / rate).toFixed(2);
-      console.log(
-        name.padEnd(12),
-        own.toFixed(0).padStart(7),
-        `/s  ${share} of it  ${megabytes(server.process.pid)} MB`,
-      );
+      show(name, own, rate);
       await pause(2000); // what has been received becomes runs
     }
+    const count = Math.round(rate * seconds);
+    show("Kafka topic", count / (await readTopic(count)), rate);
   }
 } finally {
   await server.stop();
   await redis.stop();
+  kafka.stop();
 }
