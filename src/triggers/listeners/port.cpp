@@ -21,7 +21,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int kEventsPerRound = 64;
+constexpr int kEventsPerRound = 16;  // few, since what a round reads is held in memory until it is stored
 constexpr int kDatagramsPerRound = 256;
 constexpr int kReceiveBuffer = 8 << 20;  // holds a burst of datagrams, as far as the system allows it
 constexpr auto kAcceptPause = 1s;        // after a failure that passes, such as a lack of descriptors
@@ -139,6 +139,7 @@ void Port::Serve(PortReader& reader, std::size_t max_piece, const std::stop_toke
         }
     }
     connections_.clear();
+    unread_ = 0;
 }
 
 void Port::Accept(PortReader& reader) {
@@ -170,7 +171,12 @@ void Port::MakeRoom(PortReader& reader) {
     const auto silent =
         std::ranges::min_element(connections_, {}, [](const auto& entry) { return entry.second.lastRead; });
     reader.Closed(silent->second);
-    connections_.erase(silent);
+    Close(silent);
+}
+
+void Port::Close(std::map<int, Connection>::iterator connection) {
+    unread_ -= connection->second.unread.size();
+    connections_.erase(connection);
 }
 
 void Port::Read(PortReader& reader, int socket) {
@@ -180,9 +186,14 @@ void Port::Read(PortReader& reader, int socket) {
     const ssize_t size = ::recv(socket, buffer_.data(), buffer_.size(), 0);
     if (size < 0 && (errno == EAGAIN || errno == EINTR)) return;
     connection.lastRead = Clock::now();
-    if (size > 0 && reader.Received(connection, {buffer_.data(), static_cast<std::size_t>(size)})) return;
+    if (size > 0) {
+        unread_ -= connection.unread.size();
+        const bool stays = reader.Received(connection, {buffer_.data(), static_cast<std::size_t>(size)});
+        unread_ += connection.unread.size();
+        if (stays && unread_ <= kMaxUnread) return;
+    }
     if (size == 0) reader.Closed(connection);
-    connections_.erase(found);
+    Close(found);
 }
 
 void Port::ReadDatagrams(PortReader& reader) {

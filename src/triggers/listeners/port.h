@@ -51,6 +51,8 @@ class Port {
 public:
     // Above this number, the connection that has been silent for longest makes room for a new one.
     static constexpr std::size_t kMaxConnections = 10'000;
+    // Of unfinished messages, in all connections. One that sends more is closed.
+    static constexpr std::size_t kMaxUnread = 32 << 20;
 
     // Takes the port. Throws base::Error when it is taken or not allowed.
     explicit Port(const PortAddress& address);
@@ -71,12 +73,14 @@ private:
     void Accept(PortReader& reader);
     void MakeRoom(PortReader& reader);
     void Read(PortReader& reader, int socket);
+    void Close(std::map<int, Connection>::iterator connection);
     void ReadDatagrams(PortReader& reader);
 
     const Protocol protocol_;
     base::File socket_;
     base::File events_;
     std::map<int, Connection> connections_;
+    std::size_t unread_ = 0;  // bytes in all of them
     std::optional<Clock::time_point> accept_again_;
     std::string buffer_;
     std::uint32_t lost_ = 0;           // as the system counts them

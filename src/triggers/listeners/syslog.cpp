@@ -18,6 +18,7 @@ namespace triggers {
 namespace {
 
 constexpr std::size_t kMaxMessage = 65'535;  // of a TCP line with its carriage return
+constexpr std::size_t kMaxPiece = 16 << 10;  // of a stream: some hundred lines, which share a commit
 
 PortAddress AddressOf(const Target& target) {
     const engine::Settings settings(target.settings);
@@ -137,7 +138,8 @@ void Syslog::Listen(Listener& listener) {
     Port port(address);
     listener.Ready(address.Text());
     Reader reader(listener, address.protocol, filter);
-    port.Serve(reader, kMaxMessage + 1, listener.StopToken(), [&](std::uint32_t count) { listener.Lost(count); });
+    port.Serve(reader, address.protocol == Protocol::Tcp ? kMaxPiece : kMaxMessage + 1, listener.StopToken(),
+               [&](std::uint32_t count) { listener.Lost(count); });
 }
 
 }  // namespace triggers
