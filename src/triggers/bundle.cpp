@@ -1,6 +1,7 @@
 #include "triggers/bundle.h"
 
 #include "accounts/accounts.h"
+#include "accounts/credentials/credentials.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
 #include "scripts/bundle.h"
@@ -22,6 +23,23 @@ namespace triggers {
 
 using namespace std::chrono_literals;
 
+namespace {
+
+// Tells the listeners that use a credential of its change.
+class CredentialChanges final : public accounts::CredentialBinding {
+public:
+    explicit CredentialChanges(Listeners& listeners) : listeners_(listeners) {}
+
+    void Follow(const accounts::Credential* /*before*/, const accounts::Credential* /*after*/) override {
+        listeners_.SyncAgain();
+    }
+
+private:
+    Listeners& listeners_;
+};
+
+}  // namespace
+
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
                scripts::Bundle& scripts, workflows::Bundle& workflows, runs::Bundle& runs,
                const config::CmdFlag& settings)
@@ -33,6 +51,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     workflows.saver.Bind(schedules);
     workflows.saver.Bind(listeners);
     workflows.saver.Bind(daemons);
+    accounts.credentials.Bind(services_.Make<CredentialChanges>(listeners));
     listeners.Add("kafka-trigger", std::make_unique<KafkaTopics>(accounts.credentials));
     listeners.Add("redis-trigger", std::make_unique<RedisLists>(accounts.credentials));
     listeners.Add("rsyslog-trigger", std::make_unique<Syslog>(*state.membership));

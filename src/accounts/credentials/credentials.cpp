@@ -69,12 +69,14 @@ std::optional<Credential> Credentials::GetCreditByOthers(const std::string& acco
 
 std::optional<Credential> Credentials::GetCreditByIdOrDefaultCred(const std::string& project, const std::string& kind,
                                                                   std::int64_t id) {
-    if (id > 0) return GetCreditByIdAndUser(project, id);
-    auto credential = databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Find<Credential>("where project=? and template=? and `default`=?", project, kind, true);
-    });
+    auto credential = FindByIdOrDefault(project, kind, id);
     if (credential) Open(*credential);
     return credential;
+}
+
+std::string Credentials::StoredParameters(const std::string& project, const std::string& kind, std::int64_t id) {
+    const auto credential = FindByIdOrDefault(project, kind, id);
+    return credential ? credential->parameters : "";
 }
 
 Page<Credential> Credentials::GetCreditList(const std::string& project, std::int64_t limit, std::int64_t offset,
@@ -231,6 +233,16 @@ void Credentials::Open(Credential& credential) const {
         base::log::Error("The parameters of credential {} can't be decrypted", credential.id);
         credential.parameters.clear();
     }
+}
+
+// With its parameters still encrypted.
+std::optional<Credential> Credentials::FindByIdOrDefault(const std::string& project, const std::string& kind,
+                                                         std::int64_t id) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return id > 0
+                   ? connection.Find<Credential>("where id=? and project=?", id, project)
+                   : connection.Find<Credential>("where project=? and template=? and `default`=?", project, kind, true);
+    });
 }
 
 std::optional<Credential> Credentials::Find(storage::Connection& connection, const std::string& project,

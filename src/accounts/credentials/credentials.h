@@ -15,16 +15,20 @@
 
 namespace accounts {
 
-// What depends on credentials outside their table: the bots of the chat platforms, with their webhooks and menus. Both
-// states come with readable parameters; `before` is null for a new credential, `after` for a deleted one.
+// What depends on credentials outside their table: the bots of the chat platforms, with their webhooks and menus, and
+// listeners. Both states come with readable parameters; `before` is null for a new credential, `after` for a deleted
+// one.
 class CredentialBinding {
 public:
     virtual ~CredentialBinding() = default;
 
     // The names of the bots that still need a credential which somebody wants to delete.
-    virtual std::vector<std::string> BotsOf(storage::Connection& connection, const Credential& credential) = 0;
+    virtual std::vector<std::string> BotsOf(storage::Connection& /*connection*/, const Credential& /*credential*/) {
+        return {};
+    }
     // Called inside the transaction of the change.
-    virtual void Write(storage::Connection& connection, const Credential* before, const Credential* after) = 0;
+    virtual void Write(storage::Connection& /*connection*/, const Credential* /*before*/, const Credential* /*after*/) {
+    }
     // Called after the commit. An exception reaches the user, but the change stays committed.
     virtual void Follow(const Credential* before, const Credential* after) = 0;
 };
@@ -47,6 +51,9 @@ public:
     // The credential with this id, of whatever kind; for an id below 1 the project's default of this kind.
     std::optional<Credential> GetCreditByIdOrDefaultCred(const std::string& project, const std::string& kind,
                                                          std::int64_t id);
+    // The parameters of the same credential as they lie in the table, which tells whether they have changed. "" when
+    // there is none.
+    std::string StoredParameters(const std::string& project, const std::string& kind, std::int64_t id);
     // Newest first. A keyword searches names and descriptions, and then the kinds don't matter.
     Page<Credential> GetCreditList(const std::string& project, std::int64_t limit, std::int64_t offset,
                                    const std::string& keyword, const std::vector<std::string>& kinds);
@@ -80,6 +87,7 @@ private:
     void Prepare(Credential& credential) const;
     void Open(Credential& credential) const;
     std::optional<Credential> Find(storage::Connection& connection, const std::string& project, std::int64_t id) const;
+    std::optional<Credential> FindByIdOrDefault(const std::string& project, const std::string& kind, std::int64_t id);
     void RefuseDuplicate(storage::Connection& connection, const Credential& credential) const;
 
     storage::Databases& databases_;

@@ -13,6 +13,7 @@
 #include "accounts/credentials/credentials.h"
 #include "base/error.h"
 #include "base/log/log.h"
+#include "base/sleep.h"
 #include "base/values.h"
 #include "engine/node.h"
 #include "triggers/listeners/listener.h"
@@ -22,6 +23,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
+const std::string kCredential = "kafka-auth";
 constexpr auto kTimeout = 10s;
 constexpr auto kTimeoutOfCheck = 3s;  // somebody waits for it
 constexpr auto kPollTime = 200ms;     // also how long a stop may go unnoticed
@@ -65,6 +67,12 @@ using Owned = std::unique_ptr<T, Free<kFree>>;
 
 [[noreturn]] void Fail(rd_kafka_resp_err_t code) {
     base::ThrowInternal(fmt::format("kafka: {}", rd_kafka_err2str(code)));
+}
+
+// To leave the group for these would make it start all over again.
+bool IsRebalance(rd_kafka_resp_err_t code) {
+    return code == RD_KAFKA_RESP_ERR_REBALANCE_IN_PROGRESS || code == RD_KAFKA_RESP_ERR_ILLEGAL_GENERATION ||
+           code == RD_KAFKA_RESP_ERR_UNKNOWN_MEMBER_ID;
 }
 
 class Consumer {
@@ -156,15 +164,18 @@ public:
         if (batch.values.empty()) trouble_.Check();
         return batch;
     }
-    // The first `count` messages of a batch count as read.
-    void Commit(const Batch& batch, std::size_t count) {
+    // The first `count` messages of a batch count as read. False while the group shares out its partitions anew: then
+    // they come again, here or in another process.
+    bool Commit(const Batch& batch, std::size_t count) {
         std::map<std::int32_t, std::int64_t> next;
         for (std::size_t at = 0; at < count; ++at) next[batch.places[at].first] = batch.places[at].second + 1;
-        if (next.empty()) return;
+        if (next.empty()) return true;
         const Offsets offsets(rd_kafka_topic_partition_list_new(static_cast<int>(next.size())));
         for (const auto& [partition, offset] : next)
             rd_kafka_topic_partition_list_add(offsets.get(), topic_.name.c_str(), partition)->offset = offset;
-        if (const auto code = rd_kafka_commit(client_.get(), offsets.get(), 0)) Fail(code);
+        const auto code = rd_kafka_commit(client_.get(), offsets.get(), 0);
+        if (code != RD_KAFKA_RESP_ERR_NO_ERROR && !IsRebalance(code)) Fail(code);
+        return code == RD_KAFKA_RESP_ERR_NO_ERROR;
     }
 
 private:
@@ -186,7 +197,7 @@ Topic TopicOf(const Target& target, accounts::Credentials& credentials) {
     if (const auto problem = ProblemOfKafkaTopic(topic.name, topic.group); !problem.empty())
         base::ThrowInvalid(std::string(problem));
     topic.server =
-        credentials.Need<accounts::Kafka>(target.project, "kafka-auth", settings.Integer("cred"), target.node);
+        credentials.Need<accounts::Kafka>(target.project, kCredential, settings.Integer("cred"), target.node);
     return topic;
 }
 
@@ -210,6 +221,11 @@ void KafkaTopics::Check(const Target& target, const Target* /*current*/) {
     if (!exists) base::ThrowInvalid(fmt::format("kafka: there is no topic \"{}\"", topic.name));
 }
 
+std::string KafkaTopics::Credential(const Target& target) {
+    return credentials_.StoredParameters(target.project, kCredential,
+                                         engine::Settings(target.settings).Integer("cred"));
+}
+
 void KafkaTopics::Listen(Listener& listener) {
     const Topic topic = TopicOf(listener.For(), credentials_);
     Consumer consumer(topic);
@@ -219,7 +235,8 @@ void KafkaTopics::Listen(Listener& listener) {
     listener.Ready(fmt::format("the topic {} at {}", topic.name, topic.server.brokers));
     while (!listener.StopToken().stop_requested()) {
         const Consumer::Batch batch = consumer.Read();
-        consumer.Commit(batch, listener.StartRuns(batch.values));
+        // What else has arrived would come again, too.
+        if (!consumer.Commit(batch, listener.StartRuns(batch.values))) base::Sleep(1s, listener.StopToken());
     }
 }
 

@@ -16,6 +16,7 @@ public:
     explicit KafkaTopics(accounts::Credentials& credentials) : credentials_(credentials) {}
 
     void Check(const Target& target, const Target* current) override;
+    std::string Credential(const Target& target) override;
     void Listen(Listener& listener) override;
 
 private:

@@ -53,15 +53,19 @@ void Listeners::Write(storage::Connection& connection, const workflows::Change& 
 void Listeners::Follow(const workflows::Change& change) {
     const auto listens = [&](const auto& workflow) { return workflow && Find(workflow->triggerApp); };
     if (!listens(change.before) && !listens(change.after)) return;
+    SyncAgain();
+    // Whoever has switched it on may send the first message at once.
+    const std::lock_guard lock(mutex_);
+    if (const auto running = running_.find(change.Id()); running != running_.end())
+        running->second.listener->HasBegun(kStartTimeout);
+}
+
+void Listeners::SyncAgain() {
     {
         const std::lock_guard lock(mutex_);
         if (!is_active_) return;
     }
     Sync();
-    // Whoever has switched it on may send the first message at once.
-    const std::lock_guard lock(mutex_);
-    if (const auto running = running_.find(change.Id()); running != running_.end())
-        running->second.listener->HasBegun(kStartTimeout);
 }
 
 void Listeners::Sync() {
@@ -70,23 +74,30 @@ void Listeners::Sync() {
     const std::lock_guard lock(mutex_);
     const std::vector<workflows::Workflow> enabled = workflows_.GetEnabled(kinds);
     is_active_ = true;
-    std::map<std::int64_t, const workflows::Workflow*> wanted;
-    for (const workflows::Workflow& workflow : enabled) wanted.emplace(workflow.id, &workflow);
-    FollowRows(wanted);
+    std::map<std::int64_t, Wanted> wanted;
+    for (const workflows::Workflow& workflow : enabled) wanted.emplace(workflow.id, WantedFor(workflow));
+    FollowRows(std::move(wanted));
+}
+
+Listeners::Wanted Listeners::WantedFor(const workflows::Workflow& workflow) const {
+    const auto known = running_.find(workflow.id);
+    const bool is_known = known != running_.end() && known->second.source.md5 == workflow.md5;
+    Target target = is_known ? known->second.listener->For() : TargetOf(workflow, DocumentOf(workflow));
+    return {.source = {workflow.md5, Find(target.kind)->Credential(target)}, .target = std::move(target)};
 }
 
 void Listeners::Stop() {
     const std::lock_guard lock(mutex_);
     is_active_ = false;
-    FollowRows(std::map<std::int64_t, const workflows::Workflow*>());
+    FollowRows(std::map<std::int64_t, Wanted>());
     stopping_.clear();
 }
 
-void Listeners::FollowRows(const std::map<std::int64_t, const workflows::Workflow*>& wanted) {
+void Listeners::FollowRows(std::map<std::int64_t, Wanted> wanted) {
     for (auto next = running_.begin(); next != running_.end();) {
         const auto known = next++;
-        const auto workflow = wanted.find(known->first);
-        if (workflow != wanted.end() && workflow->second->md5 == known->second.md5) continue;
+        const auto still = wanted.find(known->first);
+        if (still != wanted.end() && still->second.source == known->second.source) continue;
         known->second.listener->RequestStop();
         stopping_.push_back(std::move(known->second.listener));
         running_.erase(known);
@@ -97,11 +108,12 @@ void Listeners::FollowRows(const std::map<std::int64_t, const workflows::Workflo
         const auto left = end - std::chrono::steady_clock::now();
         return listener->HasEnded(std::chrono::duration_cast<std::chrono::milliseconds>(left));
     });
-    for (const auto& [id, workflow] : wanted)
-        if (!running_.contains(id))
-            running_[id] = {.md5 = workflow->md5,
-                            .listener = std::make_unique<Listener>(TargetOf(*workflow, DocumentOf(*workflow)),
-                                                                   *Find(workflow->triggerApp), runs_)};
+    for (auto& [id, missing] : wanted) {
+        if (running_.contains(id)) continue;
+        Transport& transport = *Find(missing.target.kind);
+        running_[id] = {.source = std::move(missing.source),
+                        .listener = std::make_unique<Listener>(std::move(missing.target), transport, runs_)};
+    }
 }
 
 }  // namespace triggers

@@ -28,6 +28,8 @@ public:
     // Makes the listeners follow the stored workflows: starts those that are missing and stops those whose workflow has
     // changed or is off. Without a first call a process has none.
     void Sync();
+    // The same after a change that may concern them, if this process has listeners.
+    void SyncAgain();
     void Stop();
 
     void Check(workflows::Change& change) override;
@@ -35,12 +37,23 @@ public:
     void Follow(const workflows::Change& change) override;
 
 private:
+    // What a listener is started for. It is replaced when any of it changes.
+    struct Source {
+        std::string md5;         // of the workflow
+        std::string credential;  // as stored
+        bool operator==(const Source&) const = default;
+    };
+    struct Wanted {
+        Source source;
+        Target target;
+    };
     struct Running {
-        std::string md5;  // of the workflow that it was started for
+        Source source;
         std::unique_ptr<Listener> listener;
     };
 
-    void FollowRows(const std::map<std::int64_t, const workflows::Workflow*>& wanted);
+    Wanted WantedFor(const workflows::Workflow& workflow) const;
+    void FollowRows(std::map<std::int64_t, Wanted> wanted);
     Transport* Find(const std::string& kind) const;
 
     workflows::Workflows& workflows_;

@@ -20,6 +20,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
+const std::string kCredential = "redis-auth";
 constexpr auto kTimeout = 5s;         // less than a shutdown may take
 constexpr auto kTimeoutOfCheck = 2s;  // somebody waits for it
 // A pop is never cut off, since an element may already be on its way. So this is also how long a stop may take.
@@ -57,7 +58,7 @@ RedisLists::List RedisLists::Read(const Target& target) const {
     if (const auto problem = ProblemOfRedisList(method, list.database, list.key); !problem.empty())
         base::ThrowInvalid(std::string(problem));
     const auto credential =
-        credentials_.Need<accounts::Redis>(target.project, "redis-auth", settings.Integer("cred"), target.node);
+        credentials_.Need<accounts::Redis>(target.project, kCredential, settings.Integer("cred"), target.node);
     list.server = {credential.host, std::to_string(credential.port), credential.auth};
     return list;
 }
@@ -78,6 +79,11 @@ void RedisLists::Check(const Target& target, const Target* /*current*/) {
     } catch (const state::Unavailable& error) {
         if (connection && !connection->IsBroken()) base::ThrowInvalid(error.Cause());
     }
+}
+
+std::string RedisLists::Credential(const Target& target) {
+    return credentials_.StoredParameters(target.project, kCredential,
+                                         engine::Settings(target.settings).Integer("cred"));
 }
 
 void RedisLists::Listen(Listener& listener) {

@@ -19,6 +19,7 @@ public:
     explicit RedisLists(accounts::Credentials& credentials) : credentials_(credentials) {}
 
     void Check(const Target& target, const Target* current) override;
+    std::string Credential(const Target& target) override;
     void Listen(Listener& listener) override;
 
 private:

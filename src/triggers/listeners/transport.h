@@ -29,6 +29,8 @@ public:
     // Before a workflow goes live: refuses what can't work, by an Error that tells its author why. `current` is what it
     // listens to at this moment, if anything.
     virtual void Check(const Target& target, const Target* current) = 0;
+    // The credential that it uses, as it is stored: a listener starts anew when this has changed.
+    virtual std::string Credential(const Target& /*target*/) { return {}; }
     // In the transaction that changes a workflow, for a kind that keeps rows of its own.
     virtual void Write(storage::Connection& /*connection*/, const workflows::Change& /*change*/) {}
     // Receives messages and hands them to `listener`, until its stop token says stop. It has a thread of its own, and
