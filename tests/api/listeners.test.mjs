@@ -8,12 +8,15 @@ import { connect } from "node:net";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { startRedis } from "../support/databases.mjs";
+import { startKafka, startRefusingKafka } from "../support/kafka.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, query } from "./people.mjs";
 
 let server;
 let owner;
 let redis;
+let kafka;
+let refusingKafka;
 let credential;
 
 const command = (...words) => {
@@ -26,7 +29,12 @@ const command = (...words) => {
 };
 
 before(async () => {
-  [server, redis] = await Promise.all([startServer(), startRedis()]);
+  [server, redis, kafka, refusingKafka] = await Promise.all([
+    startServer(),
+    startRedis(),
+    startKafka(),
+    startRefusingKafka(),
+  ]);
   owner = await administrator(server);
   const { host, port, password } = redis.account;
   credential = await addCredential({ host, port, auth: password });
@@ -35,15 +43,12 @@ before(async () => {
 after(async () => {
   await server?.stop();
   await redis?.stop();
+  kafka?.stop();
+  refusingKafka?.stop();
 });
 
-async function addCredential(parameters) {
-  const name = `redis ${Math.random()}`;
-  const id = await owner.post("/v1/credential/create", {
-    name,
-    template: "redis-auth",
-    parameters,
-  });
+async function addCredential(parameters, template = "redis-auth") {
+  const id = await owner.post("/v1/credential/create", { name: `${template} ${Math.random()}`, template, parameters });
   assert.equal(typeof id, "number", id.error?.message);
   return id;
 }
@@ -122,6 +127,38 @@ test("each element of a list starts a run in its order, though the server stops,
   );
 });
 
+const topic = async (brokers, name, more = {}) => {
+  const unused = { topic: "of the credential", group_id: "its own" };
+  const cred = await addCredential({ brokers, username: "", password: "", ...unused, ...more }, "kafka-auth");
+  return ["kafka-trigger", { cred, topic: name, group_id: "quenrift", debug_data: "" }];
+};
+
+test("each message of a Kafka topic starts a run in its order, though the server is killed", async () => {
+  kafka.send("orders", numbers(0, 5000));
+  const id = await save(...(await topic(kafka.address, "orders")));
+  await startedAfter(id, 1);
+  await server.kill();
+  await server.start();
+  kafka.send("orders", ["the last"]);
+  while (started(id).at(-1) !== "the last") await pause(100);
+  // Those of which the broker didn't hear come again.
+  assert.deepEqual([...new Set(started(id))], [...numbers(0, 5000), "the last"]);
+});
+
+test("a listener follows its credential", async () => {
+  const { host, port, password } = redis.account;
+  const cred = await addCredential({ host, port, auth: password });
+  const id = await save(...list("followed", { cred }));
+  const change = (parameters) =>
+    owner.post("/v1/credential/modify", { id: cred, name: "followed", template: "redis-auth", parameters });
+  await change({ host, port: 1, auth: password });
+  command("lpush", "followed", "early");
+  await pause(1500);
+  assert.deepEqual(started(id), []);
+  await change({ host, port, auth: password });
+  assert.deepEqual(await startedAfter(id, 1, 5), ["early"]);
+});
+
 test("a change of the settings, switching off and deleting take effect at once", async () => {
   const id = await save(...list("old"));
   await owner.post("/v1/workflow/modify", {
@@ -158,6 +195,9 @@ test("what can't work is refused when the workflow goes live, and may be saved u
     [list("text"), /WRONGTYPE/],
     [list("x", { cred: wrong }), /WRONGPASS/],
     [list("x", { cred: 4711 }), /invalid credential id:4711/],
+    [await topic(kafka.address, " "), /topic should be set/],
+    [await topic(refusingKafka.address, "missing"), /there is no topic "missing"/],
+    [await topic(refusingKafka.address, "x", { username: "a", password: "b" }), /wrong password/],
     [["rsyslog-trigger", { ...syslog, protocol: "" }], /protocol is required, only \[tcp udp\] allowed/],
     [["rsyslog-trigger", { ...syslog, listen_port: 0 }], /listen_port must be between 1 and 65535/],
     [["rsyslog-trigger", { ...syslog, pattern_filter: "(" }], /pattern_filter: missing \)/],

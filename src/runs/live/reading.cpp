@@ -7,6 +7,7 @@
 #include "runs/live/run_rows.h"
 #include "runs/live/runs.h"
 #include "runs/ownership/waiters.h"
+#include "runs/records/open_run.h"
 #include "state/asks.h"
 #include "state/membership.h"
 
@@ -51,6 +52,13 @@ std::optional<Snapshot> Runs::ReadHere(const std::string& project, const std::st
             return SnapshotOf(*ReadRun(connection, *std::move(execution), definitions_), detail);
         execution->apps.clear();
         return Snapshot{.execution = *std::move(execution)};
+    });
+}
+
+std::int64_t Runs::CountUnclaimed(const std::string& project, std::int64_t workflow_id) {
+    if (state_.membership->IsAlone()) return 0;
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return connection.Count<OpenRun>("where owner=0 and needs_slot=? and workflow_id=?", true, workflow_id);
     });
 }
 

@@ -104,6 +104,8 @@ public:
     RunPtr Find(const std::string& uid) const { return open_.Find(uid); }
     std::vector<RunPtr> AllInMemory() const { return open_.All(); }
     std::size_t CountOpen() const { return open_.Count(); }
+    // Runs of the workflow that no process of a cluster has room for yet.
+    std::int64_t CountUnclaimed(const std::string& project, std::int64_t workflow_id);
 
     // Telling runs what has happened (signals.cpp)
 

@@ -22,6 +22,8 @@ constexpr std::chrono::milliseconds kMaxPause = 10s;
 constexpr std::size_t kMaxBatch = 256;
 constexpr std::size_t kMaxBatchBytes = 4 << 20;
 constexpr std::size_t kMaxOpenRuns = 2000;  // of one workflow in memory, by a listener
+constexpr std::int64_t kMaxUnclaimedRuns = 2000;
+constexpr std::size_t kMaxUncounted = 500;
 constexpr int kMaxRefusals = 3;
 constexpr std::size_t kMaxLoggedText = 1000;
 
@@ -101,6 +103,7 @@ void Listener::Lost(std::uint32_t count) const {
 }
 
 // Runs that have waited for a while leave memory, so this ends. A stop ends it, too: then only what is in hand follows.
+// In a cluster, the runs that no process has room for wait in the database, and are counted now and then.
 void Listener::WaitWhileCrowded() {
     const auto is_crowded = [this] {
         return runs_.CountOpen() >= kMaxOpenRuns &&
@@ -109,10 +112,15 @@ void Listener::WaitWhileCrowded() {
                }) >= static_cast<std::ptrdiff_t>(kMaxOpenRuns);
     };
     while (!stop_.stop_requested() && is_crowded()) base::Sleep(20ms, stop_);
+    while (!stop_.stop_requested() && uncounted_ >= kMaxUncounted) {
+        if (runs_.CountUnclaimed(target_.project, target_.workflowId) < kMaxUnclaimedRuns) uncounted_ = 0;
+        else base::Sleep(1s, stop_);
+    }
 }
 
 void Listener::StartSome(std::span<const std::string> messages) {
     runs_.CreateExecutionTasks(target_.workflowId, messages);
+    uncounted_ += messages.size();
     if (!base::log::Enabled(base::log::Level::Info)) return;
     for (const std::string& message : messages)
         base::log::Info("[{}] workflow {} received: {}", target_.kind, target_.workflowId,
@@ -131,10 +139,10 @@ std::size_t Listener::StartRuns(std::span<const std::string> messages) {
         return stop_.stop_requested();
     };
     while (done < messages.size()) {
-        WaitWhileCrowded();
         const auto rest = messages.subspan(done);
         const std::size_t count = alone > 0 ? 1 : BatchSize(rest);
         try {
+            WaitWhileCrowded();
             StartSome(rest.first(count));
             Works();
         } catch (const storage::Unavailable& error) {

@@ -55,6 +55,7 @@ private:
     Transport& transport_;
     runs::Runs& runs_;
     std::stop_token stop_;
+    std::size_t uncounted_ = 0;  // runs that were started since those were counted that no process has room for
     std::string source_;
     std::string problem_ = "starting";  // "" while it works
     std::atomic<bool> has_begun_ = false;
