@@ -157,3 +157,26 @@ test("each new entry comes once, also when the server is killed while it reads",
   await pause(2000);
   assert.equal(site.requests.length, asked);
 });
+
+test("entries that share the address of a page come once, whichever of them the feed still has", async () => {
+  const titles = (id) =>
+    query(server, `select a.apps from app_inst a join execution e on e.uid=a.execution_uid where e.workflow_id=${id}`)
+      .split("\n")
+      .filter(Boolean)
+      .flatMap((row) => JSON.parse(row).runtime.output[0] ?? [])
+      .map(({ Title }) => Title);
+  const show = (names) => {
+    const items = names.map((name) => `<item><title>${name}</title><link>https://a.example/page</link></item>`);
+    pages["/shared"] = `<rss version="2.0"><channel>${items.join("")}</channel></rss>`;
+  };
+  show(["B", "A"]);
+  const id = await save(watching(`${site.url}/shared`));
+  await until(() => titles(id).length === 2, "the first look");
+  show(["B"]);
+  const asked = site.requests.length;
+  await until(() => site.requests.length > asked + 1, "nobody looks any more");
+  show(["C", "B"]);
+  await until(() => titles(id).includes("C"), "the new entry is lost");
+  assert.deepEqual(titles(id).sort(), ["A", "B", "C"]);
+  await owner.post("/v1/workflow/enabled", { id });
+});

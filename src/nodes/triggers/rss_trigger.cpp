@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <map>
 #include <set>
 #include <thread>
 
@@ -91,14 +92,16 @@ private:
     }
 
     void RemoveSeen(std::vector<triggers::KnownEntry>& found) {
-        std::set<std::string> known;
-        std::erase_if(found, [&](const auto& each) { return !known.insert(each.key).second; });
+        std::map<std::string, bool> is_new;  // by key
+        std::erase_if(found, [&](const auto& each) { return !is_new.emplace(each.key, false).second; });
+        for (const auto& each : found) is_new.emplace(each.otherKey, false);
         std::vector<std::string> keys;
         // What the workflow's own nodes have seen is something else.
-        for (const auto& each : found) keys.push_back("feed entry " + each.key);
-        const std::vector<bool> is_new = seen_data_.AddAll(Execution().Record().workflowId, keys, Key());
+        for (const auto& [key, unknown] : is_new) keys.push_back("feed entry " + key);
+        const std::vector<bool> answers = seen_data_.AddAll(Execution().Record().workflowId, keys, Key());
         std::size_t at = 0;
-        std::erase_if(found, [&](const auto&) { return !is_new[at++]; });
+        for (auto& [key, answer] : is_new) answer = answers[at++];
+        std::erase_if(found, [&](const auto& each) { return !is_new.at(each.key); });
     }
 
     const triggers::FeedReader reader_;

@@ -21,6 +21,9 @@ Feed Read(const FeedDocument& document) {
         if (!object.contains("version") && !object.contains("items")) Unknown();
         return ReadJsonFeed(object);
     }
+    // People give a site's address for its feed's, and few pages are XML.
+    for (const std::string_view page : {"<!doctype html", "<html"})
+        if (base::SameIgnoringCase(text.substr(0, page.size()), page)) Unknown();
     const bool is_utf16 = text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF");
     if (!text.starts_with('<') && !is_utf16) Unknown();
     const xml::Document parsed =

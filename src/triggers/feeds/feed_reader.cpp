@@ -70,10 +70,10 @@ std::string WithoutZone(std::string date) {
     return date;
 }
 
-std::string KeyOf(const FeedItem& item, const std::map<std::string_view, int>& links) {
+// "" when nothing tells the entry from others.
+std::string KeyOf(const FeedItem& item) {
     const std::string& date = item.published.empty() ? item.updated : item.published;
-    // Some feeds give all their entries the address of the same page.
-    if (!item.link.empty()) return links.at(item.link) > 1 ? item.link + " " + item.guid + item.title : item.link;
+    if (!item.link.empty()) return item.link;
     if (!item.guid.empty()) return item.guid;
     return item.title.empty() && date.empty() ? item.description : item.title + " " + date;
 }
@@ -83,20 +83,23 @@ std::vector<KnownEntry> EntriesOf(const Feed& feed) {
     for (const FeedItem& item : feed.items) ++links[item.link];
     std::vector<KnownEntry> entries;
     for (const FeedItem& item : feed.items) {
-        std::string key = KeyOf(item, links);
-        if (key.empty()) continue;
-        entries.push_back({.key = std::move(key),
-                           .entry = {.feedTitle = feed.title,
-                                     .feedLink = feed.link,
-                                     .feedDescription = feed.description,
-                                     .feedAuthor = feed.author.name,
-                                     .title = item.title,
-                                     .description = item.description.empty() ? item.content : item.description,
-                                     .link = item.link,
-                                     .imgUrl = item.image.url,
-                                     .imgTitle = item.image.title,
-                                     .updated = WithoutZone(item.updatedParsed),
-                                     .published = WithoutZone(item.publishedParsed)}});
+        KnownEntry known{.key = KeyOf(item),
+                         .entry = {.feedTitle = feed.title,
+                                   .feedLink = feed.link,
+                                   .feedDescription = feed.description,
+                                   .feedAuthor = feed.author.name,
+                                   .title = item.title,
+                                   .description = item.description.empty() ? item.content : item.description,
+                                   .link = item.link,
+                                   .imgUrl = item.image.url,
+                                   .imgTitle = item.image.title,
+                                   .updated = WithoutZone(item.updatedParsed),
+                                   .published = WithoutZone(item.publishedParsed)}};
+        if (known.key.empty()) continue;
+        known.otherKey = known.key;
+        if (!item.link.empty()) known.otherKey += " " + item.guid + item.title;
+        if (links.at(item.link) > 1) std::swap(known.key, known.otherKey);
+        entries.push_back(std::move(known));
     }
     return entries;
 }

@@ -36,11 +36,15 @@ BOOST_DESCRIBE_STRUCT(FeedEntry, (),
                       (feedTitle, feedLink, feedDescription, feedAuthor, title, description, link, imgUrl, imgTitle,
                        updated, published))
 
+// An entry is new unless its `key` has been seen: its link, else its id, else its title and date. Some feeds give
+// several entries the address of one page; such an entry has a longer key. Since the others come and go, whoever has
+// seen an entry also notes the key that it has without them, or with them.
 struct KnownEntry {
-    std::string key;  // the same whenever the feed is read: its link, else its id, else its title and date
+    std::string key;
+    std::string otherKey;
     FeedEntry entry;
 };
-BOOST_DESCRIBE_STRUCT(KnownEntry, (), (key, entry))
+BOOST_DESCRIBE_STRUCT(KnownEntry, (), (key, otherKey, entry))
 
 // A source is the address of a feed, beginning with "http", or the feed itself. A call takes a minute at most; it
 // throws Error, with a Reason where one is known, when the feed can't be read.

@@ -86,7 +86,8 @@ TEST(FeedTest, EachFormatIsRecognised) {
         ASSERT_EQ(feed.items.size(), 1u) << text;
         EXPECT_EQ(feed.feedType + " " + feed.feedVersion + " " + feed.items[0].link, expected) << text;
     }
-    for (const char* text : {"HTTP://a.example", "<html><body>Moved</body></html>", "{\"a\": 1}", ""})
+    for (const char* text :
+         {"HTTP://a.example", "<html><body>Moved</body></html>", "<!DOCTYPE html><meta><p>", "{\"a\": 1}", ""})
         EXPECT_EQ(FailureOf([&] { Parse(text); }), "requestError.invalidParams: Failed to detect feed type") << text;
 }
 
