@@ -27,6 +27,13 @@ std::uint64_t NumberAt(std::string_view text, int place) {
     return number;
 }
 
+// What stands behind a label as "123 kB".
+std::optional<std::int64_t> BytesAt(std::string_view text, std::string_view label) {
+    const std::size_t at = text.find(label);
+    if (at == std::string_view::npos) return std::nullopt;
+    return static_cast<std::int64_t>(NumberAt(text.substr(at), 1)) * 1024;
+}
+
 std::string EnvironmentOf(pid_t process) {
     std::optional<std::string> environment = Read(process, "environ");
     for (int looks = 0; looks < 500 && environment && environment->empty(); ++looks) {
@@ -80,11 +87,14 @@ std::int64_t ResidentMemory(pid_t process) {
 }
 
 std::int64_t ProportionalMemory(pid_t process) {
-    const std::string text = Read(process, "smaps_rollup").value_or("");
-    const std::size_t label = text.find("\nPss:");
+    const auto bytes = BytesAt(Read(process, "smaps_rollup").value_or(""), "\nPss:");
     // A process may forbid reading this file.
-    if (label == std::string::npos) return ResidentMemory(process);
-    return static_cast<std::int64_t>(NumberAt(std::string_view(text).substr(label), 1)) * 1024;
+    return bytes ? *bytes : ResidentMemory(process);
+}
+
+std::int64_t AvailableMemory() {
+    const base::File file(::open("/proc/meminfo", O_RDONLY | O_CLOEXEC));
+    return BytesAt(file.ReadAll().value_or(""), "\nMemAvailable:").value_or(0);
 }
 
 }  // namespace scripts

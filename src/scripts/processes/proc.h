@@ -34,5 +34,7 @@ std::string VariableOf(pid_t process, std::string_view name);
 // them among those who share them.
 std::int64_t ResidentMemory(pid_t process);
 std::int64_t ProportionalMemory(pid_t process);
+// Bytes that new programs could take on this computer; 0 when it doesn't tell.
+std::int64_t AvailableMemory();
 
 }  // namespace scripts

@@ -14,6 +14,11 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kPause = 50ms;
+// Listing all processes of the computer twenty times a second would cost a server that keeps scripts running for months
+// some percent of a core. Those that have run for this long are examined once a second, and at once when the computer's
+// memory shrinks.
+constexpr auto kSettled = 10s;
+constexpr auto kPauseOfSettled = 1s;
 
 std::int64_t Sum(const std::vector<pid_t>& processes, std::int64_t (*memory)(pid_t)) {
     std::int64_t sum = 0;
@@ -57,11 +62,20 @@ void ResourceWatchdog::Work() {
             continue;
         }
         if (changed_.wait_for(lock, kPause, [this] { return ends_; })) return;
-        if (holds_.empty()) continue;
+        if (!MustLook()) continue;
         lock.unlock();
         Look();
         lock.lock();
+        looked_ = Clock::now();
+        memory_ = AvailableMemory();
     }
+}
+
+bool ResourceWatchdog::MustLook() const {
+    if (holds_.empty()) return false;
+    const auto now = Clock::now();
+    return now - holds_.back()->began_ < kSettled || now - looked_ >= kPauseOfSettled ||
+           memory_ - AvailableMemory() > max_memory_ / 4;
 }
 
 void ResourceWatchdog::Look() {

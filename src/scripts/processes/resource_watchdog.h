@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
@@ -11,9 +12,11 @@
 
 namespace scripts {
 
-// Checks the processes of running scripts twenty times a second, and kills those that exceed a limit. Sleeps while no
-// script runs.
+// Checks the processes of running scripts up to twenty times a second, and kills those that exceed a limit. Sleeps
+// while no script runs.
 class ResourceWatchdog {
+    using Clock = std::chrono::steady_clock;
+
 public:
     static constexpr int kMaxProcesses = 1000;
 
@@ -34,18 +37,22 @@ public:
         friend class ResourceWatchdog;
         ResourceWatchdog& watchdog_;
         const Child& child_;
+        const Clock::time_point began_ = Clock::now();
         std::string excess_;
     };
 
 private:
     void Work();
+    bool MustLook() const;
     void Look();
 
     ProcessTracker& tracker_;
     const std::int64_t max_memory_;
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::vector<Hold*> holds_;
+    std::vector<Hold*> holds_;  // the latest last
+    Clock::time_point looked_;
+    std::int64_t memory_ = 0;  // that the computer had left then
     bool ends_ = false;
     std::thread thread_;
 };
