@@ -37,6 +37,7 @@ function misfit(kind: string, value: unknown): string {
   const text = asText(value);
   if (!text.trim()) return "";
   if (kind === "number") return isNoNumber(text) || Number(text) < 0 ? t("field.no_number") : "";
+  if (kind === "integer") return isNoNumber(text) ? t("field.no_integer") : "";
   if (kind === "url") return /^(https?:\/\/|\{\{)/i.test(text) ? "" : t("field.no_address");
   if (kind === "path") return /[/?#\s]/.test(text.trim()) ? t("field.no_path") : "";
   if (kind === "addresses") return /^[\da-f.:;]+$/i.test(text.trim()) ? "" : t("field.no_addresses");
