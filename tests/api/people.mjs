@@ -69,8 +69,10 @@ export async function colleague(server, admin, name) {
   return somebody;
 }
 
+// Waits while the server is writing.
 export function query(server, sql) {
-  return execFileSync("sqlite3", [join(server.folder, "quenrift.db"), sql], { encoding: "utf8" }).trim();
+  const args = ["-cmd", ".timeout 10000", join(server.folder, "quenrift.db"), sql];
+  return execFileSync("sqlite3", args, { encoding: "utf8" }).trim();
 }
 
 // A project's API key. No route gives it away, so it is read where the server keeps it.
