@@ -133,7 +133,9 @@ test("a script that fails at once starts ever more rarely, and one that ends wel
   const { hasEnded, hasRunningPro, enable } = await daemonOf(owner, done);
   assert.deepEqual({ hasEnded, hasRunningPro, enable }, { hasEnded: true, hasRunningPro: false, enable: true });
   assert.match((await daemonOf(owner, unknown)).error, /"bash" can't run/);
-  await owner.post("/v1/workflow/delete", { ids: [failing, done, unknown] });
+  const none = await save(owner, "", { process_count: 0 });
+  assert.equal((await daemonOf(owner, none)).wantedProNum, 0);
+  await owner.post("/v1/workflow/delete", { ids: [failing, done, unknown, none] });
   const refused = await owner.post("/v1/workflow/create", workflow("", { process_count: 1e6 }));
   assert.match(refused.error.message, /at most 100/);
 });

@@ -36,6 +36,7 @@ struct DaemonWorkflow {
     std::string name;
     std::string project;
     std::int64_t runningProNum = 0;
+    std::int64_t wantedProNum = 0;
     bool enable = false;
     std::vector<DaemonProcess> runningProList;
     bool hasRunningPro = false;
@@ -43,13 +44,14 @@ struct DaemonWorkflow {
     std::string error;      // of a script that has failed and will start again
 };
 BOOST_DESCRIBE_STRUCT(DaemonWorkflow, (),
-                      (workflowId, name, project, runningProNum, enable, runningProList, hasRunningPro, hasEnded,
-                       error))
+                      (workflowId, name, project, runningProNum, wantedProNum, enable, runningProList, hasRunningPro,
+                       hasEnded, error))
 
 DaemonWorkflow Shown(const triggers::DaemonWorkflow& daemon, bool in_cluster) {
     DaemonWorkflow shown{.workflowId = daemon.workflow.id,
                          .name = daemon.workflow.name,
                          .project = daemon.workflow.project,
+                         .wantedProNum = std::ssize(daemon.copies),
                          .enable = daemon.workflow.enabled};
     for (const triggers::Daemon& copy : daemon.copies) {
         if (!copy.error.empty()) shown.error = copy.error;

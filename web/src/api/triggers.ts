@@ -38,6 +38,7 @@ export interface McpServer {
 export interface DaemonRow extends Trigger {
   project: string;
   processes: number;
+  wanted: number;
   // All its scripts have ended by themselves.
   hasEnded: boolean;
   // Of a script that has failed and will start again.
@@ -55,13 +56,22 @@ export const listSockets = ({ keyword, ...page }: Query) =>
   call<Page<SocketRow>>("workflow/socket_list", { body: { name: keyword, ...page } });
 export const listMcpServers = async () => (await call<Page<McpServer>>("workflow/mcps")).list ?? [];
 
-type Daemon = Omit<DaemonRow, "enabled" | "processes"> & { enable: boolean; runningProNum: number };
+type Daemon = Omit<DaemonRow, "enabled" | "processes" | "wanted"> & {
+  enable: boolean;
+  runningProNum: number;
+  wantedProNum: number;
+};
 
 // Those that this person has made, in any project. In a cluster their scripts don't run.
 export async function listDaemons(): Promise<{ cluster: boolean; list: DaemonRow[] }> {
   const { cluster, list } = await call<{ cluster: boolean; list: Daemon[] }>("workflow/daemon_list");
   return {
     cluster,
-    list: list.map(({ enable, runningProNum, ...row }) => ({ ...row, enabled: enable, processes: runningProNum })),
+    list: list.map(({ enable, runningProNum, wantedProNum, ...row }) => ({
+      ...row,
+      enabled: enable,
+      processes: runningProNum,
+      wanted: wantedProNum,
+    })),
   };
 }
