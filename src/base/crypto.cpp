@@ -103,6 +103,7 @@ std::string Des(std::string_view key, std::string_view blocks, Direction directi
 
 std::string MD5(std::string_view text) { return HexDigest(text, EVP_md5()); }
 std::string Sha1(std::string_view text) { return HexDigest(text, EVP_sha1()); }
+std::string Sha256(std::string_view text) { return HexDigest(text, EVP_sha256()); }
 
 std::string HmacSha256(std::string_view message, std::string_view key) {
     RequireShort(key.size());

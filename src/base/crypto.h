@@ -9,6 +9,7 @@ namespace base {
 // Digests, as lower-case hexadecimal text.
 std::string MD5(std::string_view text);
 std::string Sha1(std::string_view text);
+std::string Sha256(std::string_view text);
 std::string HmacSha256Hex(std::string_view message, std::string_view key);
 // The same digest as 32 bytes.
 std::string HmacSha256(std::string_view message, std::string_view key);

@@ -13,6 +13,7 @@ const std::string kKey = "0123456789abcdef";
 TEST(Crypto, DigestsMatchPublishedVectors) {
     EXPECT_EQ(base::MD5("abc"), "900150983cd24fb0d6963f7d28e17f72");
     EXPECT_EQ(base::Sha1("abc"), "a9993e364706816aba3e25717850c26c9cd0d89d");
+    EXPECT_EQ(base::Sha256("abc"), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
     EXPECT_EQ(base::HmacSha256Hex("what do ya want for nothing?", "Jefe"),
               "5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843");
     EXPECT_EQ(base::HmacSha256Hex({}, {}), "b613679a0814d9ec772f95d778c35fc5ff1697c493715653c6c712144292c5ad");

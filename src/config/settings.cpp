@@ -154,6 +154,8 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.enableServerless =
         read.Switch("EnableServerless") && !flag.qcloudSecretId.empty() && !flag.qcloudSecretKey.empty();
     flag.scfNameSpace = read.Text("ScfNameSpace", "quenrift_dev");
+    flag.scfApiUrl = WithoutLastSlashes(read.File("ScfApiUrl", flag.scfApiUrl));
+    flag.asrApiUrl = WithoutLastSlashes(read.File("AsrApiUrl", flag.asrApiUrl));
 
     flag.githubClientId = read.Text("GithubClientID");
     flag.githubSecrets = read.Text("GithubSecrets");

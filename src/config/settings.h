@@ -48,6 +48,8 @@ struct CmdFlag {
     bool enableServerless = false;
     std::string scfNameSpace;
     std::string qcloudSecretId, qcloudSecretKey;
+    std::string scfApiUrl = "https://scf.tencentcloudapi.com";
+    std::string asrApiUrl = "https://asr.tencentcloudapi.com";
     std::string githubSecrets, githubClientId, githubCallback;
     std::string githubUrl = "https://github.com";
     std::string githubApiUrl = "https://api.github.com";
