@@ -116,9 +116,9 @@ struct Api::State {
     PublishedApi published{services.settings, services.workflows.types, services.workflows.triggerTokens,
                            services.runs.live};
     WorkflowApi workflows{
-        services.settings,        services.catalogues,      services.accounts,  services.workflows.types,
-        services.workflows.store, services.workflows.saver, services.runs.live, published,
-        services.workspace.forms};
+        services.settings,        services.catalogues,           services.accounts,  services.workflows.types,
+        services.workflows.store, services.workflows.saver,      services.runs.live, published,
+        services.workspace.forms, services.workspace.deployments};
     WorkflowListsApi workflowLists{services.settings,        services.databases,       services.accounts,
                                    services.workflows.types, services.workflows.store, services.workflows.publishedApis,
                                    services.runs.archive,    services.workspace.forms};

@@ -15,6 +15,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(Break);
     ADD(Callback);
     ADD(Condition);
+    ADD(CreateRecognitionTask);
     ADD(Crontab);
     ADD(Daemon);
     ADD(DataTable);
@@ -35,6 +36,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(LocalVariable);
     ADD(McpTool);
     ADD(McpTrigger);
+    ADD(PythonScfFunction);
     ADD(ReadRssFeed);
     ADD(RedisTrigger);
     ADD(RssTrigger);

@@ -15,7 +15,7 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
       workflows(*databases, *state, client, catalogues, settings),
       runs(*databases, *state, workflows, settings),
       triggers(*databases, *state, accounts, scripts, workflows, runs, settings),
-      workspace(*databases, *state, accounts, workflows, runs, catalogues, settings, folder),
+      workspace(*databases, *state, accounts, workflows, runs, client, catalogues, settings, folder),
       ai(*databases, *state, accounts, client, settings),
       chat(*databases, *state, runs, client, settings),
       factory(settings.isCloudQuenriftHost),

@@ -19,6 +19,8 @@
 #include "workspace/forms/form_links.h"
 #include "workspace/forms/form_tasks.h"
 #include "workspace/forms/forms.h"
+#include "workspace/serverless/cloud_functions.h"
+#include "workspace/serverless/deployments.h"
 #include "workspace/snippet_uses.h"
 #include "workspace/snippets.h"
 #include "workspace/views/views.h"
@@ -28,8 +30,9 @@ namespace workspace {
 using namespace std::chrono_literals;
 
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
-               workflows::Bundle& workflows, runs::Bundle& runs, const config::Catalogues& catalogues,
-               const config::CmdFlag& settings, const std::filesystem::path& folder)
+               workflows::Bundle& workflows, runs::Bundle& runs, http::Client& client,
+               const config::Catalogues& catalogues, const config::CmdFlag& settings,
+               const std::filesystem::path& folder)
     : approvals(services_.Make<Approvals>(databases, accounts.users, runs.live)),
       forms(services_.Make<Forms>(databases)),
       formLinks(services_.Make<FormLinks>(forms)),
@@ -42,15 +45,21 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       emailApprovalPages(services_.Make<EmailApprovalPages>(views, catalogues, settings)),
       files(services_.Make<ProjectFiles>(folder, *state.locks)),
       uploads(services_.Make<Uploads>(databases, files)),
+      cloudFunctions(services_.Make<CloudFunctions>(client, settings)),
+      deployments(
+          services_.Make<Deployments>(databases, *state.locks, workflows.store, snippets, cloudFunctions, folder)),
       state_(state),
       settings_(settings) {
     workflows.saver.Bind(formLinks);
     workflows.saver.Bind(snippetUses);
+    workflows.saver.Bind(deployments);
+    snippets.Bind([this](std::int64_t workflow) { deployments.DeployLater(workflow); });
     runs.archive.purge.Include(storage::TableOf<FormInst>().name);
     runs.archive.purge.Include(storage::TableOf<FormInstOperation>().name);
 }
 
 void Bundle::Start() {
+    deployments.Start();
     if (settings_.IsCluster())
         base::log::Warning("each process of a cluster has data tables of its own, in its file data_tables.db");
     if (!settings_.HasSchedulingRole()) return;
@@ -60,6 +69,11 @@ void Bundle::Start() {
         base::PeriodicTask::FirstRun::AtOnce);
     jobs_.Make<state::Duty>(*state_.locks, "WithdrawDeletedUsers", 30s,
                             [this](std::stop_token) { WithdrawDeletedUsers(); });
+}
+
+void Bundle::Stop() {
+    deployments.Stop();
+    jobs_.Clear();
 }
 
 void Bundle::WithdrawDeletedUsers() {

@@ -11,6 +11,9 @@ namespace config {
 class Catalogues;
 struct CmdFlag;
 }  // namespace config
+namespace http {
+class Client;
+}
 namespace runs {
 struct Bundle;
 }
@@ -28,6 +31,8 @@ namespace workspace {
 
 class DataTables;
 class Approvals;
+class CloudFunctions;
+class Deployments;
 class EmailApprovalPages;
 class EmailApprovals;
 class ProjectFiles;
@@ -46,7 +51,7 @@ private:
 
 public:
     Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
-           workflows::Bundle& workflows, runs::Bundle& runs, const config::Catalogues& catalogues,
+           workflows::Bundle& workflows, runs::Bundle& runs, http::Client& client, const config::Catalogues& catalogues,
            const config::CmdFlag& settings, const std::filesystem::path& folder);
 
     void Start();
@@ -54,7 +59,7 @@ public:
     // for it.
     void WithdrawDeletedUsers();
     // Waits for running jobs.
-    void Stop() { jobs_.Clear(); }
+    void Stop();
 
     Approvals& approvals;
     Forms& forms;
@@ -68,6 +73,8 @@ public:
     EmailApprovalPages& emailApprovalPages;
     ProjectFiles& files;
     Uploads& uploads;
+    CloudFunctions& cloudFunctions;
+    Deployments& deployments;
 
 private:
     state::Bundle& state_;

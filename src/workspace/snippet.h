@@ -29,7 +29,8 @@ struct CodeSnippet {
 BOOST_DESCRIBE_STRUCT(CodeSnippet, (),
                       (id, user, project, filename, language, desc, filepath, md5, code, createAt, updateAt))
 
-// Which node of which workflow runs code that lies elsewhere: in a snippet, or at a cloud service.
+// Which node of which workflow runs code that lies elsewhere: in a snippet, or in a cloud function. A node that does
+// both has a row for each.
 struct AppServerless {
     std::int64_t id = 0;
     std::string project;

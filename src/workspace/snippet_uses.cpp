@@ -41,8 +41,11 @@ std::vector<std::int64_t> SnippetUses::GetWorkflowIdsWithReferenceOperationBySni
 
 void SnippetUses::Write(storage::Connection& connection, const workflows::Change& change) {
     if (change.after && !change.document) return;
+    if (!change.after) {
+        connection.Delete<AppServerless>("where workflow_id=?", change.Id());
+        return;
+    }
     connection.Delete<AppServerless>("where workflow_id=? and mode=? and snippet<>''", change.Id(), kStored);
-    if (!change.after) return;
     for (const workflows::AppData& app : change.document->apps) {
         std::set<std::string> paths;
         Collect(app.parameters, paths);

@@ -139,6 +139,8 @@ void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const
         throw;
     }
     if (is_renamed) Open(snippet->filepath).Remove();
+    for (const std::int64_t workflow : uses_.GetWorkflowIdsWithReferenceOperationBySnippet(project, path))
+        follow_(workflow);
 }
 
 void Snippets::RefuseIfUsed(const CodeSnippet& snippet) {

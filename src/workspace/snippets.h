@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -22,6 +23,10 @@ public:
     // `folder` is the program's: files lie in "space/<project>/snippet" below it, and those dropped into
     // "snippet/<project>" become snippets.
     Snippets(storage::Databases& databases, state::Locks& locks, SnippetUses& uses, std::filesystem::path folder);
+
+    // Call before the first request. `follow` gets the id of each workflow that runs a snippet which people have
+    // changed.
+    void Bind(std::function<void(std::int64_t)> follow) { follow_ = std::move(follow); }
 
     std::optional<CodeSnippet> GetSnippet(std::int64_t id, const std::string& project);
     std::optional<CodeSnippet> GetSnippetByFilepath(const std::string& project, const std::string& filepath);
@@ -59,6 +64,7 @@ private:
     state::Locks& locks_;
     SnippetUses& uses_;
     const std::filesystem::path folder_;
+    std::function<void(std::int64_t)> follow_ = [](std::int64_t) {};
 };
 
 }  // namespace workspace

@@ -47,10 +47,11 @@ struct Summary {
     std::string role;
     std::string defaultProjectUuid;
     std::string defaultProjectName;
+    bool cloudFunctions = false;  // the server can run code there
 };
 BOOST_DESCRIBE_STRUCT(Summary, (),
                       (user, nickname, logo, defaultPwd, author, email, edition, role, defaultProjectUuid,
-                       defaultProjectName))
+                       defaultProjectName, cloudFunctions))
 
 struct NewPassword {
     std::string oldPassword;
@@ -88,6 +89,7 @@ void OwnAccountApi::Register(Routes& routes) {
             .role = user->role,
             .defaultProjectUuid = project ? project->uuid : "",
             .defaultProjectName = project ? project->name : "",
+            .cloudFunctions = settings_.enableServerless,
         });
     });
 

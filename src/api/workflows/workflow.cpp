@@ -17,6 +17,7 @@
 #include "runs/live/runs.h"
 #include "workflows/document/graph.h"
 #include "workflows/workflow_saver.h"
+#include "workspace/serverless/deployments.h"
 
 namespace api {
 
@@ -183,33 +184,52 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
     });
 }
 
-void WorkflowApi::RegisterRuns(Routes& routes) {
-    // Runs the editor's document as it stands, without saving it.
-    routes.Post("/workflow/test", Right::Write, [this](const Caller& caller, const http::Request& request) {
-        WorkflowData document = ReadDocument(request.body, caller, types_, catalogues_);
-        const workflows::Graph graph(document.apps);
-        for (std::size_t at = 0; at < document.apps.size(); ++at) {
-            document.apps[at].isInLoop = graph.inLoop[at];
-            document.apps[at].exprNodeList = workflows::GetAppDataExprNodeList(document.apps[at]);
+// Runs the editor's document as it stands, without saving it.
+void WorkflowApi::Test(const Caller& caller, const http::Request& request, const Reply& reply) {
+    WorkflowData document = ReadDocument(request.body, caller, types_, catalogues_);
+    const workflows::Graph graph(document.apps);
+    for (std::size_t at = 0; at < document.apps.size(); ++at) {
+        document.apps[at].isInLoop = graph.inLoop[at];
+        document.apps[at].exprNodeList = workflows::GetAppDataExprNodeList(document.apps[at]);
+    }
+    const std::string trigger = StartNode(document, types_).template_;
+    if (types_.Traits(trigger).callerWaits)
+        document.engine = SuitsFast(document, types_) ? runs::kFast : runs::kStandard;
+    if (document.engine.empty()) document.engine = runs::kStandard;
+    // The run counts for the workflow only where the caller may say so.
+    if (workflows_.GetWorkflowProjectById(document.workflowId) != caller.project) document.workflowId = 0;
+    runs::Execution execution{.workflowId = document.workflowId,
+                              .name = document.name,
+                              .mode = std::string(runs::kTest),
+                              .project = caller.project,
+                              .user = caller.user,
+                              .executor = caller.user,
+                              .triggerApp = trigger,
+                              .startAppInstId = document.startAppInstId,
+                              .endAppInstId = document.endAppInstId,
+                              .engine = document.engine,
+                              .apps = workflows::DocumentText(document)};
+    if (!deployments_.Concerns(document)) return reply.Send(Ok(Started{runs_.CreateExecution(execution)}));
+
+    // Its code must first get to the cloud, which takes some seconds.
+    document.project = caller.project;
+    document.user = caller.user;
+    document.mode = runs::kTest;
+    deployments_.Deploy(std::move(document), [&runs = runs_, execution, reply](std::exception_ptr failure) {
+        try {
+            if (failure) WithErrorMessage([&] { std::rethrow_exception(failure); });
+            reply.Send(Ok(Started{runs.CreateExecution(execution)}));
+        } catch (...) {
+            reply.Fail(std::current_exception());
         }
-        const std::string trigger = StartNode(document, types_).template_;
-        if (types_.Traits(trigger).callerWaits)
-            document.engine = SuitsFast(document, types_) ? runs::kFast : runs::kStandard;
-        if (document.engine.empty()) document.engine = runs::kStandard;
-        // The run counts for the workflow only where the caller may say so.
-        if (workflows_.GetWorkflowProjectById(document.workflowId) != caller.project) document.workflowId = 0;
-        return Ok(Started{runs_.CreateExecution({.workflowId = document.workflowId,
-                                                 .name = document.name,
-                                                 .mode = std::string(runs::kTest),
-                                                 .project = caller.project,
-                                                 .user = caller.user,
-                                                 .executor = caller.user,
-                                                 .triggerApp = trigger,
-                                                 .startAppInstId = document.startAppInstId,
-                                                 .endAppInstId = document.endAppInstId,
-                                                 .engine = document.engine,
-                                                 .apps = workflows::DocumentText(document)})});
     });
+}
+
+void WorkflowApi::RegisterRuns(Routes& routes) {
+    routes.Post("/workflow/test", Right::Write,
+                [this](const Caller& caller, const http::Request& request, const Reply& reply) {
+                    Test(caller, request, reply);
+                });
 
     // Starts a stored workflow by hand. With data it starts as if its trigger had brought them.
     routes.Post("/workflow/run", Right::Write,

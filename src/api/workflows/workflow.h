@@ -19,8 +19,9 @@ class WorkflowSaver;
 class Workflows;
 }  // namespace workflows
 namespace workspace {
+class Deployments;
 class Forms;
-}
+}  // namespace workspace
 
 namespace api {
 
@@ -35,7 +36,7 @@ class WorkflowApi {
 public:
     WorkflowApi(const config::CmdFlag& settings, const config::Catalogues& catalogues, accounts::Accounts& accounts,
                 const workflows::NodeTypes& types, workflows::Workflows& workflows, workflows::WorkflowSaver& saver,
-                runs::Runs& runs, PublishedApi& published, workspace::Forms& forms)
+                runs::Runs& runs, PublishedApi& published, workspace::Forms& forms, workspace::Deployments& deployments)
         : settings_(settings),
           catalogues_(catalogues),
           accounts_(accounts),
@@ -44,7 +45,8 @@ public:
           saver_(saver),
           runs_(runs),
           published_(published),
-          forms_(forms) {}
+          forms_(forms),
+          deployments_(deployments) {}
 
     void Register(Routes& routes);
 
@@ -53,6 +55,7 @@ private:
     void RegisterRuns(Routes& routes);
 
     Result Create(const Caller& caller, const http::Request& request);
+    void Test(const Caller& caller, const http::Request& request, const Reply& reply);
 
     const config::CmdFlag& settings_;
     const config::Catalogues& catalogues_;
@@ -63,6 +66,7 @@ private:
     runs::Runs& runs_;
     PublishedApi& published_;
     workspace::Forms& forms_;
+    workspace::Deployments& deployments_;
 };
 
 }  // namespace api

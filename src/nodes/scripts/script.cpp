@@ -6,10 +6,11 @@
 
 #include "base/log/log.h"
 #include "engine/parameters/parameters.h"
-#include "engine/parameters/path.h"
 #include "nodes/nodes.h"
+#include "nodes/scripts/cloud_script.h"
 #include "nodes/scripts/code_failure.h"
 #include "nodes/scripts/filled_code.h"
+#include "nodes/scripts/params.h"
 #include "scripts/bundle.h"
 #include "scripts/runner.h"
 #include "workspace/bundle.h"
@@ -83,7 +84,7 @@ public:
 
     engine::Outcome Run() override {
         scripts::Script script{.language = language_,
-                               .params = Params(),
+                               .params = ParamsOf(Settings()),
                                .paramsAsFiles = params_as_files_,
                                .limit = std::chrono::seconds(std::min(seconds_, kMaxSeconds)),
                                .project = Execution().Record().project,
@@ -149,15 +150,6 @@ private:
             Refuse("code should be set", base::Because("empty").At("code"));
     }
 
-    // A whole list may come from one expression.
-    std::vector<std::string> Params() const {
-        std::vector<std::string> params;
-        const json::Value list = engine::StrToJsonObj(Settings().Text("params"));
-        if (list.is_array())
-            for (const json::Value& param : list.get_array()) params.push_back(engine::TextOf(param));
-        return params;
-    }
-
     // The engine escapes values for quotes of no language in particular, which doesn't keep them from becoming code.
     // Code that is one expression as a whole is meant to be code.
     std::string Code() const {
@@ -175,12 +167,27 @@ private:
     std::int64_t seconds_ = 0;
 };
 
+// Runs a script in the language of its author's choice, on this machine or in the cloud.
+class ScriptTask final : public engine::BaseApp {
+public:
+    ScriptTask(const engine::NodeSetup& setup, scripts::Runner& runner, workspace::Bundle& workspace)
+        : BaseApp(setup), script_(NewCloudScript(setup, workspace)) {
+        if (!script_) script_ = std::make_unique<Script>(setup, runner, workspace.snippets);
+    }
+
+    void BeforeRun() override { script_->BeforeRun(); }
+    engine::Outcome Run() override { return script_->Run(); }
+
+private:
+    std::unique_ptr<engine::BaseApp> script_;
+};
+
 }  // namespace
 
 void AddScript(engine::Factory& factory, const Services& services) {
-    for (const char* kind :
-         {"python-script", "javascript-script", "php-script", "shell-script", "script-task", "lua-function"})
+    for (const char* kind : {"python-script", "javascript-script", "php-script", "shell-script", "lua-function"})
         factory.Add<Script>(kind, services.scripts.runner, services.workspace.snippets);
+    factory.Add<ScriptTask>("script-task", services.scripts.runner, services.workspace);
 }
 
 }  // namespace nodes

@@ -20,6 +20,7 @@ struct NodeSetting {
     std::string kind;  // "text", "long-text", "number", "switch", "choice", "choices", "conditions", ...
     json::Value initial;
     std::vector<std::string> choices;
+    std::vector<std::string> cloudChoices;     // offered, too, by a server that has cloud functions
     bool required = false;                     // the editor asks for it before a test
     std::map<std::string, std::string> when;   // the setting applies only while these other settings have these values
     std::map<std::string, std::string> title;  // by language
@@ -34,7 +35,8 @@ struct NodeSetting {
     bool large = false;  // may hold a whole file: the record of a finished step keeps only its beginning
 };
 BOOST_DESCRIBE_STRUCT(NodeSetting, (),
-                      (key, kind, initial, choices, required, when, title, help, escaping, calls, unit, large))
+                      (key, kind, initial, choices, cloudChoices, required, when, title, help, escaping, calls, unit,
+                       large))
 
 // What a kind of node is. Beside each node's source stands a .json file of the same name that says this; server and
 // editor both read it. Among its settings, {"use": "timeout"} stands for the one of that name in any
@@ -72,6 +74,7 @@ struct NodeType {
     bool oneAtATime = false;  // its form offers to work for one run at a time
     // What is said about its output: "callback-address", "http-status", "asks-people", "unread-feeds".
     std::string remark;
+    bool cloud = false;     // the palette offers it only where the server has cloud functions
     bool frequent = false;  // the palette offers it at the top
     int rank = 0;           // its place among the starts, or among the other kinds; 0: behind those that have one
 
@@ -83,7 +86,7 @@ struct NodeType {
 BOOST_DESCRIBE_STRUCT(NodeType, (),
                       (key, group, ico, starts, branches, outlets, choosesSuccessor, fast, hosted, effect, pool, api,
                        address, callerWaits, catchesErrors, secretOutput, tool, answers, givesOutput, example,
-                       oneAtATime, language, remark, frequent, rank, settings, title, help, keywords))
+                       oneAtATime, language, remark, cloud, frequent, rank, settings, title, help, keywords))
 
 class NodeTypes {
 public:
