@@ -6,6 +6,8 @@ export interface Me {
   nickname: string;
   role: string;
   defaultPwd: boolean;
+  // Whether the server can run code there.
+  cloudFunctions: boolean;
 }
 
 export interface Account {

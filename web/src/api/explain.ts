@@ -21,6 +21,7 @@ const messages: [RegExp, string][] = [
   [/^repeated filename/, "snippets.taken"],
   [/^form has been used by /, "forms.in_use"],
   [/ is using snippet:/, "snippets.in_use"],
+  [/^the code needs pymysql or requests, but the server has no (?<name>.+)$/, "mend.no_packages"],
   [/ is existed, use another$/, "error.address_taken"],
   [/ duplicated mcp tool$/, "error.tool_twice"],
   [/^Expected 5\/6 fields|^\w+ field\(.*\) invalid$|^Beginning of range /, "error.schedule"],

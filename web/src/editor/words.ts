@@ -17,8 +17,13 @@ export function outletName(outlet: string, { template }: Node): string {
   return word === own ? wordFor("canvas.outlet", outlet) : word;
 }
 
+// Cloud functions have languages with a version, "Nodejs18.15".
+const cloudNames: Record<string, string> = { Nodejs: "Node.js", Php: "PHP" };
+
 // The same word can mean something else in another setting.
-export function choiceName({ key }: Setting, choice: string): string {
+export function choiceName({ key, cloudChoices }: Setting, choice: string): string {
+  if (cloudChoices?.includes(choice))
+    return t("canvas.in_cloud", { name: choice.replace(/^\D+/, (word) => `${cloudNames[word] ?? word} `) });
   const own = `${key}_${choice}`;
   const text = wordFor("canvas.choice", own);
   return text === own ? wordFor("canvas.choice", choice) : text;

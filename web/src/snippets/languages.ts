@@ -41,6 +41,32 @@ func main() {
 };
 samples.go_vm = samples.go;
 
+// The same for cloud functions, whose ways are followed by a version: "Python3.9".
+const cloudSamples: Record<string, string> = {
+  Python: `def main_handler(event, context):
+    name = event.get("argv0", "you")
+    return {"greeting": "Hello " + name}
+`,
+  Nodejs: `exports.main_handler = async (event, context) => {
+  const name = event.argv0 ?? "you";
+  return { greeting: "Hello " + name };
+};
+`,
+  Php: `<?php
+function main_handler($event, $context) {
+    $name = ((array) $event)["argv0"] ?? "you";
+    return ["greeting" => "Hello $name"];
+}
+`,
+};
+const cloudLanguages: Record<string, string> = {
+  Python: "python3",
+  python: "python3",
+  Nodejs: "javascript",
+  Php: "php",
+};
+const withoutVersion = (way: string) => way.replace(/[\d.]+$/, "");
+
 // The same for scripts that run until somebody stops them. The first is also what such a node begins with.
 const lastingSamples: Record<string, string> = {
   python3: `import time
@@ -63,13 +89,13 @@ while (true) {
 
 const isLasting = (code: string): boolean => Object.values(lastingSamples).includes(code);
 export const isSample = (code: string): boolean =>
-  !code.trim() || Object.values(samples).includes(code) || isLasting(code);
+  !code.trim() || [samples, cloudSamples].some((all) => Object.values(all).includes(code)) || isLasting(code);
 // What takes the place of a sample, or of a node's initial code, in this way.
 export const sampleInstead = (code: string, way: string): string =>
-  (isLasting(code) ? lastingSamples : samples)[way] ?? code;
+  (isLasting(code) ? lastingSamples : samples)[way] ?? cloudSamples[withoutVersion(way)] ?? code;
 
 // Stored snippets know the language only, however it is run.
-export const languageOf = (way: string): string => way.replace(/_vm$/, "");
+export const languageOf = (way: string): string => cloudLanguages[withoutVersion(way)] ?? way.replace(/_vm$/, "");
 
 // The languages of stored snippets, with the way in which they are tried out, if there is one, and their usual ending.
 export const snippetLanguages: Record<string, { name: string; ending: string; way: string; tried: boolean }> = {

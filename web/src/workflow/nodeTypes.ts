@@ -10,6 +10,8 @@ export interface Setting {
   kind: string;
   initial: unknown;
   choices?: string[];
+  // Offered, too, by a server that has cloud functions.
+  cloudChoices?: string[];
   required?: boolean;
   // How the server writes values into it: "", "none", "json" or "url".
   escaping?: string;
@@ -41,6 +43,8 @@ export interface NodeType {
   oneAtATime?: boolean;
   language?: string;
   remark?: "callback-address" | "http-status" | "asks-people" | "unread-feeds";
+  // Only for a server that has cloud functions.
+  cloud?: boolean;
   frequent?: boolean;
   rank?: number;
   settings?: Setting[];

@@ -1,4 +1,5 @@
 import { t } from "../state/language";
+import { session } from "../state/session";
 import { connectionsOf } from "./connections";
 import { columnProblem, isBlankRow, isOfRows, missingId } from "./dataTables";
 import { begins, startNode, type Condition, type Node, type Workflow } from "./document";
@@ -99,6 +100,10 @@ export function settingFault(node: Node, setting: Setting, scope: Scope): Fault 
   return text ? { missing: false, text } : undefined;
 }
 
+const runsInCloud = (node: Node) =>
+  findType(node.template)?.cloud ||
+  settingsOf(node).some(({ key, cloudChoices }) => cloudChoices?.includes(asText(node.parameters[key])));
+
 // What is wrong with the kind of a node or with its place in the workflow.
 export function placeProblems(workflow: Workflow): (node: Node) => string[] {
   const first = startNode(workflow);
@@ -108,6 +113,7 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
     const type = findType(node.template);
     if (!type) return [t("canvas.unknown_kind", { kind: node.template })];
     const problems = [];
+    if (runsInCloud(node) && !session.me?.cloudFunctions) problems.push(t("mend.no_cloud"));
     if (workflow.engine === "fast" && type.fast === false) problems.push(t("canvas.not_fast"));
     if (type.starts && node !== first && !catches) problems.push(t("canvas.second_start"));
     if (!begins(node.template) && !reached.has(node.instId)) problems.push(t("canvas.unreached"));

@@ -17,8 +17,9 @@ export const codeLanguages: Record<string, () => Promise<Extension>> = {
   shell: () => legacy(import("@codemirror/legacy-modes/mode/shell"), "shell"),
 };
 
-// The language within a name such as "python3" or "lua_vm".
-export const languageIn = (text: string): string =>
-  text === "nodejs"
-    ? "javascript"
-    : (Object.keys(codeLanguages).find((language) => text.includes(language)) ?? "plain");
+// The language within a name such as "python3", "lua_vm" or "Nodejs18.15".
+export function languageIn(text: string): string {
+  const name = text.toLowerCase();
+  if (name.startsWith("nodejs")) return "javascript";
+  return Object.keys(codeLanguages).find((language) => name.includes(language)) ?? "plain";
+}
