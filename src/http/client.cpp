@@ -138,6 +138,10 @@ private:
         response.headers.Add(std::string(name), std::string(value));
     }
     bool Body(std::string_view piece) {
+        if (request.receive) {
+            if (!request.receive(piece)) refusal = "the rest of the answer isn't wanted";
+            return refusal.empty();
+        }
         if (piece.size() <= request.sizeLimit - response.body.size()) response.body += piece;
         else refusal = fmt::format("the answer is larger than {} bytes", request.sizeLimit);
         return refusal.empty();
@@ -282,6 +286,15 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
     curl_easy_setopt(easy, CURLOPT_HTTPHEADER, headers.get());
     // A company's own CA certificates, from the variable that other programs read, too.
     if (const char* certificates = std::getenv("SSL_CERT_FILE")) curl_easy_setopt(easy, CURLOPT_CAINFO, certificates);
+    if (const Access& access = request.access; !access.socket.empty() || !access.certificate.empty()) {
+        const auto set = [easy](CURLoption option, const std::string& value) {
+            if (!value.empty()) curl_easy_setopt(easy, option, value.c_str());
+        };
+        set(CURLOPT_UNIX_SOCKET_PATH, access.socket);
+        set(CURLOPT_CAINFO, access.authorities);
+        set(CURLOPT_SSLCERT, access.certificate);
+        set(CURLOPT_SSLKEY, access.key);
+    }
     // A caller that sets Accept-Encoding itself gets the body undecoded.
     if (request.headers.Get("Accept-Encoding").empty())
         curl_easy_setopt(easy, CURLOPT_ACCEPT_ENCODING, "gzip, deflate");

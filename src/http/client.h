@@ -2,9 +2,11 @@
 
 #include <chrono>
 #include <cstddef>
+#include <functional>
 #include <memory>
 #include <stop_token>
 #include <string>
+#include <string_view>
 
 #include "http/message.h"
 
@@ -12,6 +14,15 @@ namespace http {
 
 // The maximum size in memory of anything that is read from another system.
 inline constexpr std::size_t kMaxAnswerBytes = 64 << 20;
+
+// How a server is reached that takes no ordinary connection.
+struct Access {
+    std::string socket;  // of this machine, in place of the host in the address
+    // Files in PEM: with whose signature the server's certificate counts, and by what the client shows who it is.
+    std::string authorities;
+    std::string certificate;
+    std::string key;
+};
 
 // One request to another server, with limits that a hostile one can't exceed.
 struct Outgoing {
@@ -23,6 +34,9 @@ struct Outgoing {
     std::size_t sizeLimit = kMaxAnswerBytes;      // of the response body, decompressed
     int redirects = 10;                           // the maximum that is followed; one more is a failure
     std::stop_token stop;                         // cancels the request at once
+    Access access;
+    // Gets the pieces of the response body as they arrive, in place of Response::body. False ends the request.
+    std::function<bool(std::string_view)> receive;
 };
 
 // An address as it may be shown: without name, password and query.
