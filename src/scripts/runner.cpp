@@ -8,8 +8,10 @@
 #include "base/error.h"
 #include "base/files/files.h"
 #include "base/files/paths.h"
+#include "base/log/log.h"
 #include "base/reason.h"
 #include "base/utf8.h"
+#include "scripts/containers/containers.h"
 #include "scripts/interpreters/lua.h"
 #include "scripts/sandbox/hidden_params.h"
 #include "scripts/scratch.h"
@@ -65,6 +67,20 @@ const Tool* ToolOf(Language language) {
     return nullptr;
 }
 
+const char* ImageOf(Language language) {
+    switch (language) {
+        case Language::Python: return "python:3.13.0b1-alpine3.19";
+        case Language::JavaScript: return "node:lts-alpine3.19";
+        case Language::Php: return "php:cli-alpine";
+        case Language::Shell: return "bash:devel";
+        case Language::Go: return "golang:alpine3.19";
+        case Language::GoVm:
+        case Language::JavaScriptVm:
+        case Language::Lua: break;
+    }
+    return nullptr;
+}
+
 // A long text keeps both ends: a compiler's most useful output comes first, a script's last.
 [[noreturn]] void Fail(std::string_view text) {
     if (text.size() <= kMaxErrorText) throw base::Error(base::codes::kInternal, base::ToUtf8(text));
@@ -97,8 +113,9 @@ void CheckWayTo(const fs::path& folder) {
     }
 }
 
-Paths WithHttpsKey(Paths secrets, const config::CmdFlag& flag) {
+Paths WithKeys(Paths secrets, const config::CmdFlag& flag) {
     if (!flag.httpsKeyFile.empty()) secrets.push_back(fs::absolute(flag.httpsKeyFile));
+    if (const auto keys = Docker::Keys()) secrets.push_back(*keys);
     return secrets;
 }
 
@@ -107,7 +124,7 @@ Paths WithHttpsKey(Paths secrets, const config::CmdFlag& flag) {
 Runner::Runner(storage::Databases& databases, const config::CmdFlag& flag, fs::path folder, Paths secrets)
     : flag_(flag),
       folder_(fs::absolute(folder)),
-      sandbox_(folder_, WithHttpsKey(std::move(secrets), flag)),
+      sandbox_(folder_, WithKeys(std::move(secrets), flag)),
       identities_(databases, folder_ / "space"),
       processes_(flag.maxScriptMemory << 20, folder_),
       interpreters_(processes_, flag.maxScriptMemory << 20) {
@@ -115,7 +132,15 @@ Runner::Runner(storage::Databases& databases, const config::CmdFlag& flag, fs::p
     for (const auto& project : fs::directory_iterator(folder_ / "scratch", none))
         Scratch::RemoveLeftovers(project, Scratch::Folder::Own);
     for (const fs::path& home : identities_.Folders()) Scratch::RemoveLeftovers(home, Scratch::Folder::Shared);
+    if (!flag.enableDocker) return;
+    containers_ = std::make_unique<Containers>(flag, folder_, processes_);
+    if (!flag.enableScriptUser)
+        base::log::Warning(
+            "EnableDocker is on without EnableScriptUser: scripts that have no container, such as those in Lua, may "
+            "reach the container engine, and through it the whole machine. See docs/operating.md");
 }
+
+Runner::~Runner() = default;
 
 void Runner::StopAll() { processes_.StopAll(kShutdownGrace); }
 
@@ -124,14 +149,22 @@ bool Runner::IsInstalled(Language language) {
     return !tool || FindProgram(tool->command[0]);
 }
 
+const char* Runner::ImageFor(Language language) const { return containers_ ? ImageOf(language) : nullptr; }
+
+bool Runner::CanRun(Language language) const { return ImageFor(language) || IsInstalled(language); }
+
 fs::path Runner::ProjectFolder(const char* parent, const std::string& project) const {
     const fs::path path = folder_ / parent / base::Segment(project.empty() ? "_" : project);
     base::MakeFolder(path, 0700);
     return path;
 }
 
+Paths Runner::FoldersOf(const std::string& project) const {
+    return {ProjectFolder("space", project), ProjectFolder("scratch", project)};
+}
+
 std::optional<base::File> Runner::OpenFile(const std::string& project, const fs::path& path) const {
-    const Paths own{ProjectFolder("space", project), ProjectFolder("scratch", project)};
+    const Paths own = FoldersOf(project);
     // Nodes name the files that they write by their way from the server's folder.
     const std::string written = fmt::format("space/{}/", project);
     const std::string inside =
@@ -154,8 +187,6 @@ Command Runner::SharedInterpreter(Role role) {
 
 // For code that can reach the system. It starts in the first of its own folders; its scratch files go into the last.
 Command Runner::CommandFor(const std::string& project, std::vector<std::string> arguments) {
-    // An operator who asked for containers must not silently get weaker isolation.
-    if (flag_.enableDocker) Fail("scripts can't run in containers yet: switch EnableDocker off");
     Command command{.arguments = std::move(arguments), .sandbox = &sandbox_};
     if (flag_.enableScriptUser) {
         if (::geteuid() != 0) Fail("EnableScriptUser is on, but only a server of root may switch users");
@@ -165,7 +196,7 @@ Command Runner::CommandFor(const std::string& project, std::vector<std::string> 
         command.variables["HOME"] = home;
         command.ownFolders = {home};
     } else {
-        command.ownFolders = {ProjectFolder("space", project), ProjectFolder("scratch", project)};
+        command.ownFolders = FoldersOf(project);
     }
     command.folder = command.ownFolders.front();
     if (!sandbox_.IsTmpOpen()) command.variables["TMPDIR"] = command.ownFolders.back();
@@ -184,12 +215,14 @@ Output Runner::RunDaemon(const Script& script, const std::stop_token& stop, cons
 Output Runner::RunProgram(const Script& script, const std::stop_token& stop, const Started* started) {
     const auto deadline = Clock::now() + script.limit;
     const Tool& tool = *ToolOf(script.language);
-    if (!FindProgram(tool.command[0]))
+    const char* image = started || script.onHost ? nullptr : ImageFor(script.language);
+    if (!image && !FindProgram(tool.command[0]))
         base::ThrowInternal(
             fmt::format("{} is not installed on the server: install the Debian package {}", tool.command[0],
                         tool.package),
             base::Because("not_installed").With("program", tool.command[0]).With("package", tool.package));
-    Command command = CommandFor(script.project, tool.command);
+    Command command = image ? Command{.arguments = tool.command, .ownFolders = FoldersOf(script.project)}
+                            : CommandFor(script.project, tool.command);
     Scratch scratch(command.ownFolders.back(), script.name, command.user);
     // A stored file belongs to the server, the sandbox closes those outside the project's folder, and Go takes none of
     // another extension.
@@ -204,23 +237,42 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop, con
     } else {
         tool.addWithParams(command, file, script.params, scratch);
     }
-    if (tool.compiles) {
+    if (tool.compiles && !image) {
         // When it is killed, the compiler leaves its work behind. Its cache holds the project's code.
         command.variables["GOTMPDIR"] = scratch.AddFolder();
         command.variables["GOCACHE"] = command.ownFolders.back() / "go-cache";
     }
 
-    Ended ended =
-        started ? processes_.RunDaemon(command, stop,
-                                       [&](pid_t process) { (*started)(process, fs::path(file).filename().native()); })
-                : processes_.Run(command, deadline, stop);
+    Ended ended;
+    if (image) {
+        Paths files = scratch.Made();
+        if (runs_in_place) files.emplace_back(file);
+        ended = RunInDocker(script, image, command, std::move(files), stop);
+    } else if (started) {
+        ended = processes_.RunDaemon(command, stop,
+                                     [&](pid_t process) { (*started)(process, fs::path(file).filename().native()); });
+    } else {
+        ended = processes_.Run(command, deadline, stop);
+    }
     if (ended.why == Ended::Why::Stopped) Fail(kCanceled);
     if (ended.why == Ended::Why::TimedOut) FailAsTooSlow(kTimeout);
     if (ended.why == Ended::Why::Excess) Fail(ended.excess);
     // A script that was killed, or fails without output, would otherwise have no error message.
     if (!ended.Succeeded())
-        Fail(tool.tellsStatus || ended.errors.empty() ? ended.errors + ended.Failure() : ended.errors);
-    return {.value = json::Value(ended.output), .mayHoldJson = true};
+        Fail(image || tool.tellsStatus || ended.errors.empty() ? ended.errors + ended.Failure() : ended.errors);
+    return {.value = json::Value(ended.output), .mayHoldJson = !image};
+}
+
+Ended Runner::RunInDocker(const Script& script, const char* image, const Command& command, Paths files,
+                          const std::stop_token& stop) {
+    return containers_->Run({.image = image,
+                             .name = script.name,
+                             .project = script.project,
+                             .arguments = command.arguments,
+                             .variables = command.variables,
+                             .files = std::move(files),
+                             .compiles = script.language == Language::Go},
+                            script.limit, stop);
 }
 
 Output Runner::RunEmbedded(const Script& script, const std::stop_token& stop) {

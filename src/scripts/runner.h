@@ -3,6 +3,8 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <memory>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -16,6 +18,8 @@
 #include "scripts/sandbox/sandbox.h"
 
 namespace scripts {
+
+class Containers;
 
 enum class Language {
     Python,
@@ -42,22 +46,24 @@ struct Script {
     bool paramsAsFiles = false;  // each goes into a file, and a program gets the paths
     std::chrono::seconds limit{60};
     std::string project;
-    std::string name;  // the files' names begin with it
+    std::string name;     // the files' names begin with it
+    bool onHost = false;  // in no container, also where scripts run in one
 };
 
-// What a program has printed, or main_handler has returned.
+// What a program has printed, or main_handler has returned. From a container it is a text, with the errors in it.
 struct Output {
     json::Value value;
     bool mayHoldJson = false;  // a text that is read as JSON where it is an object or a list
 };
 
-// Runs users' code: as a program of its own, or in one of the embedded interpreters. All its restrictions, from its
-// rights to its timeout, are set here.
+// Runs users' code: as a program of its own, in a container if `EnableDocker` is on, or in one of the embedded
+// interpreters. All its restrictions, from its rights to its timeout, are set here.
 class Runner {
 public:
     // `folder` is the server's. Scripts reach only their project's part of it, and neither the HTTPS key nor `secrets`.
     Runner(storage::Databases& databases, const config::CmdFlag& flag, std::filesystem::path folder,
            Paths secrets = {});
+    ~Runner();
 
     // Both block until the code has ended, and throw Error with the details of its failure.
     Output Run(const Script& script, const std::stop_token& stop);
@@ -77,14 +83,23 @@ public:
 
     // Whether the language's program is installed.
     static bool IsInstalled(Language language);
+    // Whether it can run, here or in a container.
+    bool CanRun(Language language) const;
 
 private:
     // `started` is given for a daemon only.
     Output RunProgram(const Script& script, const std::stop_token& stop, const Started* started);
+    // `files` are those that the command reads.
+    Ended RunInDocker(const Script& script, const char* image, const Command& command, Paths files,
+                      const std::stop_token& stop);
     Output RunEmbedded(const Script& script, const std::stop_token& stop);
+    // The image of the container in which such a script runs; null: it runs on this machine.
+    const char* ImageFor(Language language) const;
     Command CommandFor(const std::string& project, std::vector<std::string> arguments);
     Command SharedInterpreter(Role role);
     std::filesystem::path ProjectFolder(const char* parent, const std::string& project) const;
+    // Where its scripts start, and where their temporary files lie.
+    Paths FoldersOf(const std::string& project) const;
 
     const config::CmdFlag& flag_;
     const std::filesystem::path folder_;
@@ -92,6 +107,7 @@ private:
     Identities identities_;
     Processes processes_;
     Interpreters interpreters_;
+    std::unique_ptr<Containers> containers_;  // while scripts run in them
 };
 
 }  // namespace scripts

@@ -83,11 +83,17 @@ TEST_P(RunnerTest, LeavesNoFiles) {
     EXPECT_EQ(printed.find("secret " + (home_->Folder() / "scratch/p/______run#").string()), 0U) << printed;
     for (const auto& left : std::filesystem::recursive_directory_iterator(home_->Folder()))
         EXPECT_EQ(left.path().string().find("run#"), std::string::npos) << left;
+}
 
+TEST_P(RunnerTest, NeedsTheContainerEngineWhereScriptsRunInContainers) {
+    ::setenv("DOCKER_HOST", "unix:///nowhere", 1);
     flag_.enableDocker = true;
-    EXPECT_NE(FailureOf([&] { runner_->Run(script, {}); }).find("switch EnableDocker off"), std::string::npos);
-    // Code without access to the system needs no container.
-    EXPECT_EQ(Printed({.language = Language::Lua, .code = "function main_handler() return 'ran' end"}), "ran");
+    Runner runner(*databases_, flag_, home_->Folder());
+    ::unsetenv("DOCKER_HOST");
+    Script script{.language = Language::Shell, .code = "echo ran"};
+    EXPECT_NE(FailureOf([&] { runner.Run(script, {}); }).find("engine at unix:///nowhere"), std::string::npos);
+    script.onHost = true;
+    EXPECT_EQ(runner.Run(script, {}).value.as_string(), "ran\n");
 }
 
 TEST_P(RunnerTest, HandsOverParametersOutsideTheCommandLine) {

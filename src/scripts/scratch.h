@@ -21,6 +21,7 @@ public:
     // Each makes a new one and returns its path. Throws Error when it can't.
     std::string AddFile(std::string_view extension, std::string_view content);
     std::string AddFolder();
+    const std::vector<std::filesystem::path>& Made() const { return made_; }
 
     // Removes those that a killed server has left in this folder. Whether a server of another machine lives can't be
     // seen from here, so in a shared folder its files stay for a week.

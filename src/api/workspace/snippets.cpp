@@ -156,7 +156,7 @@ TrialResult TryOut(scripts::Runner& runner, const std::string& project, const Tr
     }
     Language language = found->second;
     if (language == Language::JavaScript) {
-        if (!scripts::Runner::IsInstalled(language)) language = Language::JavaScriptVm;
+        if (!runner.CanRun(language)) language = Language::JavaScriptVm;
         result.interpreter = language == Language::JavaScript ? "javascript" : "javascript_vm";
     }
     try {

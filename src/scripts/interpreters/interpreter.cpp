@@ -12,6 +12,7 @@
 #include <optional>
 
 #include "base/error.h"
+#include "scripts/containers/containers.h"
 #include "scripts/interpreters/javascript.h"
 #include "scripts/interpreters/lua.h"
 #include "scripts/processes/frames.h"
@@ -109,8 +110,11 @@ void ServeAsInterpreter(std::span<const char* const> arguments) {
         if (arguments.empty() || arguments.front() != ArgumentOf(role)) continue;
         try {
             if (role == Role::Lua) ServeLua();
-            else if (role == Role::JavaScript) ServeJavaScript();
-            else RunReaper(kServer);
+            if (role == Role::JavaScript) ServeJavaScript();
+            if (role == Role::Reaper) {
+                RunReaper(kServer);
+                RemoveContainersOfServer();
+            }
         } catch (const std::exception&) {
             // The server sees the end of this process, and tells whoever waits.
         }

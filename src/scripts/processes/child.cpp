@@ -20,6 +20,10 @@
 namespace scripts {
 namespace {
 
+constexpr const char* kTooLong = "the parameters are too long for a command line: hand them over as files";
+// The kernel takes no longer text, with the zero byte at its end.
+constexpr std::size_t kMaxArgumentBytes = std::size_t(128) << 10;
+
 // Everything that the new process needs, prepared before it exists.
 struct Plan {
     const char* program;
@@ -66,9 +70,7 @@ std::vector<char*> Pointers(std::vector<std::string>& texts) {
     std::vector<char*> pointers;
     pointers.reserve(texts.size() + 1);
     for (std::string& text : texts) {
-        if (text.find('\0') != std::string::npos)
-            throw base::Error(base::codes::kInvalidParams,
-                              "a parameter holds a zero byte, which a command line can't: hand it over as a file");
+        CheckArgument(text);
         pointers.push_back(text.data());
     }
     pointers.push_back(nullptr);
@@ -85,11 +87,17 @@ rlimit UsualOpenFiles() {
 
 [[noreturn]] void FailToStart(const std::string& program, int reason) {
     throw base::Error(base::codes::kInternal,
-                      reason == E2BIG ? "the parameters are too long for a command line: hand them over as files"
-                                      : "can't start " + program + ": " + std::strerror(reason));
+                      reason == E2BIG ? kTooLong : "can't start " + program + ": " + std::strerror(reason));
 }
 
 }  // namespace
+
+void CheckArgument(std::string_view text) {
+    if (text.find('\0') != std::string_view::npos)
+        throw base::Error(base::codes::kInvalidParams,
+                          "a parameter holds a zero byte, which a command line can't: hand it over as a file");
+    if (text.size() >= kMaxArgumentBytes) throw base::Error(base::codes::kInternal, kTooLong);
+}
 
 std::optional<std::string> FindProgram(const std::string& name) {
     const auto can_run = [](const std::string& path) {

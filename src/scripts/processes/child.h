@@ -34,6 +34,9 @@ struct Command {
     bool operator==(const Command&) const = default;
 };
 
+// Throws Error for a text that can't stand on a command line or in an environment.
+void CheckArgument(std::string_view text);
+
 // The whole path of a program on the search path; nothing when it isn't installed.
 std::optional<std::string> FindProgram(const std::string& name);
 

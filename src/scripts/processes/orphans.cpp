@@ -48,12 +48,18 @@ bool HasGone(std::string_view server_name) {
 
 std::string ServerMark(const std::filesystem::path& folder) { return HomeOf(folder) + ServerName(); }
 
+bool HasServerGone(std::string_view server_mark) {
+    // Behind the two numbers of its folder.
+    const std::size_t inode = server_mark.find('-') + 1;
+    return HasGone(server_mark.substr(server_mark.find('-', inode) + 1));
+}
+
 void EndOrphans(const std::filesystem::path& folder) {
     const std::string home = HomeOf(folder);
     std::set<std::string> marks;
     for (const Listed& listed : ListProcesses()) marks.insert(VariableOf(listed.process, kServerVariable));
     for (const std::string& mark : marks)
-        if (mark.starts_with(home) && HasGone(mark.substr(home.size()))) EndAllOf(mark);
+        if (mark.starts_with(home) && HasServerGone(mark)) EndAllOf(mark);
 }
 
 void RunReaper(int socket) {

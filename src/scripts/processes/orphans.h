@@ -15,8 +15,10 @@ inline constexpr std::string_view kServerVariable = "QUENRIFT_SERVER";
 const std::string& ServerName();
 bool HasGone(std::string_view server_name);
 
-// The value of that variable for this server, which works in this folder.
+// The value of that variable for this server, which works in this folder; and whether the server of such a mark has
+// ended.
 std::string ServerMark(const std::filesystem::path& folder);
+bool HasServerGone(std::string_view server_mark);
 
 // Kills the processes that were started by dead servers of this folder.
 void EndOrphans(const std::filesystem::path& folder);

@@ -30,8 +30,6 @@ using Clock = std::chrono::steady_clock;
 // | tee, or > >(sed ...).
 constexpr auto kDrainTimeout = 100ms;
 
-const std::string kTooMuchOutput = fmt::format("the script has printed more than {} MiB", Processes::kMaxOutput >> 20);
-
 Environment MakeEnvironment(const std::filesystem::path& folder) {
     Environment variables;
     for (char** variable = environ; *variable; ++variable) {
@@ -98,6 +96,8 @@ private:
 };
 
 }  // namespace
+
+const std::string kTooMuchOutput = fmt::format("the script has printed more than {} MiB", Processes::kMaxOutput >> 20);
 
 std::string Ended::Failure() const {
     if (WIFSIGNALED(status)) return "signal: " + base::Lower(::strsignal(WTERMSIG(status)));

@@ -35,6 +35,9 @@ struct Ended {
     std::string Failure() const;  // "exit status 2", "signal: killed"
 };
 
+// What a script is told that has printed more than Processes::kMaxOutput.
+extern const std::string kTooMuchOutput;
+
 // Runs programs that users wrote or chose, within limits that they can't escape.
 class Processes {
 public:
@@ -66,12 +69,13 @@ public:
     void StopAll(std::chrono::milliseconds grace);
 
     std::stop_token End() const { return end_.get_token(); }
+    // Makes sure that what this server has started ends with it, however it ends.
+    void EnsureReaper();
     scripts::ResourceWatchdog& ResourceWatchdog() { return watchdog_; }
 
 private:
     using Started = std::function<void(pid_t)>;
 
-    void EnsureReaper();
     // `started` is given for a daemon only.
     Ended Supervise(const Command& command, std::chrono::steady_clock::time_point deadline, const std::stop_token& stop,
                     const Started* started);

@@ -28,6 +28,10 @@ std::int64_t Sum(const std::vector<pid_t>& processes, std::int64_t (*memory)(pid
 
 }  // namespace
 
+std::string TooMuchMemory(std::int64_t max_memory) {
+    return fmt::format("the script takes more than {} MiB of memory", max_memory >> 20);
+}
+
 ResourceWatchdog::~ResourceWatchdog() {
     {
         const std::lock_guard lock(mutex_);
@@ -86,7 +90,7 @@ void ResourceWatchdog::Look() {
         if (started.size() > kMaxProcesses) {
             excess = fmt::format("the script has started more than {} processes", kMaxProcesses);
         } else if (Sum(started, ResidentMemory) > max_memory_ && Sum(started, ProportionalMemory) > max_memory_) {
-            excess = fmt::format("the script takes more than {} MiB of memory", max_memory_ >> 20);
+            excess = TooMuchMemory(max_memory_);
         } else {
             continue;
         }

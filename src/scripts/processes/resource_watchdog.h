@@ -12,6 +12,9 @@
 
 namespace scripts {
 
+// What a script is told that has exceeded its limit, in bytes.
+std::string TooMuchMemory(std::int64_t max_memory);
+
 // Checks the processes of running scripts up to twenty times a second, and kills those that exceed a limit. Sleeps
 // while no script runs.
 class ResourceWatchdog {
