@@ -2,6 +2,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
+import { insertValue, panel, press, runTest, setting } from "./panels.mjs";
 
 let page;
 
@@ -76,4 +77,18 @@ test("a snippet is tried out, runs in a workflow, and stays as long as it is use
   await expectVisible(page.getByText("Workflows still use it."));
   await rowAction(page, "greeting.py", "Where it is used");
   await expectVisible(dialog().getByRole("link", { name: "My workflow" }));
+});
+
+test("a node runs several snippets, and later ones pick from what each gave", async () => {
+  await beginWith("several scripts");
+  await choose(page, page.getByRole("combobox", { name: "Snippets" }), "greeting.py");
+  await page.keyboard.press("Escape");
+  await press(panel(page), "Run the test");
+  await expectVisible(page.getByText("Done").first());
+  await page.getByTitle("Add the next node").click();
+  await page.getByRole("searchbox", { name: "Search" }).fill("Output");
+  await page.keyboard.press("Enter");
+  await insertValue(page, setting(page, "workflow_output"), "greeting Hello you");
+  await runTest(page);
+  await expectVisible(panel(page).getByText("Hello you", { exact: true }));
 });

@@ -5,7 +5,16 @@ export const expressionsIn = (text: string): string[] =>
   [...text.matchAll(expressionPattern())].map(([, expression]) => expression);
 
 // Parts of a path that an expression can hold.
-export const maybePart = (part: string): boolean => /^[\w \-]+$/.test(part);
+export const maybePart = (part: string): boolean => /^[\w \-*]+$/.test(part);
+
+// The part that leads to a member. What no expression can hold is "*" in it, which stands for any characters, unless
+// that fits others, too: then there is none.
+export function partFor(name: string, members: string[]): string {
+  if (maybePart(name) && !name.includes("*")) return name;
+  const part = name.replace(/[^\w \-]+/g, "*");
+  const fitting = new RegExp(`^${part.replaceAll("*", ".*")}$`, "s");
+  return members.length <= 1000 && members.filter((member) => fitting.test(member)).length === 1 ? part : "";
+}
 
 // The part of a node's latest output. In a loop "0" would stay with the first pass.
 export const outputExpression = (id: string, path: string[]): string => [id, "output", "-1", ...path].join(".");
