@@ -37,6 +37,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(McpTool);
     ADD(McpTrigger);
     ADD(PythonScfFunction);
+    ADD(MultiScript);
     ADD(ReadRssFeed);
     ADD(RedisTrigger);
     ADD(RssTrigger);

@@ -24,6 +24,10 @@ void Collect(const json::Value& value, std::set<std::string>& paths) {
     if (!object) return;
     const std::string_view snippet = TextOf(*object, "snippet");
     if (!snippet.empty() && TextOf(*object, "snippet_operation") == kReference) paths.emplace(snippet);
+    // These are always references.
+    if (const json::Value* list = object->if_contains("snippet_list"); list && list->is_array())
+        for (const json::Value& item : list->get_array())
+            if (item.is_string()) paths.emplace(item.get_string());
     for (const auto& member : *object) Collect(member.value(), paths);
 }
 

@@ -136,6 +136,55 @@ test("stored and dropped snippets run, also from a copy of the server's folder",
   assert.deepEqual(await outputs(successor), ["dropped", "copy"]);
 });
 
+test("several snippets run in one node, in order or at once", async () => {
+  const files = {
+    // Each waits for what the other one writes.
+    "ping.sh": 'echo ping > ping; until [ -e pong ]; do sleep 0.02; done; echo "{\\"given\\": \\"$1\\"}"',
+    "pong.sh": "echo pong > pong; until [ -e ping ]; do sleep 0.02; done; cat ping",
+    "fails.sh": "rm -f ping pong; echo broken >&2; exit 1",
+  };
+  const paths = {};
+  for (const [filename, code] of Object.entries(files)) {
+    const { id } = await owner.post("/v1/snippet/edit", { filename, language: "shell", code });
+    paths[filename] = (await owner.get(`/v1/snippet/get/${id}`)).filepath;
+  }
+  const run = (names, more) =>
+    tryNode(owner, "multi-script-task", {
+      ...{ language: "shell", type: "cmd", params: ["it"], timeout: 20, run_mode: "sequence" },
+      ...{ snippet_list: names.map((name) => paths[name] ?? name), ...more },
+    });
+  const key = (name) => paths[name].replace(server.folder, ".");
+
+  const together = await run(["ping.sh", "pong.sh"], { run_mode: "parallel" });
+  assert.equal(together.error, "");
+  assert.deepEqual(Object.keys(together.output), [key("ping.sh"), key("pong.sh")]);
+  const { output, startAt, endAt, cost, error } = together.output[key("ping.sh")];
+  assert.deepEqual([output, error], [{ given: "it" }, ""]);
+  assert.equal(new Date(endAt) - new Date(startAt), cost);
+
+  // One at a time: the second waits for the third in vain.
+  const ordered = await run(["fails.sh", "ping.sh", "pong.sh", "/etc/passwd"], {
+    run_mode: "parallel",
+    concurrency: 1,
+    timeout: 1,
+  });
+  assert.equal(ordered.error, `error file:${key("fails.sh")}、${key("ping.sh")}、/etc/passwd`);
+  const errors = Object.values(ordered.output).map((result) => result.error);
+  assert.deepEqual(errors.slice(0, 3), ["broken\n", "execute command timeout", ""]);
+  assert.match(errors[3], /the project has no snippet passwd/);
+  assert.deepEqual(ordered.reason.setting, "snippet_list");
+
+  assert.deepEqual((await run([])).output, {});
+  assert.equal((await run(["pong.sh"], { language: "Python3.9" })).error, `error file:${paths["pong.sh"]}`);
+
+  const made = await publish("multi-script-task", { snippet_list: [paths["ping.sh"]], type: "cmd", language: "shell" });
+  const { list } = await owner.post("/v1/snippet/list", {});
+  const remove = () => owner.post("/v1/snippet/delete", { ids: list.map(({ id }) => id) });
+  assert.match((await remove()).error.message, /is using snippet:.* ping\.sh/);
+  await owner.post("/v1/workflow/delete", { ids: [made.id] });
+  assert.deepEqual(await remove(), {});
+});
+
 test("a trial shows what the code prints, and why it fails", async () => {
   const run = (language, code, params = []) => owner.post("/v1/snippet/debug", { language, code, params });
   const moment = String.raw`^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d(\.\d{1,3})? [+-]\d{4} \w+\] `;

@@ -1,3 +1,5 @@
+#include "nodes/scripts/script.h"
+
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
@@ -183,6 +185,11 @@ private:
 };
 
 }  // namespace
+
+std::unique_ptr<engine::BaseApp> NewScript(const engine::NodeSetup& setup, scripts::Runner& runner,
+                                           workspace::Snippets& snippets) {
+    return std::make_unique<Script>(setup, runner, snippets);
+}
 
 void AddScript(engine::Factory& factory, const Services& services) {
     for (const char* kind : {"python-script", "javascript-script", "php-script", "shell-script", "lua-function"})

@@ -31,6 +31,7 @@ const listOfKind: Record<string, List> = {
   form: "forms",
   "data-table": "dataTables",
   snippet: "snippets",
+  snippets: "snippets",
   workflow: "workflows",
 };
 

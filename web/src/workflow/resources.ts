@@ -56,7 +56,8 @@ export function choiceProblem({ kind, choices = [] }: Setting, value: unknown, r
     return t("field.variable_gone", { name: text });
   if (kind === "credential" && credentials && !findCredential(credentials, choices, Number(text)))
     return t("mend.gone");
-  if (kind === "snippet" && snippets?.some(({ filepath }) => filepath === text) === false) return t("mend.gone");
+  const hasGone = (path: unknown) => snippets?.some(({ filepath }) => filepath === path) === false;
+  if ((kind === "snippet" || kind === "snippets") && [value].flat().some(hasGone)) return t("mend.gone");
   if (kind === "form" && forms?.some(({ uid }) => uid === text) === false) return t("mend.gone");
   if (kind === "data-table" && dataTables?.some(({ uid }) => uid === text) === false) return t("mend.gone");
   if (kind !== "workflow" || !workflows) return "";

@@ -30,7 +30,7 @@ function itemInWords(item: unknown, setting: Setting, workflow: Workflow): strin
   if (kind === "choice") return choiceName(setting, text);
   if (kind === "schedule") return describeSchedule(text) || text;
   if (kind === "nodes") return findNode(workflow, text)?.name ?? text;
-  if (kind === "snippet") return text.split("/").at(-1)!;
+  if (kind === "snippet" || kind === "snippets") return text.split("/").at(-1)!;
   return text;
 }
 
