@@ -94,13 +94,24 @@ struct Line {
     Clock::time_point idleSince;
 };
 
+// What the caller's own function threw, to be passed on as it is.
+struct CallersFailure {
+    std::exception_ptr error;
+};
+
 // One request as it goes out, and its answer as it comes in.
 struct Transfer {
     const Outgoing& request;
+    CURL* easy;
     Response response = {};
-    std::string refusal = {};  // why we aborted it
+    std::string refusal = {};         // why we aborted it
+    std::exception_ptr failure = {};  // of the caller's own function
+    bool wasSilent = false;
     int sendings = 0;
     std::size_t headerBytes = 0;
+    std::size_t bodyBytes = 0;
+    Clock::time_point lastByte = Clock::now();  // in either direction
+    curl_off_t sentBytes = 0;
 
     static int BeforeSending(void* target, char*, char*, int, int) {
         return static_cast<Transfer*>(target)->MaySend() ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
@@ -112,6 +123,19 @@ struct Transfer {
         return static_cast<Transfer*>(target)->Body({bytes, size * count}) ? size * count : 0;
     }
 
+    // How long the peer may still be silent.
+    milliseconds Patience() {
+        const milliseconds limit = headerBytes == 0 ? request.firstByteLimit : request.idleLimit;
+        if (limit == 0ms) return 1s;
+        curl_off_t sent = 0;
+        curl_easy_getinfo(easy, CURLINFO_SIZE_UPLOAD_T, &sent);
+        if (sent != sentBytes) lastByte = Clock::now();
+        sentBytes = sent;
+        const auto left = std::chrono::ceil<milliseconds>(lastByte + limit - Clock::now());
+        wasSilent = left <= 0ms;
+        return std::clamp<milliseconds>(left, 0ms, 1s);
+    }
+
 private:
     // When a reused connection ends without an answer, curl sends the request again. But the server may have acted on
     // it.
@@ -121,6 +145,7 @@ private:
         return refusal.empty();
     }
     bool Header(std::string_view line) {
+        lastByte = Clock::now();
         headerBytes += line.size();
         if (headerBytes > kHeaderLimit) refusal = "the head of the answer is too large";
         const auto colon = line.find(':');
@@ -138,13 +163,25 @@ private:
         response.headers.Add(std::string(name), std::string(value));
     }
     bool Body(std::string_view piece) {
-        if (request.receive) {
-            if (!request.receive(piece)) refusal = "the rest of the answer isn't wanted";
-            return refusal.empty();
+        bodyBytes += piece.size();
+        if (bodyBytes > request.sizeLimit)
+            refusal = fmt::format("the answer is larger than {} bytes", request.sizeLimit);
+        else if (request.onBody && IsSuccess()) HandOn(piece);
+        else response.body += piece;
+        lastByte = Clock::now();  // the caller's own time isn't the peer's silence
+        return refusal.empty() && !failure;
+    }
+    bool IsSuccess() const {
+        long status = 0;
+        curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &status);
+        return status >= 200 && status < 300;
+    }
+    void HandOn(std::string_view piece) {
+        try {
+            request.onBody(piece);
+        } catch (...) {
+            failure = std::current_exception();
         }
-        if (piece.size() <= request.sizeLimit - response.body.size()) response.body += piece;
-        else refusal = fmt::format("the answer is larger than {} bytes", request.sizeLimit);
-        return refusal.empty();
     }
 };
 
@@ -172,6 +209,10 @@ std::string Seconds(milliseconds time) { return fmt::format("{:g} s", static_cas
 
 std::string MessageOf(CURLcode result, const Transfer& transfer, const char* words) {
     if (!transfer.refusal.empty()) return transfer.refusal;
+    if (transfer.wasSilent)
+        return fmt::format(
+            "the server was silent for {}",
+            Seconds(transfer.headerBytes == 0 ? transfer.request.firstByteLimit : transfer.request.idleLimit));
     if (result != CURLE_OPERATION_TIMEDOUT) return *words ? words : curl_easy_strerror(result);
     const milliseconds limit = transfer.request.timeLimit;
     if (transfer.sendings == 0)
@@ -181,6 +222,7 @@ std::string MessageOf(CURLcode result, const Transfer& transfer, const char* wor
 
 base::Reason ReasonOf(CURLcode result, const Transfer& transfer, const std::string& url, std::string_view message) {
     if (!transfer.refusal.empty()) return {};
+    if (transfer.wasSilent) return base::Because("too_slow");
     switch (result) {
         case CURLE_COULDNT_RESOLVE_HOST:
             return base::Because("unknown_host").With("host", Part(ParseUrl(url), CURLUPART_HOST));
@@ -272,7 +314,7 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
                   std::string& location) {
     CURL* const easy = line.easy;
     char words[CURL_ERROR_SIZE] = "";
-    Transfer transfer{.request = request};
+    Transfer transfer{.request = request, .easy = easy};
     const auto headers = HeaderList(request);
 
     curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, words);
@@ -321,8 +363,11 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
     {
         const std::stop_callback wake(request.stop, [&line] { curl_multi_wakeup(line.multi); });
         int running = 1;
-        while (!request.stop.stop_requested() && curl_multi_perform(line.multi, &running) == CURLM_OK && running)
-            curl_multi_poll(line.multi, nullptr, 0, 1000, nullptr);
+        while (!request.stop.stop_requested() && curl_multi_perform(line.multi, &running) == CURLM_OK && running) {
+            const milliseconds patience = transfer.Patience();
+            if (transfer.wasSilent) break;
+            curl_multi_poll(line.multi, nullptr, 0, static_cast<int>(patience.count()), nullptr);
+        }
         int left = 0;
         while (const CURLMsg* message = curl_multi_info_read(line.multi, &left))
             if (message->msg == CURLMSG_DONE) result = message->data.result;
@@ -337,6 +382,7 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
     }
     curl_multi_remove_handle(line.multi, easy);
     curl_easy_reset(easy);  // the handle outlives the data that its options point to
+    if (transfer.failure) throw CallersFailure{transfer.failure};
     if (request.stop.stop_requested()) base::ThrowInternal("the request was canceled");
     if (result == CURLE_OK) return std::move(transfer.response);
     const std::string message = MessageOf(result, transfer, words);
@@ -384,6 +430,8 @@ Response Client::Send(const Outgoing& first) {
             Url next = ParseUrl(location);
             Follow(request, response.status, MayKnowSecrets(url, next));
             url = std::move(next);
+        } catch (const CallersFailure& failure) {
+            std::rethrow_exception(failure.error);
         } catch (const base::Error& error) {
             base::ThrowInternal(fmt::format("{} {}: {}", request.method, server, error.what()), base::ReasonOf(error));
         }

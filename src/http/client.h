@@ -35,8 +35,12 @@ struct Outgoing {
     int redirects = 10;                           // the maximum that is followed; one more is a failure
     std::stop_token stop;                         // cancels the request at once
     Access access;
-    // Gets the pieces of the response body as they arrive, in place of Response::body. False ends the request.
-    std::function<bool(std::string_view)> receive;
+    // The longest silence before the first byte of the answer, and then between two pieces of it; 0: no such limit.
+    std::chrono::milliseconds firstByteLimit{0};
+    std::chrono::milliseconds idleLimit{0};
+    // Called with each piece of a successful answer's body as it arrives, on the caller's thread. Response::body is
+    // then empty. An exception ends the request and reaches the caller.
+    std::function<void(std::string_view)> onBody;
 };
 
 // An address as it may be shown: without name, password and query.

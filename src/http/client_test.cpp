@@ -90,6 +90,57 @@ std::string Zeros(std::size_t count) {
     return packed;
 }
 
+TEST(ClientTest, HandsOnEachPieceWhenItComes) {
+    std::atomic<int> seen = 0;
+    const Peer peer([&](const Peer& self, int socket) {
+        self.Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\none");
+        while (seen == 0) std::this_thread::sleep_for(1ms);
+        self.Send(socket, "two");
+    });
+    std::string body;
+    const auto take = [&](std::string_view piece) {
+        body += piece;
+        ++seen;
+    };
+    EXPECT_EQ(Client().Send({.url = peer.Url(), .onBody = take}).body, "");
+    EXPECT_EQ(body, "onetwo");
+
+    const auto refuse = [&](std::string_view) -> void {
+        seen = 1;
+        throw std::out_of_range("mine");
+    };
+    EXPECT_THROW(Client().Send({.url = peer.Url(), .onBody = refuse}), std::out_of_range);
+    const Peer refusing(
+        [](const Peer& self, int socket) { self.Send(socket, "HTTP/1.1 429 Slow\r\nContent-Length: 4\r\n\r\nwait"); });
+    EXPECT_EQ(Client().Send({.url = refusing.Url(), .onBody = refuse}).body, "wait");
+}
+
+TEST(ClientTest, SilenceHasALimitOfItsOwn) {
+    const Peer mute([](const Peer& self, int socket) { self.Stall(socket); });
+    EXPECT_NE(FailureOf({.url = mute.Url(), .firstByteLimit = 100ms}).find("was silent for 0.1 s"), std::string::npos);
+    const Peer slow([](const Peer& self, int socket) {
+        self.Send(socket, "HTTP/1.1 200 OK\r\n\r\n");
+        for (int piece = 0; piece < 6; ++piece) {
+            std::this_thread::sleep_for(100ms);
+            self.Send(socket, "more");
+        }
+        self.Stall(socket);
+    });
+    const auto began = Clock::now();
+    EXPECT_NE(FailureOf({.url = slow.Url(), .firstByteLimit = 10s, .idleLimit = 400ms}).find("was silent for 0.4 s"),
+              std::string::npos);
+    EXPECT_GT(Clock::now() - began, 900ms);
+
+    // A caller who takes his time is no silent peer.
+    const Peer quick([](const Peer& self, int socket) {
+        self.Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\none");
+        std::this_thread::sleep_for(50ms);
+        self.Send(socket, "two");
+    });
+    const auto ponder = [](std::string_view) { std::this_thread::sleep_for(600ms); };
+    EXPECT_EQ(FailureOf({.url = quick.Url(), .idleLimit = 400ms, .onBody = ponder}), "status 200");
+}
+
 TEST(ClientTest, HostilePeersMeetLimits) {
     const std::string ok = "HTTP/1.1 200 OK\r\n";
     const std::string bomb = ok + "Content-Encoding: deflate\r\n\r\n" + Zeros(50 << 20);

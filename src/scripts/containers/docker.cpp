@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <limits>
 
 #include "base/reason.h"
 
@@ -53,15 +54,16 @@ Docker::Docker() : host_(Variable("DOCKER_HOST")) {
 }
 
 http::Response Docker::Send(const std::string& method, const std::string& path, const Limit& limit,
-                            const json::Value& body, std::function<bool(std::string_view)> receive) {
+                            const json::Value& body, std::function<void(std::string_view)> on_body) {
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(limit.deadline - std::chrono::steady_clock::now());
     http::Outgoing request{.method = method,
                            .url = url_ + path,
                            .timeLimit = std::max(left, 1ms),
+                           .sizeLimit = on_body ? std::numeric_limits<std::size_t>::max() : http::kMaxAnswerBytes,
                            .redirects = 0,
                            .stop = limit.stop,
                            .access = access_,
-                           .receive = std::move(receive)};
+                           .onBody = std::move(on_body)};
     if (!body.is_null()) {
         request.headers.Add("Content-Type", "application/json");
         request.body = json::Text(body);
@@ -87,18 +89,13 @@ bool Docker::Try(const std::string& method, const std::string& path, const Limit
 }
 
 void Docker::Read(const std::string& path, const Limit& limit, const std::function<bool(std::string_view)>& receive) {
-    constexpr std::size_t kLongestMessage = 4096;
-    std::string beginning;
-    bool is_enough = false;
+    struct Enough {};
     try {
         const http::Response answer = Send("GET", path, limit, nullptr, [&](std::string_view piece) {
-            beginning += piece.substr(0, kLongestMessage - beginning.size());
-            is_enough = !receive(piece);
-            return !is_enough;
+            if (!receive(piece)) throw Enough();
         });
-        ThrowIfRefused(answer.status, beginning);
-    } catch (const base::Error&) {
-        if (!is_enough) throw;
+        ThrowIfRefused(answer.status, answer.body);
+    } catch (const Enough&) {
     }
 }
 

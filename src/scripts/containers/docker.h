@@ -39,7 +39,7 @@ public:
 
 private:
     http::Response Send(const std::string& method, const std::string& path, const Limit& limit, const json::Value& body,
-                        std::function<bool(std::string_view)> receive = {});
+                        std::function<void(std::string_view)> on_body = {});
 
     http::Client client_;
     http::Access access_;
