@@ -27,6 +27,9 @@ void Take(const json::Value& value, std::int64_t& target) {
     if (value.is_double() && std::abs(value.get_double()) < 9.2e18)
         target = static_cast<std::int64_t>(value.get_double());
 }
+void Take(const json::Value& value, double& target) {
+    if (value.is_number()) target = value.to_number<double>();
+}
 
 template <json::Record T>
 T Read(const json::Object& parameters) {

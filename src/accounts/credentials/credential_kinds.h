@@ -191,9 +191,10 @@ BOOST_DESCRIBE_STRUCT(DouBaoApiKey, (ServiceKey), ())
 struct OpenAIApiKey : ServiceKey {};
 BOOST_DESCRIBE_STRUCT(OpenAIApiKey, (ServiceKey), ())
 struct LLMApiKey : ServiceKey {
-    std::string product;  // the provider: "openai", "qwen", ...
+    std::string product;     // the provider: "openai", "qwen", ...
+    double temperature = 0;  // 0: the model's own
 };
-BOOST_DESCRIBE_STRUCT(LLMApiKey, (ServiceKey), (product))
+BOOST_DESCRIBE_STRUCT(LLMApiKey, (ServiceKey), (product, temperature))
 
 using TypedCredential = std::variant<Smtp, Database, Ssh, TelegramToken, DingTalkApp, DingTalkBot, FeishuApp, FeishuBot,
                                      Redis, Kafka, Dropbox, TencentCloudApiKey, VoiceSecret, WeiXinWork, WeChatWorkBot,

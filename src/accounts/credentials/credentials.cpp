@@ -100,6 +100,15 @@ Page<Credential> Credentials::GetCreditList(const std::string& project, std::int
     return page;
 }
 
+std::vector<Credential> Credentials::GetCreditsByTemplate(const std::string& project, const std::string& kind) {
+    auto list = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<Credential>("where project=? and template=? order by update_at desc, id desc", project,
+                                             kind);
+    });
+    for (Credential& credential : list) Open(credential);
+    return list;
+}
+
 std::vector<Credential> Credentials::GetEmbeddingCreditList(const std::string& project) {
     auto list = databases_.Main().Read([&](storage::Connection& connection) {
         return connection.Select<Credential>(

@@ -57,6 +57,8 @@ public:
     // Newest first. A keyword searches names and descriptions, and then the kinds don't matter.
     Page<Credential> GetCreditList(const std::string& project, std::int64_t limit, std::int64_t offset,
                                    const std::string& keyword, const std::vector<std::string>& kinds);
+    // All of this kind, the one that was changed last first.
+    std::vector<Credential> GetCreditsByTemplate(const std::string& project, const std::string& kind);
     // Those of the providers that offer embeddings.
     std::vector<Credential> GetEmbeddingCreditList(const std::string& project);
 
