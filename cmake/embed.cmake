@@ -37,6 +37,7 @@ function(embed_folder library function folder)
 endfunction()
 
 embed_folder(config LocaleFiles ${CMAKE_SOURCE_DIR}/src/config/locales)
+embed_folder(config ModelProviderFile ${CMAKE_SOURCE_DIR}/src/ai/models providers.json)
 if(TARGET workflows)
   embed_folder(workflows NodeTypeFiles ${CMAKE_SOURCE_DIR}/src/nodes *.json)
 endif()

@@ -21,6 +21,9 @@ class Databases;
 namespace ai {
 
 class ChatHistory;
+class Completions;
+class LLMSettings;
+class ModelLists;
 
 // Language models, and what they know and remember.
 struct Bundle {
@@ -32,6 +35,9 @@ public:
            const config::CmdFlag& settings);
 
     ChatHistory& chatHistory;
+    LLMSettings& llmSettings;
+    Completions& completions;
+    ModelLists& modelLists;
 };
 
 }  // namespace ai

@@ -1,6 +1,7 @@
 #include "ai/schema.h"
 
 #include "ai/history/llm_chat_history.h"
+#include "ai/models/llm_provider.h"
 
 namespace ai {
 
@@ -19,6 +20,16 @@ storage::Layout LLMChatHistory::Table() {
                         {"llm_chat_history_run", {"project", "execution_uid"}}}};
 }
 
-std::vector<storage::Table> Tables() { return {storage::TableOf<LLMChatHistory>()}; }
+storage::Layout LLMProvider::Table() {
+    return {.table = "llm_provider",
+            .lengths = {{"project", 100},
+                        {"provider", 50},
+                        {"default_model", 200},
+                        {"vision_model", 200},
+                        {"fast_model", 200}},
+            .indexes = {storage::Unique("llm_provider_project", {"project", "provider"})}};
+}
+
+std::vector<storage::Table> Tables() { return {storage::TableOf<LLMChatHistory>(), storage::TableOf<LLMProvider>()}; }
 
 }  // namespace ai

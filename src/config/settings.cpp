@@ -3,9 +3,15 @@
 #include <algorithm>
 #include <charconv>
 #include <optional>
+#include <span>
 
+#include "base/embedded.h"
+#include "base/json/json.h"
 #include "base/values.h"
 #include "config/ini.h"
+
+// src/ai/models/providers.json, which says where the providers of language models are reached.
+std::span<const base::EmbeddedFile> ModelProviderFile();
 
 namespace config {
 namespace {
@@ -69,6 +75,18 @@ private:
     const Environment& environment_;
     std::string run_mode_;
 };
+
+struct ModelProvider {
+    std::string key;
+    std::string setting;
+    std::string url;
+};
+BOOST_DESCRIBE_STRUCT(ModelProvider, (), (key, setting, url))
+
+const std::vector<ModelProvider>& ModelProviders() {
+    static const auto providers = json::To<std::vector<ModelProvider>>(json::Parse(ModelProviderFile().front().bytes));
+    return providers;
+}
 
 }  // namespace
 
@@ -166,6 +184,8 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.upgradeManifestUrl = read.Text("UpgradeManifestUrl");
     flag.templateServiceUrl = WithoutLastSlashes(read.Text("TemplateServiceUrl"));
     flag.telegramApiUrl = WithoutLastSlashes(read.Text("TelegramApiUrl", flag.telegramApiUrl));
+    for (const ModelProvider& provider : ModelProviders())
+        flag.modelApiUrls[provider.key] = WithoutLastSlashes(read.Text(provider.setting.c_str(), provider.url));
     return flag;
 }
 

@@ -58,6 +58,7 @@ struct CmdFlag {
     std::string upgradeManifestUrl;
     std::string templateServiceUrl;
     std::string telegramApiUrl = "https://api.telegram.org";
+    std::map<std::string, std::string> modelApiUrls;  // of the providers of language models, by their keys
 
     bool operator==(const CmdFlag&) const = default;
 

@@ -1,0 +1,219 @@
+#include "ai/models/completions.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "ai/models/images.h"
+#include "ai/models/llm_settings.h"
+#include "ai/models/model_error.h"
+#include "ai/models/protocols/event_reader.h"
+#include "ai/models/protocols/exchange.h"
+#include "base/log/log.h"
+#include "base/values.h"
+#include "config/settings.h"
+#include "http/client.h"
+
+namespace ai {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+using namespace std::chrono_literals;
+using Kind = ModelError::Kind;
+
+constexpr auto kIdleLimit = 120s;
+constexpr auto kLoadLimit = 300s;  // a local model may first have to be read from the disk
+constexpr auto kWithoutLimit = 24h;
+constexpr std::size_t kMaxQuoted = 4096;
+
+std::unique_ptr<Exchange> NewExchange(const Call& call) {
+    const std::string& protocol = call.provider.protocol;
+    if (protocol == "anthropic") return NewAnthropicExchange(call);
+    if (protocol == "gemini") return NewGeminiExchange(call);
+    if (protocol == "ollama") return NewOllamaExchange(call);
+    return NewOpenAiExchange(call);
+}
+
+bool IsAuto(const std::string& model) { return model.empty() || base::SameIgnoringCase(model, "auto"); }
+
+std::string ModelFor(const Request& request, const Provider& provider, const LLMProvider& setting) {
+    if (!IsAuto(request.model)) return request.model;
+    std::vector<const std::string*> candidates = {&setting.defaultModel, &provider.defaultModel};
+    if (HasImages(request.messages))
+        candidates.insert(candidates.begin(), {&setting.visionModel, &provider.visionModel});
+    else if (request.fast) candidates.insert(candidates.begin(), {&setting.fastModel, &provider.fastModel});
+    for (const std::string* model : candidates)
+        if (!IsAuto(*model)) return *model;
+    base::ThrowInternal(fmt::format("no model is chosen for {}", provider.name),
+                        base::Because("no_model").At("model").With("provider", provider.name));
+}
+
+// A provider's words without the key, which some of them repeat.
+std::string Quote(std::string body, std::string_view key) {
+    for (auto at = body.find(key); !key.empty() && at != body.npos; at = body.find(key, at))
+        body.replace(at, key.size(), "***");
+    std::size_t end = std::min(body.size(), kMaxQuoted);
+    while (end < body.size() && end > 0 && (static_cast<unsigned char>(body[end]) & 0xC0) == 0x80) --end;
+    return body.substr(0, end);
+}
+
+base::Reason ReasonOf(const Refusal& refusal, const std::string& model) {
+    const bool names_model = base::Lower(refusal.body).find("model") != std::string::npos;
+    switch (refusal.status) {
+        case 401:
+        case 403: return base::Because("model_key").At("cred");
+        case 404:
+            if (names_model) return base::Because("model_name").At("model").With("name", model);
+            return base::Because("model_address");
+        case 429: return base::Because("model_limit").Quoting(refusal.body);
+        default: break;
+    }
+    if (refusal.status >= 500) return base::Because("model_down").Quoting(refusal.body);
+    return base::Because("model_refused").Quoting(refusal.body);
+}
+
+// What a refusal names of the options that were sent.
+std::optional<Option> NamedOption(const Exchange& exchange, const Refusal& refusal) {
+    if (refusal.status != 400 || exchange.HasSpoken()) return std::nullopt;
+    const std::string text = base::Lower(refusal.body);
+    for (const auto& [word, option] :
+         {std::pair("temperature", Option::Temperature), std::pair("stream_options", Option::Usage),
+          std::pair("think", Option::Thinking), std::pair("reasoning", Option::Thinking)})
+        if (text.find(word) != text.npos && exchange.Sends(option)) return option;
+    return std::nullopt;
+}
+
+// An event that is no JSON.
+struct Unreadable {};
+
+void TakeEvent(Exchange& exchange, std::string_view text) {
+    if (text == "[DONE]") return;
+    json::Value event;
+    try {
+        event = json::Parse(text);
+    } catch (const base::Error&) {
+        throw Unreadable();
+    }
+    exchange.Take(event);
+}
+
+[[noreturn]] void ThrowBroken(const std::string& message) {
+    throw ModelError(Kind::Connection, message, base::Because("model_broken"));
+}
+
+[[noreturn]] void ThrowFailure(const Request& request, const base::Error& error, bool has_begun) {
+    if (request.stop.stop_requested()) throw ModelError(Kind::Canceled, error.what(), {});
+    if (request.deadline && Clock::now() >= *request.deadline)
+        throw ModelError(Kind::Canceled, error.what(), base::Because("too_slow"));
+    const base::Reason reason = base::ReasonOf(error);
+    if (has_begun || reason.empty() || reason.code == "too_slow") ThrowBroken(error.what());
+    throw ModelError(Kind::Connection, error.what(), reason);
+}
+
+// Sends the request and reads the answer to its end. Throws Refusal when the provider refuses.
+void Run(http::Client& client, Exchange& exchange, const Call& call, const std::string& address) {
+    const Request& request = call.request;
+    EventReader events([&](std::string_view text) { TakeEvent(exchange, text); });
+    bool has_begun = false;
+    std::exception_ptr failure;  // of the answer or the caller, not of the connection
+    http::Outgoing outgoing{.method = "POST", .url = address, .body = json::Text(exchange.Body()), .redirects = 0};
+    outgoing.headers.Add("Content-Type", "application/json");
+    outgoing.headers.Add("Accept-Encoding", "identity");  // packing would hold pieces back
+    exchange.Authorize(outgoing.headers);
+    outgoing.timeLimit = kWithoutLimit;
+    if (request.deadline)
+        outgoing.timeLimit = std::max(1ms, std::chrono::ceil<milliseconds>(*request.deadline - Clock::now()));
+    outgoing.firstByteLimit = call.provider.protocol == "ollama" ? kLoadLimit : kIdleLimit;
+    outgoing.idleLimit = kIdleLimit;
+    outgoing.stop = request.stop;
+    outgoing.onBody = [&](std::string_view piece) {
+        has_begun = true;
+        try {
+            events.Add(piece);
+        } catch (...) {
+            failure = std::current_exception();
+            throw;
+        }
+    };
+    try {
+        const http::Response answer = client.Send(outgoing);
+        if (answer.status < 200 || answer.status >= 300) throw Refusal{answer.body, answer.status};
+    } catch (const base::Error& error) {
+        if (failure) std::rethrow_exception(failure);
+        if (!exchange.IsComplete()) ThrowFailure(request, error, has_begun);
+    }
+    try {
+        events.End();
+    } catch (const Unreadable&) {
+        if (!exchange.IsComplete()) throw;
+    }
+}
+
+}  // namespace
+
+Completion Completions::Complete(const Request& request) {
+    const Provider* const provider = FindProvider(request.provider);
+    if (!provider) base::ThrowInvalid("unknown llm provider: " + request.provider);
+    const LLMProvider setting = settings_.GetLLMSetting(request.project, provider->key).value_or(LLMProvider());
+    const std::string url = AddressOf(request, *provider);
+    const std::string model = ModelFor(request, *provider, setting);
+    // These two take no addresses.
+    const bool loads = provider->protocol == "gemini" || provider->protocol == "ollama";
+    const std::optional<Request> loaded = loads ? WithLoadedImages(client_, request) : std::nullopt;
+    try {
+        return Converse({loaded ? *loaded : request, *provider, model, std::string(base::Trim(request.apiKey)),
+                         setting.maxOutputTokens},
+                        url);
+    } catch (const ModelError& error) {
+        if (error.GetKind() != Kind::Canceled)
+            base::log::Error("run llm product:{} model:{}, error: {}", provider->key, model, error.what());
+        throw;
+    }
+}
+
+Completion Completions::Converse(Call call, const std::string& url) {
+    const std::string key = url + " " + call.model;
+    {
+        const std::lock_guard lock(mutex_);
+        if (const auto known = refused_.find(key); known != refused_.end()) call.refused = known->second;
+    }
+    for (bool has_learned = false;; has_learned = true) {
+        const auto exchange = NewExchange(call);
+        const std::string address = url + exchange->Path();
+        const std::string label = fmt::format("POST \"{}\": ", http::WithoutSecrets(address));
+        try {
+            Run(client_, *exchange, call, address);
+        } catch (const Unreadable&) {
+            ThrowBroken(label + "unexpected EOF: an event can't be read");
+        } catch (const Refusal& refusal) {
+            if (const auto option = NamedOption(*exchange, refusal)) {
+                call.refused.insert(*option);
+                continue;
+            }
+            const Refusal quoted{Quote(refusal.body, call.key), refusal.status};
+            throw ModelError(Kind::Refused,
+                             label + (quoted.status ? fmt::format("{} ", quoted.status) : "") + quoted.body,
+                             ReasonOf(quoted, call.model), quoted.status);
+        }
+        if (!exchange->IsComplete()) ThrowBroken(label + "unexpected EOF");
+        if (has_learned) {
+            const std::lock_guard lock(mutex_);
+            refused_[key] = call.refused;
+        }
+        return exchange->Finish();
+    }
+}
+
+std::string Completions::AddressOf(const Request& request, const Provider& provider) const {
+    std::string url = request.serverUrl;
+    if (const auto found = flag_.modelApiUrls.find(provider.key); url.empty() && found != flag_.modelApiUrls.end())
+        url = found->second;
+    while (url.ends_with('/')) url.pop_back();
+    if (url.empty())
+        base::ThrowInternal(fmt::format("the server's setting {} names no address", provider.setting),
+                            base::Because("no_model_address").With("name", provider.setting));
+    return url;
+}
+
+}  // namespace ai

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "base/reason.h"
+
+namespace ai {
+
+// Why a language model gave no whole answer.
+class ModelError : public base::Failure {
+public:
+    enum class Kind {
+        Canceled,    // by the caller's stop or deadline
+        Connection,  // no answer, or one that broke off or went silent: another attempt may help
+        Refused,     // the provider answered with an error
+    };
+
+    ModelError(Kind kind, std::string message, base::Reason reason, int status = 0)
+        : Failure(base::codes::kInternal, std::move(message), std::move(reason)), kind_(kind), status_(status) {}
+
+    Kind GetKind() const { return kind_; }
+    int Status() const { return status_; }  // the HTTP status of a refusal, 0 when it came without one
+
+private:
+    Kind kind_;
+    int status_;
+};
+
+}  // namespace ai
