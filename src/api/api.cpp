@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "accounts/accounts.h"
+#include "ai/bundle.h"
 #include "api/accounts/account.h"
 #include "api/accounts/credentials.h"
 #include "api/accounts/github.h"
@@ -12,6 +13,7 @@
 #include "api/accounts/project.h"
 #include "api/accounts/role.h"
 #include "api/accounts/variables.h"
+#include "api/ai/models.h"
 #include "api/chat/alerts.h"
 #include "api/frame/cross_origin.h"
 #include "api/frame/frame.h"
@@ -95,6 +97,7 @@ struct Api::State {
         dataTables.Register(routes);
         messages.Register(routes);
         alerts.Register(routes);
+        models.Register(routes);
         files.Register(routes);
         uploads.Register(routes);
         forms.Register(routes);
@@ -139,6 +142,7 @@ struct Api::State {
     DataTableApi dataTables{services.workspace.dataTables};
     MessageApi messages{services.accounts.messages};
     AlertApi alerts{services.chat.alertSettings, services.chat.alertSenders};
+    ModelApi models{services.accounts.credentials, services.ai.llmSettings, services.ai.modelLists};
     FileApi files{services.workspace.files, services.accounts.usage};
     UploadApi uploads{services.workspace.uploads, services.accounts.projects, services.accounts.usage};
     FormApi forms{services.settings, services.workspace.forms, services.workspace.formTasks, services.workflows.store};

@@ -93,6 +93,9 @@ GET:/v1/message/detail/1                             ok       ok       ok       
 /v1/user/get_alert_setting                           ok       ok       ok       ok       denied   sign-in
 /v1/user/set_alert_setting                           ok       ok       denied   ok       denied   sign-in
 /v1/user/test_alert                                  ok       ok       denied   ok       denied   sign-in
+/v1/user/get_llm_setting                             ok       ok       ok       ok       denied   sign-in
+/v1/user/set_llm_setting                             ok       ok       denied   ok       denied   sign-in
+/v1/rag/model_list                                   ok       ok       denied   ok       denied   sign-in
 /v1/env_variable/create                              ok       ok       denied   ok       denied   sign-in  {"key":"KEY","value":"","type":"string"}
 /v1/env_variable/modify                              ok       ok       denied   ok       denied   sign-in  {"key":"KEY","value":"x"}
 /v1/env_variable/list                                ok       ok       ok       ok       denied   sign-in

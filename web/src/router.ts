@@ -43,6 +43,7 @@ const pages = [
   page("setting", "setting", () => import("./pages/Settings.vue")),
   page("project_list", "projects.title", () => import("./pages/projects/Projects.vue")),
   projectPage("project_list/alerts", "alerts.title", () => import("./pages/projects/Alerts.vue")),
+  projectPage("project_list/models", "models.title", () => import("./pages/projects/Models.vue")),
   page("invite/:user/:project/:token", "invite.title", () => import("./pages/projects/Invite.vue")),
   projectPage("workflow_list", "workflow_list", () => import("./pages/workflows/Workflows.vue")),
   projectPage("workflow_list/examples", "examples.title", () => import("./pages/workflows/Examples.vue")),

@@ -7,6 +7,8 @@ export interface CredentialRow {
   name: string;
   desc: string;
   template: string;
+  // The outside account that it is for: of a language model, the provider.
+  others: string;
   default: boolean;
   updateAt: string;
 }

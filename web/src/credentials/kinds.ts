@@ -1,4 +1,5 @@
 import { t } from "../state/language";
+import { findProvider, providerName, providers } from "./providers";
 
 export interface CredentialField {
   key: string;
@@ -6,7 +7,11 @@ export interface CredentialField {
   kind?: "secret" | "number" | "switch" | "choice";
   initial?: string | number | boolean;
   choices?: string[];
-  optional?: boolean;
+  // How a choice is shown, where the catalogues don't name it.
+  choiceName?: (choice: string) => string;
+  // Of a number: whole ones from 1 to 65535 without it.
+  range?: { max: number; step: number };
+  optional?: boolean | ((values: Record<string, unknown>) => boolean);
   // How the service itself calls it, in every language.
   name?: string;
   // This field applies only while another field has this value.
@@ -117,7 +122,15 @@ export const credentialKinds: CredentialKind[] = [
       ...reply("text+image", "article_title", "article_description", "article_picurl", "article_url"),
     ],
   },
-  { key: "llm-apikey", group: "ai", fields: [text("product"), apiKey] },
+  {
+    key: "llm-apikey",
+    group: "ai",
+    fields: [
+      { key: "product", kind: "choice", choices: providers.map(({ key }) => key), choiceName: providerName },
+      { ...apiKey, optional: ({ product }) => findProvider(String(product))?.needsKey === false },
+      { key: "temperature", kind: "number", initial: 0, range: { max: 2, step: 0.1 } },
+    ],
+  },
   { key: "openai-apikey", group: "ai", fields: [apiKey] },
   { key: "qwen-apikey", group: "ai", fields: [apiKey] },
   { key: "kimi-apikey", group: "ai", fields: [apiKey] },
@@ -133,7 +146,10 @@ const inCatalogue = (key: string) => key.replace(/\W/g, "_");
 export const findKind = (key: string) => credentialKinds.find((kind) => kind.key === key);
 export const kindName = (key: string): string => (findKind(key) ? t(`credentials.kind_${inCatalogue(key)}`) : key);
 export const fieldName = ({ key, name }: CredentialField): string => name ?? t(`credentials.field_${key}`);
-export const fieldChoice = (choice: string): string => t(`credentials.choice_${inCatalogue(choice)}`);
+export const fieldChoice = ({ choiceName }: CredentialField, choice: string): string =>
+  choiceName?.(choice) ?? t(`credentials.choice_${inCatalogue(choice)}`);
+export const isOptional = ({ optional = false }: CredentialField, values: Record<string, unknown>): boolean =>
+  typeof optional === "function" ? optional(values) : optional;
 
 export function isShown(field: CredentialField, all: CredentialField[], values: Record<string, unknown>): boolean {
   if (!field.when) return true;

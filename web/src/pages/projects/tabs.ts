@@ -4,4 +4,5 @@ import type { Tab } from "../PageHeader.vue";
 export const projectTabs = (): Tab[] => [
   ["/project_list", t("projects.all")],
   ["/project_list/alerts", t("alerts.title")],
+  ["/project_list/models", t("models.title")],
 ];

@@ -1,0 +1,82 @@
+#include "api/ai/models.h"
+
+#include "accounts/credentials/credentials.h"
+#include "ai/models/llm_settings.h"
+#include "ai/models/model_lists.h"
+#include "api/frame/routes.h"
+#include "base/log/log.h"
+
+namespace api {
+
+namespace {
+
+struct ProviderSetting {
+    std::string defaultModel;
+    std::string visionModel;
+    std::string fastModel;
+    std::int64_t maxOutputTokens = 0;
+};
+BOOST_DESCRIBE_STRUCT(ProviderSetting, (), (defaultModel, visionModel, fastModel, maxOutputTokens))
+
+struct ProviderSettings {
+    std::map<std::string, ProviderSetting> providers;
+};
+BOOST_DESCRIBE_STRUCT(ProviderSettings, (), (providers))
+
+struct ModelListRequest {
+    std::string llm;
+    std::int64_t credId = 0;
+    std::string serverUrl;
+};
+BOOST_DESCRIBE_STRUCT(ModelListRequest, (), (llm, credId, serverUrl))
+
+}  // namespace
+
+void ModelApi::Register(Routes& routes) {
+    // The provider that the project uses comes first.
+    routes.Post("/user/get_llm_setting", Right::Read, [this](const Caller& caller) {
+        json::Object providers;
+        for (const ai::LLMProvider& row : settings_.GetLLMSetting(caller.project))
+            providers.emplace(row.provider, json::ToValue(ProviderSetting{row.defaultModel, row.visionModel,
+                                                                          row.fastModel, row.maxOutputTokens}));
+        return Ok(json::Object{{"providers", std::move(providers)}});
+    });
+
+    routes.Post("/user/set_llm_setting", {Right::Write, Body::JsonWithCause},
+                [this](const Caller& caller, const ProviderSettings& request) {
+                    std::vector<ai::LLMProvider> rows;
+                    for (const auto& [provider, setting] : request.providers)
+                        rows.push_back({.provider = provider,
+                                        .defaultModel = setting.defaultModel,
+                                        .visionModel = setting.visionModel,
+                                        .fastModel = setting.fastModel,
+                                        .maxOutputTokens = setting.maxOutputTokens});
+                    settings_.ModifyLLMSetting(caller.project, rows);
+                    return Ok();
+                });
+
+    // It calls an address that the request names, which readers of a project can't make the server do.
+    routes.Post("/rag/model_list", Right::Write, [this](const Caller& caller, const ModelListRequest& request) {
+        json::Value list;
+        if (request.llm != "kimi" && request.llm != "openrouter") {
+            try {
+                list = json::ToValue(lists_.ListLocalModels(request.serverUrl));
+            } catch (const base::Error& error) {
+                base::log::Warning("the models of Ollama can't be listed: {}", error.what());
+            }
+            return Ok(json::Object{{"list", std::move(list)}});
+        }
+        return WithErrorMessage([&] {
+            const std::string key =
+                credentials_.Need<accounts::LLMApiKey>(caller.project, "llm-apikey", request.credId, "model list")
+                    .apiKey;
+            std::vector<std::string> ids;
+            if (request.llm == "kimi") ids = lists_.ListKimiModels(key);
+            else
+                for (const ai::OpenRouterModel& model : lists_.GetOpenRouterModels(key)) ids.push_back(model.id);
+            return Ok(json::Object{{"list", json::ToValue(ids)}});
+        });
+    });
+}
+
+}  // namespace api

@@ -1,0 +1,29 @@
+#pragma once
+
+namespace accounts {
+class Credentials;
+}
+namespace ai {
+class LLMSettings;
+class ModelLists;
+}  // namespace ai
+
+namespace api {
+
+class Routes;
+
+// Which language models a project uses, and which ones its providers offer.
+class ModelApi {
+public:
+    ModelApi(accounts::Credentials& credentials, ai::LLMSettings& settings, ai::ModelLists& lists)
+        : credentials_(credentials), settings_(settings), lists_(lists) {}
+
+    void Register(Routes& routes);
+
+private:
+    accounts::Credentials& credentials_;
+    ai::LLMSettings& settings_;
+    ai::ModelLists& lists_;
+};
+
+}  // namespace api
