@@ -11,51 +11,14 @@
 #include <vector>
 
 #include "base/log/log.h"
-#include "server/tests/test_services.h"
+#include "three_nodes.h"
 
 namespace {
 
 using Clock = std::chrono::steady_clock;
 
-workflows::WorkflowData Document(std::string_view engine) {
-    workflows::WorkflowData document{.name = "bench", .engine = std::string(engine)};
-    document.apps = {{.instId = "start",
-                      .name = "start",
-                      .template_ = "sync-api",
-                      .positions = {0, 0},
-                      .connections = {"check"},
-                      .parameters = {{"module", "m"}, {"function", "f"}, {"method", "POST"}}},
-                     {.instId = "check",
-                      .name = "check",
-                      .template_ = "IF",
-                      .positions = {0, 0},
-                      .connections = {"out"},
-                      .parameters = {{"condition_list", json::Array{{{"type", "Number"},
-                                                                     {"value1", "{{start.output.0.amount}}"},
-                                                                     {"operation", "gt"},
-                                                                     {"value2", "10"}}}},
-                                     {"relation", "and"},
-                                     {"true", "out"},
-                                     {"false", ""}}},
-                     {.instId = "out",
-                      .name = "out",
-                      .template_ = "workflow-output",
-                      .positions = {0, 0},
-                      .parameters = {{"workflow_output", "{\"hello\": \"{{start.output.0.name}}\"}"}}}};
-    return document;
-}
-
 void Measure(server::TestServices& services, std::string_view engine, unsigned callers, std::chrono::seconds duration) {
-    auto row = workflows::MakeWorkflow("p", "u", Document(engine), services.types);
-    const std::string digest = services.workflows.Store(std::move(row), "", "u").md5;
-    const runs::Execution wanted{.name = "bench",
-                                 .mode = "trigger",
-                                 .project = "p",
-                                 .user = "u",
-                                 .triggerData = R"({"name": "Ada", "amount": 12})",
-                                 .triggerApp = "sync-api",
-                                 .engine = std::string(engine),
-                                 .apps = "md5#" + digest};
+    const runs::Execution wanted = bench::ThreeNodes(services, engine);
     std::atomic<long> ended = 0;
     std::atomic<long> wrong = 0;
     const auto until = Clock::now() + duration;
@@ -66,7 +29,7 @@ void Measure(server::TestServices& services, std::string_view engine, unsigned c
                 std::binary_semaphore answered(0);
                 while (Clock::now() < until) {
                     services.runs.Call(wanted, [&](const runs::Result& run) {
-                        if (run.output != R"({"hello": "Ada"})") ++wrong;
+                        if (run.output != bench::kOutput) ++wrong;
                         ++ended;
                         answered.release();
                     });
