@@ -65,8 +65,8 @@ bool IsIn(const Address& address, std::string_view range) {
            (rest == 8 || address[whole] >> rest == (*start)[whole] >> rest);
 }
 
-bool IsTrusted(const Address& address, const std::vector<std::string>& proxies) {
-    return std::any_of(proxies.begin(), proxies.end(), [&](const std::string& range) { return IsIn(address, range); });
+bool IsIn(const Address& address, const std::vector<std::string>& ranges) {
+    return std::any_of(ranges.begin(), ranges.end(), [&](const std::string& range) { return IsIn(address, range); });
 }
 
 std::vector<Address> OwnAddresses() {
@@ -95,7 +95,7 @@ std::optional<Address> LastUntrusted(std::string_view list, const std::vector<st
         const std::size_t comma = list.rfind(',');
         const bool is_first = comma == std::string_view::npos;
         const auto named = Parse(is_first ? list : list.substr(comma + 1));
-        if (!named || is_first || !IsTrusted(*named, proxies)) return named;
+        if (!named || is_first || !IsIn(*named, proxies)) return named;
         list = list.substr(0, comma);
     }
 }
@@ -120,6 +120,15 @@ bool IsOwnAddress(std::string_view text) {
     return IsIn(*address, "127.0.0.0/8") || std::find(own.begin(), own.end(), *address) != own.end();
 }
 
+bool IsInnerAddress(std::string_view text) {
+    static const std::vector<std::string> ranges{"0.0.0.0/8",     "10.0.0.0/8",     "127.0.0.0/8", "169.254.0.0/16",
+                                                 "172.16.0.0/12", "192.168.0.0/16", "9.0.0.0/8",   "11.0.0.0/8",
+                                                 "21.0.0.0/8",    "30.0.0.0/8",     "::",          "::1",
+                                                 "fc00::/7",      "fe80::/10"};
+    const auto address = Parse(text);
+    return address && IsIn(*address, ranges);
+}
+
 std::uint32_t Ip2Long(std::string_view address) {
     const auto parsed = ParseBare(address);
     if (!parsed || !IsIpV4(*parsed)) return 0;
@@ -137,13 +146,13 @@ std::string ClientAddress(std::string_view peer, const std::vector<std::string>&
                           std::string_view x_forwarded_for, std::string_view x_real_ip) {
     const auto own = Parse(peer);
     if (!own) return std::string(peer);
-    if (!IsTrusted(*own, trusted_proxies)) return Text(*own);
+    if (!IsIn(*own, trusted_proxies)) return Text(*own);
 
     const auto real = Parse(x_real_ip);
     if (Trim(x_forwarded_for).empty()) return Text(real.value_or(*own));
     const auto forwarded = LastUntrusted(x_forwarded_for, trusted_proxies);
     // In a chain of proxies, X-Real-Ip may name the proxy before the last.
-    if (real && real != forwarded && !IsTrusted(*real, trusted_proxies)) return "unknown";
+    if (real && real != forwarded && !IsIn(*real, trusted_proxies)) return "unknown";
     return Text(forwarded.value_or(*own));
 }
 

@@ -14,6 +14,9 @@ std::string GetLocalIpV4();
 // Whether it is an address of this machine, with or without a port.
 bool IsOwnAddress(std::string_view address);
 
+// Whether it leads to this machine or to an inner network, rather than to the public internet.
+bool IsInnerAddress(std::string_view address);
+
 // The four bytes of an IPv4 address as one number; 0 for anything else.
 std::uint32_t Ip2Long(std::string_view address);
 

@@ -70,4 +70,14 @@ TEST(Addresses, OnlyTrustedPeersNameTheClient) {
             << one.peer << " | " << one.forwarded << " | " << one.real;
 }
 
+TEST(Addresses, KnowInnerNetworks) {
+    for (const char* inner :
+         {"127.0.0.1", "0.0.0.0", "10.255.0.1", "172.16.0.1", "172.31.255.255", "192.168.1.1", "169.254.1.1", "9.1.1.1",
+          "30.0.0.1", "::", "::1", "::ffff:10.0.0.1", "fd12::1", "fe80::1%eth0"})
+        EXPECT_TRUE(base::IsInnerAddress(inner)) << inner;
+    for (const char* outer :
+         {"1.1.1.1", "172.15.255.255", "172.32.0.1", "192.169.0.1", "8.8.8.8", "2001:db8::1", "::2", ""})
+        EXPECT_FALSE(base::IsInnerAddress(outer)) << outer;
+}
+
 }  // namespace

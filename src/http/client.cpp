@@ -1,12 +1,16 @@
 #include "http/client.h"
 
+#include <arpa/inet.h>
 #include <curl/curl.h>
 #include <fmt/format.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <mutex>
 #include <vector>
 
+#include "base/addresses.h"
 #include "base/error.h"
 #include "base/reason.h"
 #include "base/values.h"
@@ -76,6 +80,15 @@ void CheckHeaders(const Outgoing& request) {
     }
 }
 
+std::string TextOf(const sockaddr& address) {
+    const void* const bytes = address.sa_family == AF_INET6
+                                  ? static_cast<const void*>(&reinterpret_cast<const sockaddr_in6&>(address).sin6_addr)
+                                  : &reinterpret_cast<const sockaddr_in&>(address).sin_addr;
+    char text[INET6_ADDRSTRLEN] = "";
+    ::inet_ntop(address.sa_family, bytes, text, sizeof text);
+    return text;
+}
+
 // One connection with what it needs. It is driven by the thread that uses it.
 struct Line {
     Line() : multi(curl_multi_init()), easy(curl_easy_init()) {
@@ -113,6 +126,13 @@ struct Transfer {
     Clock::time_point lastByte = Clock::now();  // in either direction
     curl_off_t sentBytes = 0;
 
+    // Sees the address itself, so no name can lead elsewhere after it was checked.
+    static curl_socket_t Open(void* target, curlsocktype, curl_sockaddr* to) {
+        auto& transfer = *static_cast<Transfer*>(target);
+        if (base::IsInnerAddress(TextOf(to->addr))) transfer.refusal = kInnerAddress;
+        if (!transfer.refusal.empty()) return CURL_SOCKET_BAD;
+        return ::socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
+    }
     static int BeforeSending(void* target, char*, char*, int, int) {
         return static_cast<Transfer*>(target)->MaySend() ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
     }
@@ -358,6 +378,12 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
     curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, Transfer::TakeBody);
     curl_easy_setopt(easy, CURLOPT_WRITEDATA, &transfer);
 
+    if (request.publicOnly) {
+        curl_easy_setopt(easy, CURLOPT_OPENSOCKETFUNCTION, Transfer::Open);
+        curl_easy_setopt(easy, CURLOPT_OPENSOCKETDATA, &transfer);
+        curl_easy_setopt(easy, CURLOPT_PROXY, "");
+    }
+
     curl_multi_add_handle(line.multi, easy);
     CURLcode result = CURLE_ABORTED_BY_CALLBACK;
     {
@@ -414,7 +440,8 @@ Response Client::Send(const Outgoing& first) {
     Outgoing request = first;
     const auto end = Clock::now() + first.timeLimit;
     Url url = ParseUrl(request.url);
-    auto line = state_->Take(OriginOf(url));
+    // Those that others have opened may lead anywhere.
+    auto line = state_->Take((first.publicOnly ? "public " : "") + OriginOf(url));
     for (int redirects = 0;; ++redirects) {
         const std::string server = OriginOf(url);
         std::string location;
@@ -426,13 +453,15 @@ Response Client::Send(const Outgoing& first) {
                 state_->Return(std::move(line));
                 return response;
             }
-            if (redirects == first.redirects) base::ThrowInternal(fmt::format("stopped after {} redirects", redirects));
+            if (redirects == first.redirects)
+                base::ThrowInternal(fmt::format("too many redirects: stopped after {} redirects", redirects));
             Url next = ParseUrl(location);
             Follow(request, response.status, MayKnowSecrets(url, next));
             url = std::move(next);
         } catch (const CallersFailure& failure) {
             std::rethrow_exception(failure.error);
         } catch (const base::Error& error) {
+            if (error.what() == kInnerAddress) throw;
             base::ThrowInternal(fmt::format("{} {}: {}", request.method, server, error.what()), base::ReasonOf(error));
         }
     }

@@ -24,6 +24,9 @@ struct Access {
     std::string key;
 };
 
+// The failure of a request that may reach public addresses only.
+inline constexpr std::string_view kInnerAddress = "access to internal network is denied";
+
 // One request to another server, with limits that a hostile one can't exceed.
 struct Outgoing {
     std::string method = "GET";
@@ -33,7 +36,10 @@ struct Outgoing {
     std::chrono::milliseconds timeLimit{30'000};  // for everything together: connecting, redirects, the answer's body
     std::size_t sizeLimit = kMaxAnswerBytes;      // of the response body, decompressed
     int redirects = 10;                           // the maximum that is followed; one more is a failure
-    std::stop_token stop;                         // cancels the request at once
+    // Refuses this machine and inner networks, also where a name or a redirect leads there. No proxy is used, which
+    // could lead there, too.
+    bool publicOnly = false;
+    std::stop_token stop;  // cancels the request at once
     Access access;
     // The longest silence before the first byte of the answer, and then between two pieces of it; 0: no such limit.
     std::chrono::milliseconds firstByteLimit{0};

@@ -74,6 +74,16 @@ std::string_view Request::Cookie(std::string_view name) const {
     return {};
 }
 
+std::string CanonicalName(std::string name) {
+    bool starts = true;
+    for (char& c : name) {
+        if (starts && c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
+        else if (!starts && c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+        starts = c == '-';
+    }
+    return name;
+}
+
 std::optional<std::string> DecodePercent(std::string_view text, bool plus_is_space) {
     std::string decoded;
     decoded.reserve(text.size());

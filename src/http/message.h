@@ -67,6 +67,9 @@ struct Response {
     std::shared_ptr<const FileBody> file;
 };
 
+// Servers and people write the names of headers as they like: "content-type" becomes "Content-Type".
+std::string CanonicalName(std::string name);
+
 // nullopt for a broken escape or a zero byte.
 std::optional<std::string> DecodePercent(std::string_view text, bool plus_is_space = false);
 // Escapes everything but unreserved characters, for one path segment or query component.

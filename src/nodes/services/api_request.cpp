@@ -130,7 +130,7 @@ private:
 
     static json::Value Output(const http::Response& response) {
         std::map<std::string, std::vector<std::string>> headers;
-        for (const auto& [name, value] : response.headers.Fields()) headers[Canonical(name)].push_back(value);
+        for (const auto& [name, value] : response.headers.Fields()) headers[http::CanonicalName(name)].push_back(value);
         std::int64_t length = -1;
         const std::string_view declared = response.headers.Get("Content-Length");
         std::from_chars(declared.data(), declared.data() + declared.size(), length);
@@ -138,17 +138,6 @@ private:
                 {"content_length", length},
                 {"header", json::ToValue(headers)},
                 {"body", Body(response.body)}};
-    }
-
-    // Servers write the names as they like: "content-type" becomes "Content-Type".
-    static std::string Canonical(std::string name) {
-        bool starts = true;
-        for (char& c : name) {
-            if (starts && c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
-            else if (!starts && c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
-            starts = c == '-';
-        }
-        return name;
     }
 
     // A non-empty object or list is parsed; everything else stays a string.
