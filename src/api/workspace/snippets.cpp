@@ -224,20 +224,8 @@ void SnippetApi::Register(Routes& routes) {
 
     routes.Post("/snippet/debug", Right::Write, [this](const Caller& caller, const Trial& request, const Reply& reply) {
         if (settings_.isCloudQuenriftHost) throw base::Error(kInvalidParams, "Not support");
-        if (++trials_ > kMaxTrials) {
-            --trials_;
-            throw base::Error(base::codes::kTooManyRequest);
-        }
-        // The response begins at once, because only a stream notices that the client has disconnected.
-        http::Response head;
-        head.headers.Add("Content-Type", "application/json; charset=utf-8");
-        const std::shared_ptr<http::Stream> stream = reply.Begin(std::move(head));
-        std::stop_source gone;
-        stream->WhenGone([gone]() mutable { gone.request_stop(); });
-        trial_workers_.Post([this, stream, project = caller.project, request, stop = gone.get_token()] {
-            const TrialResult result = TryOut(scripts_, project, request, stop);
-            --trials_;
-            stream->Write(SuccessBody(json::ToValue(result)));
+        trials_.Run(reply, [this, project = caller.project, request](const std::stop_token& stop) {
+            return SuccessBody(json::ToValue(TryOut(scripts_, project, request, stop)));
         });
     });
 }

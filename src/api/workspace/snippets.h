@@ -1,8 +1,6 @@
 #pragma once
 
-#include <atomic>
-
-#include "base/workers.h"
+#include "api/frame/trials.h"
 
 namespace accounts {
 class Usage;
@@ -40,16 +38,13 @@ public:
     void Register(Routes& routes);
 
 private:
-    static constexpr int kMaxTrials = 16;  // at once; further ones are refused
-
     const config::CmdFlag& settings_;
     workspace::Snippets& snippets_;
     workspace::SnippetUses& uses_;
     workflows::Workflows& workflows_;
     accounts::Usage& usage_;
     scripts::Runner& scripts_;
-    std::atomic<int> trials_ = 0;
-    base::Workers trial_workers_{"snippet", kMaxTrials};
+    Trials trials_;
 };
 
 }  // namespace api

@@ -1,0 +1,26 @@
+#include "api/frame/trials.h"
+
+#include "api/frame/reply.h"
+#include "base/error.h"
+
+namespace api {
+
+void Trials::Run(const Reply& reply, std::function<std::string(const std::stop_token&)> run) {
+    if (++running_ > kMax) {
+        --running_;
+        throw base::Error(base::codes::kTooManyRequest);
+    }
+    // The response begins at once, because only a stream notices that the client has disconnected.
+    http::Response head;
+    head.headers.Add("Content-Type", "application/json; charset=utf-8");
+    const std::shared_ptr<http::Stream> stream = reply.Begin(std::move(head));
+    std::stop_source gone;
+    stream->WhenGone([gone]() mutable { gone.request_stop(); });
+    workers_.Post([this, stream, run = std::move(run), stop = gone.get_token()] {
+        const std::string body = run(stop);
+        --running_;
+        stream->Write(body);
+    });
+}
+
+}  // namespace api
