@@ -10,7 +10,6 @@
 #include "base/files/paths.h"
 #include "base/log/log.h"
 #include "base/reason.h"
-#include "base/utf8.h"
 #include "scripts/containers/containers.h"
 #include "scripts/interpreters/lua.h"
 #include "scripts/sandbox/hidden_params.h"
@@ -25,8 +24,6 @@ using Clock = std::chrono::steady_clock;
 
 constexpr auto kConditionLimit = 60s;
 constexpr auto kShutdownGrace = 2s;
-// A failure's text is stored several times, logged, and shown in lists.
-constexpr std::size_t kMaxErrorText = std::size_t(16) << 10;
 
 struct Tool {
     std::vector<std::string> command;
@@ -81,14 +78,7 @@ const char* ImageOf(Language language) {
     return nullptr;
 }
 
-// A long text keeps both ends: a compiler's most useful output comes first, a script's last.
-[[noreturn]] void Fail(std::string_view text) {
-    if (text.size() <= kMaxErrorText) throw base::Error(base::codes::kInternal, base::ToUtf8(text));
-    constexpr std::size_t kHalf = kMaxErrorText / 2;
-    throw base::Error(base::codes::kInternal,
-                      base::ToUtf8(fmt::format("{}\n[{} bytes left out]\n{}", text.substr(0, kHalf),
-                                               text.size() - kMaxErrorText, text.substr(text.size() - kHalf))));
-}
+[[noreturn]] void Fail(std::string_view text) { throw base::Error(base::codes::kInternal, ErrorText(text)); }
 
 [[noreturn]] void FailAsTooSlow(std::string_view text) {
     base::ThrowInternal(std::string(text), base::Because("too_slow"));

@@ -20,6 +20,9 @@
 namespace scripts {
 
 class Containers;
+struct CustomCode;
+struct CustomResult;
+struct Interpreter;
 
 enum class Language {
     Python,
@@ -71,6 +74,11 @@ public:
     // `started` learns its process and the name of the file with its code.
     using Started = std::function<void(pid_t process, const std::string& file)>;
     Output RunDaemon(const Script& script, const std::stop_token& stop, const Started& started);
+    // Runs the code of a custom node (scripts/custom_code.h) here, whatever `EnableDocker` says. Blocks until it has
+    // ended.
+    CustomResult RunCustom(const CustomCode& code, const std::stop_token& stop);
+    // The same as FindInterpreter, with the version.
+    Interpreter CheckInterpreter(const std::string& lang);
     // Whether an expression in Lua is true. It has no access to files or programs.
     bool Holds(const std::string& expression, const std::stop_token& stop);
 

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "base/error.h"
+#include "scripts/interpreters/custom_runtime.h"
 
 namespace scripts {
 
@@ -38,6 +39,7 @@ struct JavaScript::Engine {
     USE(JSEvaluateScript);
     USE(JSObjectCallAsFunction);
     USE(JSObjectGetProperty);
+    USE(JSObjectMakeFunctionWithCallback);
     USE(JSStringCreateWithUTF8CString);
     USE(JSStringGetMaximumUTF8CStringSize);
     USE(JSStringGetUTF8CString);
@@ -46,12 +48,63 @@ struct JavaScript::Engine {
     USE(JSValueGetType);
     USE(JSValueMakeFromJSONString);
     USE(JSValueMakeNull);
+    USE(JSValueMakeString);
     USE(JSValueToBoolean);
     USE(JSValueToObject);
     USE(JSValueToStringCopy);
 #undef USE
     const JSContextGroupRef group = JSContextGroupCreate();
     JSGlobalContextRef context = JSGlobalContextCreateInGroup(group, nullptr);
+
+    // These work in the current context, and throw Error for whatever the script throws.
+    std::string Take(JSStringRef string) const {
+        if (!string) return {};
+        std::string text(JSStringGetMaximumUTF8CStringSize(string), '\0');
+        const std::size_t size = JSStringGetUTF8CString(string, text.data(), text.size());
+        text.resize(size > 0 ? size - 1 : 0);
+        JSStringRelease(string);
+        return text;
+    }
+    void Check(JSValueRef exception) const {
+        if (!exception) return;
+        const std::string text = Take(JSValueToStringCopy(context, exception, nullptr));
+        throw base::Error(base::codes::kInternal, text.empty() ? "the script failed" : text);
+    }
+    // `name` is how the engine's stacks name the code.
+    JSValueRef Evaluate(const char* code, const char* name, JSValueRef& exception) const {
+        const JSStringRef script = JSStringCreateWithUTF8CString(code);
+        const JSStringRef source = name ? JSStringCreateWithUTF8CString(name) : nullptr;
+        const JSValueRef value = JSEvaluateScript(context, script, nullptr, source, 1, &exception);
+        if (source) JSStringRelease(source);
+        JSStringRelease(script);
+        return value;
+    }
+    JSValueRef Evaluate(const char* code) const {
+        JSValueRef exception = nullptr;
+        const JSValueRef value = Evaluate(code, nullptr, exception);
+        Check(exception);
+        return value;
+    }
+    JSObjectRef Object(JSValueRef value) const { return JSValueToObject(context, value, nullptr); }
+    JSValueRef Member(JSObjectRef object, const char* name) const {
+        const JSStringRef key = JSStringCreateWithUTF8CString(name);
+        const JSValueRef value = JSObjectGetProperty(context, object, key, nullptr);
+        JSStringRelease(key);
+        return value;
+    }
+    JSValueRef Call(JSObjectRef function, std::initializer_list<JSValueRef> arguments) const {
+        JSValueRef exception = nullptr;
+        const JSValueRef value =
+            JSObjectCallAsFunction(context, function, nullptr, arguments.size(), arguments.begin(), &exception);
+        Check(exception);
+        return value;
+    }
+    JSValueRef FromJson(const json::Object& object) const {
+        const JSStringRef text = JSStringCreateWithUTF8CString(json::Text(object).c_str());
+        const JSValueRef value = JSValueMakeFromJSONString(context, text);
+        JSStringRelease(text);
+        return value;
+    }
 };
 
 namespace {
@@ -91,62 +144,27 @@ void JavaScript::Renew() {
 }
 
 Returned JavaScript::Run(const Job& job) {
-    const Engine& js = *engine_;
-    const JSGlobalContextRef context = js.context;
-
-    const auto take = [&](JSStringRef string) {
-        if (!string) return std::string();
-        std::string text(js.JSStringGetMaximumUTF8CStringSize(string), '\0');
-        const std::size_t size = js.JSStringGetUTF8CString(string, text.data(), text.size());
-        text.resize(size > 0 ? size - 1 : 0);
-        js.JSStringRelease(string);
-        return text;
-    };
-    const auto check = [&](JSValueRef exception) {
-        if (!exception) return;
-        const std::string text = take(js.JSValueToStringCopy(context, exception, nullptr));
-        throw base::Error(base::codes::kInternal, text.empty() ? "the script failed" : text);
-    };
-    const auto evaluate = [&](const char* code) {
-        const JSStringRef script = js.JSStringCreateWithUTF8CString(code);
-        JSValueRef exception = nullptr;
-        const JSValueRef value = js.JSEvaluateScript(context, script, nullptr, nullptr, 1, &exception);
-        js.JSStringRelease(script);
-        check(exception);
-        return value;
-    };
-    const auto member = [&](JSObjectRef object, const char* name) {
-        const JSStringRef key = js.JSStringCreateWithUTF8CString(name);
-        const JSValueRef value = js.JSObjectGetProperty(context, object, key, nullptr);
-        js.JSStringRelease(key);
-        return value;
-    };
-    const auto object = [&](JSValueRef value) { return js.JSValueToObject(context, value, nullptr); };
-
     Returned returned;
     bool seeks_handler = false;
     try {
+        if (job.isCustom) return RunCustom(job);
+        const Engine& js = *engine_;
         // Evaluated first, before the script can change the built-ins that it uses.
-        const JSObjectRef call = object(evaluate(kCall));
-        evaluate(job.code.c_str());
+        const JSObjectRef call = js.Object(js.Evaluate(kCall));
+        js.Evaluate(job.code.c_str());
         // Not a member of the global object when it was declared with const or let.
         seeks_handler = true;
-        const JSValueRef handler = evaluate("main_handler");
+        const JSValueRef handler = js.Evaluate("main_handler");
         seeks_handler = false;
-        const JSStringRef parameters = js.JSStringCreateWithUTF8CString(json::Text(job.parameters).c_str());
-        const JSValueRef arguments[] = {handler, js.JSValueMakeFromJSONString(context, parameters)};
-        js.JSStringRelease(parameters);
-        JSValueRef exception = nullptr;
-        const JSValueRef called = js.JSObjectCallAsFunction(context, call, nullptr, 2, arguments, &exception);
-        check(exception);
-        const JSObjectRef result = object(called);
-        if (!js.JSValueToBoolean(context, member(result, "settled")))
+        const JSObjectRef result = js.Object(js.Call(call, {handler, js.FromJson(job.parameters)}));
+        if (!js.JSValueToBoolean(js.context, js.Member(result, "settled")))
             throw base::Error(base::codes::kInternal, "main_handler returned a promise that nothing settles");
-        const JSValueRef value = member(result, "value");
-        if (js.JSValueToBoolean(context, member(result, "failed"))) check(value);
-        returned.mayHoldJson = js.JSValueGetType(context, value) == kJSTypeString;
-        std::string text = take(js.JSValueCreateJSONString(context, value, 0, &exception));
-        check(exception);
+        const JSValueRef value = js.Member(result, "value");
+        if (js.JSValueToBoolean(js.context, js.Member(result, "failed"))) js.Check(value);
+        returned.mayHoldJson = js.JSValueGetType(js.context, value) == kJSTypeString;
+        JSValueRef exception = nullptr;
+        std::string text = js.Take(js.JSValueCreateJSONString(js.context, value, 0, &exception));
+        js.Check(exception);
         // A function has no JSON form, and neither has undefined.
         if (!text.empty()) returned.value = json::Parse(WithoutLoneSurrogates(std::move(text)));
     } catch (const base::Error& error) {
@@ -155,6 +173,32 @@ Returned JavaScript::Run(const Job& job) {
         returned.lacksHandler = seeks_handler;
     }
     return returned;
+}
+
+Returned JavaScript::RunCustom(const Job& job) {
+    const Engine& js = *engine_;
+    // A callback gets no data of its own.
+    static const Engine* engine = nullptr;
+    engine = &js;
+    const auto call_host = [](JSContextRef context, JSObjectRef, JSObjectRef, std::size_t, const JSValueRef arguments[],
+                              JSValueRef* exception) {
+        const std::string request = engine->Take(engine->JSValueToStringCopy(context, arguments[0], exception));
+        const JSStringRef answer =
+            engine->JSStringCreateWithUTF8CString(CallHost(WithoutLoneSurrogates(request)).c_str());
+        const JSValueRef value = engine->JSValueMakeString(context, answer);
+        engine->JSStringRelease(answer);
+        return value;
+    };
+    const JSObjectRef host = js.JSObjectMakeFunctionWithCallback(js.context, nullptr, call_host);
+    const JSObjectRef runtime =
+        js.Object(js.Call(js.Object(js.Evaluate(kCustomRuntime)), {host, js.FromJson(job.parameters)}));
+    JSValueRef exception = nullptr;
+    js.Evaluate(job.code.c_str(), "script", exception);
+    if (exception) js.Call(js.Object(js.Member(runtime, "fail")), {exception});
+    else js.Call(js.Object(js.Member(runtime, "run")), {});
+    const JSValueRef report = js.Call(js.Object(js.Member(runtime, "report")), {});
+    return json::To<Returned>(
+        json::Parse(WithoutLoneSurrogates(js.Take(js.JSValueToStringCopy(js.context, report, nullptr)))));
 }
 
 }  // namespace scripts

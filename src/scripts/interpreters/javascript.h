@@ -19,6 +19,8 @@ public:
     void Renew();
 
 private:
+    Returned RunCustom(const Job& job);
+
     struct Engine;
     std::unique_ptr<Engine> engine_;
 };

@@ -11,6 +11,7 @@
 #include <cstring>
 
 #include "base/error.h"
+#include "base/utf8.h"
 #include "base/values.h"
 #include "config/settings.h"
 #include "scripts/interpreters/interpreter.h"
@@ -102,6 +103,15 @@ const std::string kTooMuchOutput = fmt::format("the script has printed more than
 std::string Ended::Failure() const {
     if (WIFSIGNALED(status)) return "signal: " + base::Lower(::strsignal(WTERMSIG(status)));
     return fmt::format("exit status {}", WEXITSTATUS(status));
+}
+
+std::string ErrorText(std::string_view text) {
+    // It is stored several times, logged, and shown in lists.
+    constexpr std::size_t kMaxErrorText = std::size_t(16) << 10;
+    constexpr std::size_t kHalf = kMaxErrorText / 2;
+    if (text.size() <= kMaxErrorText) return base::ToUtf8(text);
+    return base::ToUtf8(fmt::format("{}\n[{} bytes left out]\n{}", text.substr(0, kHalf), text.size() - kMaxErrorText,
+                                    text.substr(text.size() - kHalf)));
 }
 
 Processes::Processes(std::int64_t max_memory, const std::filesystem::path& folder)

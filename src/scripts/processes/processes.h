@@ -9,6 +9,7 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <string_view>
 
 #include "base/workers.h"
 #include "http/client.h"
@@ -37,6 +38,10 @@ struct Ended {
 
 // What a script is told that has printed more than Processes::kMaxOutput.
 extern const std::string kTooMuchOutput;
+
+// A script's error text as it is kept. Of a long one both ends: a compiler's most useful output comes first, a script's
+// last.
+std::string ErrorText(std::string_view text);
 
 // Runs programs that users wrote or chose, within limits that they can't escape.
 class Processes {
