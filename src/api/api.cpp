@@ -23,6 +23,7 @@
 #include "api/runs/history.h"
 #include "api/runs/webhook.h"
 #include "api/system/system.h"
+#include "api/workflows/custom_apps.h"
 #include "api/workflows/daemons.h"
 #include "api/workflows/mcp.h"
 #include "api/workflows/published.h"
@@ -82,6 +83,7 @@ struct Api::State {
         workflows.Register(routes);
         workflowLists.Register(routes);
         workflowVersions.Register(routes);
+        customApps.Register(routes);
         daemons.Register(routes);
         templates.Register(routes);
         variables.Register(routes);
@@ -118,14 +120,23 @@ struct Api::State {
     ProjectApi projects{services.settings, services.accounts.projects, *services.state.cache};
     PublishedApi published{services.settings, services.workflows.types, services.workflows.triggerTokens,
                            services.runs.live};
-    WorkflowApi workflows{
-        services.settings,        services.catalogues,           services.accounts,  services.workflows.types,
-        services.workflows.store, services.workflows.saver,      services.runs.live, published,
-        services.workspace.forms, services.workspace.deployments};
+    WorkflowApi workflows{services.settings,
+                          services.catalogues,
+                          services.accounts,
+                          services.workflows.types,
+                          services.workflows.customApps,
+                          services.workflows.store,
+                          services.workflows.saver,
+                          services.runs.live,
+                          published,
+                          services.workspace.forms,
+                          services.workspace.deployments};
     WorkflowListsApi workflowLists{services.settings,        services.databases,       services.accounts,
                                    services.workflows.types, services.workflows.store, services.workflows.publishedApis,
                                    services.runs.archive,    services.workspace.forms};
     WorkflowVersionsApi workflowVersions{services.workflows.types, services.workflows.store, services.workflows.saver};
+    CustomAppApi customApps{services.settings, services.workflows.types, services.workflows.customApps,
+                            services.scripts.runner};
     DaemonApi daemons{services.settings, services.databases, services.accounts.projects, services.workflows.saver};
     TemplateApi templates{services.settings, services.catalogues, services.workflows};
     VariableApi variables{services.accounts.envVars, services.runs.localVariables, services.workflows.store};

@@ -34,7 +34,7 @@ const workflows::Definition::Node& NodeOf(runs::Run& run, std::size_t number) {
 }
 
 bool NeedsWorker(const workflows::Definition::Node& node) {
-    return node.type && (!node.type->effect.empty() || !node.type->pool.empty()) && !node.app->isIgnore;
+    return (!node.type->effect.empty() || !node.type->pool.empty()) && !node.app->isIgnore;
 }
 
 // When an instance whose step has ended runs again by itself, if it waits at all. The caller has locked the run.
@@ -60,7 +60,6 @@ base::Reason ReasonOf(const Outcome& failure) {
 // What a node did with a whole file shows in the file. The caller has locked the run.
 void ShortenLargeSettings(const workflows::Definition::Node& node, runs::Instance& instance) {
     constexpr std::size_t kKept = 30;
-    if (!node.type) return;
     for (const workflows::NodeSetting& setting : node.type->settings) {
         if (!setting.large) continue;
         const json::Object& parameters = instance.parameters ? *instance.parameters : node.parameters;
@@ -103,8 +102,7 @@ void StandardEngine::Post(const runs::RunPtr& run, std::size_t instance) {
 }
 
 bool StandardEngine::NeedsSlot(const workflows::Definition& definition) const {
-    return std::ranges::any_of(definition.Nodes(),
-                               [](const auto& node) { return node.type && Pools::TakesSlot(*node.type); });
+    return std::ranges::any_of(definition.Nodes(), [](const auto& node) { return Pools::TakesSlot(*node.type); });
 }
 
 void StandardEngine::Cancelled(storage::Connection& connection, const runs::Cancellation& cancellation) {
@@ -242,8 +240,7 @@ std::optional<Outcome> StandardEngine::Execute(runs::Run& run, std::size_t numbe
         has_begun = true;
         return node->Run();
     } catch (const storage::Unavailable& outage) {
-        const workflows::NodeType* type = NodeOf(run, number).type;
-        const bool may_have_acted = has_begun && type && type->effect == "outside";
+        const bool may_have_acted = has_begun && NodeOf(run, number).type->effect == "outside";
         if (!run.IsFast() && !may_have_acted) return std::nullopt;
         runs::WorkflowError(run.Uid(), "{}: {}", outage.what(), outage.Cause());
         failure.error = outage.what();

@@ -15,8 +15,9 @@ void CheckAppComm(const workflows::AppData& app) {
 std::unique_ptr<BaseApp> Factory::NewApp(const NodeSetup& setup) const {
     const auto& node = setup.run.NodeOf(setup.instance);
     CheckAppComm(*node.app);
-    if (is_hosted_ && node.type && !node.type->hosted) base::ThrowInvalid("Invalid template:" + node.app->template_);
-    const auto kind = kinds_.find(node.app->template_);
+    if (is_hosted_ && !node.type->hosted) base::ThrowInvalid("Invalid template:" + node.app->template_);
+    auto kind = kinds_.find(node.app->template_);
+    if (kind == kinds_.end()) kind = kinds_.find(node.type->key);
     if (kind == kinds_.end()) base::ThrowInvalid("invalid app template:" + node.app->template_);
     return kind->second.make(setup);
 }

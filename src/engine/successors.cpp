@@ -30,10 +30,10 @@ bool RunsAgain(runs::Run& run, const runs::Instance& instance, accounts::EnvVars
 // The nodes that the outcome leads to, `kUnknown` for an id that names none.
 std::vector<int> Next(const runs::Run& run, const Definition::Node& node, const Outcome& outcome) {
     if (outcome.successor) return {*outcome.successor};
-    if (node.type && node.type->choosesSuccessor) return {};
+    if (node.type->choosesSuccessor) return {};
     std::optional<std::string> outlet = outcome.outlet;
     // A node that was skipped or whose failure is ignored has not chosen: its last outlet is for everything else.
-    if (!outlet && node.type && !node.type->outlets.empty()) outlet = node.type->outlets.back();
+    if (!outlet && !node.type->outlets.empty()) outlet = node.type->outlets.back();
     if (!outlet) return node.next;
     const std::string inst_id = Settings(node.app->parameters).Text(*outlet);
     if (inst_id.empty()) return {};

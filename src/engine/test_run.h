@@ -20,9 +20,8 @@ protected:
     void Begin(std::string_view apps) {
         workflows::WorkflowData document;
         json::Read(json::Parse(apps), document.apps);
-        run_ = std::make_unique<runs::Run>(
-            runs::Execution{.uid = "42", .project = "p"},
-            std::make_shared<const workflows::Definition>(std::move(document), workflows::NodeTypes({})));
+        run_ = std::make_unique<runs::Run>(runs::Execution{.uid = "42", .project = "p"},
+                                           std::make_shared<const workflows::Definition>(std::move(document), types_));
     }
     runs::Instance& Ran(std::string_view node, int index, std::string_view output = {}) {
         const int place = run_->Definition().Find(node);
@@ -35,6 +34,7 @@ protected:
     storage::TestDatabase home_;
     storage::Databases databases_{home_.Open()};
     state::Bundle state_;
+    const workflows::NodeTypes types_{{}};
     accounts::EnvVars environment_{databases_, state_};
     std::unique_ptr<runs::Run> run_;
 };

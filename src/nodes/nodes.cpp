@@ -17,6 +17,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(Condition);
     ADD(CreateRecognitionTask);
     ADD(Crontab);
+    ADD(CustomApp);
     ADD(Daemon);
     ADD(DataTable);
     ADD(Database);

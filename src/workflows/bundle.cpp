@@ -4,6 +4,7 @@
 #include "workflows/bindings/mcp_servers.h"
 #include "workflows/bindings/published_apis.h"
 #include "workflows/bindings/trigger_tokens.h"
+#include "workflows/custom_apps/custom_apps.h"
 #include "workflows/definitions.h"
 #include "workflows/document/node_types.h"
 #include "workflows/templates/templates.h"
@@ -15,6 +16,7 @@ namespace workflows {
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, http::Client& client,
                const config::Catalogues& catalogues, const config::CmdFlag& settings)
     : types(services_.Make<NodeTypes>(NodeTypeFiles())),
+      customApps(services_.Make<CustomApps>(databases)),
       store(services_.Make<Workflows>(databases)),
       definitions(services_.Make<Definitions>(store, types)),
       publishedApis(services_.Make<PublishedApis>(databases, catalogues)),

@@ -18,6 +18,7 @@ class Databases;
 
 namespace workflows {
 
+class CustomApps;
 class Definitions;
 class McpServers;
 class NodeTypes;
@@ -37,6 +38,7 @@ public:
            const config::Catalogues& catalogues, const config::CmdFlag& settings);
 
     NodeTypes& types;
+    CustomApps& customApps;
     Workflows& store;
     Definitions& definitions;
     PublishedApis& publishedApis;

@@ -2,6 +2,7 @@
 
 #include "workflows/bindings/mcp.h"
 #include "workflows/bindings/published_api.h"
+#include "workflows/custom_apps/custom_app.h"
 #include "workflows/templates/template.h"
 #include "workflows/workflow.h"
 
@@ -91,9 +92,26 @@ storage::Layout MCPTool::Table() {
         .indexes = {storage::Unique("mcp_tool_uniq", {"workflow_id", "name"})}};
 }
 
+storage::Layout CustomApp::Table() {
+    return {.table = "custom_app",
+            .lengths = {{"uid", 64},
+                        {"name", 128},
+                        {"icon", 256},
+                        {"category", 64},
+                        {"version", 32},
+                        {"author", 128},
+                        {"project", 128},
+                        {"user", 128},
+                        {"lang", 32},
+                        {"doc_url", 512}},
+            .indexed = {"project"},
+            .indexes = {storage::Unique("custom_app_uniq", {"uid"})}};
+}
+
 std::vector<storage::Table> Tables() {
     return {storage::TableOf<Workflow>(), storage::TableOf<WorkflowHistory>(), storage::TableOf<API>(),
-            storage::TableOf<MCP>(),      storage::TableOf<MCPTool>(),         storage::TableOf<WorkflowTemplate>()};
+            storage::TableOf<MCP>(),      storage::TableOf<MCPTool>(),         storage::TableOf<WorkflowTemplate>(),
+            storage::TableOf<CustomApp>()};
 }
 
 }  // namespace workflows

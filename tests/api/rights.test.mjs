@@ -116,6 +116,17 @@ GET:/v1/message/detail/1                             ok       ok       ok       
 /v1/data_table/delete_rows                           missing  missing  denied   missing  denied   sign-in  {"uid":"x","rowIds":[1]}
 /v1/data_table/rows                                  missing  missing  missing  missing  denied   sign-in  {"uid":"x"}
 /v1/data_table/import                                invalid  invalid  denied   invalid  denied   sign-in
+/v1/custom_app/create                                ok       ok       denied   ok       denied   sign-in  {"name":"Greet","code":"1"}
+/v1/custom_app/update                                invalid  invalid  denied   invalid  denied   sign-in  {"id":4711}
+/v1/custom_app/toggle                                invalid  invalid  denied   invalid  denied   sign-in  {"id":4711,"status":0}
+/v1/custom_app/delete                                ok       ok       denied   ok       denied   sign-in  {"id":4711}
+/v1/custom_app/list                                  ok       ok       ok       ok       denied   sign-in
+/v1/custom_app/detail                                invalid  invalid  invalid  invalid  denied   sign-in
+GET:/v1/custom_app/templates                         ok       ok       ok       ok       denied   sign-in
+GET:/v1/custom_app/check_env                         ok       ok       ok       ok       denied   sign-in
+/v1/custom_app/debug                                 ok       ok       denied   ok       denied   sign-in  {"code":"1"}
+/v1/custom_app/export                                ok       ok       ok       ok       denied   sign-in
+/v1/custom_app/import                                invalid  invalid  denied   invalid  denied   sign-in
 /v1/approval/list                                    ok       ok       ok       denied   denied   sign-in
 GET:/v1/approval/get/1                               missing  missing  missing  missing  denied   sign-in
 /v1/approval/submit                                  failed   failed   failed   denied   denied   sign-in  {"ids":[1],"status":1}

@@ -1,12 +1,13 @@
 #include "api/workflows/read_document.h"
 
 #include "api/frame/caller.h"
+#include "workflows/custom_apps/custom_apps.h"
 #include "workflows/document/verify.h"
 
 namespace api {
 
 workflows::WorkflowData ReadDocument(std::string_view text, const Caller& caller, const workflows::NodeTypes& types,
-                                     const config::Catalogues& catalogues) {
+                                     workflows::CustomApps& custom_apps, const config::Catalogues& catalogues) {
     json::Value body;
     workflows::WorkflowData document;
     try {
@@ -19,8 +20,9 @@ workflows::WorkflowData ReadDocument(std::string_view text, const Caller& caller
     document.user = caller.user;
     // The nodes' inputs and outputs from an earlier run are no part of the workflow.
     for (workflows::AppData& app : document.apps) app.runtime.emplace();
-    workflows::VerifyWorkflow(body.is_object() ? body.get_object() : json::Object(), document, types, catalogues,
-                              caller.lang);
+    workflows::VerifyWorkflow(
+        body.is_object() ? body.get_object() : json::Object(), document, types,
+        [&](const std::string& uid) { return custom_apps.IsUsable(uid, caller.project); }, catalogues, caller.lang);
     return document;
 }
 

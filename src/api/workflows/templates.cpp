@@ -82,7 +82,8 @@ std::int64_t TemplateApi::Clone(const Caller& caller, const workflows::WorkflowT
         (*members)["desc"] = found.desc;
         (*members)["engine"] = found.engine;
     }
-    workflows::WorkflowData document = ReadDocument(json::Text(stored), caller, workflows_.types, catalogues_);
+    workflows::WorkflowData document =
+        ReadDocument(json::Text(stored), caller, workflows_.types, workflows_.customApps, catalogues_);
     for (workflows::AppData& app : document.apps) MakeOwn(app, workflows_.types.Traits(app.template_));
     document.workflowId = 0;
     // It came from outside: a person looks at it before its trigger goes live.

@@ -74,11 +74,11 @@ struct EngineChoice {
 BOOST_DESCRIBE_STRUCT(EngineChoice, (), (label, value, desc))
 
 const AppData& StartNode(const WorkflowData& document, const NodeTypes& types) {
-    return *std::ranges::find_if(document.apps, [&](const AppData& app) { return types.Find(app.template_)->starts; });
+    return *std::ranges::find_if(document.apps, [&](const AppData& app) { return types.Traits(app.template_).starts; });
 }
 
 bool SuitsFast(const WorkflowData& document, const NodeTypes& types) {
-    return std::ranges::all_of(document.apps, [&](const AppData& app) { return types.Find(app.template_)->fast; });
+    return std::ranges::all_of(document.apps, [&](const AppData& app) { return types.Traits(app.template_).fast; });
 }
 
 Workflow GetOwn(workflows::Workflows& workflows, const Caller& caller, std::int64_t id) {
@@ -109,7 +109,7 @@ void WorkflowApi::Register(Routes& routes) {
 }
 
 Result WorkflowApi::Create(const Caller& caller, const http::Request& request) {
-    WorkflowData document = ReadDocument(request.body, caller, types_, catalogues_);
+    WorkflowData document = ReadDocument(request.body, caller, types_, custom_apps_, catalogues_);
     const Workflow workflow = WithErrorMessage(
         [&] { return saver_.CreateWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
     return Ok(
@@ -122,7 +122,7 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
                 [this](const Caller& caller, const http::Request& request) { return Create(caller, request); });
 
     routes.Post("/workflow/modify", Right::Write, [this](const Caller& caller, const http::Request& request) {
-        WorkflowData document = ReadDocument(request.body, caller, types_, catalogues_);
+        WorkflowData document = ReadDocument(request.body, caller, types_, custom_apps_, catalogues_);
         WithErrorMessage([&] { saver_.ModifyWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
         return Ok();
     });
@@ -186,7 +186,7 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
 
 // Runs the editor's document as it stands, without saving it.
 void WorkflowApi::Test(const Caller& caller, const http::Request& request, const Reply& reply) {
-    WorkflowData document = ReadDocument(request.body, caller, types_, catalogues_);
+    WorkflowData document = ReadDocument(request.body, caller, types_, custom_apps_, catalogues_);
     const workflows::Graph graph(document.apps);
     for (std::size_t at = 0; at < document.apps.size(); ++at) {
         document.apps[at].isInLoop = graph.inLoop[at];

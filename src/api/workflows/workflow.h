@@ -14,6 +14,7 @@ namespace runs {
 class Runs;
 }
 namespace workflows {
+class CustomApps;
 class NodeTypes;
 class WorkflowSaver;
 class Workflows;
@@ -35,12 +36,14 @@ struct Result;
 class WorkflowApi {
 public:
     WorkflowApi(const config::CmdFlag& settings, const config::Catalogues& catalogues, accounts::Accounts& accounts,
-                const workflows::NodeTypes& types, workflows::Workflows& workflows, workflows::WorkflowSaver& saver,
-                runs::Runs& runs, PublishedApi& published, workspace::Forms& forms, workspace::Deployments& deployments)
+                const workflows::NodeTypes& types, workflows::CustomApps& custom_apps, workflows::Workflows& workflows,
+                workflows::WorkflowSaver& saver, runs::Runs& runs, PublishedApi& published, workspace::Forms& forms,
+                workspace::Deployments& deployments)
         : settings_(settings),
           catalogues_(catalogues),
           accounts_(accounts),
           types_(types),
+          custom_apps_(custom_apps),
           workflows_(workflows),
           saver_(saver),
           runs_(runs),
@@ -61,6 +64,7 @@ private:
     const config::Catalogues& catalogues_;
     accounts::Accounts& accounts_;
     const workflows::NodeTypes& types_;
+    workflows::CustomApps& custom_apps_;
     workflows::Workflows& workflows_;
     workflows::WorkflowSaver& saver_;
     runs::Runs& runs_;

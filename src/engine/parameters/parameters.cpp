@@ -59,7 +59,8 @@ void CheckSize(std::size_t size) {
 }
 
 std::string_view EscapingOf(const Definition::Node& node, std::string_view key) {
-    if (!node.type) return {};
+    // Code gets its parameters as they are.
+    if (node.type->custom) return "json";
     const auto setting = std::ranges::find(node.type->settings, key, &workflows::NodeSetting::key);
     return setting == node.type->settings.end() ? std::string_view() : setting->escaping;
 }

@@ -92,8 +92,7 @@ void Run::Cancel(std::size_t number, Status as, CancelReason reason) {
 // Only a node with an effect that has begun can have stored something.
 void Run::NoteCancelled(std::size_t number, CancelReason reason) {
     const Instance& instance = instances_[number];
-    const workflows::NodeType* type = NodeOf(instance).type;
-    if (!is_fast_ && type && !type->effect.empty() && instance.startAt != base::Time{})
+    if (!is_fast_ && !NodeOf(instance).type->effect.empty() && instance.startAt != base::Time{})
         cancelled_.emplace_back(number, reason);
 }
 

@@ -89,8 +89,7 @@ RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::
         TakeRuntime(json::To<workflows::AppData>(json::Parse(row.apps)), instance);
         auto state = static_cast<Ledger::State>(row.state);
         // A step without external effects may simply run again; one that was stopped while it ran is over.
-        if (state == Ledger::State::Running &&
-            (!run->NodeOf(instance).type || run->NodeOf(instance).type->effect != "outside"))
+        if (state == Ledger::State::Running && run->NodeOf(instance).type->effect != "outside")
             state = Ledger::State::Queued;
         if (IsFinal(instance.status)) state = Ledger::State::Gone;
         run->Restore(std::move(instance), state);

@@ -63,7 +63,7 @@ Definition::Definition(WorkflowData document, const NodeTypes& types)
         Node& node = nodes_[at];
         const AppData& app = document_.apps[at];
         node.app = &app;
-        node.type = types.Find(app.template_);
+        node.type = &types.Traits(app.template_);
         node.next = graph_.next[at];
         node.isInLoop = graph_.inLoop[at];
         for (const int to : node.next) {
@@ -81,7 +81,7 @@ Definition::Definition(WorkflowData document, const NodeTypes& types)
         }
         node.stopValue1 = ParseTemplate(app.loopHandler.stopCond.value1);
         node.stopValue2 = ParseTemplate(app.loopHandler.stopCond.value2);
-        if (node.type && node.type->catchesErrors) error_trigger_ = static_cast<int>(at);
+        if (node.type->catchesErrors) error_trigger_ = static_cast<int>(at);
         bytes_ +=
             sizeof(node) + sizeof(app) + app.desc.size() + app.ico.size() + 3 * node.next.size() * sizeof(std::string);
     }
@@ -91,7 +91,7 @@ Definition::Definition(WorkflowData document, const NodeTypes& types)
 bool Definition::AllowsRepeatedRuns() const {
     constexpr std::string_view kKey = "allow_repeated";
     for (const Node& node : nodes_) {
-        if (!node.type || !node.type->starts) continue;
+        if (!node.type->starts) continue;
         if (std::ranges::find(node.type->settings, kKey, &NodeSetting::key) == node.type->settings.end()) continue;
         const json::Value* allowed = node.app->parameters.if_contains(kKey);
         return !allowed || *allowed == true || *allowed == "true";
@@ -109,7 +109,7 @@ int Definition::StartNode(std::string_view inst_id, std::string_view trigger_app
         start = Find(inst_id);
     } else {
         if (!trigger_app.empty()) start = first([&](const Node& node) { return node.app->template_ == trigger_app; });
-        if (start == kUnknown) start = first([](const Node& node) { return node.type && node.type->starts; });
+        if (start == kUnknown) start = first([](const Node& node) { return node.type->starts; });
     }
     if (start == kUnknown) throw base::Error(base::codes::kInvalidParams, "can not find start app");
     return start;

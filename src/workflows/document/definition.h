@@ -30,11 +30,11 @@ public:
 
     struct Node {
         const AppData* app = nullptr;
-        const NodeType* type = nullptr;  // null: no such kind
-        std::vector<int> next;           // by `connections`; kUnknown where an id names no node
-        std::vector<int> previous;       // the nodes that connect to this one, each once
-        bool isJoin = false;             // more than one connection leads here
-        bool isInLoop = false;           // it can reach itself
+        const NodeType* type = nullptr;
+        std::vector<int> next;      // by `connections`; kUnknown where an id names no node
+        std::vector<int> previous;  // the nodes that connect to this one, each once
+        bool isJoin = false;        // more than one connection leads here
+        bool isInLoop = false;      // it can reach itself
         // The parameters as a step sees them: expressions still unresolved, an empty list as null.
         json::Object parameters;
         std::vector<Parameter> expressions;

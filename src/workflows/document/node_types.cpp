@@ -80,7 +80,8 @@ NodeTypes::NodeTypes(std::span<const base::EmbeddedFile> files) {
         ReadFile(file, [&](std::string_view text) {
             auto type = ReadType(text, shared);
             if (Find(type.key)) throw std::invalid_argument("the key \"" + type.key + "\" is taken");
-            types_.push_back(std::move(type));
+            if (type.custom) custom_ = std::move(type);
+            else types_.push_back(std::move(type));
         });
     }
     std::sort(types_.begin(), types_.end(), [](const NodeType& one, const NodeType& other) {
@@ -94,9 +95,8 @@ const NodeType* NodeTypes::Find(std::string_view key) const {
 }
 
 const NodeType& NodeTypes::Traits(std::string_view key) const {
-    static const NodeType unknown;
     const NodeType* type = Find(key);
-    return type ? *type : unknown;
+    return type ? *type : custom_;
 }
 
 }  // namespace workflows

@@ -66,6 +66,9 @@ struct NodeType {
     bool secretOutput = false;   // its output may hold a secret, as a callback's address is
     std::string language;        // of its code, where no setting chooses one
 
+    // Stands for all kinds that people wrote themselves. Documents name these by a key of their own.
+    bool custom = false;
+
     // Only the editor reads these.
     std::string tool;         // of a start for agents: the kind of the nodes that follow it
     bool answers = false;     // sets the run's output
@@ -85,7 +88,7 @@ struct NodeType {
 };
 BOOST_DESCRIBE_STRUCT(NodeType, (),
                       (key, group, ico, starts, branches, outlets, choosesSuccessor, fast, hosted, effect, pool, api,
-                       address, callerWaits, catchesErrors, secretOutput, tool, answers, givesOutput, example,
+                       address, callerWaits, catchesErrors, secretOutput, custom, tool, answers, givesOutput, example,
                        oneAtATime, language, remark, cloud, frequent, rank, settings, title, help, keywords))
 
 class NodeTypes {
@@ -94,14 +97,15 @@ public:
     // files share.
     explicit NodeTypes(std::span<const base::EmbeddedFile> files);
 
-    // Null when there is no such kind.
+    // Null when there is no such built-in kind.
     const NodeType* Find(std::string_view key) const;
-    // A kind without any trait when there is no such kind.
+    // Any other key is taken for that of a custom kind.
     const NodeType& Traits(std::string_view key) const;
     const std::vector<NodeType>& All() const { return types_; }  // by group, then key
 
 private:
     std::vector<NodeType> types_;
+    NodeType custom_;
 };
 
 }  // namespace workflows

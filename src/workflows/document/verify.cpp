@@ -13,9 +13,9 @@ namespace {
 
 class Check {
 public:
-    Check(const WorkflowData& document, const NodeTypes& types, const config::Catalogues& texts,
-          std::string_view language)
-        : document_(document), types_(types), texts_(texts), language_(language) {}
+    Check(const WorkflowData& document, const NodeTypes& types, const IsCustomKind& is_custom,
+          const config::Catalogues& texts, std::string_view language)
+        : document_(document), types_(types), is_custom_(is_custom), texts_(texts), language_(language) {}
 
     void Members(const json::Object& body) const {
         for (const std::string_view member : {"name", "desc", "engine", "apps"})
@@ -24,13 +24,17 @@ public:
 
     void Nodes() const {
         std::unordered_set<std::string_view> seen;
+        std::unordered_set<std::string_view> custom;
         for (const AppData& app : document_.apps) {
             if (base::Trim(app.instId).empty()) base::ThrowInvalid(Text("notice_inst_field_not_set", {app.name}));
-            const NodeType* type = types_.Find(app.template_);
-            if (!type) base::ThrowInvalid(Text("notice_template_invalid", {app.name, app.template_}));
+            if (!types_.Find(app.template_) && !custom.contains(app.template_)) {
+                if (!is_custom_(app.template_))
+                    base::ThrowInvalid(Text("notice_template_invalid", {app.name, app.template_}));
+                custom.insert(app.template_);
+            }
             if (!seen.insert(app.instId).second)
                 base::ThrowInvalid(Text("notice_app_not_unique", {app.name, app.instId}));
-            if (app.connections.size() > 1 && !type->branches)
+            if (app.connections.size() > 1 && !types_.Traits(app.template_).branches)
                 base::ThrowInvalid(Text("notice_not_parallel_app", {app.name, app.instId}));
         }
     }
@@ -39,7 +43,7 @@ public:
         VerifyEngine(document_.engine);
         if (document_.engine != "fast") return;
         for (const AppData& app : document_.apps)
-            if (!types_.Find(app.template_)->fast)
+            if (!types_.Traits(app.template_).fast)
                 base::ThrowInvalid(Text("notice_not_allow_use_in_sync_api", {app.name, app.instId}));
     }
 
@@ -48,7 +52,7 @@ public:
         bool catches_errors = false;
         std::string names;
         for (const AppData& app : document_.apps) {
-            const NodeType& type = *types_.Find(app.template_);
+            const NodeType& type = types_.Traits(app.template_);
             if (type.catchesErrors) catches_errors = true;
             if (!type.starts) continue;
             names.append(starts++ == 0 ? "" : "/").append(app.name);
@@ -83,6 +87,7 @@ private:
 
     const WorkflowData& document_;
     const NodeTypes& types_;
+    const IsCustomKind& is_custom_;
     const config::Catalogues& texts_;
     const std::string_view language_;
 };
@@ -95,8 +100,8 @@ void VerifyEngine(std::string_view engine) {
 }
 
 void VerifyWorkflow(const json::Object& body, const WorkflowData& document, const NodeTypes& types,
-                    const config::Catalogues& texts, std::string_view language) {
-    const Check check(document, types, texts, language);
+                    const IsCustomKind& is_custom, const config::Catalogues& texts, std::string_view language) {
+    const Check check(document, types, is_custom, texts, language);
     check.Members(body);
     check.Nodes();
     check.Engine();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+#include <string>
 #include <string_view>
 
 #include "config/catalogues.h"
@@ -8,10 +10,13 @@
 
 namespace workflows {
 
+// Whether the document's project may use the custom kind with this uid.
+using IsCustomKind = std::function<bool(const std::string& uid)>;
+
 // Refuses a document that can't be saved or tested: throws Error (invalidParams) that names its first fault in that
 // language. `body` is the JSON from which `document` was read.
 void VerifyWorkflow(const json::Object& body, const WorkflowData& document, const NodeTypes& types,
-                    const config::Catalogues& texts, std::string_view language);
+                    const IsCustomKind& is_custom, const config::Catalogues& texts, std::string_view language);
 
 // Throws Error (invalidParams) unless it is "fast", "standard", or empty for the default.
 void VerifyEngine(std::string_view engine);

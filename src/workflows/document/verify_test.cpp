@@ -11,7 +11,9 @@ std::string Verify(const std::string& text, const char* language = "en") {
     static const config::Catalogues texts;
     const json::Value body = json::Parse(text);
     try {
-        VerifyWorkflow(body.get_object(), json::To<WorkflowData>(body), TestTypes(), texts, language);
+        VerifyWorkflow(
+            body.get_object(), json::To<WorkflowData>(body), TestTypes(),
+            [](const std::string& uid) { return uid == "ours"; }, texts, language);
         return {};
     } catch (const base::Error& error) {
         EXPECT_EQ(error.Code(), base::codes::kInvalidParams);
@@ -36,6 +38,7 @@ TEST(Verify, NamesTheFirstFault) {
         {R"({"desc":null,"engine":"","apps":[]})", "namefield is required"},
         {Apps(App("   ", "start-trigger")), "N    InstId is required"},
         {Apps(start + App("%s", "what")), "[APP]:N%s[what] is invalid"},
+        {Apps(start + App("o", "ours") + "," + App("p", "ours"), "fast"), ""},
         {Apps(start + App("s", "do-nothing")), "[APP]:Ns[s] is not unique"},
         {Apps(start + App("a", "do-nothing", R"("s","s")")),
          "[APP]:Na[a] is not Parallel App, which is not allow to connect to more than 1 app to run parallel"},

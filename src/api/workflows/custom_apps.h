@@ -1,0 +1,41 @@
+#pragma once
+
+#include "api/frame/trials.h"
+
+namespace config {
+struct CmdFlag;
+}
+namespace scripts {
+class Runner;
+}
+namespace workflows {
+class CustomApps;
+class NodeTypes;
+}  // namespace workflows
+
+namespace api {
+
+class Routes;
+
+// The kinds of nodes that people write themselves.
+class CustomAppApi {
+public:
+    CustomAppApi(const config::CmdFlag& settings, const workflows::NodeTypes& types, workflows::CustomApps& apps,
+                 scripts::Runner& scripts)
+        : settings_(settings), types_(types), apps_(apps), scripts_(scripts) {}
+
+    void Register(Routes& routes);
+
+private:
+    void RegisterChanges(Routes& routes);
+    void RegisterExchange(Routes& routes);
+    void RegisterTrials(Routes& routes);
+
+    const config::CmdFlag& settings_;
+    const workflows::NodeTypes& types_;
+    workflows::CustomApps& apps_;
+    scripts::Runner& scripts_;
+    Trials trials_;
+};
+
+}  // namespace api

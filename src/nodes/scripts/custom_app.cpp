@@ -1,0 +1,68 @@
+#include <fmt/format.h>
+
+#include "engine/parameters/parameters.h"
+#include "http/client.h"
+#include "nodes/nodes.h"
+#include "nodes/scripts/code_failure.h"
+#include "scripts/bundle.h"
+#include "scripts/custom_code.h"
+#include "scripts/runner.h"
+#include "workflows/bundle.h"
+#include "workflows/custom_apps/custom_apps.h"
+
+namespace nodes {
+namespace {
+
+// Runs a kind of node that people wrote themselves.
+class CustomAppNode final : public engine::BaseApp {
+public:
+    CustomAppNode(const engine::NodeSetup& setup, workflows::CustomApps& apps, scripts::Runner& runner)
+        : BaseApp(setup), runner_(runner) {
+        const std::string& uid = App().template_;
+        const std::string& project = Execution().Record().project;
+        auto app = apps.GetCustomAppByUid(uid);
+        if (!app || app->status != 1) base::ThrowInvalid("invalid app template:" + uid, base::Because("no_such_node"));
+        if (!app->IsVisibleIn(project))
+            base::ThrowInvalid(fmt::format("custom app not found: {}, err: it belongs to another project", uid),
+                               base::Because("no_such_node"));
+        if (app->code.empty()) base::ThrowInvalid("custom app code is empty: " + app->name);
+        code_ = {.lang = std::move(app->lang),
+                 .code = std::move(app->code),
+                 .parameters = setup.parameters,
+                 .limit = scripts::CustomLimit(setup.parameters),
+                 .project = project,
+                 .name = "customapp#" + Execution().Uid()};
+    }
+
+    engine::Outcome Run() override {
+        scripts::CustomResult result = runner_.RunCustom(code_, StopToken());
+        for (const auto& [level, message] : result.logs) {
+            const std::string line = fmt::format("[custom_app] {}", engine::ForLog(Node(), message));
+            if (level == "error") Error(line);
+            else if (level == "warn") Warn(line);
+            else Info(line);
+        }
+        if (result.error.empty()) return Done(std::move(result.output));
+        Error(fmt::format("custom app error: {}", engine::ForLog(Node(), result.error)));
+        return Fail(result.error, Blame(result));
+    }
+
+private:
+    static base::Reason Blame(const scripts::CustomResult& result) {
+        if (result.reason.code == "too_slow") return base::Reason(result.reason).At("timeout");
+        if (!result.reason.empty()) return result.reason;
+        if (result.error.find(http::kInnerAddress) != std::string::npos) return base::Because("inner_address");
+        return CodeFailure(result.error, "", false);
+    }
+
+    scripts::Runner& runner_;
+    scripts::CustomCode code_;
+};
+
+}  // namespace
+
+void AddCustomApp(engine::Factory& factory, const Services& services) {
+    factory.Add<CustomAppNode>("custom-app", services.workflows.customApps, services.scripts.runner);
+}
+
+}  // namespace nodes

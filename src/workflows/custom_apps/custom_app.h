@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "storage/record.h"
+
+namespace workflows {
+
+// A kind of node that people wrote themselves. Documents name it by its uid, as they name a built-in kind by its key.
+struct CustomApp {
+    std::int64_t id = 0;
+    std::string uid;
+    std::string name;
+    std::string description;
+    std::string icon;
+    std::string category;  // the palette's group
+    std::string version;
+    std::string author;
+    std::string project;  // "": it belongs to all
+    std::string user;     // who made it
+    std::string code;
+    std::string lang = "js_vm";     // or "python", "javascript"
+    std::string parametersSchema;   // a JSON schema, from which the editor makes the form
+    std::string parametersDefault;  // an object in JSON
+    std::string outputSchema;
+    int status = 1;    // 0: switched off
+    int isPublic = 0;  // 1: all projects may use it
+    std::string docUrl;
+    base::Time createAt;
+    base::Time updateAt;
+
+    bool IsVisibleIn(const std::string& of) const { return project == of || project.empty() || isPublic == 1; }
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(CustomApp, (),
+                      (id, uid, name, description, icon, category, version, author, project, user, code, lang,
+                       parametersSchema, parametersDefault, outputSchema, status, isPublic, docUrl, createAt, updateAt))
+
+}  // namespace workflows

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "accounts/page.h"
+#include "workflows/custom_apps/custom_app.h"
+
+namespace storage {
+class Databases;
+}
+
+namespace workflows {
+
+// The kinds of nodes that people wrote themselves.
+class CustomApps {
+public:
+    explicit CustomApps(storage::Databases& databases) : databases_(databases) {}
+
+    // Returns the new id. Throws storage::DuplicateKey when the uid is taken.
+    std::int64_t AddCustomApp(CustomApp app);
+    // Writes all that its author can change, except for the status.
+    void UpdateCustomApp(const CustomApp& app);
+    void SetStatus(std::int64_t id, int status);
+    // Only its author deletes it, within its project; for everybody else nothing happens.
+    void DeleteCustomApp(std::int64_t id, const std::string& project, const std::string& user);
+
+    std::optional<CustomApp> GetCustomAppById(std::int64_t id);
+    std::optional<CustomApp> GetCustomAppByUid(const std::string& uid);
+    // Whether a node of this project may be of that kind now.
+    bool IsUsable(const std::string& uid, const std::string& project);
+
+    struct Query {
+        std::string category;  // "": any
+        int status = -1;       // negative: any
+        std::string keyword;
+    };
+    // What the project sees, newest first.
+    accounts::Page<CustomApp> GetCustomAppList(const std::string& project, const Query& query, std::int64_t limit,
+                                               std::int64_t offset);
+    // The enabled ones that the project sees, by category and name.
+    std::vector<CustomApp> GetCustomAppTemplates(const std::string& project);
+
+private:
+    storage::Databases& databases_;
+};
+
+}  // namespace workflows
