@@ -44,7 +44,7 @@ async function walk({ locale, width, colorScheme }) {
   const missing = [];
   page.on("response", (answer) => answer.status() >= 400 && missing.push(answer.url()));
 
-  const addresses = new Set(["#/", "#/me", "#/nowhere"]);
+  const addresses = new Set(["#/", "#/me", "#/nowhere", "#/custom_app_list/edit"]);
   for (const address of addresses) {
     // The page before stays until this one's script has come; its heading must not be taken for the new one.
     await page.evaluate(() => document.querySelector("main h1")?.setAttribute("data-seen", ""));
@@ -61,9 +61,9 @@ async function walk({ locale, width, colorScheme }) {
       await inspect(page, `the menu of ${address}`);
       await page.keyboard.press("Escape");
     }
-    // A new workflow is no dialog.
+    // New workflows and custom nodes have pages of their own.
     const button = page.locator("main > header button").last();
-    if (address !== "#/workflow_list" && (await button.count())) {
+    if (!/workflow_list$|custom_app_list/.test(address) && (await button.count())) {
       await button.click();
       await expectVisible(page.locator(".el-dialog"));
       await inspect(page, `the dialog of ${address}`);

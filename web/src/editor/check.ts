@@ -1,11 +1,14 @@
 import { listCredentials } from "../api/credentials";
 import { listForms } from "../api/forms";
 import { listDataTables } from "../api/dataTables";
+import { listCustomTemplates } from "../api/customNodes";
 import { fetchAll } from "../api/page";
 import { listSnippets } from "../api/snippets";
 import { listProjectVariables, listWorkflowVariables } from "../api/variables";
 import { listWorkflows } from "../api/workflows";
+import { typeOf } from "../workflow/customTypes";
 import type { Workflow } from "../workflow/document";
+import { customTypes } from "../workflow/nodeTypes";
 import { findProblems, scopeOf } from "../workflow/problems";
 import type { Resources } from "../workflow/resources";
 import { settingsOf } from "../workflow/settings";
@@ -13,6 +16,11 @@ import { settingsOf } from "../workflow/settings";
 // What the check of a workflow needs from the server.
 
 export type List = keyof Resources;
+
+// Also shows what the project's custom nodes are called and what settings they have.
+export async function loadCustomTypes() {
+  customTypes.value = (await listCustomTemplates()).map(typeOf);
+}
 
 export const fetchList: { [Name in List]-?: (workflowId: number) => Promise<Resources[Name]> } = {
   credentials: () => fetchAll(listCredentials([])),
@@ -42,6 +50,7 @@ export function chosenLists({ apps }: Workflow): List[] {
 
 // The faults of a document that isn't on the canvas, one line for each node. A list that can't be fetched is left out.
 export async function checkStored(workflow: Workflow, workflowId: number): Promise<string[]> {
+  await loadCustomTypes();
   const resources: Resources = {};
   const load = async (list: List) => Object.assign(resources, { [list]: await fetchList[list](workflowId) });
   await Promise.allSettled([...chosenLists(workflow), ...variableLists].map(load));

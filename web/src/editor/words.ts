@@ -21,7 +21,8 @@ export function outletName(outlet: string, { template }: Node): string {
 const cloudNames: Record<string, string> = { Nodejs: "Node.js", Php: "PHP" };
 
 // The same word can mean something else in another setting.
-export function choiceName({ key, cloudChoices }: Setting, choice: string): string {
+export function choiceName({ key, cloudChoices, ownWords }: Setting, choice: string): string {
+  if (ownWords) return choice;
   if (cloudChoices?.includes(choice))
     return t("canvas.in_cloud", { name: choice.replace(/^\D+/, (word) => `${cloudNames[word] ?? word} `) });
   const own = `${key}_${choice}`;

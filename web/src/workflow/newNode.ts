@@ -36,6 +36,7 @@ function initialParameters(template: string): Parameters {
       kind === "conditions" ? [{ ...blankCondition }] : structuredClone(initial),
     ]),
   );
+  if (findType(template)?.custom) return parameters;
   if ("code" in parameters) parameters.code = sampleInstead(String(parameters.code), wayOf(template, parameters));
   if (!isApi(template)) return parameters;
   // An address that nobody else has, so that the workflow can be called at once.

@@ -1,4 +1,4 @@
-import { inWords, nodeTypes, type NodeType } from "./nodeTypes";
+import { allTypes, inWords, type NodeType } from "./nodeTypes";
 
 const lower = (texts: (string | undefined)[]) => texts.map((text) => (text ?? "").trim().toLocaleLowerCase());
 
@@ -19,8 +19,9 @@ function rank(type: NodeType, word: string): number {
 // The kinds of nodes that a word finds, the best first. Those that fit equally well stand in the given order.
 export function searchTypes(typed: string, order: (one: NodeType, other: NodeType) => number): NodeType[] {
   const [word] = lower([typed]);
-  const ranks = new Map(nodeTypes.map((type) => [type, word ? rank(type, word) : 0]));
-  return nodeTypes
+  const types = allTypes();
+  const ranks = new Map(types.map((type) => [type, word ? rank(type, word) : 0]));
+  return types
     .filter((type) => ranks.get(type)! >= 0)
     .sort((one, other) => ranks.get(one)! - ranks.get(other)! || order(one, other));
 }

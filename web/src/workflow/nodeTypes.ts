@@ -1,5 +1,5 @@
 import { Menu } from "@element-plus/icons-vue";
-import type { Component } from "vue";
+import { shallowRef, type Component } from "vue";
 import { icons, types } from "virtual:node-types";
 import { language } from "../state/language";
 
@@ -17,6 +17,8 @@ export interface Setting {
   escaping?: string;
   // The setting applies only while these other settings have these values.
   when?: Record<string, string>;
+  // Its choices are shown as they stand.
+  ownWords?: boolean;
   // Of a number that the node's card shows: "second".
   unit?: string;
   title: Texts;
@@ -45,6 +47,7 @@ export interface NodeType {
   remark?: "callback-address" | "http-status" | "asks-people" | "unread-feeds";
   // Only for a server that has cloud functions.
   cloud?: boolean;
+  custom?: boolean;
   frequent?: boolean;
   rank?: number;
   settings?: Setting[];
@@ -54,41 +57,51 @@ export interface NodeType {
   keywords?: Texts;
 }
 
-const byKey = new Map(types.map((type) => [type.key, type]));
+// The built-in kinds, and what all have in common that people wrote themselves.
+export const nodeTypes = types.filter((type) => !type.custom);
+export const customBase: NodeType = types.find((type) => type.custom)!;
 
-export const nodeTypes = types;
-export const findType = (key: string): NodeType | undefined => byKey.get(key);
-export const typeIcon = (key: string): Component => icons[byKey.get(key)?.ico ?? ""] ?? Menu;
+// Those of the open project; unknown until they are loaded.
+export const customTypes = shallowRef<NodeType[]>();
+export const allTypes = (): NodeType[] => [...nodeTypes, ...(customTypes.value ?? [])];
+
+const byKey = new Map(nodeTypes.map((type) => [type.key, type]));
+
+export const findType = (key: string): NodeType | undefined =>
+  byKey.get(key) ?? customTypes.value?.find((type) => type.key === key);
+export const iconNames = Object.keys(icons);
+export const iconNamed = (name: string): Component => icons[name] ?? Menu;
+export const typeIcon = (key: string): Component => iconNamed(findType(key)?.ico ?? "");
 
 // A description's text in the current language.
 export const inWords = (texts: Texts | undefined): string => texts?.[language.value] ?? texts?.en ?? "";
-export const typeTitle = (key: string): string => inWords(byKey.get(key)?.title) || key;
+export const typeTitle = (key: string): string => inWords(findType(key)?.title) || key;
 
 // Whether other programs start a workflow that begins with this kind by calling an address of its own.
-export const isApi = (key: string): boolean => Boolean(byKey.get(key)?.api);
+export const isApi = (key: string): boolean => Boolean(findType(key)?.api);
 
-export const hasAddress = (key: string): boolean => isApi(key) || Boolean(byKey.get(key)?.address);
+export const hasAddress = (key: string): boolean => isApi(key) || Boolean(findType(key)?.address);
 
 // The callers of these kinds wait for the run's answer, for `callTimeout` seconds.
-export const keepsCallerWaiting = (key: string): boolean => Boolean(byKey.get(key)?.callerWaits);
+export const keepsCallerWaiting = (key: string): boolean => Boolean(findType(key)?.callerWaits);
 export const callTimeout = 10;
 
 // The title of the first kind that has a trait, for texts that recommend it.
-export const titleOfKind = (has: (type: NodeType) => unknown): string => inWords(types.find(has)?.title);
+export const titleOfKind = (has: (type: NodeType) => unknown): string => inWords(nodeTypes.find(has)?.title);
 
 // Kinds without a rank come last.
 export const byRank = (one: NodeType, other: NodeType): number =>
-  (one.rank ?? types.length) - (other.rank ?? types.length);
+  (one.rank ?? nodeTypes.length) - (other.rank ?? nodeTypes.length);
 
 // Nothing has run before a trigger: it reads its settings as they stand.
-export const takesValues = (key: string): boolean => byKey.get(key)?.group !== "triggers";
+export const takesValues = (key: string): boolean => findType(key)?.group !== "triggers";
 
 // Whether it has an output for later nodes. That of a node that chooses a branch is mostly just its choice.
-export const givesOutput = (key: string): boolean => byKey.get(key)?.givesOutput ?? !byKey.get(key)?.outlets?.length;
+export const givesOutput = (key: string): boolean => findType(key)?.givesOutput ?? !findType(key)?.outlets?.length;
 
 // In which way a node runs its code.
 export const wayOf = (key: string, parameters: Record<string, unknown>): string =>
-  byKey.get(key)?.language ?? String(parameters.language ?? "");
+  findType(key)?.language ?? String(parameters.language ?? "");
 
 // Whether a setting applies, given the others. One that a document leaves out has its initial value.
 export function counts(

@@ -5,7 +5,7 @@ import { columnProblem, isBlankRow, isOfRows, missingId } from "./dataTables";
 import { begins, startNode, type Condition, type Node, type Workflow } from "./document";
 import { asText, expressionsIn, sourceOf } from "./expression";
 import { isJson } from "./json";
-import { findType, inWords, takesValues, typeTitle, type Setting } from "./nodeTypes";
+import { customTypes, findType, inWords, takesValues, typeTitle, type Setting } from "./nodeTypes";
 import { choiceProblem, variableProblem, type Resources } from "./resources";
 import { scheduleProblem } from "./schedule";
 import { settingsOf } from "./settings";
@@ -111,7 +111,7 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
   const catches = workflow.apps.some((node) => findType(node.template)?.catchesErrors);
   return (node) => {
     const type = findType(node.template);
-    if (!type) return [t("canvas.unknown_kind", { kind: node.template })];
+    if (!type) return customTypes.value ? [t("canvas.unknown_kind", { kind: node.template })] : [];
     const problems = [];
     if (runsInCloud(node) && !session.me?.cloudFunctions) problems.push(t("mend.no_cloud"));
     if (workflow.engine === "fast" && type.fast === false) problems.push(t("canvas.not_fast"));

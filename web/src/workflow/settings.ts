@@ -13,6 +13,8 @@ const sendsNoBody = (parameters: Parameters) => parameters.method === "GET" || p
 // Whether the setting has no effect, given the others.
 function isIdle({ key, kind, choices }: Setting, { template, parameters }: Configured): boolean {
   const way = wayOf(template, parameters);
+  // Their names mean something else there.
+  if (findType(template)?.custom) return false;
   if (kind === "sample") return true;
   if (key === "relation" && choices?.includes("and")) return hasFewer(parameters.condition_list, 2);
   if (key === "body") return sendsNoBody(parameters) && !parameters.body;
@@ -29,6 +31,7 @@ export const settingsOf = (node: Configured): Setting[] =>
 // The parameters with one changed. Untouched defaults follow: the code its language, a sample its method.
 export function withSetting({ template, parameters: before }: Configured, key: string, value: unknown): Parameters {
   const after = { ...before, [key]: value };
+  if (findType(template)?.custom) return after;
   const code = String(before.code ?? "");
   if (key === "language" && isSample(code)) after.code = sampleInstead(code, wayOf(template, after));
   if (key === "method" && isApi(template) && before.debug_data === sampleCall(before.method))

@@ -2,7 +2,7 @@ import { computed, onScopeDispose, shallowRef, watch, type Ref } from "vue";
 import { attempt } from "../../forms/attempt";
 import type { Workflow } from "../../workflow/document";
 import type { Resources } from "../../workflow/resources";
-import { chosenLists, fetchList, variableLists, type List } from "../check";
+import { chosenLists, fetchList, loadCustomTypes, variableLists, type List } from "../check";
 
 // The credentials, snippets, variables and other workflows that the open workflow can refer to, for its fields and its check.
 export function useResources(workflow: Ref<Workflow>, workflowId: Ref<number>, readOnly: boolean) {
@@ -26,8 +26,10 @@ export function useResources(workflow: Ref<Workflow>, workflowId: Ref<number>, r
     { immediate: true },
   );
 
+  void attempt(loadCustomTypes);
+
   // The lists change on other pages and by other people. One that can't be fetched stays as it was.
-  const refresh = () => Promise.allSettled(needed.value.map(load));
+  const refresh = () => Promise.allSettled([loadCustomTypes(), ...needed.value.map(load)]);
   addEventListener("focus", refresh);
   onScopeDispose(() => removeEventListener("focus", refresh));
 

@@ -3,10 +3,11 @@ import { fetchAll } from "../../api/page";
 import { listApis } from "../../api/triggers";
 import { createWorkflowVariable, listWorkflowVariables, type WorkflowVariable } from "../../api/variables";
 import { createWorkflow, deleteWorkflows, fetchWorkflow } from "../../api/workflows";
-import { saveAs } from "../../forms/saveAs";
+import { saveText } from "../../forms/saveAs";
 import { t } from "../../state/language";
 import { session } from "../../state/session";
 import type { Node, Workflow } from "../../workflow/document";
+import { prettyJson } from "../../workflow/json";
 import { counts, findType, isApi } from "../../workflow/nodeTypes";
 
 // A complete workflow for export or duplication: its document, and the variables that it declares.
@@ -42,10 +43,7 @@ export function download(copy: Copy) {
       secretsOf(node).map(({ key }) => [key, ""]),
     ),
   );
-  const text = JSON.stringify({ ...copy, workflowId: 0, project: "", user: "", apps }, null, 2);
-  const address = URL.createObjectURL(new Blob([text], { type: "application/json" }));
-  saveAs(address, `${copy.name}.json`);
-  URL.revokeObjectURL(address);
+  saveText(prettyJson({ ...copy, workflowId: 0, project: "", user: "", apps }), `${copy.name}.json`);
 }
 
 export function readCopy(text: string): Copy {

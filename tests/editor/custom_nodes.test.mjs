@@ -1,0 +1,65 @@
+// Kinds of nodes that people write themselves: written, tried out, and used in a workflow like any other.
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
+import { card } from "./drawing.mjs";
+
+let page;
+
+withEditor(async ({ browser }) => (page = await browser.administrator()));
+
+const field = (name) => page.getByLabel(name, { exact: true });
+const button = (name) => page.getByRole("button", { name, exact: true });
+
+test("somebody writes a node, tries it, and finds it in the palette", async () => {
+  await page.goto("/#/custom_app_list");
+  await expectVisible(page.getByText("There are no custom nodes yet."));
+  await page.getByRole("button", { name: "New custom node" }).last().click();
+
+  // The example works as it stands.
+  await button("Try it").click();
+  await expectVisible(page.getByRole("status").getByText('"greeting": "Hello Ada"'));
+  await expectVisible(page.getByRole("status").getByText("Greeting Ada"));
+
+  await button("Save").click();
+  await expectVisible(page.getByText("Give the node a name."));
+  await field("Name").first().fill("Greeting");
+  await field("What it does").fill("Says hello.");
+  await page.getByRole("button", { name: "Add a setting" }).click();
+  await field("Label").fill("Times");
+  await field("Name in the code").fill("times");
+  await choose(page, page.getByRole("combobox", { name: "Kind" }), /Number/);
+  await expectVisible(page.getByRole("group").filter({ hasText: "Times" }).last());
+  await button("Save").click();
+  await expectVisible(page.getByText("Saved. You find it in the palette"));
+
+  await page.getByRole("link", { name: "Use it in a new workflow" }).click();
+  await page
+    .getByRole("button", { name: /Start by hand/ })
+    .last()
+    .click();
+  await page.getByTitle("Add the next node").click();
+  await page.getByRole("searchbox", { name: "Search" }).fill("greet");
+  await page.keyboard.press("Enter");
+  await expectVisible(page.getByText("Says hello.").last());
+  await expectVisible(page.getByRole("complementary").getByText("Times", { exact: true }));
+  await button("Test").click();
+  await page.getByRole("button", { name: /^Greeting .*Done/ }).click();
+  await expectVisible(page.getByText("greeting Hello Ada"));
+  await button("Save").click();
+  await expectVisible(page.getByRole("status").getByText("Saved", { exact: true }));
+});
+
+test("the editor says which node has no kind any more", async () => {
+  await page.goto("/#/custom_app_list");
+  await page.locator(".el-switch").click();
+  await page.goto("/#/workflow_list");
+  await page.getByRole("link", { name: "My workflow" }).click();
+  await card(page, "Greeting").click();
+  await expectVisible(page.getByText(/doesn't know nodes of the kind “custom-/).first());
+  await page.goto("/#/custom_app_list");
+  await rowAction(page, "Greeting", "Delete");
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+  await expectGone(page.getByRole("row", { name: /Greeting/ }));
+  assert.ok(await page.getByText("There are no custom nodes yet.").isVisible());
+});
