@@ -84,6 +84,13 @@ const char* ImageOf(Language language) {
     base::ThrowInternal(std::string(text), base::Because("too_slow"));
 }
 
+// A program that was cut off has no result.
+void ThrowUnlessExited(const Ended& ended) {
+    if (ended.why == Ended::Why::Stopped) Fail(kCanceled);
+    if (ended.why == Ended::Why::TimedOut) FailAsTooSlow(kTimeout);
+    if (ended.why == Ended::Why::Excess) Fail(ended.excess);
+}
+
 Output OutputOf(Evaluated evaluated, std::string_view timeout) {
     if (evaluated.why == Ended::Why::Stopped) Fail(kCanceled);
     if (evaluated.why == Ended::Why::TimedOut) FailAsTooSlow(timeout);
@@ -143,6 +150,14 @@ const char* Runner::ImageFor(Language language) const { return containers_ ? Ima
 
 bool Runner::CanRun(Language language) const { return ImageFor(language) || IsInstalled(language); }
 
+void Runner::Require(Language language) {
+    if (IsInstalled(language)) return;
+    const Tool& tool = *ToolOf(language);
+    base::ThrowInternal(
+        fmt::format("{} is not installed on the server: install the Debian package {}", tool.command[0], tool.package),
+        base::Because("not_installed").With("program", tool.command[0]).With("package", tool.package));
+}
+
 fs::path Runner::ProjectFolder(const char* parent, const std::string& project) const {
     const fs::path path = folder_ / parent / base::Segment(project.empty() ? "_" : project);
     base::MakeFolder(path, 0700);
@@ -175,7 +190,6 @@ Command Runner::SharedInterpreter(Role role) {
     return {.arguments = CopyOfProgram(role), .folder = "/", .sandbox = &sandbox_};
 }
 
-// For code that can reach the system. It starts in the first of its own folders; its scratch files go into the last.
 Command Runner::CommandFor(const std::string& project, std::vector<std::string> arguments) {
     Command command{.arguments = std::move(arguments), .sandbox = &sandbox_};
     if (flag_.enableScriptUser) {
@@ -193,6 +207,18 @@ Command Runner::CommandFor(const std::string& project, std::vector<std::string> 
     return command;
 }
 
+void Runner::UseGoFolders(Command& command, Scratch& scratch) {
+    // When it is killed, the compiler leaves its work behind. Its cache holds the project's code.
+    command.variables["GOTMPDIR"] = scratch.AddFolder();
+    command.variables["GOCACHE"] = command.ownFolders.back() / "go-cache";
+}
+
+Ended Runner::RunCommand(const Command& command, Clock::time_point deadline, const std::stop_token& stop) {
+    Ended ended = processes_.Run(command, deadline, stop);
+    ThrowUnlessExited(ended);
+    return ended;
+}
+
 Output Runner::Run(const Script& script, const std::stop_token& stop) {
     return ToolOf(script.language) ? RunProgram(script, stop, nullptr) : RunEmbedded(script, stop);
 }
@@ -206,11 +232,7 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop, con
     const auto deadline = Clock::now() + script.limit;
     const Tool& tool = *ToolOf(script.language);
     const char* image = started || script.onHost ? nullptr : ImageFor(script.language);
-    if (!image && !FindProgram(tool.command[0]))
-        base::ThrowInternal(
-            fmt::format("{} is not installed on the server: install the Debian package {}", tool.command[0],
-                        tool.package),
-            base::Because("not_installed").With("program", tool.command[0]).With("package", tool.package));
+    if (!image) Require(script.language);
     Command command = image ? Command{.arguments = tool.command, .ownFolders = FoldersOf(script.project)}
                             : CommandFor(script.project, tool.command);
     Scratch scratch(command.ownFolders.back(), script.name, command.user);
@@ -227,11 +249,7 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop, con
     } else {
         tool.addWithParams(command, file, script.params, scratch);
     }
-    if (tool.compiles && !image) {
-        // When it is killed, the compiler leaves its work behind. Its cache holds the project's code.
-        command.variables["GOTMPDIR"] = scratch.AddFolder();
-        command.variables["GOCACHE"] = command.ownFolders.back() / "go-cache";
-    }
+    if (tool.compiles && !image) UseGoFolders(command, scratch);
 
     Ended ended;
     if (image) {
@@ -244,9 +262,7 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop, con
     } else {
         ended = processes_.Run(command, deadline, stop);
     }
-    if (ended.why == Ended::Why::Stopped) Fail(kCanceled);
-    if (ended.why == Ended::Why::TimedOut) FailAsTooSlow(kTimeout);
-    if (ended.why == Ended::Why::Excess) Fail(ended.excess);
+    ThrowUnlessExited(ended);
     // A script that was killed, or fails without output, would otherwise have no error message.
     if (!ended.Succeeded())
         Fail(image || tool.tellsStatus || ended.errors.empty() ? ended.errors + ended.Failure() : ended.errors);

@@ -20,6 +20,7 @@
 namespace scripts {
 
 class Containers;
+class Scratch;
 struct CustomCode;
 struct CustomResult;
 struct Interpreter;
@@ -93,6 +94,17 @@ public:
     static bool IsInstalled(Language language);
     // Whether it can run, here or in a container.
     bool CanRun(Language language) const;
+    // Throws Error with the package to install if it isn't.
+    static void Require(Language language);
+
+    // For code that takes more than one program: each runs as a script of the project does, on this machine. It starts
+    // in the first of its own folders, and its temporary files go into the last.
+    Command CommandFor(const std::string& project, std::vector<std::string> arguments);
+    // Throws Error only for a command that is stopped or reaches a limit.
+    Ended RunCommand(const Command& command, std::chrono::steady_clock::time_point deadline,
+                     const std::stop_token& stop);
+    // Has the go tool work in the project's folders.
+    static void UseGoFolders(Command& command, Scratch& scratch);
 
 private:
     // `started` is given for a daemon only.
@@ -103,7 +115,6 @@ private:
     Output RunEmbedded(const Script& script, const std::stop_token& stop);
     // The image of the container in which such a script runs; null: it runs on this machine.
     const char* ImageFor(Language language) const;
-    Command CommandFor(const std::string& project, std::vector<std::string> arguments);
     Command SharedInterpreter(Role role);
     std::filesystem::path ProjectFolder(const char* parent, const std::string& project) const;
     // Where its scripts start, and where their temporary files lie.
