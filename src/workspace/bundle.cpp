@@ -19,6 +19,7 @@
 #include "workspace/forms/form_links.h"
 #include "workspace/forms/form_tasks.h"
 #include "workspace/forms/forms.h"
+#include "workspace/host_keys.h"
 #include "workspace/serverless/cloud_functions.h"
 #include "workspace/serverless/deployments.h"
 #include "workspace/snippet_uses.h"
@@ -48,6 +49,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       cloudFunctions(services_.Make<CloudFunctions>(client, settings)),
       deployments(
           services_.Make<Deployments>(databases, *state.locks, workflows.store, snippets, cloudFunctions, folder)),
+      hostKeys(services_.Make<HostKeys>(folder / "ssh_known_hosts", *state.locks)),
       state_(state),
       settings_(settings) {
     workflows.saver.Bind(formLinks);

@@ -39,6 +39,7 @@ class ProjectFiles;
 class FormLinks;
 class FormTasks;
 class Forms;
+class HostKeys;
 class SnippetUses;
 class Snippets;
 class Uploads;
@@ -75,6 +76,7 @@ public:
     Uploads& uploads;
     CloudFunctions& cloudFunctions;
     Deployments& deployments;
+    HostKeys& hostKeys;
 
 private:
     state::Bundle& state_;

@@ -48,13 +48,15 @@ export function variableProblem(value: unknown, resources: Resources): string {
 }
 
 // In words: what was chosen in a setting is gone, or can't be used.
-export function choiceProblem({ kind, choices = [] }: Setting, value: unknown, resources: Resources): string {
+export function choiceProblem({ kind, choices = [], initial }: Setting, value: unknown, resources: Resources): string {
   const { credentials, dataTables, forms, snippets, workflows } = resources;
   const text = asText(value);
   if (!text || expressionsIn(text).length > 0) return "";
   if (kind === "variable" && declared(resources)?.includes(text) === false)
     return t("field.variable_gone", { name: text });
-  if (kind === "credential" && credentials && !findCredential(credentials, choices, Number(text)))
+  // A node that doesn't begin with the project's default never takes it.
+  const lacksDefault = Number(text) <= 0 && initial !== projectDefault;
+  if (kind === "credential" && credentials && (lacksDefault || !findCredential(credentials, choices, Number(text))))
     return t("mend.gone");
   const hasGone = (path: unknown) => snippets?.some(({ filepath }) => filepath === path) === false;
   if ((kind === "snippet" || kind === "snippets") && [value].flat().some(hasGone)) return t("mend.gone");

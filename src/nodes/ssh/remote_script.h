@@ -1,0 +1,28 @@
+#pragma once
+
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "accounts/credentials/credential_kinds.h"
+
+namespace workspace {
+class HostKeys;
+}
+
+namespace nodes::ssh {
+
+// How a script on another machine came to its end, and what it printed.
+struct Ended {
+    std::string failure;  // "": it has succeeded
+    std::string output;
+    std::string errors;
+};
+
+// Has the account's shell on another machine read a script from its standard input. Blocks until the shell has ended.
+// Throws Error when the server doesn't let us in, shows another host key than before, or no longer answers, and when
+// the run is stopped.
+Ended RunScript(const accounts::Ssh& account, std::string_view script, workspace::HostKeys& host_keys,
+                const std::stop_token& stop);
+
+}  // namespace nodes::ssh
