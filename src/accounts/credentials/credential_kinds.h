@@ -39,9 +39,12 @@ struct Ssh {
     std::string host;
     std::int64_t port = 0;
     std::string user;
-    std::string password;
+    std::string password;    // with a private key: the one that opens it
+    std::string privateKey;  // in OpenSSH's or PEM's form; "": the user signs in by password
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
 };
-BOOST_DESCRIBE_STRUCT(Ssh, (), (host, port, user, password))
+BOOST_DESCRIBE_STRUCT(Ssh, (), (host, port, user, password, privateKey))
 
 struct TelegramToken {
     std::string accessToken;

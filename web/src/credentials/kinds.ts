@@ -4,7 +4,7 @@ import { findProvider, providerName, providers } from "./providers";
 export interface CredentialField {
   key: string;
   // "text" without one.
-  kind?: "secret" | "number" | "switch" | "choice";
+  kind?: "secret" | "secret-lines" | "number" | "switch" | "choice";
   initial?: string | number | boolean;
   choices?: string[];
   // How a choice is shown, where the catalogues don't name it.
@@ -59,7 +59,16 @@ export const credentialKinds: CredentialKind[] = [
       { key: "https", kind: "switch", initial: true },
     ],
   },
-  { key: "ssh", group: "services", fields: [...server(22), text("user"), optional(secret("password"))] },
+  {
+    key: "ssh",
+    group: "services",
+    fields: [
+      ...server(22),
+      text("user"),
+      optional(secret("password")),
+      optional({ key: "private_key", kind: "secret-lines" }),
+    ],
+  },
   { key: "redis-auth", group: "services", fields: [...server(6379), optional(secret("auth"))] },
   {
     key: "kafka-auth",
