@@ -17,6 +17,7 @@
 #include "api/chat/alerts.h"
 #include "api/frame/cross_origin.h"
 #include "api/frame/frame.h"
+#include "api/frame/trials.h"
 #include "api/frame/web_front.h"
 #include "api/runs/analytics.h"
 #include "api/runs/execution.h"
@@ -25,6 +26,7 @@
 #include "api/system/system.h"
 #include "api/workflows/custom_apps.h"
 #include "api/workflows/daemons.h"
+#include "api/workflows/go_plugins.h"
 #include "api/workflows/mcp.h"
 #include "api/workflows/published.h"
 #include "api/workflows/templates.h"
@@ -81,6 +83,7 @@ struct Api::State {
         roles.Register(routes);
         projects.Register(routes);
         workflows.Register(routes);
+        goPlugins.Register(routes);
         workflowLists.Register(routes);
         workflowVersions.Register(routes);
         customApps.Register(routes);
@@ -111,6 +114,7 @@ struct Api::State {
     Sessions sessions{services.sessions, services.accounts.users};
     Frame frame{services, sessions};
     Routes routes;
+    Trials trials;
 
     OwnAccountApi ownAccount{services.settings, services.accounts, sessions};
     GithubApi github{services.settings, services.client, services.accounts.users, sessions};
@@ -120,6 +124,7 @@ struct Api::State {
     ProjectApi projects{services.settings, services.accounts.projects, *services.state.cache};
     PublishedApi published{services.settings, services.workflows.types, services.workflows.triggerTokens,
                            services.runs.live};
+    GoPluginApi goPlugins{services.settings, services.workflows.types, services.scripts.goPlugins, trials};
     WorkflowApi workflows{services.settings,
                           services.catalogues,
                           services.accounts,
@@ -130,13 +135,14 @@ struct Api::State {
                           services.runs.live,
                           published,
                           services.workspace.forms,
-                          services.workspace.deployments};
+                          services.workspace.deployments,
+                          goPlugins};
     WorkflowListsApi workflowLists{services.settings,        services.databases,       services.accounts,
                                    services.workflows.types, services.workflows.store, services.workflows.publishedApis,
                                    services.runs.archive,    services.workspace.forms};
     WorkflowVersionsApi workflowVersions{services.workflows.types, services.workflows.store, services.workflows.saver};
     CustomAppApi customApps{services.settings, services.workflows.types, services.workflows.customApps,
-                            services.scripts.runner};
+                            services.scripts.runner, trials};
     DaemonApi daemons{services.settings, services.databases, services.accounts.projects, services.workflows.saver};
     TemplateApi templates{services.settings, services.catalogues, services.workflows};
     VariableApi variables{services.accounts.envVars, services.runs.localVariables, services.workflows.store};
@@ -148,8 +154,13 @@ struct Api::State {
                         services.workspace.emailApprovalPages};
     McpApi mcp{services.settings, services.workflows.triggerTokens, services.workflows.mcpServers, services.runs.live};
     ApprovalApi approvals{services.workspace.approvals};
-    SnippetApi snippets{services.settings,        services.workspace.snippets, services.workspace.snippetUses,
-                        services.workflows.store, services.accounts.usage,     services.scripts.runner};
+    SnippetApi snippets{services.settings,
+                        services.workspace.snippets,
+                        services.workspace.snippetUses,
+                        services.workflows.store,
+                        services.accounts.usage,
+                        services.scripts.runner,
+                        trials};
     DataTableApi dataTables{services.workspace.dataTables};
     MessageApi messages{services.accounts.messages};
     AlertApi alerts{services.chat.alertSettings, services.chat.alertSenders};

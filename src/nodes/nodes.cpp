@@ -29,6 +29,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(ForLoop);
     ADD(FormTask);
     ADD(FormTrigger);
+    ADD(GoPlugin);
     ADD(HtmlExtract);
     ADD(If);
     ADD(Interval);
@@ -45,6 +46,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(RsyslogTrigger);
     ADD(Script);
     ADD(Socket);
+    ADD(SshClient);
     ADD(Stop);
     ADD(SyncApi);
     ADD(ThrowException);

@@ -18,6 +18,7 @@ class Databases;
 namespace scripts {
 
 class DaemonRuns;
+class GoPlugins;
 class Runner;
 
 // The services that run users' code.
@@ -31,6 +32,7 @@ public:
 
     Runner& runner;
     DaemonRuns& daemonRuns;
+    GoPlugins& goPlugins;
 };
 
 }  // namespace scripts

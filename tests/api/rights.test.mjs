@@ -46,6 +46,7 @@ GET:/v1/project/invite_url/a/b/c                     invalid  invalid  invalid  
 /v1/workflow/run                                     denied   ok       denied   ok       denied   sign-in  {"id":$W}
 /v1/workflow/enabled                                 denied   ok       denied   ok       denied   sign-in  {"id":$W}
 /v1/workflow/publish                                 ok       ok       denied   ok       denied   sign-in  {"id":$W}
+/v1/workflow/debug_go_plugin                         invalid  invalid  denied   invalid  denied   sign-in  {"nodeId":".."}
 GET:/v1/workflow/engines                             ok       ok       ok       ok       denied   sign-in
 /v1/workflow/list                                    ok       ok       ok       ok       denied   sign-in
 /v1/workflow/total_list                              ok       ok       ok       ok       denied   sign-in

@@ -5,7 +5,7 @@
 
 namespace api {
 
-void Trials::Run(const Reply& reply, std::function<std::string(const std::stop_token&)> run) {
+void Trials::Run(const Reply& reply, std::function<json::Value(const std::stop_token& gone)> work) {
     if (++running_ > kMax) {
         --running_;
         throw base::Error(base::codes::kTooManyRequest);
@@ -16,8 +16,13 @@ void Trials::Run(const Reply& reply, std::function<std::string(const std::stop_t
     const std::shared_ptr<http::Stream> stream = reply.Begin(std::move(head));
     std::stop_source gone;
     stream->WhenGone([gone]() mutable { gone.request_stop(); });
-    workers_.Post([this, stream, run = std::move(run), stop = gone.get_token()] {
-        const std::string body = run(stop);
+    workers_.Post([this, stream, work = std::move(work), gone = gone.get_token()] {
+        std::string body;
+        try {
+            body = SuccessBody(work(gone));
+        } catch (const base::Error& error) {
+            body = ErrorBody(error.Code(), error.what());
+        }
         --running_;
         stream->Write(body);
     });

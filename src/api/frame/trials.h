@@ -3,25 +3,25 @@
 #include <atomic>
 #include <functional>
 #include <stop_token>
-#include <string>
 
+#include "base/json/json.h"
 #include "base/workers.h"
 
 namespace api {
 
 class Reply;
 
-// Runs code that people try out: a few at once, and each only for as long as its client waits.
+// Runs code for people who try it out and wait for the result. It is stopped when they leave.
 class Trials {
 public:
-    // `run` works on a thread of its own and returns the response's body. Throws Error when too many are running.
-    void Run(const Reply& reply, std::function<std::string(const std::stop_token&)> run);
+    // Answers with what `work` returns, or with the Error that it throws. Throws Error when too many are running.
+    void Run(const Reply& reply, std::function<json::Value(const std::stop_token& gone)> work);
 
 private:
-    static constexpr int kMax = 16;
+    static constexpr int kMax = 16;  // at once; further ones are refused
 
     std::atomic<int> running_ = 0;
-    base::Workers workers_{"trial", kMax};
+    base::Workers workers_{"trials", kMax};
 };
 
 }  // namespace api

@@ -192,18 +192,18 @@ void Change(CustomApp& app, const ChangedApp& request) {
     app.isPublic = request.isPublic;
 }
 
-std::string TryOut(scripts::Runner& runner, const scripts::CustomCode& code, const std::stop_token& stop) {
+json::Value TryOut(scripts::Runner& runner, const scripts::CustomCode& code, const std::stop_token& gone) {
     const auto start = std::chrono::steady_clock::now();
+    scripts::CustomResult result;
     try {
-        scripts::CustomResult result = runner.RunCustom(code, stop);
-        if (!result.error.empty()) return ErrorBody(kInvalidParams, result.error);
-        const auto taken = std::chrono::steady_clock::now() - start;
-        return SuccessBody(
-            json::ToValue(CustomAppDebugResult{std::move(result.output), std::move(result.logs),
-                                               std::chrono::duration_cast<std::chrono::milliseconds>(taken).count()}));
+        result = runner.RunCustom(code, gone);
     } catch (const base::Error& error) {
-        return ErrorBody(kInvalidParams, error.what());
+        result.error = error.what();
     }
+    if (!result.error.empty()) base::ThrowInvalid(result.error);
+    const auto taken = std::chrono::steady_clock::now() - start;
+    return json::ToValue(CustomAppDebugResult{std::move(result.output), std::move(result.logs),
+                                              std::chrono::duration_cast<std::chrono::milliseconds>(taken).count()});
 }
 
 }  // namespace
@@ -335,13 +335,14 @@ void CustomAppApi::RegisterTrials(Routes& routes) {
                 throw caller.Refusal(kInvalidParams,
                                      lang == "javascript" ? "custom_app_node_not_found" : "custom_app_python_not_found",
                                      lang + " interpreter not found in PATH");
-            trials_.Run(reply, [this, code = scripts::CustomCode{.lang = lang,
-                                                                 .code = request.code,
-                                                                 .parameters = request.parameters,
-                                                                 .limit = scripts::CustomLimit(request.parameters),
-                                                                 .project = caller.project,
-                                                                 .name = "customapp#"}](const std::stop_token& stop) {
-                return TryOut(scripts_, code, stop);
+            trials_.Run(reply, [&runner = scripts_,
+                                code = scripts::CustomCode{.lang = lang,
+                                                           .code = request.code,
+                                                           .parameters = request.parameters,
+                                                           .limit = scripts::CustomLimit(request.parameters),
+                                                           .project = caller.project,
+                                                           .name = "customapp#"}](const std::stop_token& gone) {
+                return TryOut(runner, code, gone);
             });
         });
 }

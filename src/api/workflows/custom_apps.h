@@ -1,7 +1,5 @@
 #pragma once
 
-#include "api/frame/trials.h"
-
 namespace config {
 struct CmdFlag;
 }
@@ -16,13 +14,14 @@ class NodeTypes;
 namespace api {
 
 class Routes;
+class Trials;
 
 // The kinds of nodes that people write themselves.
 class CustomAppApi {
 public:
     CustomAppApi(const config::CmdFlag& settings, const workflows::NodeTypes& types, workflows::CustomApps& apps,
-                 scripts::Runner& scripts)
-        : settings_(settings), types_(types), apps_(apps), scripts_(scripts) {}
+                 scripts::Runner& scripts, Trials& trials)
+        : settings_(settings), types_(types), apps_(apps), scripts_(scripts), trials_(trials) {}
 
     void Register(Routes& routes);
 
@@ -35,7 +34,7 @@ private:
     const workflows::NodeTypes& types_;
     workflows::CustomApps& apps_;
     scripts::Runner& scripts_;
-    Trials trials_;
+    Trials& trials_;
 };
 
 }  // namespace api

@@ -8,6 +8,7 @@
 #include "accounts/user.h"
 #include "accounts/users.h"
 #include "api/frame/routes.h"
+#include "api/workflows/go_plugins.h"
 #include "api/workflows/published.h"
 #include "api/workflows/read_document.h"
 #include "api/workflows/secrets.h"
@@ -121,11 +122,13 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
     routes.Post("/workflow/create", Right::Write,
                 [this](const Caller& caller, const http::Request& request) { return Create(caller, request); });
 
-    routes.Post("/workflow/modify", Right::Write, [this](const Caller& caller, const http::Request& request) {
-        WorkflowData document = ReadDocument(request.body, caller, types_, custom_apps_, catalogues_);
-        WithErrorMessage([&] { saver_.ModifyWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
-        return Ok();
-    });
+    routes.Post(
+        "/workflow/modify", Right::Write,
+        [this](const Caller& caller, const http::Request& request, const Reply& reply) {
+            const WorkflowData document = ReadDocument(request.body, caller, types_, custom_apps_, catalogues_);
+            WithErrorMessage([&] { saver_.ModifyWorkflow(caller.lang, caller.project, caller.user, document); });
+            go_plugins_.CompileAndUpdateGoPlugin(caller, document, reply);
+        });
 
     routes.Post("/workflow/get", Right::Read, [this](const Caller& caller, const WorkflowId& request) {
         std::optional<WorkflowData> document;

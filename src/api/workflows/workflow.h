@@ -26,6 +26,7 @@ class Forms;
 
 namespace api {
 
+class GoPluginApi;
 class PublishedApi;
 class Reply;
 class Routes;
@@ -38,7 +39,7 @@ public:
     WorkflowApi(const config::CmdFlag& settings, const config::Catalogues& catalogues, accounts::Accounts& accounts,
                 const workflows::NodeTypes& types, workflows::CustomApps& custom_apps, workflows::Workflows& workflows,
                 workflows::WorkflowSaver& saver, runs::Runs& runs, PublishedApi& published, workspace::Forms& forms,
-                workspace::Deployments& deployments)
+                workspace::Deployments& deployments, GoPluginApi& go_plugins)
         : settings_(settings),
           catalogues_(catalogues),
           accounts_(accounts),
@@ -49,7 +50,8 @@ public:
           runs_(runs),
           published_(published),
           forms_(forms),
-          deployments_(deployments) {}
+          deployments_(deployments),
+          go_plugins_(go_plugins) {}
 
     void Register(Routes& routes);
 
@@ -71,6 +73,7 @@ private:
     PublishedApi& published_;
     workspace::Forms& forms_;
     workspace::Deployments& deployments_;
+    GoPluginApi& go_plugins_;
 };
 
 }  // namespace api

@@ -9,6 +9,7 @@
 
 #include "accounts/projects/usage.h"
 #include "api/frame/routes.h"
+#include "api/frame/trials.h"
 #include "api/workspace/workflow_desc.h"
 #include "base/files/paths.h"
 #include "base/values.h"
@@ -224,8 +225,8 @@ void SnippetApi::Register(Routes& routes) {
 
     routes.Post("/snippet/debug", Right::Write, [this](const Caller& caller, const Trial& request, const Reply& reply) {
         if (settings_.isCloudQuenriftHost) throw base::Error(kInvalidParams, "Not support");
-        trials_.Run(reply, [this, project = caller.project, request](const std::stop_token& stop) {
-            return SuccessBody(json::ToValue(TryOut(scripts_, project, request, stop)));
+        trials_.Run(reply, [&runner = scripts_, project = caller.project, request](const std::stop_token& gone) {
+            return json::ToValue(TryOut(runner, project, request, gone));
         });
     });
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "api/frame/trials.h"
-
 namespace accounts {
 class Usage;
 }
@@ -22,18 +20,20 @@ class SnippetUses;
 namespace api {
 
 class Routes;
+class Trials;
 
 // The projects' code snippets, and the run that tries one out.
 class SnippetApi {
 public:
     SnippetApi(const config::CmdFlag& settings, workspace::Snippets& snippets, workspace::SnippetUses& uses,
-               workflows::Workflows& workflows, accounts::Usage& usage, scripts::Runner& scripts)
+               workflows::Workflows& workflows, accounts::Usage& usage, scripts::Runner& scripts, Trials& trials)
         : settings_(settings),
           snippets_(snippets),
           uses_(uses),
           workflows_(workflows),
           usage_(usage),
-          scripts_(scripts) {}
+          scripts_(scripts),
+          trials_(trials) {}
 
     void Register(Routes& routes);
 
@@ -44,7 +44,7 @@ private:
     workflows::Workflows& workflows_;
     accounts::Usage& usage_;
     scripts::Runner& scripts_;
-    Trials trials_;
+    Trials& trials_;
 };
 
 }  // namespace api

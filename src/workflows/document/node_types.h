@@ -17,7 +17,9 @@ namespace workflows {
 // One setting of a node, as its form shows it.
 struct NodeSetting {
     std::string key;
-    std::string kind;  // "text", "long-text", "number", "switch", "choice", "choices", "conditions", ...
+    // "text", "long-text", "number", "switch", "choice", "choices", "conditions", ... "source": code in the language of
+    // its only choice, which is compiled as it is written and so holds no values.
+    std::string kind;
     json::Value initial;
     std::vector<std::string> choices;
     std::vector<std::string> cloudChoices;     // offered, too, by a server that has cloud functions

@@ -53,6 +53,15 @@ export const runWorkflow = (id: number) => call("workflow/run", { body: { id } }
 export const testWorkflow = async (workflow: Workflow) =>
   (await call<{ uid: string }>("workflow/test", { body: workflow })).uid;
 
+// What a Go function has returned, and what it has printed.
+export interface GoPluginTrial {
+  output: string;
+  log: string;
+}
+// The server also wants to know where the code stands.
+export const tryGoPlugin = (workflowId: number, nodeId: string, code: string) =>
+  call<GoPluginTrial>("workflow/debug_go_plugin", { body: { workflowId, nodeId, code } });
+
 export const listVersions = (
   workflowId: number,
   { limit, offset }: Pick<Query, "limit" | "offset">,

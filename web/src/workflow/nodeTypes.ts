@@ -109,5 +109,5 @@ export function counts(
   { template, parameters }: { template: string; parameters: Record<string, unknown> },
 ): boolean {
   const initial = (key: string) => findType(template)?.settings?.find((other) => other.key === key)?.initial;
-  return Object.entries(setting.when ?? {}).every(([key, value]) => (parameters[key] || initial(key)) === value);
+  return Object.entries(setting.when ?? {}).every(([key, value]) => String(parameters[key] || initial(key)) === value);
 }

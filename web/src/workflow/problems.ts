@@ -77,7 +77,7 @@ const valueOf = ({ parameters }: Node, { key, kind, initial }: Setting) =>
 
 // In words: a node or a variable whose value the setting uses is gone.
 export function sourceProblem(node: Node, setting: Setting, scope: Scope): string {
-  if (!takesValues(node.template)) return "";
+  if (!takesValues(node.template) || setting.kind === "source") return "";
   const value = valueOf(node, setting);
   const sources = expressionsIn(asText(value)).map(sourceOf);
   return sources.some((id) => id && !scope.nodeIds.has(id)) ? t("field.source_gone") : variableProblem(value, scope);

@@ -77,6 +77,14 @@ export function useSaving(editor: Editor, openedVersion: number) {
     }
   }
 
+  // The server also reports what has failed once the workflow was stored, such as code that doesn't compile.
+  async function hasArrived(sent: Workflow): Promise<boolean> {
+    const stored = await fetchStored(workflowId.value);
+    if (!isSame(spread(sent), stored.workflow)) return false;
+    version.value = stored.version;
+    return true;
+  }
+
   async function store(sent: Workflow) {
     const document = { ...sent, workflowId: workflowId.value, enabled: enabled.value, project };
     try {
@@ -84,6 +92,7 @@ export function useSaving(editor: Editor, openedVersion: number) {
       else ({ id: workflowId.value, enabled: enabled.value } = await createWorkflow(document));
     } catch (error) {
       if (isRefusal(error, "unreachable")) unconfirmed.push(sent);
+      else if (workflowId.value && (await hasArrived(sent).catch(() => false))) saved.value = sent;
       throw error;
     }
     saved.value = sent;
