@@ -7,6 +7,7 @@
 #include <chrono>
 
 #include "api/frame/routes.h"
+#include "api/frame/trials.h"
 #include "base/crypto.h"
 #include "base/values.h"
 #include "config/settings.h"
