@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <mutex>
@@ -125,6 +126,7 @@ struct Transfer {
     std::size_t bodyBytes = 0;
     Clock::time_point lastByte = Clock::now();  // in either direction
     curl_off_t sentBytes = 0;
+    std::uint64_t sent = 0;  // of the file
 
     // Sees the address itself, so no name can lead elsewhere after it was checked.
     static curl_socket_t Open(void* target, curlsocktype, curl_sockaddr* to) {
@@ -138,6 +140,14 @@ struct Transfer {
     }
     static std::size_t TakeHeader(char* bytes, std::size_t size, std::size_t count, void* target) {
         return static_cast<Transfer*>(target)->Header({bytes, size * count}) ? size * count : 0;
+    }
+    // curl asks for the next piece of the file, or goes back to its beginning to send it again.
+    static std::size_t GiveFile(char* bytes, std::size_t size, std::size_t count, void* target) {
+        return static_cast<Transfer*>(target)->File(bytes, size * count);
+    }
+    static int RewindFile(void* target, curl_off_t offset, int) {
+        static_cast<Transfer*>(target)->sent = static_cast<std::uint64_t>(offset);
+        return CURL_SEEKFUNC_OK;
     }
     static std::size_t TakeBody(char* bytes, std::size_t size, std::size_t count, void* target) {
         return static_cast<Transfer*>(target)->Body({bytes, size * count}) ? size * count : 0;
@@ -181,6 +191,16 @@ private:
             (value.find_first_of(", \t") != value.npos || !response.headers.All(name).empty()))
             refusal = "the answer is packed more than once";
         response.headers.Add(std::string(name), std::string(value));
+    }
+    std::size_t File(char* target, std::size_t size) {
+        const auto left = std::min<std::uint64_t>(size, request.file->size - sent);
+        const ssize_t count = ::pread(request.file->file.Number(), target, left, static_cast<off_t>(sent));
+        if (count < 0 || (count == 0 && left > 0)) {
+            refusal = "the file can't be read to its end";
+            return CURL_READFUNC_ABORT;
+        }
+        sent += static_cast<std::uint64_t>(count);
+        return static_cast<std::size_t>(count);
     }
     bool Body(std::string_view piece) {
         bodyBytes += piece.size();
@@ -274,11 +294,12 @@ void Follow(Outgoing& request, int status, bool keeps_secrets) {
     if (status != 307 && status != 308) {
         if (request.method != "HEAD") request.method = "GET";
         request.body.clear();
+        request.file.reset();
     }
     Headers kept;
     for (const auto& [name, value] : request.headers.Fields()) {
         const auto is = [&name = name](std::string_view other) { return base::SameIgnoringCase(name, other); };
-        if (request.body.empty() && is("Content-Type")) continue;
+        if (request.body.empty() && !request.file && is("Content-Type")) continue;
         if (!keeps_secrets && (is("Host") || is("Authorization") || is("Cookie") || is("Proxy-Authorization")))
             continue;
         kept.Add(name, value);
@@ -363,6 +384,13 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
     // An answer to HEAD has no body, which curl knows only of a request without one.
     if (request.method == "HEAD") {
         curl_easy_setopt(easy, CURLOPT_NOBODY, 1L);
+    } else if (request.file) {
+        curl_easy_setopt(easy, CURLOPT_POST, 1L);
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.file->size));
+        curl_easy_setopt(easy, CURLOPT_READFUNCTION, Transfer::GiveFile);
+        curl_easy_setopt(easy, CURLOPT_READDATA, &transfer);
+        curl_easy_setopt(easy, CURLOPT_SEEKFUNCTION, Transfer::RewindFile);
+        curl_easy_setopt(easy, CURLOPT_SEEKDATA, &transfer);
     } else if (!request.body.empty()) {
         curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
         curl_easy_setopt(easy, CURLOPT_POSTFIELDS, request.body.data());

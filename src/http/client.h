@@ -33,6 +33,7 @@ struct Outgoing {
     std::string url;  // http or https
     Headers headers;
     std::string body;                             // empty: none
+    std::shared_ptr<const FileBody> file;         // sent instead of `body`, piece by piece
     std::chrono::milliseconds timeLimit{30'000};  // for everything together: connecting, redirects, the answer's body
     std::size_t sizeLimit = kMaxAnswerBytes;      // of the response body, decompressed
     int redirects = 10;                           // the maximum that is followed; one more is a failure
