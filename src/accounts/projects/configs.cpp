@@ -4,6 +4,7 @@ namespace accounts {
 namespace {
 
 constexpr std::string_view kLog = "log";
+constexpr std::string_view kKeyboard = "keyboard_rpa";
 constexpr std::string_view kSystem = "system";  // the user of the server's own marks
 
 void Set(storage::Connection& connection, Config config) {
@@ -29,6 +30,19 @@ std::vector<Config> Configs::GetAllEnabledLogConfig() {
 void Configs::AddOrUpdateLogConfig(const std::string& project, bool enabled, const std::string& days) {
     databases_.Main().Write([&](storage::Connection& connection) {
         Set(connection, {.project = project, .key = std::string(kLog), .value = days, .enabled = enabled});
+    });
+}
+
+bool Configs::GetKeyboardRPAConfig() {
+    return databases_.Main().Read([](storage::Connection& connection) {
+        return connection.Count<Config>("where project='' and `user`=? and `key`=? and enabled=?", kSystem, kKeyboard,
+                                        true) > 0;
+    });
+}
+
+void Configs::AddOrUpdateKeyboardRPAConfig(bool enabled) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        Set(connection, {.user = std::string(kSystem), .key = std::string(kKeyboard), .enabled = enabled});
     });
 }
 

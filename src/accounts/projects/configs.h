@@ -34,6 +34,10 @@ public:
     std::vector<Config> GetAllEnabledLogConfig();
     void AddOrUpdateLogConfig(const std::string& project, bool enabled, const std::string& days);
 
+    // Whether programs that press keys for workflows may do so, on the whole server.
+    bool GetKeyboardRPAConfig();
+    void AddOrUpdateKeyboardRPAConfig(bool enabled);
+
     // The operator sets this by hand to prevent further imports of example workflows.
     bool HasExamplesImported();
 
