@@ -41,6 +41,11 @@ embed_folder(config ModelProviderFile ${CMAKE_SOURCE_DIR}/src/ai/models provider
 if(TARGET workflows)
   embed_folder(workflows NodeTypeFiles ${CMAKE_SOURCE_DIR}/src/nodes *.json)
 endif()
+if(TARGET nodes)
+  embed_folder(nodes ChartProgram ${CMAKE_SOURCE_DIR}/src/nodes/data *.py)
+  # The library that charts are drawn with. Like the editor, it is there once web/ was built.
+  embed_folder(nodes ChartLibrary ${CMAKE_SOURCE_DIR}/web/node_modules/echarts/dist echarts.min.js)
+endif()
 if(TARGET workspace)
   embed_folder(workspace ViewFiles ${CMAKE_SOURCE_DIR}/src/workspace/views *.tpl)
 endif()

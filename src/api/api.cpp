@@ -39,6 +39,7 @@
 #include "api/workspace/forms.h"
 #include "api/workspace/snippets.h"
 #include "api/workspace/uploads.h"
+#include "api/workspace/voice.h"
 #include "base/log/log.h"
 #include "chat/bundle.h"
 #include "config/settings.h"
@@ -106,6 +107,7 @@ struct Api::State {
         files.Register(routes);
         uploads.Register(routes);
         forms.Register(routes);
+        voice.Register(routes);
         system.Register(routes);
     }
 
@@ -137,9 +139,10 @@ struct Api::State {
                           services.workspace.forms,
                           services.workspace.deployments,
                           goPlugins};
-    WorkflowListsApi workflowLists{services.settings,        services.databases,       services.accounts,
-                                   services.workflows.types, services.workflows.store, services.workflows.publishedApis,
-                                   services.runs.archive,    services.workspace.forms};
+    WorkflowListsApi workflowLists{
+        services.settings,        services.databases,       services.accounts,
+        services.workflows.types, services.workflows.store, services.workflows.publishedApis,
+        services.runs.archive,    services.workspace.forms, services.workspace.voiceAssistant};
     WorkflowVersionsApi workflowVersions{services.workflows.types, services.workflows.store, services.workflows.saver};
     CustomAppApi customApps{services.settings, services.workflows.types, services.workflows.customApps,
                             services.scripts.runner, trials};
@@ -168,6 +171,7 @@ struct Api::State {
     FileApi files{services.workspace.files, services.accounts.usage};
     UploadApi uploads{services.workspace.uploads, services.accounts.projects, services.accounts.usage};
     FormApi forms{services.settings, services.workspace.forms, services.workspace.formTasks, services.workflows.store};
+    VoiceApi voice{services.settings, services.accounts.configs, services.workspace.voiceAssistant};
     SystemApi system{services.settings, *services.state.nodeList};
 };
 

@@ -186,6 +186,7 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.telegramApiUrl = WithoutLastSlashes(read.Text("TelegramApiUrl", flag.telegramApiUrl));
     for (const ModelProvider& provider : ModelProviders())
         flag.modelApiUrls[provider.key] = WithoutLastSlashes(read.Text(provider.setting.c_str(), provider.url));
+    flag.dropboxContentUrl = WithoutLastSlashes(read.File("DropboxContentUrl", flag.dropboxContentUrl));
     return flag;
 }
 

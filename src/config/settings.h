@@ -59,6 +59,7 @@ struct CmdFlag {
     std::string templateServiceUrl;
     std::string telegramApiUrl = "https://api.telegram.org";
     std::map<std::string, std::string> modelApiUrls;  // of the providers of language models, by their keys
+    std::string dropboxContentUrl = "https://content.dropboxapi.com/2";
 
     bool operator==(const CmdFlag&) const = default;
 

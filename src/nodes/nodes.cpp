@@ -34,6 +34,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(If);
     ADD(Interval);
     ADD(JsonToCsv);
+    ADD(JsonToEcharts);
     ADD(KafkaTrigger);
     ADD(LocalVariable);
     ADD(McpTool);
@@ -50,6 +51,9 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(Stop);
     ADD(SyncApi);
     ADD(ThrowException);
+    ADD(UploadFileToDropbox);
+    ADD(VoiceAssistant);
+    ADD(VoicePlayback);
     ADD(WorkflowExecute);
     ADD(WorkflowOutput);
     ADD(WriteFile);

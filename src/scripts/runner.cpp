@@ -281,6 +281,25 @@ Ended Runner::RunInDocker(const Script& script, const char* image, const Command
                             script.limit, stop);
 }
 
+MadeFile Runner::MakeFile(const FileProgram& program, const std::stop_token& stop) {
+    const auto deadline = Clock::now() + program.limit;
+    const Tool& python = *ToolOf(Language::Python);
+    Require(Language::Python);
+    Command command = CommandFor(program.project, python.command);
+    Scratch scratch(command.ownFolders.back(), program.name, command.user);
+    const fs::path folder = scratch.AddFolder();
+    const auto replacement = base::ReadFile(folder_ / program.name);
+    command.arguments.push_back(scratch.AddFile(python.extension, replacement ? *replacement : program.code));
+    command.arguments.push_back(folder / program.file);
+    command.arguments.push_back(scratch.AddFile(".txt", program.text));
+    for (const auto& [variable, content] : program.resources)
+        command.variables[variable] = scratch.AddFile(".txt", content);
+    MadeFile made{.ended = processes_.Run(command, deadline, stop)};
+    if (auto file = base::Folder(folder).Read(program.file, Processes::kMaxOutput))
+        made.content = std::move(file->bytes);
+    return made;
+}
+
 Output Runner::RunEmbedded(const Script& script, const std::stop_token& stop) {
     const auto deadline = Clock::now() + script.limit;
     Job job{.code = script.code};

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <stop_token>
@@ -60,6 +61,23 @@ struct Output {
     bool mayHoldJson = false;  // a text that is read as JSON where it is an object or a list
 };
 
+// A program in Python that comes with the server and makes a file from a text: python3 NAME FILE TEXTFILE. Whoever runs
+// the server may replace it by a file of its name in the server's folder.
+struct FileProgram {
+    std::string name;
+    std::string_view code;
+    std::map<std::string, std::string_view> resources;  // further files, by the variables that tell it their paths
+    std::string text;
+    std::string file;  // the name of the new file
+    std::chrono::seconds limit{30};
+    std::string project;
+};
+
+struct MadeFile {
+    Ended ended;
+    std::optional<std::string> content;  // nothing when it made no file
+};
+
 // Runs users' code: as a program of its own, in a container if `EnableDocker` is on, or in one of the embedded
 // interpreters. All its restrictions, from its rights to its timeout, are set here.
 class Runner {
@@ -80,6 +98,8 @@ public:
     CustomResult RunCustom(const CustomCode& code, const std::stop_token& stop);
     // The same as FindInterpreter, with the version.
     Interpreter CheckInterpreter(const std::string& lang);
+    // Runs a program of the server's own, on this machine and with no more rights than the project's scripts.
+    MadeFile MakeFile(const FileProgram& program, const std::stop_token& stop);
     // Whether an expression in Lua is true. It has no access to files or programs.
     bool Holds(const std::string& expression, const std::stop_token& stop);
 

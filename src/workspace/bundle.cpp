@@ -6,6 +6,7 @@
 #include "config/settings.h"
 #include "runs/bundle.h"
 #include "runs/history/archive.h"
+#include "runs/live/runs.h"
 #include "state/bundle.h"
 #include "state/duty.h"
 #include "workflows/bundle.h"
@@ -15,6 +16,7 @@
 #include "workspace/email_approvals/email_approval_pages.h"
 #include "workspace/email_approvals/email_approvals.h"
 #include "workspace/files/project_files.h"
+#include "workspace/files/run_files.h"
 #include "workspace/files/uploads.h"
 #include "workspace/forms/form_links.h"
 #include "workspace/forms/form_tasks.h"
@@ -25,6 +27,7 @@
 #include "workspace/snippet_uses.h"
 #include "workspace/snippets.h"
 #include "workspace/views/views.h"
+#include "workspace/voice/voice_assistant.h"
 
 namespace workspace {
 
@@ -50,12 +53,16 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       deployments(
           services_.Make<Deployments>(databases, *state.locks, workflows.store, snippets, cloudFunctions, folder)),
       hostKeys(services_.Make<HostKeys>(folder / "ssh_known_hosts", *state.locks)),
+      runFiles(services_.Make<RunFiles>(folder)),
+      voiceAssistant(services_.Make<VoiceAssistant>(databases, settings)),
       state_(state),
       settings_(settings) {
     workflows.saver.Bind(formLinks);
     workflows.saver.Bind(snippetUses);
     workflows.saver.Bind(deployments);
     snippets.Bind([this](std::int64_t workflow) { deployments.DeployLater(workflow); });
+    workflows.saver.Bind(voiceAssistant);
+    runs.live.Observe(runFiles);
     runs.archive.purge.Include(storage::TableOf<FormInst>().name);
     runs.archive.purge.Include(storage::TableOf<FormInstOperation>().name);
 }
@@ -71,6 +78,7 @@ void Bundle::Start() {
         base::PeriodicTask::FirstRun::AtOnce);
     jobs_.Make<state::Duty>(*state_.locks, "WithdrawDeletedUsers", 30s,
                             [this](std::stop_token) { WithdrawDeletedUsers(); });
+    jobs_.Make<state::Duty>(*state_.locks, "RemoveOldRunFiles", 1h, [this](std::stop_token) { runFiles.RemoveOld(); });
 }
 
 void Bundle::Stop() {

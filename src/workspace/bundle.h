@@ -36,6 +36,7 @@ class Deployments;
 class EmailApprovalPages;
 class EmailApprovals;
 class ProjectFiles;
+class RunFiles;
 class FormLinks;
 class FormTasks;
 class Forms;
@@ -44,6 +45,7 @@ class SnippetUses;
 class Snippets;
 class Uploads;
 class Views;
+class VoiceAssistant;
 
 // The services for what projects keep in the server's folder.
 struct Bundle {
@@ -77,6 +79,8 @@ public:
     CloudFunctions& cloudFunctions;
     Deployments& deployments;
     HostKeys& hostKeys;
+    RunFiles& runFiles;
+    VoiceAssistant& voiceAssistant;
 
 private:
     state::Bundle& state_;

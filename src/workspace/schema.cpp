@@ -6,6 +6,7 @@
 #include "workspace/forms/form.h"
 #include "workspace/forms/form_inst.h"
 #include "workspace/snippet.h"
+#include "workspace/voice/voice_assistant.h"
 
 namespace workspace {
 
@@ -115,12 +116,30 @@ storage::Layout FormInstOperation::Table() {
             .uniqueIds = true};
 }
 
+storage::Layout VoiceAssistantCmd::Table() {
+    // The command and its pattern come from a document, and are as long as its author likes.
+    return {.table = "voice_assistant_cmd", .lengths = {{"user", 100}}, .indexed = {"workflow_id"}};
+}
+
+storage::Layout VoiceAssistantConfig::Table() {
+    return {.table = "voice_assistant_config", .lengths = {{"user", 100}}};
+}
+
 std::vector<storage::Table> Tables() {
     using storage::TableOf;
-    return {
-        TableOf<CodeSnippet>(),   TableOf<AppServerless>(),          TableOf<Approval>(),  TableOf<ApprovalOperation>(),
-        TableOf<EmailApproval>(), TableOf<EmailApprovalOperation>(), TableOf<Form>(),      TableOf<FormWorkflowMap>(),
-        TableOf<FormInst>(),      TableOf<FormInstOperation>(),      TableOf<UploadFile>()};
+    return {TableOf<CodeSnippet>(),
+            TableOf<AppServerless>(),
+            TableOf<Approval>(),
+            TableOf<ApprovalOperation>(),
+            TableOf<EmailApproval>(),
+            TableOf<EmailApprovalOperation>(),
+            TableOf<Form>(),
+            TableOf<FormWorkflowMap>(),
+            TableOf<FormInst>(),
+            TableOf<FormInstOperation>(),
+            TableOf<UploadFile>(),
+            TableOf<VoiceAssistantCmd>(),
+            TableOf<VoiceAssistantConfig>()};
 }
 
 }  // namespace workspace

@@ -86,6 +86,11 @@ GET:/v1/workflow/execution_relation?execution_uid=1  failed   failed   failed   
 /v1/execution/delete_all                             ok       denied   denied   denied   denied   sign-in
 /v1/user/get_log_config                              ok       ok       ok       ok       denied   sign-in
 /v1/user/set_log_config                              ok       ok       denied   ok       denied   sign-in  {"days":"30"}
+/v1/user/get_va_config                               ok       ok       ok       denied   denied   sign-in
+/v1/user/set_va_config                               ok       ok       ok       denied   denied   sign-in
+/v1/user/get_keyboard_rpa_config                     ok       ok       ok       denied   denied   sign-in
+/v1/user/set_keyboard_rpa_config                     ok       ok       ok       denied   denied   sign-in
+/v1/user/enable_keyboard_rpa                         ok       ok       ok       denied   denied   sign-in  {"id":1}
 GET:/v1/user/new_message                             ok       ok       ok       denied   denied   sign-in
 /v1/message/list                                     ok       ok       ok       denied   denied   sign-in
 GET:/v1/message/detail/1                             ok       ok       ok       denied   denied   sign-in

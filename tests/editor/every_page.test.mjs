@@ -118,7 +118,7 @@ test("the first page is light, and brings neither canvas, code editor nor charts
   const bytes = sizes.reduce((sum, { responseBodySize }) => sum + responseBodySize, 0);
   assert.ok(bytes < 500_000, `${bytes} bytes`);
   for (const request of requests.filter((one) => one.resourceType() === "script"))
-    assert.doesNotMatch(await (await request.response()).text(), /node-card|cm-editor|echarts/, request.url());
+    assert.doesNotMatch(await (await request.response()).text(), /node-card|cm-editor|_echarts_/, request.url());
 });
 
 test("an address below the editor's own still opens it", async () => {

@@ -41,6 +41,7 @@ const pages = [
   page("", "home.title", Home),
   page("me", "me.title", () => import("./pages/Me.vue")),
   page("setting", "setting", () => import("./pages/Settings.vue")),
+  page("setting/voice", "voice.title", () => import("./pages/accounts/VoiceSettings.vue")),
   page("project_list", "projects.title", () => import("./pages/projects/Projects.vue")),
   projectPage("project_list/alerts", "alerts.title", () => import("./pages/projects/Alerts.vue")),
   projectPage("project_list/models", "models.title", () => import("./pages/projects/Models.vue")),

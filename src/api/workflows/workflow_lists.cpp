@@ -17,6 +17,7 @@
 #include "workflows/document/node_types.h"
 #include "workflows/relations.h"
 #include "workflows/workflows.h"
+#include "workspace/voice/voice_assistant.h"
 
 namespace api {
 
@@ -46,7 +47,7 @@ struct ListedWorkflow {
     bool enabled = false;
     bool agentEnabled = false;
     std::string triggerApp;
-    std::string triggerToken;  // shows its address, too
+    std::string triggerToken;  // shows its address, too, or the words that start it
     std::string triggerUrl;
     std::string engine;
     base::Time createAt;
@@ -177,6 +178,9 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
              .engine = request.engine,
              .limit = request.limit,
              .offset = request.offset});
+        std::vector<std::int64_t> ids;
+        for (const workflows::WorkflowItem& item : page.list) ids.push_back(item.id);
+        auto voice_commands = voice_assistant_.GetCommands(ids);
         WorkflowListAnswer answer{.total = std::min(page.total, kMaxCounted)};
         for (workflows::WorkflowItem& item : page.list) {
             // The address of an API is no secret; any other token admits whoever knows it.
@@ -190,7 +194,7 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
                                    .enabled = item.enabled,
                                    .agentEnabled = item.agentEnabled,
                                    .triggerApp = item.triggerApp,
-                                   .triggerToken = url,
+                                   .triggerToken = url.empty() ? std::move(voice_commands[item.id]) : url,
                                    .triggerUrl = url,
                                    .engine = item.engine,
                                    .createAt = item.createAt,

@@ -21,7 +21,8 @@ class Workflows;
 }  // namespace workflows
 namespace workspace {
 class Forms;
-}
+class VoiceAssistant;
+}  // namespace workspace
 
 namespace api {
 
@@ -34,7 +35,8 @@ class WorkflowListsApi {
 public:
     WorkflowListsApi(const config::CmdFlag& settings, storage::Databases& databases, accounts::Accounts& accounts,
                      const workflows::NodeTypes& types, workflows::Workflows& workflows,
-                     workflows::PublishedApis& published_apis, runs::Archive& archive, workspace::Forms& forms)
+                     workflows::PublishedApis& published_apis, runs::Archive& archive, workspace::Forms& forms,
+                     workspace::VoiceAssistant& voice_assistant)
         : settings_(settings),
           databases_(databases),
           accounts_(accounts),
@@ -42,7 +44,8 @@ public:
           workflows_(workflows),
           published_apis_(published_apis),
           archive_(archive),
-          forms_(forms) {}
+          forms_(forms),
+          voice_assistant_(voice_assistant) {}
 
     void Register(Routes& routes);
 
@@ -58,6 +61,7 @@ private:
     workflows::PublishedApis& published_apis_;
     runs::Archive& archive_;
     workspace::Forms& forms_;
+    workspace::VoiceAssistant& voice_assistant_;
 };
 
 }  // namespace api

@@ -66,6 +66,7 @@ struct NodeType {
     bool callerWaits = false;    // a start whose caller waits for the run's output
     bool catchesErrors = false;  // begins the branch that runs when the run fails
     bool secretOutput = false;   // its output may hold a secret, as a callback's address is
+    bool leavesFiles = false;    // makes files for later nodes, which are removed when the run ends
     std::string language;        // of its code, where no setting chooses one
 
     // Stands for all kinds that people wrote themselves. Documents name these by a key of their own.
@@ -90,8 +91,9 @@ struct NodeType {
 };
 BOOST_DESCRIBE_STRUCT(NodeType, (),
                       (key, group, ico, starts, branches, outlets, choosesSuccessor, fast, hosted, effect, pool, api,
-                       address, callerWaits, catchesErrors, secretOutput, custom, tool, answers, givesOutput, example,
-                       oneAtATime, language, remark, cloud, frequent, rank, settings, title, help, keywords))
+                       address, callerWaits, catchesErrors, secretOutput, leavesFiles, custom, tool, answers,
+                       givesOutput, example, oneAtATime, language, remark, cloud, frequent, rank, settings, title, help,
+                       keywords))
 
 class NodeTypes {
 public:

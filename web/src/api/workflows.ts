@@ -9,6 +9,7 @@ export interface WorkflowRow {
   desc: string;
   enabled: boolean;
   triggerApp: string;
+  triggerToken: string;
   triggerUrl: string;
   engine: string;
   createAt: string;

@@ -1,0 +1,145 @@
+#include <fmt/format.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+
+#include "accounts/accounts.h"
+#include "accounts/credentials/credentials.h"
+#include "base/json/json_structure.h"
+#include "base/utf8.h"
+#include "config/settings.h"
+#include "http/client.h"
+#include "nodes/nodes.h"
+#include "scripts/bundle.h"
+#include "scripts/runner.h"
+
+namespace nodes {
+namespace {
+
+constexpr std::uint64_t kMaxBytes = std::uint64_t(150) << 20;           // what the service takes at once
+constexpr std::uint64_t kMinBytesPerSecond = std::uint64_t(100) << 10;  // a slower connection counts as dead
+
+// JSON in a header: all beyond ASCII is escaped.
+std::string AsciiJson(const json::Value& value) {
+    std::string ascii;
+    const std::string text = base::ToUtf8(json::Text(value));
+    for (std::string_view rest = text; !rest.empty();) {
+        const std::size_t size = base::SequenceLength(rest);
+        std::uint32_t letter = static_cast<unsigned char>(rest[0]) & (size == 1 ? 0x7F : 0xFF >> (size + 1));
+        for (std::size_t at = 1; at < size; ++at) letter = letter << 6 | (static_cast<unsigned char>(rest[at]) & 0x3F);
+        if (letter >= 0x10000)
+            ascii += fmt::format("\\u{:04x}\\u{:04x}", 0xD800 + ((letter - 0x10000) >> 10), 0xDC00 + (letter & 0x3FF));
+        else if (letter >= 0x7F) ascii += fmt::format("\\u{:04x}", letter);
+        else ascii += static_cast<char>(letter);
+        rest.remove_prefix(size);
+    }
+    return ascii;
+}
+
+// One for each line, or else for each part between commas.
+std::vector<std::string> SplitPaths(const std::string& text) {
+    const char separator = text.find('\n') != text.npos ? '\n' : ',';
+    std::vector<std::string> paths;
+    std::size_t begin = 0;
+    for (std::size_t end = 0; (end = text.find(separator, begin)) != text.npos; begin = end + 1)
+        paths.push_back(text.substr(begin, end - begin));
+    paths.push_back(text.substr(begin));
+    return paths;
+}
+
+std::string FolderFrom(std::string path) {
+    path.erase(path.find_last_not_of('/') + 1);
+    path.erase(0, path.find_first_not_of('/'));
+    return path.empty() ? "/" : "/" + path + "/";
+}
+
+// Sends files of the project, or of the machine, into a folder of a Dropbox account.
+class UploadFileToDropbox final : public engine::BaseApp {
+public:
+    UploadFileToDropbox(const engine::NodeSetup& setup, const config::CmdFlag& settings,
+                        accounts::Credentials& credentials, http::Client& client, const scripts::Runner& scripts)
+        : BaseApp(setup),
+          address_(settings.dropboxContentUrl + "/files/upload"),
+          token_(credentials
+                     .Need<accounts::Dropbox>(Execution().Record().project, "dropbox-access-token",
+                                              Settings().Integer("cred"), App().name)
+                     .accessToken),
+          client_(client),
+          scripts_(scripts),
+          folder_(FolderFrom(Settings().Text("dropbox_folder_path"))),
+          paths_(SplitPaths(Settings().Text("local_filepath"))) {}
+
+    engine::Outcome Run() override {
+        json::Array results;
+        json::Array failures;
+        for (const std::string& path : paths_) {
+            const auto file = Open(path);
+            if (!file) {
+                Error(path + " is not exist");
+                results.emplace_back(path + " not exist");
+                failures.emplace_back(path + " not exist");
+                continue;
+            }
+            const std::string target = folder_ + std::filesystem::path(path).filename().string();
+            try {
+                Upload(target, file);
+                Info("dropbox upload file success " + target);
+                results.emplace_back(path + " success");
+            } catch (const base::Error& error) {
+                Error(fmt::format("dropbox upload file error {}: {}", target, error.what()));
+                results.emplace_back(path + " fail");
+                failures.emplace_back(error.what());
+            }
+        }
+        if (failures.size() < paths_.size()) return Done(std::move(results));
+        const std::string message = json::Text(failures);
+        return Fail(message, base::Because("other").At("local_filepath").Quoting(message), std::move(results));
+    }
+
+private:
+    // Null when there is none that the project's scripts could read.
+    std::shared_ptr<const http::FileBody> Open(const std::string& path) const {
+        auto file = scripts_.OpenFile(Execution().Record().project, path);
+        struct stat status {};
+        if (!file || ::fstat(file->Number(), &status) != 0) return nullptr;
+        return std::make_shared<http::FileBody>(
+            http::FileBody{*std::move(file), static_cast<std::uint64_t>(status.st_size)});
+    }
+
+    void Upload(const std::string& target, std::shared_ptr<const http::FileBody> file) const {
+        if (file->size > kMaxBytes)
+            base::ThrowInternal("the file is larger than the 150 MB that Dropbox takes at once");
+        const std::chrono::seconds time(60 + file->size / kMinBytesPerSecond);
+        http::Outgoing request{
+            .method = "POST", .url = address_, .file = std::move(file), .timeLimit = time, .stop = StopToken()};
+        request.headers.Add("Authorization", "Bearer " + token_);
+        request.headers.Add(
+            "Dropbox-API-Arg",
+            AsciiJson(json::Object{{"path", target}, {"mode", "overwrite"}, {"autorename", false}, {"mute", true}}));
+        request.headers.Add("Content-Type", "application/octet-stream");
+        const http::Response response = client_.Send(request);
+        const auto answer = json::ParseStructure(response.body);
+        if (response.status < 300 && answer) return;
+        const json::Value* summary =
+            answer && answer->is_object() ? answer->get_object().if_contains("error_summary") : nullptr;
+        if (summary && summary->is_string()) base::ThrowInternal(std::string(summary->get_string()));
+        base::ThrowInternal(fmt::format("Dropbox answered with status {}: {}", response.status,
+                                        base::FirstCharacters(base::ToUtf8(response.body), 500)));
+    }
+
+    const std::string address_;
+    const std::string token_;
+    http::Client& client_;
+    const scripts::Runner& scripts_;
+    const std::string folder_;  // ends with a slash
+    const std::vector<std::string> paths_;
+};
+
+}  // namespace
+
+void AddUploadFileToDropbox(engine::Factory& factory, const Services& services) {
+    factory.Add<UploadFileToDropbox>("upload-file-to-dropbox", services.settings, services.accounts.credentials,
+                                     services.client, services.scripts.runner);
+}
+
+}  // namespace nodes

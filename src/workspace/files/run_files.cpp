@@ -1,0 +1,48 @@
+#include "workspace/files/run_files.h"
+
+#include <fmt/format.h>
+#include <re2/re2.h>
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/log/log.h"
+
+namespace workspace {
+namespace {
+
+constexpr std::chrono::days kMaxAge{10};
+
+std::string FolderOf(const std::string& uid) { return ".run-" + uid; }
+
+bool LeavesFiles(const workflows::Definition::Node& node) { return node.type && node.type->leavesFiles; }
+
+}  // namespace
+
+std::string RunFiles::SaveFile(const runs::Run& run, const std::string& name, std::string_view content) const {
+    const std::string& project = run.Record().project;
+    spaces_.Inner(project).Write(std::filesystem::path(FolderOf(run.Uid())) / base::Segment(name), content, 0600);
+    return fmt::format("space/{}/{}/{}", project, FolderOf(run.Uid()), name);
+}
+
+void RunFiles::Closed(runs::Run& run) {
+    if (std::ranges::none_of(run.Definition().Nodes(), LeavesFiles)) return;
+    spaces_.Inner(run.Record().project).RemoveAll(FolderOf(run.Uid()));
+}
+
+void RunFiles::RemoveOld() const {
+    static const RE2 name(R"(\.run-\d+)");
+    const base::Time oldest = base::Now() - kMaxAge;
+    for (const auto& project : spaces_.List("").value_or(std::vector<base::Folder::Entry>())) {
+        if (!project.isFolder) continue;
+        try {
+            const base::Folder space = spaces_.Inner(project.name);
+            for (const auto& entry : space.List("").value_or(std::vector<base::Folder::Entry>()))
+                if (entry.changedAt < oldest && RE2::FullMatch(entry.name, name)) space.RemoveAll(entry.name);
+        } catch (const base::Error& error) {
+            base::log::Error("the old files of runs in project {} can't be removed: {}", project.name, error.what());
+        }
+    }
+}
+
+}  // namespace workspace

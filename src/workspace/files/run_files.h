@@ -1,0 +1,29 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+#include "base/files/paths.h"
+#include "runs/live/observer.h"
+
+namespace workspace {
+
+// The files that a node makes for later nodes of its run. They lie in the project's folder, where a run finds them on
+// every machine and after a restart, and whatever opens the project's files opens these, too. They vanish with the run.
+class RunFiles final : public runs::Observer {
+public:
+    explicit RunFiles(const std::filesystem::path& server_folder) : spaces_(server_folder / "space") {}
+
+    // Returns the file's path as nodes name it, from the server's folder.
+    std::string SaveFile(const runs::Run& run, const std::string& name, std::string_view content) const;
+
+    void Closed(runs::Run& run) override;
+    // Removes what a crash has left, and what a run hasn't used for ten days.
+    void RemoveOld() const;
+
+private:
+    const base::Folder spaces_;
+};
+
+}  // namespace workspace

@@ -1,0 +1,32 @@
+#include "workspace/files/run_files.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "storage/test_database.h"
+
+namespace workspace {
+namespace {
+
+namespace fs = std::filesystem;
+
+TEST(RunFiles, WhatACrashHasLeftVanishesAfterTenDays) {
+    const storage::TestDatabase home;
+    const fs::path space = home.Folder() / "space/p";
+    const auto make = [&](const char* name, int days) {
+        fs::create_directories(space / name / "inner");
+        fs::last_write_time(space / name, fs::file_time_type::clock::now() - std::chrono::hours(24 * days));
+    };
+    make(".run-1", 11);
+    make(".run-2", 9);
+    make(".run-mine", 11);
+    make("reports", 11);
+    RunFiles(home.Folder()).RemoveOld();
+    std::set<std::string> left;
+    for (const auto& entry : fs::directory_iterator(space)) left.insert(entry.path().filename());
+    EXPECT_EQ(left, (std::set<std::string>{".run-2", ".run-mine", "reports"}));
+}
+
+}  // namespace
+}  // namespace workspace

@@ -1,0 +1,48 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { administrator } from "../api/people.mjs";
+import { node, until } from "../api/trials.mjs";
+import { startDropbox } from "../support/dropbox.mjs";
+import { startServer } from "../support/server.mjs";
+import { openBrowser } from "./browser.mjs";
+
+let dropbox;
+let server;
+let browser;
+before(async () => {
+  dropbox = await startDropbox();
+  server = await startServer({ settings: dropbox.settings });
+  browser = await openBrowser(server);
+});
+after(async () => {
+  dropbox?.stop();
+  await browser?.close();
+  await server?.stop();
+});
+
+test("a chart that was sent away opens without a connection, and its texts stay texts", async () => {
+  const owner = await administrator(server);
+  const account = { name: "d", template: "dropbox-access-token", parameters: { access_token: dropbox.token } };
+  const cred = await owner.post("/v1/credential/create", account);
+  const title = '</script><img src=x onerror="alert(1)"> größer 📈';
+  const series = [{ type: "bar", data: [3, 7] }];
+  const options = { title: { text: title }, xAxis: { data: ["a", "b"] }, yAxis: {}, series };
+  const apps = [
+    node("start", "start-trigger", {}, "draw"),
+    node("draw", "json-to-echarts", { json: JSON.stringify(options), format: "html" }, "send"),
+    node("send", "upload-file-to-dropbox", { cred, local_filepath: "{{draw.output.0.FilePath}}" }),
+  ];
+  await owner.post("/v1/workflow/test", { name: "Chart", desc: "", engine: "standard", apps });
+  await until(() => dropbox.files.size === 1, "nothing arrives");
+
+  const page = await browser.person({ offline: true, viewport: { width: 390, height: 600 } });
+  await page.setContent([...dropbox.files.values()][0].toString());
+  const drawn = await page.evaluate(() => {
+    const chart = echarts.getInstanceByDom(document.getElementById("chart"));
+    const paper = document.querySelector("canvas");
+    const colours = new Uint32Array(paper.getContext("2d").getImageData(0, 0, paper.width, paper.height).data.buffer);
+    return { title: chart.getOption().title[0].text, colours: new Set(colours).size, width: chart.getWidth() };
+  });
+  assert.deepEqual([drawn.title, await page.title(), drawn.width], [title, title, 390]);
+  assert.ok(drawn.colours > 10, "the page is empty");
+});
