@@ -29,6 +29,14 @@ std::string_view FirstCharacters(std::string_view text, std::size_t count) {
     return text.substr(0, end);
 }
 
+std::string_view FirstBytes(std::string_view text, std::size_t count) {
+    if (text.size() <= count) return text;
+    std::size_t end = count;
+    // A character has at most three further bytes, which begin with the bits 10.
+    while (end > 0 && count - end < 3 && (static_cast<unsigned char>(text[end]) & 0xC0) == 0x80) --end;
+    return text.substr(0, end);
+}
+
 std::string ToUtf8(std::string_view text) {
     std::string valid;
     valid.reserve(text.size());

@@ -28,6 +28,8 @@ inline std::size_t SequenceLength(std::string_view text) {
 bool IsUtf8(std::string_view text);
 // The beginning of a text, at most so many characters long. An invalid byte counts as one.
 std::string_view FirstCharacters(std::string_view text, std::size_t count);
+// The same, at most so many bytes long. A character that doesn't fit whole is left out.
+std::string_view FirstBytes(std::string_view text, std::size_t count);
 // Replaces each invalid byte with kReplacement.
 std::string ToUtf8(std::string_view text);
 

@@ -1,12 +1,10 @@
 #include "nodes/html/html_encoding.h"
 
-#include <iconv.h>
 #include <re2/re2.h>
 
-#include <cerrno>
-#include <memory>
 #include <optional>
 
+#include "base/encoding.h"
 #include "base/utf8.h"
 #include "base/values.h"
 
@@ -43,32 +41,11 @@ std::string EncodingOf(const http::Response& response) {
     return name;
 }
 
-// Nothing when the encoding is unknown.
-std::optional<std::string> Convert(std::string_view bytes, const std::string& encoding) {
-    const iconv_t converter = iconv_open("UTF-8", encoding.c_str());
-    if (converter == reinterpret_cast<iconv_t>(-1)) return std::nullopt;
-    const std::unique_ptr<void, int (*)(iconv_t)> owner(converter, iconv_close);
-    std::string text;
-    char* next = const_cast<char*>(bytes.data());
-    for (std::size_t left = bytes.size(); left > 0;) {
-        char piece[4096];
-        char* end = piece;
-        std::size_t room = sizeof piece;
-        const bool stumbles = iconv(converter, &next, &left, &end, &room) == std::size_t(-1) && errno != E2BIG;
-        text.append(piece, end);
-        if (!stumbles || left == 0) continue;
-        text += base::kReplacement;
-        ++next;
-        --left;
-    }
-    return text;
-}
-
 }  // namespace
 
 std::string PageText(const http::Response& response) {
     const std::string encoding = EncodingOf(response);
-    auto converted = encoding == "utf-8" ? std::nullopt : Convert(response.body, encoding);
+    auto converted = encoding == "utf-8" ? std::nullopt : base::Decode(response.body, encoding);
     std::string text = converted ? std::move(*converted) : base::ToUtf8(response.body);
     if (text.starts_with(kUtf8Mark)) text.erase(0, kUtf8Mark.size());
     std::erase(text, '\0');

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -48,5 +49,10 @@ Sheet ReadSheet(std::string_view filename, std::string_view content);
 Sheet ReadCsv(std::string_view content);
 // The first sheet of a workbook. Dates, which are numbers there, become text: "2026-03-02 09:05:00".
 Sheet ReadXlsx(std::string_view content, std::size_t max_unpacked = std::size_t(512) << 20);
+struct NamedSheet {
+    std::string name;
+    Sheet sheet;
+};
+std::vector<NamedSheet> ReadAllSheets(std::string_view content, std::size_t max_unpacked);
 
 }  // namespace workspace

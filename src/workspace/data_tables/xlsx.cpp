@@ -1,4 +1,5 @@
 #include <charconv>
+#include <limits>
 #include <map>
 
 #include "engine/number.h"
@@ -45,14 +46,20 @@ class Workbook {
 public:
     Workbook(std::string_view content, std::size_t max_unpacked) : archive_(content, max_unpacked) {}
 
-    Sheet ReadFirstSheet() {
+    // Never empty.
+    std::vector<NamedSheet> Read(std::size_t max_sheets) {
         const std::string workbook = PartOf("", "officeDocument").value_or("xl/workbook.xml");
-        const std::string sheet_id = ReadWorkbook(workbook);
-        const auto sheet = Related(workbook, [&](const XmlStream& xml) { return xml.Attribute("Id") == sheet_id; });
-        if (!sheet) RefuseDamaged();
+        const std::vector<SheetName> names = ReadWorkbook(workbook);
         if (const auto texts = PartOf(workbook, "sharedStrings")) ReadTexts(*texts);
         if (const auto styles = PartOf(workbook, "styles")) ReadStyles(*styles);
-        return ReadSheet(*sheet);
+        std::vector<NamedSheet> sheets;
+        for (std::size_t at = 0; at < std::min(names.size(), max_sheets); ++at) {
+            const auto part =
+                Related(workbook, [&](const XmlStream& xml) { return xml.Attribute("Id") == names[at].relation; });
+            if (!part) RefuseDamaged();
+            sheets.push_back({names[at].name, ReadSheet(*part)});
+        }
+        return sheets;
     }
 
 private:
@@ -76,17 +83,23 @@ private:
                        [&](const XmlStream& xml) { return xml.Attribute("Type").ends_with("/" + std::string(kind)); });
     }
 
-    // Returns the id of the first sheet.
-    std::string ReadWorkbook(const std::string& part) {
+    struct SheetName {
+        std::string relation;
+        std::string name;
+    };
+
+    std::vector<SheetName> ReadWorkbook(const std::string& part) {
+        std::vector<SheetName> sheets;
         XmlStream xml(archive_.Open(part));
         while (xml.Next()) {
             if (xml.Begins("workbookPr")) {
                 const std::string from_1904 = xml.Attribute("date1904");
                 counts_from_1904_ = from_1904 == "1" || from_1904 == "true";
             }
-            if (xml.Begins("sheet")) return xml.Attribute("id");
+            if (xml.Begins("sheet")) sheets.push_back({xml.Attribute("id"), xml.Attribute("name")});
         }
-        base::ThrowInvalid("no sheets found");
+        if (sheets.empty()) base::ThrowInvalid("no sheets found");
+        return sheets;
     }
 
     void ReadTexts(const std::string& part) {
@@ -179,7 +192,11 @@ private:
 }  // namespace
 
 Sheet ReadXlsx(std::string_view content, std::size_t max_unpacked) {
-    return Workbook(content, max_unpacked).ReadFirstSheet();
+    return std::move(Workbook(content, max_unpacked).Read(1).front().sheet);
+}
+
+std::vector<NamedSheet> ReadAllSheets(std::string_view content, std::size_t max_unpacked) {
+    return Workbook(content, max_unpacked).Read(std::numeric_limits<std::size_t>::max());
 }
 
 }  // namespace workspace
