@@ -2,17 +2,24 @@
 
 #include "accounts/accounts.h"
 #include "ai/history/chat_history.h"
+#include "ai/knowledge/knowledge_bases.h"
 #include "ai/models/completions.h"
 #include "ai/models/llm_settings.h"
 #include "ai/models/model_lists.h"
+#include "ai/search/web_search.h"
+#include "state/bundle.h"
+#include "workspace/bundle.h"
 
 namespace ai {
 
-Bundle::Bundle(storage::Databases& databases, state::Bundle&, accounts::Accounts& accounts, http::Client& client,
-               const config::CmdFlag& settings)
+Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+               workspace::Bundle& workspace, http::Client& client, const config::CmdFlag& settings)
     : chatHistory(services_.Make<ChatHistory>(databases)),
       llmSettings(services_.Make<LLMSettings>(databases, accounts.credentials)),
       completions(services_.Make<Completions>(client, llmSettings, settings)),
-      modelLists(services_.Make<ModelLists>(client, settings)) {}
+      modelLists(services_.Make<ModelLists>(client, settings)),
+      knowledgeBases(services_.Make<KnowledgeBases>(databases, *state.locks, accounts.credentials, workspace.files,
+                                                    workspace.uploads, client, settings)),
+      webSearch(services_.Make<WebSearch>(databases, client, settings)) {}
 
 }  // namespace ai

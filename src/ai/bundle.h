@@ -17,13 +17,18 @@ struct Bundle;
 namespace storage {
 class Databases;
 }
+namespace workspace {
+struct Bundle;
+}
 
 namespace ai {
 
 class ChatHistory;
 class Completions;
+class KnowledgeBases;
 class LLMSettings;
 class ModelLists;
+class WebSearch;
 
 // Language models, and what they know and remember.
 struct Bundle {
@@ -31,13 +36,15 @@ private:
     base::Owner services_;
 
 public:
-    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts, http::Client& client,
-           const config::CmdFlag& settings);
+    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+           workspace::Bundle& workspace, http::Client& client, const config::CmdFlag& settings);
 
     ChatHistory& chatHistory;
     LLMSettings& llmSettings;
     Completions& completions;
     ModelLists& modelLists;
+    KnowledgeBases& knowledgeBases;
+    WebSearch& webSearch;
 };
 
 }  // namespace ai

@@ -1,7 +1,9 @@
 #include "ai/schema.h"
 
 #include "ai/history/llm_chat_history.h"
+#include "ai/knowledge/knowledge.h"
 #include "ai/models/llm_provider.h"
+#include "ai/search/web_search_rows.h"
 
 namespace ai {
 
@@ -30,6 +32,27 @@ storage::Layout LLMProvider::Table() {
             .indexes = {storage::Unique("llm_provider_project", {"project", "provider"})}};
 }
 
-std::vector<storage::Table> Tables() { return {storage::TableOf<LLMChatHistory>(), storage::TableOf<LLMProvider>()}; }
+storage::Layout Knowledge::Table() {
+    return {.table = "knowledge",
+            .lengths = {{"user", 100}, {"project", 100}, {"collection_name", 500}, {"file_id", 32}, {"db", 100}},
+            .indexed = {"project"}};
+}
+
+storage::Layout WebSearchSetting::Table() {
+    return {.table = "web_search_setting",
+            .lengths = {{"project", 100}, {"provider", 50}},
+            .indexes = {storage::Unique("web_search_setting_project", {"project"})}};
+}
+
+storage::Layout WebSearchUsage::Table() {
+    return {.table = "web_search_usage",
+            .lengths = {{"project", 100}, {"provider", 50}, {"date", 10}},
+            .indexes = {storage::Unique("web_search_usage_day", {"project", "provider", "date"})}};
+}
+
+std::vector<storage::Table> Tables() {
+    return {storage::TableOf<Knowledge>(), storage::TableOf<LLMChatHistory>(), storage::TableOf<LLMProvider>(),
+            storage::TableOf<WebSearchSetting>(), storage::TableOf<WebSearchUsage>()};
+}
 
 }  // namespace ai

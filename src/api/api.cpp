@@ -13,7 +13,10 @@
 #include "api/accounts/project.h"
 #include "api/accounts/role.h"
 #include "api/accounts/variables.h"
+#include "api/ai/chat_history.h"
+#include "api/ai/knowledge.h"
 #include "api/ai/models.h"
+#include "api/ai/web_search.h"
 #include "api/chat/alerts.h"
 #include "api/frame/cross_origin.h"
 #include "api/frame/frame.h"
@@ -102,6 +105,9 @@ struct Api::State {
         snippets.Register(routes);
         dataTables.Register(routes);
         messages.Register(routes);
+        knowledge.Register(routes);
+        webSearch.Register(routes);
+        chatHistory.Register(routes);
         alerts.Register(routes);
         models.Register(routes);
         files.Register(routes);
@@ -166,6 +172,9 @@ struct Api::State {
                         trials};
     DataTableApi dataTables{services.workspace.dataTables};
     MessageApi messages{services.accounts.messages};
+    KnowledgeApi knowledge{services.ai.knowledgeBases};
+    WebSearchApi webSearch{services.ai.webSearch};
+    ChatHistoryApi chatHistory{services.ai.chatHistory};
     AlertApi alerts{services.chat.alertSettings, services.chat.alertSenders};
     ModelApi models{services.accounts.credentials, services.ai.llmSettings, services.ai.modelLists};
     FileApi files{services.workspace.files, services.accounts.usage};

@@ -12,6 +12,8 @@
 
 // src/ai/models/providers.json, which says where the providers of language models are reached.
 std::span<const base::EmbeddedFile> ModelProviderFile();
+// src/ai/search/services.json, which says it of search engines.
+std::span<const base::EmbeddedFile> SearchServiceFile();
 
 namespace config {
 namespace {
@@ -76,16 +78,17 @@ private:
     std::string run_mode_;
 };
 
-struct ModelProvider {
+// An outside service whose address is a setting.
+struct Service {
     std::string key;
     std::string setting;
     std::string url;
 };
-BOOST_DESCRIBE_STRUCT(ModelProvider, (), (key, setting, url))
+BOOST_DESCRIBE_STRUCT(Service, (), (key, setting, url))
 
-const std::vector<ModelProvider>& ModelProviders() {
-    static const auto providers = json::To<std::vector<ModelProvider>>(json::Parse(ModelProviderFile().front().bytes));
-    return providers;
+using Services = std::vector<Service>;
+Services ServicesIn(std::span<const base::EmbeddedFile> file) {
+    return json::To<Services>(json::Parse(file.front().bytes));
 }
 
 }  // namespace
@@ -184,9 +187,16 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.upgradeManifestUrl = read.Text("UpgradeManifestUrl");
     flag.templateServiceUrl = WithoutLastSlashes(read.Text("TemplateServiceUrl"));
     flag.telegramApiUrl = WithoutLastSlashes(read.Text("TelegramApiUrl", flag.telegramApiUrl));
-    for (const ModelProvider& provider : ModelProviders())
-        flag.modelApiUrls[provider.key] = WithoutLastSlashes(read.Text(provider.setting.c_str(), provider.url));
     flag.dropboxContentUrl = WithoutLastSlashes(read.File("DropboxContentUrl", flag.dropboxContentUrl));
+    const auto read_urls = [&](const Services& services, std::map<std::string, std::string>& urls) {
+        for (const Service& service : services)
+            urls[service.key] = WithoutLastSlashes(read.Text(service.setting.c_str(), service.url));
+    };
+    static const Services kModelProviders = ServicesIn(ModelProviderFile());
+    static const Services kSearchServices = ServicesIn(SearchServiceFile());
+    read_urls(kModelProviders, flag.modelApiUrls);
+    read_urls(kSearchServices, flag.searchUrls);
+    flag.chromiumPath = read.Text("ChromiumPath");
     return flag;
 }
 

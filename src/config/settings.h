@@ -58,6 +58,8 @@ struct CmdFlag {
     std::string upgradeManifestUrl;
     std::string templateServiceUrl;
     std::string telegramApiUrl = "https://api.telegram.org";
+    std::map<std::string, std::string> searchUrls;    // of the web's search engines and search APIs, by their keys
+    std::string chromiumPath;                         // the browser that reads the search engines; "": as installed
     std::map<std::string, std::string> modelApiUrls;  // of the providers of language models, by their keys
     std::string dropboxContentUrl = "https://content.dropboxapi.com/2";
 

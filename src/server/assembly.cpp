@@ -16,7 +16,7 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
       runs(*databases, *state, workflows, settings),
       triggers(*databases, *state, accounts, scripts, workflows, runs, settings),
       workspace(*databases, *state, accounts, workflows, runs, client, catalogues, settings, folder),
-      ai(*databases, *state, accounts, client, settings),
+      ai(*databases, *state, accounts, workspace, client, settings),
       chat(*databases, *state, runs, client, settings),
       factory(settings.isCloudQuenriftHost),
       engine(runs.live, factory, accounts.envVars, *state->locks, settings) {

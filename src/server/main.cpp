@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "ai/knowledge/document_text.h"
 #include "base/allocator.h"
 #include "base/error.h"
 #include "base/files/files.h"
@@ -135,6 +136,7 @@ int main(int count, char** all) {
     nodes::sql::driver::Serve(arguments);
     nodes::ServeAsPageSearch(arguments);
     triggers::ServeAsFeedParser(arguments);
+    ai::ServeAsDocumentReader(arguments);
     int code = kFailedStart;
     try {
         code = Run(arguments);

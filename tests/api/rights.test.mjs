@@ -102,6 +102,18 @@ GET:/v1/message/detail/1                             ok       ok       ok       
 /v1/user/get_llm_setting                             ok       ok       ok       ok       denied   sign-in
 /v1/user/set_llm_setting                             ok       ok       denied   ok       denied   sign-in
 /v1/rag/model_list                                   ok       ok       denied   ok       denied   sign-in
+/v1/rag/knowledge_list                               ok       ok       ok       ok       denied   sign-in
+/v1/rag/add_knowledge                                failed   failed   denied   failed   denied   sign-in  {"fileId":"x"}
+/v1/rag/update_knowledge                             invalid  invalid  denied   invalid  denied   sign-in  {"id":4711}
+/v1/rag/delete_knowledge                             ok       ok       denied   ok       denied   sign-in  {"ids":[]}
+GET:/v1/rag/knowledge/1                              denied   denied   denied   denied   denied   sign-in
+GET:/v1/rag/knowledge_chunks/1                       denied   denied   denied   denied   denied   sign-in
+/v1/user/get_web_search_setting                      ok       ok       ok       ok       denied   sign-in
+/v1/user/set_web_search_setting                      ok       ok       denied   ok       denied   sign-in
+/v1/user/get_web_search_usage                        ok       ok       ok       ok       denied   sign-in
+/v1/user/get_web_search_options                      ok       ok       ok       ok       denied   sign-in
+/v1/user/test_web_search_setting                     invalid  invalid  denied   invalid  denied   sign-in  {"provider":"yuanbao"}
+/v1/workflow/chat_history                            ok       ok       denied   ok       denied   sign-in  {"workflowId":1,"appInstId":"x"}
 /v1/env_variable/create                              ok       ok       denied   ok       denied   sign-in  {"key":"KEY","value":"","type":"string"}
 /v1/env_variable/modify                              ok       ok       denied   ok       denied   sign-in  {"key":"KEY","value":"x"}
 /v1/env_variable/list                                ok       ok       ok       ok       denied   sign-in

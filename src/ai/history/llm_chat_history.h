@@ -18,7 +18,7 @@ struct LLMChatHistory {
     std::string sessionId;
     std::string userId;
     std::string msgType;    // "text" for example; "summary" of a summary
-    std::int64_t date = 0;  // the day in UTC, in seconds since 1970
+    std::int64_t date = 0;  // of the day, as who wrote the row counts it
     std::string appInstId;
     std::string role;  // "system", "user" or "assistant"
     std::string content;

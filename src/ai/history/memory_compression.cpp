@@ -1,0 +1,105 @@
+#include "ai/history/memory_compression.h"
+
+#include <fmt/format.h>
+
+#include "base/log/log.h"
+#include "base/utf8.h"
+#include "base/values.h"
+
+namespace ai {
+namespace {
+
+constexpr std::size_t kMaxTokens = 64'000;
+constexpr std::size_t kKeptRows = 12;
+constexpr std::size_t kMaxContentBytes = 600;
+constexpr std::chrono::seconds kTimeout{120};
+
+constexpr std::string_view kTask =
+    "You are a conversation memory compression assistant. Your task is to compress conversation history into a "
+    "structured summary for the AI assistant to reference in subsequent interactions.\n\n"
+    "Compression rules:\n"
+    "1. Preserve the user's core intent and goals\n"
+    "2. Preserve key decisions and operation results (success/failure with key identifiers)\n"
+    "3. Preserve important entity information (names, IDs, configuration parameters, etc.)\n"
+    "4. Omit repetitive clarification dialogues, keep only the final conclusion\n"
+    "5. Omit intermediate reasoning, keep only conclusions\n"
+    "6. Use the same language as the user's conversation";
+constexpr std::string_view kForm =
+    "## Goals\n[What the user wants to achieve]\n\n"
+    "## Completed Actions\n- [Action]: [Brief result]\n\n"
+    "## Key Information\n- [Important entities/configurations/constraints to remember]\n\n"
+    "## Current State\n[Where the conversation is at]";
+
+// An estimate that needs no tokenizer.
+std::size_t TokensOf(const std::vector<LLMChatHistory>& rows) {
+    std::size_t tokens = 0;
+    for (const LLMChatHistory& row : rows) tokens += row.content.size() / 3 + 4;
+    return tokens;
+}
+
+std::string Shortened(const std::string& content) {
+    if (content.size() <= kMaxContentBytes) return content;
+    return std::string(base::FirstBytes(content, kMaxContentBytes)) + "...";
+}
+
+std::string Question(const std::string& summary, const std::string& text) {
+    if (summary.empty())
+        return fmt::format(
+            "Compress the following conversation history into a structured summary.\n\n"
+            "[Conversation Content]\n{}\n\nOutput the summary in the following format:\n\n{}",
+            text, kForm);
+    return fmt::format(
+        "Based on the existing summary and new conversation content, generate an updated merged "
+        "summary.\n\n[Existing Summary]\n{}\n\n[New Conversation Content]\n{}\n\n"
+        "Output the updated summary in the following format:\n\n{}",
+        summary, text, kForm);
+}
+
+std::string Summarize(Completions& completions, Request request, const std::string& summary, const std::string& text) {
+    request.messages = {{"system", std::string(kTask)}, {"user", Question(summary, text)}};
+    request.deadline = std::chrono::steady_clock::now() + kTimeout;
+    const std::string answer(base::Trim(completions.Complete(request).text));
+    if (answer.empty()) base::ThrowInternal("empty summary from LLM");
+    return answer;
+}
+
+}  // namespace
+
+bool CompressMemory(ChatHistory& history, Completions& completions, const Conversation& conversation,
+                    const std::vector<LLMChatHistory>& active, Request model) {
+    const std::size_t tokens = TokensOf(active);
+    if (tokens <= kMaxTokens) return false;
+    const std::string name =
+        fmt::format("[memory_compress] workflow={} appInst={}", conversation.workflowId, conversation.appInstId);
+    base::log::Info("{} tokens={} threshold={}, triggering compression", name, tokens, kMaxTokens);
+    if (active.size() <= kKeptRows) return false;
+
+    const std::span head(active.data(), active.size() - kKeptRows);
+    std::string summary, text;
+    bool has_new_rows = false;
+    for (const LLMChatHistory& row : head) {
+        if (row.isSummary) {
+            summary = row.content;
+            continue;
+        }
+        has_new_rows = true;
+        if (row.role != "user" && row.role != "assistant") continue;
+        if (!text.empty()) text += '\n';
+        text += (row.role == "user" ? "User: " : "Assistant: ") + Shortened(row.content);
+    }
+    if (!has_new_rows) return false;
+
+    std::string_view step = "generate summary";
+    try {
+        summary = Summarize(completions, std::move(model), summary, text);
+        step = "add summary message";
+        if (!history.AddLLMChatSummary(conversation, active.front().sessionId, summary, head.back().id)) return false;
+    } catch (const base::Error& error) {
+        base::log::Warning("{} {} failed: {}", name, step, error.what());
+        return false;
+    }
+    base::log::Info("{} compressed {} messages into summary", name, head.size());
+    return true;
+}
+
+}  // namespace ai

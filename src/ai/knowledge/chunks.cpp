@@ -1,0 +1,140 @@
+#include "ai/knowledge/chunks.h"
+
+#include <algorithm>
+#include <span>
+
+#include "base/utf8.h"
+
+namespace ai {
+namespace {
+
+// A part of the text, of which the end is exclusive.
+struct Piece {
+    std::size_t begin = 0, end = 0;    // in bytes
+    std::int64_t first = 0, last = 0;  // in characters
+
+    std::int64_t Characters() const { return last - first; }
+};
+
+std::int64_t CountCharacters(std::string_view text) {
+    return std::ranges::count_if(text, [](char c) { return (static_cast<unsigned char>(c) & 0xC0) != 0x80; });
+}
+
+// Finds the separators in a text from its beginning to its end, each only once.
+class Ends {
+public:
+    Ends(std::string_view text, const std::vector<std::string>& separators) : text_(text) {
+        for (const std::string& separator : separators)
+            if (!separator.empty()) next_.push_back({separator, 0, false});
+    }
+
+    // Where the first separator behind `begin` ends, else the end of the text.
+    std::size_t After(std::size_t begin) {
+        std::size_t end = text_.size();
+        for (Next& next : next_) {
+            if (!next.isKnown || next.at < begin) next.at = std::min(text_.find(next.separator, begin), text_.size());
+            next.isKnown = true;
+            if (next.at < text_.size()) end = std::min(end, next.at + next.separator.size());
+        }
+        return end;
+    }
+
+private:
+    struct Next {
+        std::string_view separator;
+        std::size_t at;
+        bool isKnown;
+    };
+
+    const std::string_view text_;
+    std::vector<Next> next_;
+};
+
+class Cutter {
+public:
+    Cutter(std::string_view text, const std::string& separator, std::int64_t max)
+        : text_(text), steps_{{separator}, {"\n"}, {"。", "！", "？", ". ", "! ", "? "}, {" ", "\t"}}, max_(max) {}
+
+    std::vector<Piece> Cut() {
+        Add({0, text_.size(), 0, CountCharacters(text_)}, 0);
+        return std::move(pieces_);
+    }
+
+private:
+    void Add(const Piece& piece, std::size_t step) {
+        if (piece.Characters() == 0) return;
+        if (piece.Characters() <= max_) return pieces_.push_back(piece);
+        if (step == std::size(steps_)) return AddAnywhere(piece);
+        Ends ends(text_.substr(0, piece.end), steps_[step]);
+        Piece next{piece.begin, piece.begin, piece.first, piece.first};
+        while (next.begin < piece.end) {
+            next.end = ends.After(next.begin);
+            next.last = next.first + CountCharacters(text_.substr(next.begin, next.end - next.begin));
+            Add(next, step + 1);
+            next = {next.end, next.end, next.last, next.last};
+        }
+    }
+
+    void AddAnywhere(Piece piece) {
+        while (piece.begin < piece.end) {
+            const std::string_view rest = text_.substr(piece.begin, piece.end - piece.begin);
+            const std::string_view part = base::FirstCharacters(rest, static_cast<std::size_t>(max_));
+            const std::int64_t last = std::min(piece.first + max_, piece.last);
+            pieces_.push_back({piece.begin, piece.begin + part.size(), piece.first, last});
+            piece.begin += part.size();
+            piece.first = last;
+        }
+    }
+
+    const std::string_view text_;
+    const std::vector<std::string> steps_[4];  // each finer than the one before
+    const std::int64_t max_;
+    std::vector<Piece> pieces_;
+};
+
+bool IsBlank(char c) { return c == ' ' || c == '\n' || c == '\t' || c == '\r'; }
+
+// Where the end of a chunk is repeated: so many characters before its end, or at the beginning of the next word.
+Piece Repeated(std::string_view text, const Piece& chunk, std::int64_t overlap) {
+    Piece repeated{chunk.end, chunk.end, chunk.last, chunk.last};
+    while (repeated.begin > chunk.begin && repeated.Characters() < overlap) {
+        do --repeated.begin;
+        while ((static_cast<unsigned char>(text[repeated.begin]) & 0xC0) == 0x80);
+        --repeated.first;
+    }
+    const auto word = text.substr(repeated.begin, chunk.end - repeated.begin).find_first_of(" \n\t");
+    if (word == text.npos || (repeated.begin > 0 && IsBlank(text[repeated.begin - 1]))) return repeated;
+    repeated.first += CountCharacters(text.substr(repeated.begin, word + 1));
+    repeated.begin += word + 1;
+    return repeated;
+}
+
+}  // namespace
+
+std::vector<Chunk> CutIntoChunks(std::string_view text, const ChunkSettings& settings) {
+    const std::int64_t size = std::max<std::int64_t>(settings.size, 1);
+    const std::int64_t overlap = std::clamp<std::int64_t>(settings.overlap, 0, size / 2);
+    std::vector<Chunk> chunks;
+    const auto add = [&](Piece piece) {
+        for (; piece.begin < piece.end && IsBlank(text[piece.begin]); ++piece.begin) ++piece.first;
+        for (; piece.begin < piece.end && IsBlank(text[piece.end - 1]); --piece.end) --piece.last;
+        if (piece.begin < piece.end)
+            chunks.push_back({std::ssize(chunks), std::string(text.substr(piece.begin, piece.end - piece.begin)),
+                              piece.first, piece.last});
+    };
+
+    // A piece always fits behind what is repeated.
+    Piece chunk;
+    for (const Piece& piece : Cutter(text, settings.sep, size - overlap).Cut()) {
+        if (piece.last - chunk.first > size) {
+            add(chunk);
+            chunk = Repeated(text, chunk, overlap);
+        }
+        chunk.end = piece.end;
+        chunk.last = piece.last;
+    }
+    add(chunk);
+    return chunks;
+}
+
+}  // namespace ai

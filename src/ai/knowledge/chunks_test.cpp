@@ -1,0 +1,63 @@
+#include "ai/knowledge/chunks.h"
+
+#include <gtest/gtest.h>
+
+#include "base/utf8.h"
+
+namespace ai {
+namespace {
+
+using Texts = std::vector<std::string>;
+
+Texts Cut(std::string_view text, const ChunkSettings& settings) {
+    Texts texts;
+    for (const Chunk& chunk : CutIntoChunks(text, settings)) texts.push_back(chunk.content);
+    return texts;
+}
+
+TEST(Chunks, AreCutWhereTheTextHasAnEnd) {
+    const struct {
+        std::string_view text;
+        ChunkSettings settings;
+        Texts expected;
+    } cases[] = {
+        {"", {}, {}},
+        {" \n ", {}, {}},
+        {"one\n\ntwo\n\nthree", {"\n\n", 100, 0}, {"one\n\ntwo\n\nthree"}},
+        {"one\n\ntwo\n\nthree", {"\n\n", 10, 0}, {"one\n\ntwo", "three"}},
+        {"a#b#c", {"#", 2, 0}, {"a#", "b#", "c"}},
+        {"a line\nanother one\nthe last", {"\n\n", 12, 0}, {"a line", "another one", "the last"}},
+        {"It rains. It snows! It ends.", {"\n\n", 11, 0}, {"It rains.", "It snows!", "It ends."}},
+        {"下雨了。下雪了！停了。", {"\n\n", 4, 0}, {"下雨了。", "下雪了！", "停了。"}},
+        {"many small words", {"\n\n", 6, 0}, {"many", "small", "words"}},
+        {"天地玄黄宇宙洪荒", {"\n\n", 3, 0}, {"天地玄", "黄宇宙", "洪荒"}},
+        {"one two three four", {"\n\n", 10, 5}, {"one two", "two three", "four"}},
+        {"天地玄黄宇宙", {"\n\n", 4, 2}, {"天地玄黄", "玄黄宇宙"}},
+    };
+    for (const auto& one : cases) EXPECT_EQ(Cut(one.text, one.settings), one.expected) << one.text;
+}
+
+TEST(Chunks, CoverTheTextWithinTheirSize) {
+    std::string text;
+    for (int at = 0; at < 3000; ++at)
+        text += at % 97 == 0 ? "。\n\n" : at % 13 == 0 ? "\n" : at % 5 == 0 ? " é" : "ab字";
+    const auto from = [&](std::int64_t character) {
+        return std::string_view(text).substr(base::FirstCharacters(text, static_cast<std::size_t>(character)).size());
+    };
+    for (const ChunkSettings& settings :
+         {ChunkSettings{"\n\n", 50, 10}, ChunkSettings{"", 7, 3}, ChunkSettings{"字", 200, 500}}) {
+        std::int64_t covered = 0;
+        for (const Chunk& chunk : CutIntoChunks(text, settings)) {
+            EXPECT_LE(chunk.end - chunk.start, settings.size);
+            EXPECT_TRUE(from(chunk.start).starts_with(chunk.content));
+            // Only white space is left out.
+            for (; covered < chunk.start; ++covered)
+                EXPECT_NE(std::string_view(" \n").find(from(covered)[0]), std::string_view::npos);
+            covered = std::max(covered, chunk.end);
+        }
+        EXPECT_EQ(from(covered), "");
+    }
+}
+
+}  // namespace
+}  // namespace ai

@@ -1,0 +1,184 @@
+#include "ai/knowledge/document_text.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <spawn.h>
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <boost/algorithm/string/replace.hpp>
+
+#include <chrono>
+
+#include "base/encoding.h"
+#include "base/error.h"
+#include "base/files/file.h"
+#include "base/json/json.h"
+#include "base/utf8.h"
+#include "base/values.h"
+#include "scripts/processes/child.h"
+#include "scripts/processes/worker_process.h"
+#include "scripts/sandbox/landlock.h"
+#include "workspace/data_tables/sheet.h"
+#include "workspace/data_tables/xml_stream.h"
+
+namespace ai {
+namespace {
+
+constexpr std::string_view kArgument = "--document-reader";
+constexpr auto kTimeout = std::chrono::seconds(120);
+constexpr rlim_t kMaxCpuSeconds = 60;
+constexpr std::int64_t kMaxMemory = std::int64_t(2) << 30;  // of the worker
+constexpr std::size_t kMaxText = std::size_t(64) << 20;
+constexpr std::size_t kMaxUnpacked = std::size_t(512) << 20;
+const std::string kPdfReader = "pdftotext";
+
+struct Answer {
+    std::string error;  // "" when there was none
+    std::string text;
+};
+BOOST_DESCRIBE_STRUCT(Answer, (), (error, text))
+
+void Append(std::string& text, std::string_view piece) {
+    if (text.size() + piece.size() > kMaxText)
+        base::ThrowInternal(fmt::format("the document holds more than {} MB of text", kMaxText >> 20));
+    text += piece;
+}
+
+// The program reads from its standard input, so that it needs no file of the server's.
+std::string ReadPdf(std::string_view content) {
+    const base::File input(::memfd_create("document", MFD_CLOEXEC));
+    int ends[2];
+    if (!input.WriteAll(content) || ::lseek(input.Number(), 0, SEEK_SET) != 0 || ::pipe2(ends, O_CLOEXEC) != 0)
+        base::ThrowInternal("the PDF can't be read");
+    const base::File output(ends[0]);
+    base::File program_end(ends[1]);
+
+    posix_spawn_file_actions_t files;
+    ::posix_spawn_file_actions_init(&files);
+    ::posix_spawn_file_actions_adddup2(&files, input.Number(), STDIN_FILENO);
+    ::posix_spawn_file_actions_adddup2(&files, program_end.Number(), STDOUT_FILENO);
+    std::string arguments[] = {kPdfReader, "-q", "-enc", "UTF-8", "-nopgbrk", "-", "-"};
+    std::vector<char*> pointers;
+    for (std::string& argument : arguments) pointers.push_back(argument.data());
+    pointers.push_back(nullptr);
+    pid_t process = 0;
+    const int failure = ::posix_spawnp(&process, kPdfReader.c_str(), &files, nullptr, pointers.data(), environ);
+    ::posix_spawn_file_actions_destroy(&files);
+    if (failure != 0) base::ThrowInternal("the PDF can't be read: pdftotext doesn't start");
+    program_end.Close();
+
+    std::string text;
+    char piece[64 << 10];
+    for (ssize_t read = 0; (read = ::read(output.Number(), piece, sizeof piece)) > 0;)
+        Append(text, {piece, static_cast<std::size_t>(read)});
+    int status = 0;
+    ::waitpid(process, &status, 0);
+    if (status != 0) base::ThrowInternal("the PDF can't be read: it is damaged, or it has a password");
+    return text;
+}
+
+// A line for each paragraph.
+std::string ReadDocx(workspace::ZipArchive& archive) {
+    std::string text;
+    workspace::XmlStream xml(archive.Open("word/document.xml"));
+    bool in_run = false;
+    bool in_text = false;
+    while (xml.Next()) {
+        if (xml.Begins("r") || xml.Ends("r")) in_run = xml.Begins("r");
+        else if (xml.Begins("t") || xml.Ends("t")) in_text = xml.Begins("t");
+        else if (xml.Ends("p")) Append(text, "\n");
+        else if (in_run && xml.Begins("tab")) Append(text, "\t");
+        else if (in_run && (xml.Begins("br") || xml.Begins("cr"))) Append(text, "\n");
+        else if (in_text) Append(text, xml.Text());
+    }
+    return text;
+}
+
+std::string ReadWorkbook(std::string_view content) {
+    std::string text;
+    for (const auto& [name, sheet] : workspace::ReadAllSheets(content, kMaxUnpacked)) {
+        if (sheet.Rows() == 0) continue;
+        Append(text, name + "\n");
+        for (std::size_t row = 0; row < sheet.Rows(); ++row)
+            for (std::size_t column = 0; column < sheet.Cells(row); ++column) {
+                Append(text, sheet.Cell(row, column));
+                Append(text, column + 1 < sheet.Cells(row) ? "\t" : "\n");
+            }
+        Append(text, "\n");
+    }
+    return text;
+}
+
+std::string ReadPlain(const std::string& name, std::string_view content) {
+    constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
+    if (content.starts_with("\xFF\xFE") || content.starts_with("\xFE\xFF")) return *base::Decode(content, "utf-16");
+    if (content.find('\0') != content.npos)
+        base::ThrowInternal(
+            fmt::format("file appears to be binary, only text files, PDF, DOCX and XLSX are supported: {}", name));
+    if (content.starts_with(kUtf8Mark)) content.remove_prefix(kUtf8Mark.size());
+    return base::IsUtf8(content) ? std::string(content) : *base::Decode(content, "gb18030");
+}
+
+std::string Read(const std::string& name, std::string_view content) {
+    if (content.substr(0, 1024).find("%PDF-") != content.npos) return ReadPdf(content);
+    if (content.starts_with("PK\x03\x04")) {
+        workspace::ZipArchive archive(content, kMaxUnpacked);
+        if (archive.Has("word/document.xml")) return ReadDocx(archive);
+        if (archive.Has("xl/workbook.xml")) return ReadWorkbook(content);
+    }
+    return ReadPlain(name, content);
+}
+
+// Lets this process do no more than read the system's programs and fonts.
+void Confine() {
+    if (scripts::LandlockVersion() == 0) return;
+    scripts::Ruleset rules;
+    for (const char* folder : {"/usr", "/bin", "/lib", "/lib64", "/etc/fonts", "/etc/ld.so.cache", "/dev/null"}) {
+        rules.Allow(scripts::Ruleset::Access::Read, folder);
+        rules.Allow(scripts::Ruleset::Access::List, folder);
+    }
+    ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+    if (!rules.Enforce()) base::ThrowInternal("the document's reader can't be confined");
+}
+
+}  // namespace
+
+std::string ReadDocument(const std::string& name, std::string_view content, const std::stop_token& stop) {
+    if (content.substr(0, 1024).find("%PDF-") != content.npos && !scripts::FindProgram(kPdfReader))
+        base::ThrowInternal("PDF files need the program pdftotext, which is in the package poppler-utils");
+    scripts::WorkerProcess process(kArgument, kMaxMemory);
+    process.Send(name);
+    process.Send(content);
+    const std::string received =
+        process.Receive("the reading of the document", std::chrono::steady_clock::now() + kTimeout, stop);
+    auto answer = json::To<Answer>(json::Parse(received));
+    if (!answer.error.empty()) base::ThrowInternal(std::move(answer.error));
+    std::string text = base::ToUtf8(answer.text);
+    std::erase(text, '\0');
+    boost::replace_all(text, "\r\n", "\n");
+    text = base::Trim(text);
+    if (text.empty()) base::ThrowInternal("the document holds no text; of a scan, upload a version with a text layer");
+    return text;
+}
+
+void ServeAsDocumentReader(std::span<const char* const> arguments) {
+    if (!scripts::worker::Begin(arguments, kArgument)) return;
+    const rlimit limit{.rlim_cur = kMaxCpuSeconds, .rlim_max = kMaxCpuSeconds};
+    ::setrlimit(RLIMIT_CPU, &limit);
+    Answer answer;
+    try {
+        Confine();
+        const std::string name = scripts::worker::Receive();
+        answer.text = Read(name, scripts::worker::Receive());
+    } catch (const std::exception& error) {
+        answer.error = error.what();
+    }
+    scripts::worker::Send(json::Text(json::ToValue(answer)));
+    ::_exit(0);
+}
+
+}  // namespace ai

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ai/knowledge/chunks.h"
+#include "storage/database.h"
+
+namespace ai {
+
+// Finds the chunks of knowledge bases by their words. Its file belongs to this process alone and may be deleted at any
+// time: what is missing there is indexed again from the bases themselves.
+class KeywordIndex {
+public:
+    explicit KeywordIndex(std::filesystem::path file) : file_(std::move(file)) {}
+
+    bool Has(const std::string& base);
+    // In place of what was known of this base.
+    void Index(const std::string& base, const std::vector<Chunk>& chunks);
+    void Remove(const std::string& base);
+
+    // The ids of the chunks that hold some of the words, the best first.
+    std::vector<std::int64_t> Find(const std::string& base, std::string_view query, std::size_t count);
+
+private:
+    storage::Database& Open();
+
+    const std::filesystem::path file_;
+    std::mutex mutex_;
+    std::unique_ptr<storage::Database> database_;  // opened on first use
+};
+
+}  // namespace ai

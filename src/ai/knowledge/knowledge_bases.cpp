@@ -1,0 +1,356 @@
+#include "ai/knowledge/knowledge_bases.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <map>
+
+#include "accounts/credentials/credentials.h"
+#include "ai/knowledge/document_text.h"
+#include "ai/knowledge/qdrant.h"
+#include "ai/knowledge/terms.h"
+#include "base/crypto.h"
+#include "base/log/log.h"
+#include "base/values.h"
+#include "config/settings.h"
+#include "workspace/files/project_files.h"
+#include "workspace/files/uploads.h"
+
+namespace ai {
+namespace {
+
+constexpr std::size_t kDigitsOfId = 32;
+constexpr std::int64_t kUsualCount = 5;
+constexpr std::int64_t kMaxCount = 100;
+const std::string kQdrant = "qdrant";
+
+std::string DigestId(const std::string& text) { return base::Sha256(text).substr(0, kDigitsOfId); }
+
+std::string FolderText(const std::string& project, const std::string& collection) {
+    return fmt::format("./space/{}/knowledge/{}", project, collection);
+}
+
+// The name under which the keywords of a base are indexed. Other chunks get another name.
+std::string KeywordName(const Knowledge& knowledge) {
+    return fmt::format("{}/{} {} {} {}", knowledge.project, knowledge.collectionName, knowledge.chunkSize,
+                       knowledge.chunkOverlap, knowledge.sep);
+}
+
+// Each process of a cluster has a file of its own, also where some share a folder.
+std::filesystem::path KeywordFile(const config::CmdFlag& flag) {
+    return flag.IsCluster() ? fmt::format("fts/fts_{}.db", flag.port) : "fts/fts.db";
+}
+
+ChunkSettings CutOf(const Knowledge& knowledge) { return {knowledge.sep, knowledge.chunkSize, knowledge.chunkOverlap}; }
+
+void FillIn(Knowledge& knowledge) {
+    if (knowledge.chunkSize <= 0) knowledge.chunkSize = ChunkSettings().size;
+    if (knowledge.chunkOverlap <= 0) knowledge.chunkOverlap = ChunkSettings().overlap;
+    if (knowledge.sep.empty()) knowledge.sep = ChunkSettings().sep;
+}
+
+// Neither Qdrant nor a file system takes all characters of a name.
+std::string QdrantName(const std::string& project, const std::string& filename, const std::string& file_id) {
+    std::string name = fmt::format("{}_{}_{}", project, filename, file_id);
+    for (char& c : name)
+        if (std::string_view("<>:\"/\\|?*").find(c) != std::string_view::npos) c = '_';
+    return name;
+}
+
+std::int64_t CountOf(std::int64_t wanted, std::int64_t usual) {
+    return std::min(wanted > 0 ? wanted : usual > 0 ? usual : kUsualCount, kMaxCount);
+}
+
+}  // namespace
+
+struct KnowledgeBases::Document {
+    std::string name;
+    std::string content;
+    std::string text;
+};
+
+// A base with the question that it is asked.
+struct KnowledgeBases::Opened {
+    Knowledge row;
+    BaseFiles files;
+    BaseMeta meta;
+    std::string query;
+    Vectors wanted;
+
+    std::span<const float> Wanted() const { return wanted.Row(0); }
+};
+
+KnowledgeBases::KnowledgeBases(storage::Databases& databases, state::Locks& locks, accounts::Credentials& credentials,
+                               workspace::ProjectFiles& files, workspace::Uploads& uploads, http::Client& client,
+                               const config::CmdFlag& flag)
+    : databases_(databases),
+      locks_(locks),
+      credentials_(credentials),
+      files_(files),
+      uploads_(uploads),
+      client_(client),
+      embeddings_(client, flag),
+      keywords_(KeywordFile(flag)) {}
+
+std::optional<Knowledge> KnowledgeBases::GetKnowledge(const std::string& project, std::int64_t id) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Find<Knowledge>("where project=? and id=?", project, id);
+    });
+}
+
+std::vector<Knowledge> KnowledgeBases::GetKnowledges(const std::string& project, const std::vector<std::int64_t>& ids) {
+    std::vector<Knowledge> list;
+    for (const std::int64_t id : ids)
+        if (auto row = GetKnowledge(project, id)) list.push_back(*std::move(row));
+    return list;
+}
+
+accounts::Page<Knowledge> KnowledgeBases::GetKnowledgeList(const std::string& project, const std::string& keyword,
+                                                           std::int64_t limit, std::int64_t offset) {
+    const std::string pattern = storage::Containing(keyword);
+    const std::string where = "where project=? and lower(name) like lower(?) escape '!' ";
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return accounts::Page<Knowledge>{
+            .total = connection.Count<Knowledge>(where, project, pattern),
+            .list = connection.Select<Knowledge>(where + "order by id desc limit ? offset ?", project, pattern, limit,
+                                                 accounts::PageOffset(offset))};
+    });
+}
+
+std::string KnowledgeBases::GetChunks(const Knowledge& knowledge) const {
+    return FilesOf(knowledge.project, knowledge.collectionName).ChunksText();
+}
+
+BaseFiles KnowledgeBases::FilesOf(const std::string& project, std::string_view collection) const {
+    return {files_.FolderOf(project), collection};
+}
+
+KnowledgeBases::Document KnowledgeBases::Read(const std::string& project, const std::string& file_id,
+                                              const std::stop_token& stop) const {
+    const auto uploads = uploads_.GetUploadFiles(file_id, project);
+    if (uploads.empty()) base::ThrowInternal(std::string(storage::kNoRow));
+    const workspace::UploadFile& upload = uploads.front();
+    if (upload.project != project) throw base::Error(base::codes::kPermissionDenied);
+    Document document{.name = upload.name, .content = {}, .text = {}};
+    try {
+        const auto file = uploads_.Open(upload);
+        document.content = file.file.ReadAt(0, file.size).value_or("");
+    } catch (const base::Error& error) {
+        throw base::Error(base::codes::kInternal, "Not Exist", error.what());
+    }
+    document.text = ReadDocument(document.name, document.content, stop);
+    return document;
+}
+
+EmbeddingModel KnowledgeBases::ModelOf(const std::string& project, std::int64_t credential) {
+    const auto key = credentials_.Need<accounts::LLMApiKey>(project, "llm-apikey", credential, "knowledge");
+    return embeddings_.ModelOf(key.product, key.apiKey);
+}
+
+state::LockHandle KnowledgeBases::Lock(const Knowledge& knowledge) {
+    return locks_.LockOrThrow(fmt::format("knowledge#{}/{}", knowledge.project, knowledge.collectionName));
+}
+
+void KnowledgeBases::IndexDocument(Knowledge& knowledge, const Document& document, const EmbeddingModel& model,
+                                   const std::stop_token& stop, const std::function<void()>& store) {
+    const bool is_embedded = knowledge.db == Knowledge::kBuiltIn;
+    const BaseMeta meta{.store = is_embedded ? "embedded" : kQdrant,
+                        .provider = model.provider,
+                        .model = model.name,
+                        .url = model.provider == "ollama" ? model.url : "",
+                        .cut = CutOf(knowledge)};
+    const auto has_vectors = [&] {
+        const auto present = FilesOf(knowledge.project, knowledge.collectionName).Meta();
+        return is_embedded && present && present->IsLike(meta);
+    };
+    // The same text under other settings is another base.
+    if (is_embedded) {
+        knowledge.collectionName = DigestId(document.text);
+        if (FilesOf(knowledge.project, knowledge.collectionName).Meta() && !has_vectors())
+            knowledge.collectionName = DigestId(document.text + json::Text(json::ToValue(meta)));
+    } else {
+        knowledge.collectionName = QdrantName(knowledge.project, document.name, knowledge.fileId);
+    }
+    knowledge.filePath = FolderText(knowledge.project, knowledge.collectionName);
+
+    std::vector<Chunk> chunks;
+    Vectors vectors;
+    auto lock = Lock(knowledge);
+    if (!has_vectors()) {
+        lock.reset();  // this takes long
+        chunks = CutIntoChunks(document.text, meta.cut);
+        std::vector<std::string> texts;
+        for (const Chunk& chunk : chunks) texts.push_back(chunk.content);
+        vectors = embeddings_.Embed(model, texts, stop);
+        lock = Lock(knowledge);
+    }
+    const BaseFiles files = FilesOf(knowledge.project, knowledge.collectionName);
+    if (!chunks.empty() && !has_vectors()) {
+        if (!is_embedded) QdrantCollection(client_, knowledge.dbServer, knowledge.collectionName).Write(vectors);
+        files.Write(meta, chunks, vectors);
+        keywords_.Index(KeywordName(knowledge), chunks);
+    }
+    files.WriteDocument(document.name, document.content);
+    store();
+}
+
+std::int64_t KnowledgeBases::AddKnowledge(Knowledge knowledge, const std::stop_token& stop) {
+    const Document document = Read(knowledge.project, knowledge.fileId, stop);
+    const EmbeddingModel model = ModelOf(knowledge.project, knowledge.llmCredId);
+    FillIn(knowledge);
+    knowledge.db = Knowledge::kBuiltIn;
+    knowledge.dbServer.clear();
+    knowledge.llmServer.clear();
+    knowledge.llmModel = model.provider;
+    knowledge.filename = document.name;
+    if (knowledge.name.empty()) knowledge.name = document.name;
+    IndexDocument(knowledge, document, model, stop, [&] {
+        databases_.Main().Write([&](storage::Connection& connection) {
+            Knowledge row = knowledge;
+            row.id = 0;
+            knowledge.id = connection.Insert(row);
+        });
+    });
+    base::log::Info("knowledge base {} of project {} is indexed: {}", knowledge.id, knowledge.project, knowledge.name);
+    return knowledge.id;
+}
+
+void KnowledgeBases::UpdateKnowledge(Knowledge current, const Knowledge& wanted, const std::stop_token& stop) {
+    Knowledge next = current;
+    if (!wanted.fileId.empty()) next.fileId = wanted.fileId;
+    next.sep = wanted.sep;
+    next.chunkSize = wanted.chunkSize;
+    next.chunkOverlap = wanted.chunkOverlap;
+    next.topK = wanted.topK;
+    next.scoreThreshold = wanted.scoreThreshold;
+    next.db = wanted.db;
+    FillIn(next);
+    const bool is_embedded = next.db == Knowledge::kBuiltIn;
+    const Document document = Read(next.project, next.fileId, stop);
+    const EmbeddingModel model =
+        is_embedded ? ModelOf(next.project, next.llmCredId) : Embeddings::OllamaModel(wanted.llmServer);
+    next.dbServer = is_embedded ? "" : wanted.dbServer;
+    next.llmServer = is_embedded ? "" : wanted.llmServer;
+    next.llmModel = is_embedded ? model.provider : wanted.llmModel;
+    next.filename = document.name;
+    IndexDocument(next, document, model, stop, [&] {
+        databases_.Main().Write([&](storage::Connection& connection) {
+            connection.Update<Knowledge>(
+                "filename=?, collection_name=?, file_id=?, file_path=?, sep=?, chunk_size=?, chunk_overlap=?, top_k=?, "
+                "score_threshold=?, db_server=?, db=?, llm_server=?, llm_model=? where id=?",
+                next.filename, next.collectionName, next.fileId, next.filePath, next.sep, next.chunkSize,
+                next.chunkOverlap, next.topK, next.scoreThreshold, next.dbServer, next.db, next.llmServer,
+                next.llmModel, next.id);
+        });
+    });
+    if (next.collectionName != current.collectionName) RemoveIfUnused(current);
+}
+
+void KnowledgeBases::DeleteKnowledge(const std::string& project, const std::vector<std::int64_t>& ids) {
+    for (const Knowledge& knowledge : GetKnowledges(project, ids)) {
+        databases_.Main().Write([&](storage::Connection& connection) {
+            connection.Delete<Knowledge>("where id=? and project=?", knowledge.id, project);
+        });
+        base::log::Warning("delete knowledge:{}, name:{}, knowledge dir:{}", knowledge.id, knowledge.name,
+                           knowledge.filePath);
+        RemoveIfUnused(knowledge);
+    }
+}
+
+// Two bases of the same text share their files. A failure leaves files that nobody finds.
+void KnowledgeBases::RemoveIfUnused(const Knowledge& knowledge) try {
+    const auto lock = Lock(knowledge);
+    const bool is_used = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Count<Knowledge>("where project=? and collection_name=?", knowledge.project,
+                                           knowledge.collectionName) > 0;
+    });
+    if (is_used) return;
+    keywords_.Remove(KeywordName(knowledge));
+    FilesOf(knowledge.project, knowledge.collectionName).RemoveAll();
+    if (knowledge.db != Knowledge::kBuiltIn)
+        QdrantCollection(client_, knowledge.dbServer, knowledge.collectionName).Delete();
+} catch (const base::Error& error) {
+    base::log::Warning("the files of knowledge base {} remain: {} {}", knowledge.id, error.what(), error.Cause());
+}
+
+KnowledgeBases::Opened KnowledgeBases::Open(const std::string& project, std::int64_t id, const std::string& query,
+                                            const std::stop_token& stop) {
+    const auto row = GetKnowledge(project, id);
+    if (!row) base::ThrowInternal(fmt::format("failed to get knowledge base (id={}): {}", id, storage::kNoRow));
+    Opened opened{
+        .row = *row, .files = FilesOf(project, row->collectionName), .meta = {}, .query = query, .wanted = {}};
+    const auto meta = opened.files.Meta();
+    if (!meta) base::ThrowInternal("the knowledge base is damaged: index it again");
+    opened.meta = *meta;
+    const EmbeddingModel model =
+        meta->url.empty() ? ModelOf(project, row->llmCredId) : Embeddings::OllamaModel(meta->url);
+    if (model.provider != meta->provider || model.name != meta->model)
+        base::ThrowInternal(
+            fmt::format("the knowledge base was made with {} of {}, and its credential is now for {}: "
+                        "index it again",
+                        meta->model, meta->provider, model.provider));
+    opened.wanted = embeddings_.Embed(model, {query}, stop);
+    return opened;
+}
+
+std::vector<Nearest> KnowledgeBases::Find(const Opened& base, std::size_t count) {
+    if (base.meta.store != kQdrant) return base.files.Find(base.meta, base.Wanted(), count);
+    return QdrantCollection(client_, base.row.dbServer, base.row.collectionName).Find(base.Wanted(), count);
+}
+
+double KnowledgeBases::ScoreOf(const Opened& base, std::int64_t chunk) {
+    if (base.meta.store != kQdrant) return base.files.ScoreOf(chunk, base.Wanted());
+    const auto found =
+        QdrantCollection(client_, base.row.dbServer, base.row.collectionName).Find(base.Wanted(), 1, {chunk});
+    return found.empty() ? 0 : found.front().score;
+}
+
+std::vector<std::int64_t> KnowledgeBases::FindWords(const Opened& base, std::size_t count) {
+    const std::string name = KeywordName(base.row);
+    if (!keywords_.Has(name)) keywords_.Index(name, base.files.Chunks());
+    return keywords_.Find(name, base.query, count);
+}
+
+SearchKnowledgeResponse KnowledgeBases::SearchKnowledge(const std::string& project, std::int64_t id,
+                                                        const std::string& query, std::int64_t count,
+                                                        const std::stop_token& stop) {
+    const Opened base = Open(project, id, query, stop);
+    SearchKnowledgeResponse response{id, base.row.name, query, {}};
+    for (const Nearest& one : Find(base, static_cast<std::size_t>(CountOf(count, 0))))
+        response.results.push_back({one.score, base.files.ChunkAt(one.row).content});
+    return response;
+}
+
+SearchKnowledgeResponse KnowledgeBases::Retrieve(const std::string& project, std::int64_t id, const std::string& query,
+                                                 std::int64_t count, const std::stop_token& stop) {
+    constexpr std::size_t kCandidates = 4;  // for each result, from each search
+    constexpr double kRankOffset = 60;      // the usual one of this way to join rankings
+
+    const Opened base = Open(project, id, query, stop);
+    const auto wanted = static_cast<std::size_t>(CountOf(count, base.row.topK));
+    std::map<std::int64_t, double> ranks;  // by chunk
+    std::map<std::int64_t, double> scores;
+    double place = kRankOffset;
+    for (const Nearest& one : Find(base, wanted * kCandidates)) {
+        ranks[one.row] += 1 / ++place;
+        scores[one.row] = one.score;
+    }
+    place = kRankOffset;
+    for (const std::int64_t chunk : FindWords(base, wanted * kCandidates)) ranks[chunk] += 1 / ++place;
+
+    std::vector<std::pair<double, std::int64_t>> order;
+    for (const auto& [chunk, rank] : ranks) order.emplace_back(-rank, chunk);
+    std::ranges::sort(order);
+    SearchKnowledgeResponse response{id, base.row.name, query, {}};
+    for (const auto& [rank, chunk] : order) {
+        if (response.results.size() == wanted) break;
+        const auto known = scores.find(chunk);
+        const double score = known != scores.end() ? known->second : ScoreOf(base, chunk);
+        std::string content = base.files.ChunkAt(chunk).content;
+        if (score >= base.row.scoreThreshold || HoldsAllTerms(content, query))
+            response.results.push_back({score, std::move(content)});
+    }
+    return response;
+}
+
+}  // namespace ai

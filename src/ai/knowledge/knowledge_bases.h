@@ -1,0 +1,97 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "accounts/page.h"
+#include "ai/knowledge/base_files.h"
+#include "ai/knowledge/embeddings.h"
+#include "ai/knowledge/keyword_index.h"
+#include "ai/knowledge/knowledge.h"
+#include "state/locks.h"
+
+namespace accounts {
+class Credentials;
+}
+namespace workspace {
+class ProjectFiles;
+class Uploads;
+}  // namespace workspace
+
+namespace ai {
+
+struct SearchKnowledgeResult {
+    double score = 0;  // the cosine: 1 for the same meaning
+    std::string pageContent;
+};
+BOOST_DESCRIBE_STRUCT(SearchKnowledgeResult, (), (score, pageContent))
+
+struct SearchKnowledgeResponse {
+    std::int64_t knowledgeId = 0;
+    std::string knowledgeName;
+    std::string query;
+    std::vector<SearchKnowledgeResult> results;
+};
+BOOST_DESCRIBE_STRUCT(SearchKnowledgeResponse, (), (knowledgeId, knowledgeName, query, results))
+
+// The documents that projects have uploaded for their workflows and agents to look things up in.
+class KnowledgeBases {
+public:
+    KnowledgeBases(storage::Databases& databases, state::Locks& locks, accounts::Credentials& credentials,
+                   workspace::ProjectFiles& files, workspace::Uploads& uploads, http::Client& client,
+                   const config::CmdFlag& flag);
+
+    std::optional<Knowledge> GetKnowledge(const std::string& project, std::int64_t id);
+    std::vector<Knowledge> GetKnowledges(const std::string& project, const std::vector<std::int64_t>& ids);
+    // Newest first; the keyword is a part of the name.
+    accounts::Page<Knowledge> GetKnowledgeList(const std::string& project, const std::string& keyword,
+                                               std::int64_t limit, std::int64_t offset);
+    // As JSON text.
+    std::string GetChunks(const Knowledge& knowledge) const;
+
+    // Both read the document, have it embedded and return when it can be searched; they throw Error and leave what was
+    // there if that fails. `wanted` holds what a person has chosen. A new base has its vectors in its folder.
+    std::int64_t AddKnowledge(Knowledge wanted, const std::stop_token& stop);
+    void UpdateKnowledge(Knowledge current, const Knowledge& wanted, const std::stop_token& stop);
+    void DeleteKnowledge(const std::string& project, const std::vector<std::int64_t>& ids);
+
+    // By meaning alone. Throws Error when there is no such base; `count` below 1 stands for 5.
+    SearchKnowledgeResponse SearchKnowledge(const std::string& project, std::int64_t id, const std::string& query,
+                                            std::int64_t count, const std::stop_token& stop);
+    // By meaning and by words, as the base's own settings say.
+    SearchKnowledgeResponse Retrieve(const std::string& project, std::int64_t id, const std::string& query,
+                                     std::int64_t count, const std::stop_token& stop);
+
+private:
+    struct Document;
+    struct Opened;
+
+    Document Read(const std::string& project, const std::string& file_id, const std::stop_token& stop) const;
+    // `store` writes the row; until it has, nobody else removes the files.
+    void IndexDocument(Knowledge& knowledge, const Document& document, const EmbeddingModel& model,
+                       const std::stop_token& stop, const std::function<void()>& store);
+    state::LockHandle Lock(const Knowledge& knowledge);
+    BaseFiles FilesOf(const std::string& project, std::string_view collection) const;
+    EmbeddingModel ModelOf(const std::string& project, std::int64_t credential);
+    void RemoveIfUnused(const Knowledge& knowledge);
+    Opened Open(const std::string& project, std::int64_t id, const std::string& query, const std::stop_token& stop);
+    std::vector<Nearest> Find(const Opened& base, std::size_t count);
+    double ScoreOf(const Opened& base, std::int64_t chunk);
+    std::vector<std::int64_t> FindWords(const Opened& base, std::size_t count);
+
+    storage::Databases& databases_;
+    state::Locks& locks_;
+    accounts::Credentials& credentials_;
+    workspace::ProjectFiles& files_;
+    workspace::Uploads& uploads_;
+    http::Client& client_;
+    Embeddings embeddings_;
+    KeywordIndex keywords_;
+};
+
+}  // namespace ai

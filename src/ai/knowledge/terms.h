@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The words by which people look for a text. In Chinese, Japanese and Korean, which have no blanks, each pair of
+// neighbouring characters counts as a word.
+namespace ai {
+
+std::vector<std::string> TermsOf(std::string_view query);
+bool HoldsAllTerms(std::string_view text, std::string_view query);
+
+// The text with blanks around all characters of these languages, so that an index takes each as a word.
+std::string WithSpreadCharacters(std::string_view text);
+
+}  // namespace ai

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <thread>
+
+#include "base/files/file.h"
+#include "base/json/json.h"
+#include "scripts/processes/child.h"
+#include "scripts/processes/resource_watchdog.h"
+
+namespace ai {
+
+// A running Chromium without a screen and with an empty profile. It is driven through a pipe, so it opens no port, and
+// ends when the pipe closes. Thread-safe.
+class DevTools {
+public:
+    // Throws Error when it doesn't start.
+    explicit DevTools(const std::string& program);
+    ~DevTools();
+    DevTools(const DevTools&) = delete;
+
+    // What a wait depends on.
+    struct Limits {
+        std::chrono::steady_clock::time_point deadline;
+        std::stop_token stop;
+    };
+
+    // Sends a command, and returns its result. Throws Error when the browser refuses it, has ended, or takes too long.
+    // `session` names a page.
+    json::Object Call(const char* method, json::Object parameters, const Limits& limits,
+                      const std::string& session = {});
+    bool HasEnded() const { return ended_; }
+
+private:
+    void Read();
+    void Take(std::string_view message);
+
+    std::filesystem::path profile_;
+    base::File commands_;
+    base::File answers_;
+    scripts::ProcessTracker tracker_{scripts::kMarkVariable};
+    std::optional<scripts::Child> child_;
+    scripts::ResourceWatchdog watchdog_;
+    std::optional<scripts::ResourceWatchdog::Hold> hold_;
+
+    std::mutex write_mutex_;
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    std::int64_t last_id_ = 0;
+    std::map<std::int64_t, std::optional<json::Object>> calls_;  // that wait, with their answers
+    std::atomic<bool> ended_ = false;
+    std::thread reader_;
+};
+
+}  // namespace ai

@@ -1,0 +1,107 @@
+#include "api/ai/knowledge.h"
+
+#include "ai/knowledge/knowledge_bases.h"
+#include "api/frame/paging.h"
+#include "api/frame/routes.h"
+#include "base/values.h"
+
+namespace api {
+namespace {
+
+using base::codes::kInvalidParams;
+using base::codes::kPermissionDenied;
+
+struct BaseId {
+    std::int64_t id = 0;
+};
+BOOST_DESCRIBE_STRUCT(BaseId, (), (id))
+
+struct BaseIds {
+    std::vector<std::int64_t> ids;
+};
+BOOST_DESCRIBE_STRUCT(BaseIds, (), (ids))
+
+struct WantedBase : BaseId {
+    std::string name;
+    std::string desc;
+    std::string fileId;
+    std::string sep;
+    std::int64_t topK = 0;
+    double scoreThreshold = 0;
+    std::int64_t chunkSize = 0;
+    std::int64_t chunkOverlap = 0;
+    std::string dbServer;
+    std::string db;
+    std::string llmServer;
+    std::string llmModel;
+    std::int64_t llmCredId = 0;
+};
+BOOST_DESCRIBE_STRUCT(WantedBase, (BaseId),
+                      (name, desc, fileId, sep, topK, scoreThreshold, chunkSize, chunkOverlap, dbServer, db, llmServer,
+                       llmModel, llmCredId))
+
+struct BaseChunks {
+    std::int64_t id = 0;
+    std::string filename;
+    std::string filePath;
+    json::Value chunks;
+};
+BOOST_DESCRIBE_STRUCT(BaseChunks, (), (id, filename, filePath, chunks))
+
+ai::Knowledge ToKnowledge(const WantedBase& wanted, const Caller& caller) {
+    ai::Knowledge knowledge;
+    knowledge.user = caller.user;
+    knowledge.project = caller.project;
+    knowledge.name = wanted.name;
+    knowledge.desc = wanted.desc;
+    knowledge.fileId = wanted.fileId;
+    knowledge.sep = wanted.sep;
+    knowledge.topK = wanted.topK;
+    knowledge.scoreThreshold = wanted.scoreThreshold;
+    knowledge.chunkSize = wanted.chunkSize;
+    knowledge.chunkOverlap = wanted.chunkOverlap;
+    knowledge.dbServer = wanted.dbServer;
+    knowledge.db = wanted.db;
+    knowledge.llmServer = wanted.llmServer;
+    knowledge.llmModel = wanted.llmModel;
+    knowledge.llmCredId = wanted.llmCredId;
+    return knowledge;
+}
+
+}  // namespace
+
+void KnowledgeApi::Register(Routes& routes) {
+    routes.Post("/rag/knowledge_list", Right::Read, [this](const Caller& caller, const ListRequest& request) {
+        const auto page = bases_.GetKnowledgeList(caller.project, std::string(base::Trim(request.keyword)),
+                                                  request.Limit(), request.Offset());
+        return List(page.total, page.list);
+    });
+    routes.Post("/rag/add_knowledge", Right::Write, [this](const Caller& caller, const WantedBase& wanted) {
+        return Ok(BaseId{bases_.AddKnowledge(ToKnowledge(wanted, caller), {})});
+    });
+    routes.Post("/rag/update_knowledge", Right::Write, [this](const Caller& caller, const WantedBase& wanted) {
+        const auto current = bases_.GetKnowledge(caller.project, wanted.id);
+        if (!current) throw caller.Refusal(kInvalidParams, "invalid_request_param");
+        bases_.UpdateKnowledge(*current, ToKnowledge(wanted, caller), {});
+        return Ok(BaseId{wanted.id});
+    });
+    routes.Get("/rag/knowledge/:id", Right::Read, [this](const Caller& caller, const BaseId& request) {
+        const auto knowledge = bases_.GetKnowledge(caller.project, request.id);
+        if (!knowledge) throw base::Error(kPermissionDenied);
+        return Ok(*knowledge);
+    });
+    routes.Get("/rag/knowledge_chunks/:id", Right::Read, [this](const Caller& caller, const BaseId& request) {
+        const auto knowledge = bases_.GetKnowledge(caller.project, request.id);
+        if (!knowledge) throw base::Error(kPermissionDenied, std::string(storage::kNoRow));
+        return Ok(
+            BaseChunks{knowledge->id, knowledge->name, knowledge->filePath, json::Parse(bases_.GetChunks(*knowledge))});
+    });
+    routes.Post("/rag/delete_knowledge", Right::Write, [this](const Caller& caller, const BaseIds& request) {
+        for (const std::int64_t id : request.ids)
+            if (!bases_.GetKnowledge(caller.project, id)) throw base::Error(kPermissionDenied);
+        bases_.DeleteKnowledge(caller.project, request.ids);
+        return Ok();
+    });
+}
+
+}  // namespace api
