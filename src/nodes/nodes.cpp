@@ -36,11 +36,14 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(JsonToCsv);
     ADD(JsonToEcharts);
     ADD(KafkaTrigger);
+    ADD(KnowledgeRetrieval);
+    ADD(Llm);
     ADD(LocalVariable);
     ADD(McpTool);
     ADD(McpTrigger);
-    ADD(PythonScfFunction);
     ADD(MultiScript);
+    ADD(Provider);
+    ADD(PythonScfFunction);
     ADD(ReadRssFeed);
     ADD(RedisTrigger);
     ADD(RssTrigger);

@@ -80,9 +80,10 @@ struct NodeType {
     bool oneAtATime = false;  // its form offers to work for one run at a time
     // What is said about its output: "callback-address", "http-status", "asks-people", "unread-feeds".
     std::string remark;
-    bool cloud = false;     // the palette offers it only where the server has cloud functions
-    bool frequent = false;  // the palette offers it at the top
-    int rank = 0;           // its place among the starts, or among the other kinds; 0: behind those that have one
+    bool cloud = false;      // the palette offers it only where the server has cloud functions
+    bool converses = false;  // keeps what people say to it
+    bool frequent = false;   // the palette offers it at the top
+    int rank = 0;            // its place among the starts, or among the other kinds; 0: behind those that have one
 
     std::vector<NodeSetting> settings;
     std::map<std::string, std::string> title;  // by language
@@ -92,8 +93,8 @@ struct NodeType {
 BOOST_DESCRIBE_STRUCT(NodeType, (),
                       (key, group, ico, starts, branches, outlets, choosesSuccessor, fast, hosted, effect, pool, api,
                        address, callerWaits, catchesErrors, secretOutput, leavesFiles, custom, tool, answers,
-                       givesOutput, example, oneAtATime, language, remark, cloud, frequent, rank, settings, title, help,
-                       keywords))
+                       givesOutput, example, oneAtATime, language, remark, cloud, converses, frequent, rank, settings,
+                       title, help, keywords))
 
 class NodeTypes {
 public:
