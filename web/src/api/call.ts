@@ -38,6 +38,7 @@ interface CallOptions {
   method?: "GET" | "POST";
   body?: unknown;
   project?: string;
+  patient?: boolean; // the work may take minutes
 }
 
 export async function call<Result = object>(path: string, options: CallOptions = {}): Promise<Result> {
@@ -54,7 +55,7 @@ export async function call<Result = object>(path: string, options: CallOptions =
         Project: options.project ?? surroundings.project(),
       },
       body: method === "POST" ? form || JSON.stringify(options.body ?? {}) : undefined,
-      signal: AbortSignal.timeout(form ? 600_000 : 60_000),
+      signal: AbortSignal.timeout(form || options.patient ? 600_000 : 60_000),
     });
     text = await answer.text();
     if (!answer.ok) throw new ApiError("unreachable", `${answer.status}`);

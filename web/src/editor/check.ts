@@ -3,6 +3,7 @@ import { listForms } from "../api/forms";
 import { listDataTables } from "../api/dataTables";
 import { listCustomTemplates } from "../api/customNodes";
 import { fetchAll } from "../api/page";
+import { listKnowledge } from "../api/knowledge";
 import { listSnippets } from "../api/snippets";
 import { listProjectVariables, listWorkflowVariables } from "../api/variables";
 import { listWorkflows } from "../api/workflows";
@@ -26,6 +27,7 @@ export const fetchList: { [Name in List]-?: (workflowId: number) => Promise<Reso
   credentials: () => fetchAll(listCredentials([])),
   forms: () => fetchAll(listForms),
   dataTables: () => fetchAll(listDataTables),
+  knowledge: () => fetchAll(listKnowledge),
   snippets: () => fetchAll(listSnippets("")),
   workflows: () => fetchAll(listWorkflows),
   workflowVariables: async (workflowId) => (workflowId ? listWorkflowVariables(workflowId) : []),
@@ -38,6 +40,7 @@ const listOfKind: Record<string, List> = {
   credential: "credentials",
   form: "forms",
   "data-table": "dataTables",
+  knowledge: "knowledge",
   snippet: "snippets",
   snippets: "snippets",
   workflow: "workflows",

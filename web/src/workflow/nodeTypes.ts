@@ -48,6 +48,7 @@ export interface NodeType {
   // Only for a server that has cloud functions.
   cloud?: boolean;
   custom?: boolean;
+  converses?: boolean;
   frequent?: boolean;
   rank?: number;
   settings?: Setting[];

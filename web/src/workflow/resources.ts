@@ -10,6 +10,7 @@ export interface Resources {
   workflows?: { id: number; name: string; enabled: boolean }[];
   forms?: { uid: string; name: string }[];
   snippets?: { id: number; filename: string; filepath: string; language: string }[];
+  knowledge?: { id: number; name: string }[];
   dataTables?: { uid: string; name: string; columns: Column[] }[];
   workflowVariables?: { variableKey: string; variableValue: string }[];
   projectVariables?: { key: string; value: string }[];
@@ -49,7 +50,7 @@ export function variableProblem(value: unknown, resources: Resources): string {
 
 // In words: what was chosen in a setting is gone, or can't be used.
 export function choiceProblem({ kind, choices = [], initial }: Setting, value: unknown, resources: Resources): string {
-  const { credentials, dataTables, forms, snippets, workflows } = resources;
+  const { credentials, dataTables, forms, knowledge, snippets, workflows } = resources;
   const text = asText(value);
   if (!text || expressionsIn(text).length > 0) return "";
   if (kind === "variable" && declared(resources)?.includes(text) === false)
@@ -62,6 +63,8 @@ export function choiceProblem({ kind, choices = [], initial }: Setting, value: u
   if ((kind === "snippet" || kind === "snippets") && [value].flat().some(hasGone)) return t("mend.gone");
   if (kind === "form" && forms?.some(({ uid }) => uid === text) === false) return t("mend.gone");
   if (kind === "data-table" && dataTables?.some(({ uid }) => uid === text) === false) return t("mend.gone");
+  if (kind === "knowledge" && Number(text) && knowledge?.some(({ id }) => id === Number(text)) === false)
+    return t("mend.gone");
   if (kind !== "workflow" || !workflows) return "";
   const child = workflows.find(({ id }) => id === Number(text));
   return !child ? t("mend.gone") : child.enabled ? "" : t("mend.child_off");

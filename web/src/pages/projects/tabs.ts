@@ -5,4 +5,5 @@ export const projectTabs = (): Tab[] => [
   ["/project_list", t("projects.all")],
   ["/project_list/alerts", t("alerts.title")],
   ["/project_list/models", t("models.title")],
+  ["/project_list/search", t("web_search.title")],
 ];
