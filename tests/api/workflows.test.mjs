@@ -345,7 +345,7 @@ test("the examples can be imported and do what they show", async () => {
     "Stop execution": "",
     "Sync API": "Hello, Ida!",
     "Variable Expression": "The first of them is tea.",
-    "rsyslog monitor": "{}",
+    "rsyslog monitor": /"message":"disk sda: read error"/,
   };
   await Promise.all(
     examples.map(async (example) => {
@@ -354,7 +354,9 @@ test("the examples can be imported and do what they show", async () => {
       assert.equal((await post("get", { id: imported.id })).name, example.name);
       if (!(example.name in outputs)) return;
       const result = await ended((await post("test", { ...example, workflowId: imported.id })).uid);
-      assert.equal(result.output.trim(), outputs[example.name], example.name);
+      const expected = outputs[example.name];
+      if (expected instanceof RegExp) assert.match(result.output, expected);
+      else assert.equal(result.output.trim(), expected, example.name);
     }),
   );
 });
