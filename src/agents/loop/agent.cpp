@@ -1,0 +1,272 @@
+#include "agents/loop/agent.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <atomic>
+#include <thread>
+
+#include "base/error.h"
+#include "base/log/log.h"
+#include "base/values.h"
+
+namespace agents {
+namespace {
+
+constexpr int kMaxTurns = 25;
+constexpr int kMaxParallel = 16;
+constexpr int kMaxTruncated = 3;
+constexpr std::string_view kContinue = "You have not called a tool. Call one to continue.";
+constexpr std::string_view kTruncated =
+    "Tool call was not executed: the response hit the output token limit, so its arguments may be truncated. Re-issue "
+    "the tool call with complete arguments.";
+
+std::int64_t Seconds(base::Time time) {
+    return std::chrono::floor<std::chrono::seconds>(time.time_since_epoch()).count();
+}
+
+// One run of an agent.
+class Loop {
+public:
+    Loop(const Agent& agent, Messages messages, const std::stop_token& stop)
+        : agent_(agent), profile_(agent.profile), stop_(stop), messages_(std::move(messages)) {}
+
+    RunResult Run() {
+        if (base::SameIgnoringCase(profile_.product, "ollama"))
+            Fail(std::make_exception_ptr(
+                base::Error(base::codes::kInternal, "Ollama is not supported for agent conversations")));
+        else Turns();
+        result_.messages = std::move(messages_);
+        return std::move(result_);
+    }
+
+private:
+    struct Prepared {
+        ToolCall call;
+        const Tool* tool = nullptr;
+        std::string error;  // why it can't run
+    };
+
+    void Turns() {
+        const std::vector<ai::ToolSchema> schemas = profile_.ToolSchemas(agent_.tools);
+        const int max_turns = profile_.maxTurns > 0 ? profile_.maxTurns : kMaxTurns;
+        for (int turn = 1; turn <= max_turns; ++turn) {
+            result_.turns = turn;
+            for (Hook* hook : agent_.hooks) hook->OnTurnStart(turn);
+            if (stop_.stop_requested() ||
+                std::ranges::any_of(agent_.hooks, [&](Hook* hook) { return hook->ShouldStop(turn); }))
+                return End(stop_reason::kStopped);
+            // A stored conversation may already be too long.
+            CompactIfNeeded(turn);
+            ai::Completion completion;
+            try {
+                completion = agent_.model(messages_, schemas, stop_);
+            } catch (const base::Error&) {
+                return Fail(std::current_exception());
+            }
+            Count(completion);
+            messages_.push_back(completion.AsMessage());
+            if (completion.toolCalls.empty()) {
+                if (profile_.textEndsTurn) {
+                    result_.completion = base::Trim(completion.text);
+                    return End(stop_reason::kCompletion);
+                }
+                messages_.push_back(
+                    {"user", profile_.continueNote.empty() ? std::string(kContinue) : profile_.continueNote});
+            } else if (completion.stopReason == "length") {
+                if (++truncated_ == kMaxTruncated)
+                    return Fail(std::make_exception_ptr(
+                        base::Error(base::codes::kInternal,
+                                    "the model's answers hit its output token limit again and again: raise the limit, "
+                                    "or ask for smaller steps")));
+                FailTruncated(completion);
+                continue;
+            } else if (RunBatch(completion)) {
+                return;
+            }
+            truncated_ = 0;
+        }
+        End(stop_reason::kMaxTurns);
+    }
+
+    void End(std::string_view reason) { result_.stopReason = reason; }
+    void Fail(std::exception_ptr error) {
+        result_.error = std::move(error);
+        End(stop_reason::kError);
+    }
+
+    void Count(const ai::Completion& completion) {
+        if (!completion.usage) return;
+        result_.promptTokens += completion.usage->promptTokens;
+        result_.completionTokens += completion.usage->completionTokens;
+        result_.cachedTokens += completion.usage->cachedTokens;
+        result_.lastFinishReason = completion.usage->finishReason;
+        ++result_.llmCalls;
+    }
+
+    void Record(const ToolCall& call, const ToolResult& result) {
+        result_.toolCalls.push_back({result_.turns, call, result});
+        for (Hook* hook : agent_.hooks) hook->OnToolResult(call, result);
+    }
+
+    void Answer(const ToolCall& call, std::string text) {
+        ai::Message message{"tool", std::move(text)};
+        message.toolCallId = call.id;
+        message.name = call.name;
+        messages_.push_back(std::move(message));
+    }
+
+    void FailTruncated(const ai::Completion& completion) {
+        for (const ai::FunctionCall& wanted : completion.toolCalls) {
+            const ToolCall call{wanted};
+            ToolResult result;
+            result.observation = kTruncated;
+            result.argsSummary = call.ArgsJson();
+            Record(call, result);
+            Answer(call, std::string(kTruncated));
+        }
+    }
+
+    Prepared Prepare(const ai::FunctionCall& wanted) const {
+        Prepared prepared{.call = {wanted}};
+        const auto callable = profile_.CallableTools(agent_.tools);
+        const auto found = std::ranges::find(callable, wanted.name, &Tool::name);
+        if (found == callable.end()) {
+            prepared.error =
+                fmt::format("Error: tool '{}' is not available. Use one of the enabled tools.", wanted.name);
+            return prepared;
+        }
+        prepared.tool = *found;
+        for (const Param& param : prepared.tool->params) {
+            const json::Value* const value = wanted.args.if_contains(param.name);
+            const bool is_missing = !value || value->is_null() || (value->is_string() && value->get_string().empty());
+            if (!param.required || !is_missing) continue;
+            prepared.error =
+                fmt::format("Error: tool '{}' is missing required parameter '{}'.", wanted.name, param.name);
+            break;
+        }
+        return prepared;
+    }
+
+    ToolResult Execute(const Prepared& prepared, const std::string& text) const {
+        ToolResult result;
+        if (!prepared.error.empty()) {
+            result.observation = prepared.error;
+        } else {
+            agent_.context.EmitStep(text, prepared.tool->display);
+            const base::Time began = base::Now();
+            try {
+                result = prepared.tool->run(agent_.context, prepared.call);
+            } catch (const std::exception& error) {
+                result.observation = std::string("Error: ") + error.what();
+            }
+            if (result.startTime == base::Time()) result.startTime = began;
+            if (result.cost == 0) result.cost = Seconds(base::Now()) - Seconds(began);
+        }
+        if (result.argsSummary.empty()) result.argsSummary = prepared.call.ArgsJson();
+        return result;
+    }
+
+    // How many of the calls may run at once.
+    static std::size_t ParallelOf(const std::vector<Prepared>& batch) {
+        int parallel = kMaxParallel;
+        for (const Prepared& prepared : batch) {
+            if (!prepared.tool) continue;
+            const Tool& tool = *prepared.tool;
+            if (tool.sequential || tool.name == "edit" || tool.name == "write") return 1;
+            if (tool.concurrency > 0) parallel = std::min(parallel, tool.concurrency);
+        }
+        return std::min(static_cast<std::size_t>(parallel), batch.size());
+    }
+
+    std::vector<ToolResult> ExecuteAll(const std::vector<Prepared>& batch, const std::string& text) const {
+        std::vector<ToolResult> results(batch.size());
+        std::atomic<std::size_t> next = 0;
+        const auto work = [&] {
+            for (std::size_t at = 0; (at = next++) < batch.size();) results[at] = Execute(batch[at], text);
+        };
+        std::vector<std::jthread> threads;
+        for (std::size_t at = 1; at < ParallelOf(batch); ++at) threads.emplace_back(work);
+        work();
+        threads.clear();
+        return results;
+    }
+
+    // True when one of the calls has ended the run.
+    bool RunBatch(const ai::Completion& completion) {
+        std::vector<Prepared> batch;
+        std::vector<ToolCall> calls;
+        for (const ai::FunctionCall& wanted : completion.toolCalls) {
+            batch.push_back(Prepare(wanted));
+            calls.push_back(batch.back().call);
+        }
+        for (Hook* hook : agent_.hooks) hook->OnToolCallsStart(result_.turns, calls);
+        for (const ToolCall& call : calls)
+            for (Hook* hook : agent_.hooks) hook->OnToolStart(call);
+        const std::vector<ToolResult> results = ExecuteAll(batch, completion.text);
+        for (std::size_t at = 0; at < results.size(); ++at) Record(calls[at], results[at]);
+        for (std::size_t at = 0; at < results.size(); ++at) {
+            if (results[at].EndsRun()) continue;
+            std::string text = results[at].observation;
+            for (Hook* hook : agent_.hooks) text = hook->OnObservation(std::move(text));
+            Answer(calls[at], std::move(text));
+        }
+        const auto last = std::ranges::find_if(results, &ToolResult::EndsRun);
+        if (last == results.end()) return false;
+        if (last->isCompletion) {
+            result_.completion = last->observation;
+            result_.payload = last->payload;
+            End(stop_reason::kCompletion);
+        } else if (last->isEndSession) {
+            End(stop_reason::kEndSession);
+        } else {
+            result_.askUser = last->askUser;
+            End(stop_reason::kAskUser);
+        }
+        return true;
+    }
+
+    void CompactIfNeeded(int turn) {
+        const CompactionSettings& settings = profile_.compaction;
+        const std::int64_t tokens = TokensOf(messages_);
+        const std::int64_t max = settings.maxContextTokens - settings.reserveTokens;
+        if (!settings.enabled || messages_.size() <= 3 || tokens <= max || tokens < try_again_at_) return;
+        const base::Time began = base::Now();
+        // What would be kept must leave room, or each turn would compact again.
+        const std::int64_t keep = std::min(settings.keepRecentTokens, max / 2);
+        std::optional<CompactResult> compacted;
+        try {
+            compacted = Compact(messages_, keep, agent_.model, stop_);
+        } catch (const base::Error& error) {
+            base::log::Warning("[kernel/compact] compaction failed, continuing without: {}", error.what());
+        }
+        if (!compacted) {
+            // Another attempt is worth a call once there is noticeably more.
+            try_again_at_ = tokens + tokens / 10;
+            return;
+        }
+        const std::size_t before = messages_.size();
+        messages_ = WithSummary(*compacted);
+        result_.compactions.push_back({turn, before, messages_.size(), compacted->tokensBefore, TokensOf(messages_),
+                                       compacted->summary, began, base::Now()});
+        base::log::Info("[kernel/compact] compacted turn={} tokens {}→{} messages {}→{} took={}ms", turn,
+                        compacted->tokensBefore, TokensOf(messages_), before, messages_.size(),
+                        (base::Now() - began).count());
+    }
+
+    const Agent& agent_;
+    const Profile& profile_;
+    const std::stop_token stop_;
+    Messages messages_;
+    RunResult result_;
+    int truncated_ = 0;  // answers in a row
+    std::int64_t try_again_at_ = 0;
+};
+
+}  // namespace
+
+RunResult Agent::Run(Messages messages, const std::stop_token& stop) const {
+    return Loop(*this, std::move(messages), stop).Run();
+}
+
+}  // namespace agents

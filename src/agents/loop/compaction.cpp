@@ -1,0 +1,183 @@
+#include "agents/loop/compaction.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <span>
+
+#include "base/error.h"
+#include "base/utf8.h"
+#include "base/values.h"
+
+namespace agents {
+namespace {
+
+using Part = std::span<const ai::Message>;
+
+constexpr std::string_view kOpening = "<compaction_summary>";
+constexpr std::string_view kClosing = "</compaction_summary>";
+constexpr std::string_view kAcknowledgement =
+    "Understood. I have the prior conversation context from the summary above. Let me continue.";
+// A summary needs to know what a tool was given and has found, but not all of it.
+constexpr std::size_t kMaxToolText = 4000;
+constexpr std::size_t kMaxArguments = 1000;
+
+std::string Shortened(const std::string& text, std::size_t max) {
+    return text.size() <= max ? text : std::string(base::FirstBytes(text, max)) + " [...]";
+}
+
+constexpr std::string_view kSummarizer =
+    "You are a context summarisation assistant. You read a conversation between a user and an AI assistant and produce "
+    "a structured summary in the exact format given. Do not continue the conversation. Do not answer questions in it. "
+    "Output only the summary.";
+constexpr std::string_view kSections =
+    "## Goal\n[What the user is trying to accomplish; may be several items]\n\n"
+    "## Completed Actions\n- [Action]: [Brief result]\n\n"
+    "## Key Information\n- [Important entities, configurations, constraints, file paths, ids; or \"(none)\"]\n\n"
+    "## Current State\n[Where the conversation stands]\n\n"
+    "## Next Steps\n1. [What should happen next]\n\n"
+    "Keep each section concise. Preserve exact file paths, function names, error messages and identifiers. Use the "
+    "same language as the user's conversation.";
+constexpr std::string_view kFirst =
+    "The messages above are a conversation to summarise into a structured context checkpoint that another model will "
+    "use to continue the work. Use this exact format:\n\n";
+constexpr std::string_view kUpdate =
+    "The messages above are new messages to incorporate into the existing summary given in the previous-summary tags.\n"
+    "Rules:\n"
+    "- Preserve all existing information\n"
+    "- Add new progress, decisions and context\n"
+    "- Update \"Completed Actions\" with newly completed items, and \"Current State\" and \"Next Steps\"\n"
+    "- Drop what is no longer relevant\n\n"
+    "Use this exact format:\n\n";
+
+std::string_view SummaryIn(const ai::Message& message) {
+    const std::string_view text = message.content;
+    const std::size_t begin = message.role == "user" ? text.find(kOpening) : text.npos;
+    if (begin == text.npos) return {};
+    const std::size_t end = text.find(kClosing, begin);
+    return end == text.npos ? std::string_view() : text.substr(begin + kOpening.size(), end - begin - kOpening.size());
+}
+
+std::string_view PreviousSummary(Part head) {
+    for (const ai::Message& message : head)
+        if (const auto summary = SummaryIn(message); !summary.empty()) return summary;
+    return {};
+}
+
+// To summarise nothing but an earlier summary would cost a call and free nothing.
+bool HasNews(Part head) {
+    return std::ranges::any_of(head, [](const ai::Message& message) {
+        return SummaryIn(message).empty() && message.content != kAcknowledgement;
+    });
+}
+
+std::string Serialized(Part head) {
+    std::string text;
+    const auto add = [&](std::string_view entry) { text.append(text.empty() ? "" : "\n\n").append(entry); };
+    for (const ai::Message& message : head) {
+        if (message.role == "user") add("[User]: " + message.content);
+        if (message.role == "assistant") {
+            if (const auto content = base::Trim(message.content); !content.empty())
+                add(fmt::format("[Assistant]: {}", content));
+            for (const ai::FunctionCall& call : message.toolCalls)
+                add(fmt::format("[Assistant tool call] {} {}", call.name,
+                                Shortened(ToolCall{call}.ArgsJson(), kMaxArguments)));
+        }
+        if (message.role == "tool")
+            add(fmt::format("[Tool result] {}: {}", message.name.empty() ? message.toolCallId : message.name,
+                            Shortened(message.content, kMaxToolText)));
+    }
+    return text;
+}
+
+CompactResult Summarize(Part head, Messages kept, std::int64_t tokens_before, const LLMCaller& model,
+                        const std::stop_token& stop) {
+    std::string question = fmt::format("<conversation>\n{}\n</conversation>\n\n", Serialized(head));
+    const std::string_view previous = PreviousSummary(head);
+    if (!previous.empty()) question += fmt::format("<previous-summary>\n{}\n</previous-summary>\n\n", previous);
+    question.append(previous.empty() ? kFirst : kUpdate).append(kSections);
+    std::string summary;
+    try {
+        summary = base::Trim(model({{"system", std::string(kSummarizer)}, {"user", question}}, {}, stop).text);
+    } catch (const base::Error& error) {
+        base::ThrowInternal(fmt::format("compaction LLM call failed: {}", error.what()));
+    }
+    if (summary.empty()) base::ThrowInternal("compaction returned empty summary");
+    return {std::move(summary), std::move(kept), tokens_before};
+}
+
+// The latest message from which on the estimate reaches `keep`, else 1.
+std::size_t CutFor(const Messages& messages, std::int64_t keep) {
+    std::int64_t sum = 0;
+    for (std::size_t at = messages.size(); at-- > 1;)
+        if ((sum += TokensOf(messages[at])) >= keep) return at;
+    return 1;
+}
+
+// The nearest message of this role at or before `at`, else 1.
+std::size_t Back(const Messages& messages, std::size_t at, std::string_view role) {
+    while (at > 1 && messages[at].role != role) --at;
+    return std::max<std::size_t>(at, 1);
+}
+
+}  // namespace
+
+std::int64_t TokensOf(const ai::Message& message) {
+    std::size_t bytes = message.content.size();
+    for (const std::string& image : message.images) bytes += image.size();
+    return static_cast<std::int64_t>(bytes / 3) + 4;
+}
+
+std::int64_t TokensOf(const Messages& messages) {
+    std::int64_t sum = 0;
+    for (const ai::Message& message : messages) sum += TokensOf(message);
+    return sum;
+}
+
+std::optional<CompactResult> Compact(const Messages& messages, std::int64_t keep_recent_tokens, const LLMCaller& model,
+                                     const std::stop_token& stop) {
+    if (messages.size() < 2) return std::nullopt;
+    const Part all(messages);
+    const std::size_t wanted = CutFor(messages, keep_recent_tokens);
+    const std::size_t user = Back(messages, wanted, "user");
+    const auto from = [&](std::size_t at) {
+        return Messages(all.begin() + static_cast<std::ptrdiff_t>(at), all.end());
+    };
+    Messages kept{messages.front()};
+    if (HasNews(all.subspan(1, user - 1))) {
+        std::ranges::move(from(user), std::back_inserter(kept));
+        return Summarize(all.subspan(1, user - 1), std::move(kept), TokensOf(messages), model, stop);
+    }
+    // All that could go belongs to the question at hand: it stays, and its older steps become the summary. A step is an
+    // answer with the results of its calls.
+    const std::size_t step = Back(messages, wanted, "assistant");
+    if (messages[user].role != "user" || !SummaryIn(messages[user]).empty() || step <= user + 1) return std::nullopt;
+    kept.push_back(messages[user]);
+    std::ranges::move(from(step), std::back_inserter(kept));
+    return Summarize(all.subspan(1, step - 1), std::move(kept), TokensOf(messages), model, stop);
+}
+
+std::optional<CompactResult> ForceCompact(const Messages& messages, const LLMCaller& model,
+                                          const std::stop_token& stop) {
+    if (messages.size() < 3) return std::nullopt;
+    return Summarize(Part(messages).subspan(1), {messages.front()}, TokensOf(messages), model, stop);
+}
+
+ai::Message CompactionSummaryMessage(std::string_view summary) {
+    return {"user", fmt::format("{}\n{}\n{}\n\nThe above is a compressed summary of the prior conversation. Continue "
+                                "based on this context.",
+                                kOpening, base::Trim(summary), kClosing)};
+}
+
+Messages WithSummary(const CompactResult& compacted) {
+    Messages messages{compacted.kept.front(),
+                      CompactionSummaryMessage(compacted.summary),
+                      {"assistant", std::string(kAcknowledgement)}};
+    messages.insert(messages.end(), compacted.kept.begin() + 1, compacted.kept.end());
+    // Reasoning is only worth its bytes beside the turns that it led to.
+    for (ai::Message& message : messages)
+        if (message.toolCalls.empty()) message.reasoning = nullptr;
+    return messages;
+}
+
+}  // namespace agents

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agents/loop/tools.h"
+
+namespace agents {
+
+// Around which the conversation takes place. Texts of tools and prompts may name these values: "{{current_path}}",
+// "{{code_snippet_storage_path}}", "{{file_storage_path}}" and "{{language}}".
+struct Env {
+    std::string os;
+    std::string shell;
+    std::string language;
+    std::string workDir;
+    std::string homeDir;
+    std::string codeSnippetPath;
+    std::string fileStoragePath;
+
+    std::string Fill(std::string_view text) const;
+};
+
+struct Section {
+    std::string title;
+    std::string content;
+};
+
+// The names of the tools that end a run, "" where there is none; and further rules, a line each.
+struct Protocol {
+    std::string completion;
+    std::string endSession;
+    std::string askUser;
+    std::string rules;
+};
+
+// When the older part of a conversation becomes a summary. In estimated tokens.
+struct CompactionSettings {
+    bool enabled = false;
+    std::int64_t maxContextTokens = 0;
+    std::int64_t reserveTokens = 0;
+    std::int64_t keepRecentTokens = 0;
+};
+
+// What one run of an agent is made of. It doesn't change while the run lasts.
+struct Profile {
+    std::string identity;  // how the system prompt begins
+    std::vector<std::string> tools;
+    std::vector<Tool> inlineTools;       // only of this run
+    std::vector<std::string> parseOnly;  // tools that the prompt doesn't mention, but the model may call
+    Protocol protocol;
+    std::vector<Section> sections;
+    Env env;
+    int maxTurns = 0;  // 0: 25
+    std::string product;
+    std::string model;
+    CompactionSettings compaction;
+    bool textEndsTurn = false;  // an answer without a tool call ends the run
+    std::string continueNote;   // else: what the model is told then
+
+    // Those that the prompt lists, each once: the protocol's, those of this run, and `tools`.
+    std::vector<const Tool*> ResolveTools(const Tools& all) const;
+    // The same with `parseOnly`: those that the model may call.
+    std::vector<const Tool*> CallableTools(const Tools& all) const;
+    // Any tool by its name, whether the run may use it or not. A tool of this run comes first.
+    const Tool* FindTool(const Tools& all, std::string_view name) const;
+    std::vector<ai::ToolSchema> ToolSchemas(const Tools& all) const;
+};
+
+// The text of the run's "system" message.
+std::string BuildSystemPrompt(const Profile& profile, const Tools& all);
+
+}  // namespace agents

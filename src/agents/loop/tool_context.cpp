@@ -1,0 +1,54 @@
+#include "agents/loop/tool_context.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/values.h"
+
+namespace agents {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Resolves the links of the part that exists: a new file below a linked folder lies where the link leads.
+fs::path Canonical(const fs::path& path) {
+    std::error_code failure;
+    const fs::path resolved = fs::weakly_canonical(path.lexically_normal(), failure);
+    return failure ? path.lexically_normal() : resolved;
+}
+
+bool IsInside(const fs::path& folder, const fs::path& path) {
+    const fs::path relative = path.lexically_relative(folder);
+    return !relative.empty() && *relative.begin() != "..";
+}
+
+}  // namespace
+
+fs::path ToolContext::CheckPath(const std::string& path) const { return Check(path, {}); }
+fs::path ToolContext::CheckReadPath(const std::string& path) const { return Check(path, extraReadDirs); }
+
+fs::path ToolContext::Check(const std::string& path, const std::vector<std::string>& more) const {
+    const std::string work_dir(base::Trim(workDir));
+    const fs::path base = work_dir.empty() ? fs::current_path() : fs::absolute(work_dir);
+    const fs::path target = Canonical(base / path);
+    if (work_dir.empty() || IsInside(Canonical(base), target)) return target;
+    if (std::ranges::any_of(
+            more, [&](const std::string& folder) { return IsInside(Canonical(fs::absolute(folder)), target); }))
+        return target;
+    base::ThrowInternal(
+        fmt::format("path '{}' is outside the working directory '{}'. All file operations must be "
+                    "performed within the working directory",
+                    path, workDir));
+}
+
+void ToolContext::EmitStep(const std::string& text, const std::string& tool) const {
+    if (enableStepOutput && sink && !text.empty()) sink->OnStepMarkdown(stepMarkdown ? stepMarkdown(text) : text, tool);
+}
+
+void ToolContext::EmitToolResult(const std::string& title, const std::string& result, const std::string& error) const {
+    if (sink) sink->OnToolResult(title, result, error);
+}
+
+}  // namespace agents

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "agents/loop/tool.h"
+
+namespace agents {
+
+// Hears what a run does, on any thread.
+class EventSink {
+public:
+    virtual ~EventSink() = default;
+    // What the model has said before it called a tool.
+    virtual void OnStepMarkdown(const std::string& text, const std::string& tool) = 0;
+    // The outcome of a tool, reported by the tool itself; without `error` it has succeeded.
+    virtual void OnToolResult(const std::string& title, const std::string& result, const std::string& error) = 0;
+};
+
+// For whom and where a run works. Its tools share it, on any thread, and don't change it.
+class ToolContext {
+public:
+    std::string project;
+    std::string user;
+    std::string executionUid;
+    std::int64_t workflowId = 0;  // of the node that hosts the run; 0: none does
+    std::string appInstId;
+    std::string chatId;  // of a chat platform's conversation
+    std::string bot;
+    std::string sessionUid;
+    std::string product;
+    std::string model;
+    double temperature = 0;
+    std::string apiKey;
+    std::stop_token stop;
+
+    bool enableStepOutput = false;
+    EventSink* sink = nullptr;
+    std::function<std::string(const std::string& text)> stepMarkdown = {};  // rewrites steps for the sink
+    // Without these two, the host can't deliver files or questions.
+    std::function<void(const std::filesystem::path& file)> fileSender = {};
+    std::function<void(const AskUserPayload& question)> followupEmitter = {};
+
+    std::string workDir;  // all files that tools may change lie in it; "": anywhere
+    std::vector<std::string> extraReadDirs;
+
+    // The path without links that a tool may write or read, for the one that the model has named. Throws Error for one
+    // outside. Open exactly what it returns.
+    std::filesystem::path CheckPath(const std::string& path) const;
+    std::filesystem::path CheckReadPath(const std::string& path) const;
+
+    void EmitStep(const std::string& text, const std::string& tool) const;
+    void EmitToolResult(const std::string& title, const std::string& result, const std::string& error = {}) const;
+
+private:
+    std::filesystem::path Check(const std::string& path, const std::vector<std::string>& more) const;
+};
+
+}  // namespace agents

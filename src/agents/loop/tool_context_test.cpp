@@ -1,0 +1,45 @@
+#include "agents/loop/tool_context.h"
+
+#include <gtest/gtest.h>
+
+#include "base/error.h"
+#include "storage/test_database.h"
+
+namespace agents {
+namespace {
+
+namespace fs = std::filesystem;
+
+TEST(ToolContext, KeepsPathsWithinTheWorkingFolder) {
+    const storage::TestDatabase home;  // a folder of its own
+    const fs::path top = fs::canonical(home.Folder());
+    for (const char* folder : {"work", "elsewhere", "skills"}) fs::create_directory(top / folder);
+    fs::create_directory_symlink(top / "elsewhere", top / "work" / "link");
+    fs::create_directory_symlink(top / "work", top / "other-name");
+
+    ToolContext context;
+    context.workDir = top / "work";
+    context.extraReadDirs = {top / "skills"};
+    const auto judged = [&](const std::string& path) -> std::string {
+        try {
+            return context.CheckPath(path);
+        } catch (const base::Error&) {
+            return "refused";
+        }
+    };
+    const std::string work = top / "work";
+    EXPECT_EQ(judged("a/../b.txt"), work + "/b.txt");
+    EXPECT_EQ(judged("..data"), work + "/..data");
+    EXPECT_EQ(judged(top / "other-name" / "x"), work + "/x");
+    EXPECT_EQ(judged(work), work);
+    for (const std::string& path : {std::string("../x"), std::string("/etc/passwd"), std::string("link/new.txt"),
+                                    std::string("link/../x/../../y"), (top / "skills" / "s").string(), work + "er"})
+        EXPECT_EQ(judged(path), "refused") << path;
+    EXPECT_EQ(context.CheckReadPath(top / "skills" / "s"), top / "skills" / "s");
+
+    context.workDir.clear();
+    EXPECT_EQ(judged("/etc/passwd"), "/etc/passwd");
+}
+
+}  // namespace
+}  // namespace agents
