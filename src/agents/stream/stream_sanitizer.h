@@ -1,0 +1,33 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+namespace agents {
+
+// Hides what some models write of their reasoning between tags, while their answer arrives in pieces: "think",
+// "thinking" and "antml:thinking". All else is shown, as soon as it can't be part of such a tag. One for each call of a
+// model.
+class StreamSanitizer {
+public:
+    explicit StreamSanitizer(std::function<void(std::string_view)> on_text) : on_text_(std::move(on_text)) {}
+
+    void Write(std::string_view piece);
+    // The answer is complete.
+    void Flush();
+
+private:
+    void Begin(bool is_final);
+    void Process(bool is_final);
+    void TakeTag(std::string_view tag);
+    void Emit(std::string_view text) const;
+
+    const std::function<void(std::string_view)> on_text_;
+    std::string pending_;
+    // An answer may consist of reasoning alone. Until there is something else, nothing is shown.
+    bool has_begun_ = false;
+    int depth_ = 0;  // of open thinking tags
+};
+
+}  // namespace agents
