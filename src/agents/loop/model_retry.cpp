@@ -1,0 +1,62 @@
+#include "agents/loop/model_retry.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "ai/models/model_error.h"
+#include "base/error.h"
+#include "base/log/log.h"
+#include "base/sleep.h"
+#include "base/values.h"
+
+namespace agents {
+namespace {
+
+constexpr int kMaxTries = 3;
+
+// A provider may report a failure within an answer, which then has no status.
+constexpr std::string_view kPassingWords[] = {"timeout",    "timed out",  "temporary failure", "rate limit",
+                                              "rate_limit", "overloaded", "server_error",      "internal server error"};
+
+bool MayPass(const ai::ModelError& error) {
+    using Kind = ai::ModelError::Kind;
+    if (error.GetKind() != Kind::Refused) return error.GetKind() == Kind::Connection;
+    const int status = error.Status();
+    if (status != 0) return status == 408 || status == 409 || status == 429 || status >= 500;
+    const std::string text = base::Lower(error.what());
+    return std::ranges::any_of(kPassingWords, [&](std::string_view words) { return text.find(words) != text.npos; });
+}
+
+bool IsEmpty(const ai::Completion& completion) {
+    return base::Trim(completion.text).empty() && completion.toolCalls.empty();
+}
+
+}  // namespace
+
+ai::Completion CallLLMWithRetry(const std::function<ai::Completion()>& attempt,
+                                const std::function<bool()>& has_streamed, const std::stop_token& stop,
+                                std::chrono::milliseconds pause) {
+    const auto is_last = [&](int tries) {
+        return tries == kMaxTries || stop.stop_requested() || (has_streamed && has_streamed());
+    };
+    for (int tries = 1;; ++tries, pause *= 2) {
+        std::string reason;
+        try {
+            ai::Completion completion = attempt();
+            if (!IsEmpty(completion)) return completion;
+            if (has_streamed && has_streamed()) return completion;
+            if (is_last(tries))
+                base::ThrowInternal(fmt::format("模型连续 {} 次返回空响应，请稍后重试或更换模型", tries));
+            reason = "empty completion, finish_reason=" + completion.stopReason;
+        } catch (const ai::ModelError& error) {
+            if (!MayPass(error) || is_last(tries)) throw;
+            reason = error.what();
+        }
+        base::log::Warning("[agent] llm call failed (attempt {}/{}), retry in {}ms: {}", tries, kMaxTries,
+                           pause.count(), reason);
+        base::Sleep(pause, stop);
+    }
+}
+
+}  // namespace agents

@@ -1,0 +1,52 @@
+#include "agents/loop/model_retry.h"
+
+#include <gtest/gtest.h>
+
+#include "ai/models/model_error.h"
+
+namespace agents {
+namespace {
+
+using Kind = ai::ModelError::Kind;
+
+// Fails with these, and then answers. Returns how often it was asked, negative when the last failure came through.
+int Tries(const std::vector<ai::ModelError>& failures, bool has_streamed = false) {
+    int tries = 0;
+    const auto attempt = [&]() -> ai::Completion {
+        if (static_cast<std::size_t>(tries) < failures.size()) throw failures[static_cast<std::size_t>(tries++)];
+        ++tries;
+        return {.text = "answer", .toolCalls = {}, .stopReason = "stop"};
+    };
+    try {
+        CallLLMWithRetry(
+            attempt, [&] { return has_streamed; }, {}, std::chrono::milliseconds(1));
+        return tries;
+    } catch (const ai::ModelError&) {
+        return -tries;
+    }
+}
+
+TEST(ModelRetry, RepeatsOnlyWhatMayPass) {
+    const ai::ModelError broken(Kind::Connection, "unexpected EOF", {});
+    EXPECT_EQ(Tries({}), 1);
+    EXPECT_EQ(Tries({broken, broken}), 3);
+    EXPECT_EQ(Tries({broken, broken, broken}), -3);
+    EXPECT_EQ(Tries({broken}, true), -1);
+    EXPECT_EQ(Tries({{Kind::Refused, "", {}, 429}, {Kind::Refused, "", {}, 503}}), 3);
+    EXPECT_EQ(Tries({{Kind::Refused, "timeout", {}, 400}}), -1);
+    EXPECT_EQ(Tries({{Kind::Refused, "Overloaded", {}}}), 2);
+    EXPECT_EQ(Tries({{Kind::Canceled, "timeout", {}}}), -1);
+}
+
+TEST(ModelRetry, AnEmptyAnswerIsAskedForAgain) {
+    int tries = 0;
+    const auto attempt = [&] {
+        ++tries;
+        return ai::Completion{.text = " ", .toolCalls = {}, .stopReason = "stop"};
+    };
+    EXPECT_ANY_THROW(CallLLMWithRetry(attempt, {}, {}, std::chrono::milliseconds(1)));
+    EXPECT_EQ(tries, 3);
+}
+
+}  // namespace
+}  // namespace agents
