@@ -162,21 +162,4 @@ void Answer::Channel::Break() {
     if (auto call = pipe->Break()) outbox->RunLater(std::move(call));
 }
 
-Answer::Answer(std::shared_ptr<Channel> channel) : channel_(std::move(channel)) {}
-Answer::Answer(Answer&&) noexcept = default;
-Answer& Answer::operator=(Answer&& other) noexcept {
-    std::swap(channel_, other.channel_);
-    Answer(std::move(other));
-    return *this;
-}
-Answer::~Answer() {
-    if (channel_) channel_->Release();
-}
-
-void Answer::Send(Response response) {
-    if (channel_) channel_->Send(std::move(response));
-}
-
-std::unique_ptr<Stream> Answer::Begin(Response head) { return channel_->Begin(std::move(head)); }
-
 }  // namespace http

@@ -59,14 +59,14 @@ private:
 };
 
 // One request and its answer, shared by the handler's side and the connection.
-class Answer::Channel : public std::enable_shared_from_this<Channel> {
+class Answer::Channel final : public Answer::Receiver, public std::enable_shared_from_this<Channel> {
 public:
     Channel(std::shared_ptr<Outbox> outbox, Connection& connection, Request incoming, BodyBudget::Share share);
 
-    void Send(Response answer);
-    std::unique_ptr<Stream> Begin(Response head);
-    // Called when nobody can answer any more: sends Settings::lost if nothing was sent.
-    void Release() noexcept;
+    void Send(Response answer) override;
+    std::unique_ptr<Stream> Begin(Response head) override;
+    // Sends Settings::lost if nothing was sent.
+    void Release() noexcept override;
     // Called when the client has disconnected.
     void Break();
     // Puts the next piece of the response's file into the pipe. Runs on a worker thread, since disks may be slow.

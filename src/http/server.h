@@ -30,8 +30,18 @@ public:
 // answer counts. An Answer that is destroyed unanswered sends what Settings::lost gives.
 class Answer {
 public:
+    // Where answers go: a connection, or a caller within this process (LocalAnswer).
+    class Receiver {
+    public:
+        virtual ~Receiver() = default;
+        // Both take only the first answer.
+        virtual void Send(Response response) = 0;
+        virtual std::unique_ptr<Stream> Begin(Response head) = 0;
+        // Nobody can answer any more.
+        virtual void Release() noexcept = 0;
+    };
     class Channel;
-    explicit Answer(std::shared_ptr<Channel> channel);
+    explicit Answer(std::shared_ptr<Receiver> receiver);
     Answer(Answer&&) noexcept;
     Answer& operator=(Answer&&) noexcept;
     ~Answer();
@@ -41,7 +51,7 @@ public:
     std::unique_ptr<Stream> Begin(Response head);
 
 private:
-    std::shared_ptr<Channel> channel_;
+    std::shared_ptr<Receiver> receiver_;
 };
 
 // Runs on a worker thread.

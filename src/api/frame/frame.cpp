@@ -52,12 +52,13 @@ std::string Joined(const std::vector<std::string_view>& values) {
 
 }  // namespace
 
-void Frame::Serve(Routes::Match match, http::Request request, http::Answer answer, http::Headers headers) {
+void Frame::Serve(Routes::Match match, http::Request request, http::Answer answer, http::Headers headers,
+                  const Member* member) {
     const bool log = !services_.settings.IsSqlite();
     Call call{match.route, std::move(match.values), std::move(request),
               Reply(std::move(answer), std::move(headers), match.route.path, log), Caller()};
     try {
-        Prepare(call);
+        Prepare(call, member);
         CheckRight(call);
         call.route.handler(call);
     } catch (...) {
@@ -65,7 +66,7 @@ void Frame::Serve(Routes::Match match, http::Request request, http::Answer answe
     }
 }
 
-void Frame::Prepare(Call& call) {
+void Frame::Prepare(Call& call, const Member* member) {
     const RouteFlags& flags = call.route.flags;
     Caller& caller = call.caller;
     caller.catalogues = &services_.catalogues;
@@ -78,11 +79,19 @@ void Frame::Prepare(Call& call) {
         caller.project = call.values.front();
         caller.projectOwner = services_.accounts.projects.GetProjectOwnerFromCache(caller.project);
     }
+    if (member) {
+        if (!sessions_.IsEnabled(member->user)) throw base::Error(kPermissionDenied);
+        caller.user = member->user;
+        EnterProject(call, member->project);
+        // A project that is gone would else give way to the personal one.
+        if (caller.project != member->project) throw base::Error(kPermissionDenied);
+        return;
+    }
     LimitRate(call);
 
     if (!call.request.headers.Get("X-Secret-Id").empty()) return IdentifyBySignature(call);
     if (flags.session != SessionUse::Ignore) IdentifyBySession(call);
-    if (!caller.user.empty()) return EnterProject(call);
+    if (!caller.user.empty()) return EnterProject(call, HeaderOrParameter(call.request, "Project", "project"));
     if (call.route.right != Right::Public)
         throw base::Error(kLoginVerification, PublicLink(services_.settings, "/v1/user/login"));
 }
@@ -132,10 +141,8 @@ void Frame::IdentifyBySession(Call& call) {
     if (call.route.flags.session == SessionUse::Renew) Sessions::SendCookie(session, call.caller.secure, call.reply);
 }
 
-void Frame::EnterProject(Call& call) {
-    if (call.route.flags.signIn) return;
-    const std::string named = HeaderOrParameter(call.request, "Project", "project");
-    if (named.empty()) return;
+void Frame::EnterProject(Call& call, const std::string& named) {
+    if (call.route.flags.signIn || named.empty()) return;
 
     Caller& caller = call.caller;
     auto place = services_.accounts.projects.Enter(named, caller.user);

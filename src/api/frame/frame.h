@@ -13,16 +13,20 @@ class Frame {
 public:
     Frame(const Services& services, Sessions& sessions) : services_(services), sessions_(sessions) {}
 
-    // `headers` are added to the response.
-    void Serve(Routes::Match match, http::Request request, http::Answer answer, http::Headers headers);
+    using Member = agents::ServerApi::Member;
+
+    // `headers` are added to the response. With a member, the request comes from within the server and for this person;
+    // what it says itself of its sender doesn't count then.
+    void Serve(Routes::Match match, http::Request request, http::Answer answer, http::Headers headers,
+               const Member* member = nullptr);
 
 private:
-    void Prepare(Call& call);
+    void Prepare(Call& call, const Member* member);
     void LimitRate(const Call& call);
     state::Limits::Hit CountHit(const Call& call);
     void IdentifyBySignature(Call& call);
     void IdentifyBySession(Call& call);
-    void EnterProject(Call& call);
+    void EnterProject(Call& call, const std::string& named);
     void CheckRight(const Call& call);
 
     const Services& services_;
