@@ -132,6 +132,14 @@ Interpreter FindInterpreter(const std::string& lang) {
     return {.lang = lang, .available = path.has_value(), .path = path.value_or("")};
 }
 
+std::string Runner::VersionOf(const std::string& program, const std::string& argument) {
+    const Ended ended = processes_.Run({.arguments = {program, argument}, .folder = "/", .sandbox = &sandbox_},
+                                       Clock::now() + kVersionLimit, {});
+    const std::string text = base::ToUtf8(ended.output + ended.errors);
+    const std::string_view answer = base::Trim(text);
+    return ended.Succeeded() ? std::string(base::Trim(answer.substr(0, answer.find('\n')))) : "";
+}
+
 Interpreter Runner::CheckInterpreter(const std::string& lang) {
     Interpreter found = FindInterpreter(lang);
     const KnownProgram* const known = FindKnown(lang);
@@ -140,12 +148,7 @@ Interpreter Runner::CheckInterpreter(const std::string& lang) {
         found.version = "built-in JavaScriptCore";
         return found;
     }
-    const Ended ended =
-        processes_.Run({.arguments = {found.path, known->argument}, .folder = "/", .sandbox = &sandbox_},
-                       Clock::now() + kVersionLimit, {});
-    const std::string text = base::ToUtf8(ended.output + ended.errors);
-    const std::string_view answer = base::Trim(text);
-    if (ended.Succeeded()) found.version = base::Trim(answer.substr(0, answer.find('\n')));
+    found.version = VersionOf(found.path, known->argument);
     return found;
 }
 

@@ -98,6 +98,8 @@ public:
     CustomResult RunCustom(const CustomCode& code, const std::stop_token& stop);
     // The same as FindInterpreter, with the version.
     Interpreter CheckInterpreter(const std::string& lang);
+    // The first line that a program prints when it is asked for its version; "" when it fails.
+    std::string VersionOf(const std::string& program, const std::string& argument);
     // Runs a program of the server's own, on this machine and with no more rights than the project's scripts.
     MadeFile MakeFile(const FileProgram& program, const std::stop_token& stop);
     // Whether an expression in Lua is true. It has no access to files or programs.

@@ -4,10 +4,13 @@
 
 #include <algorithm>
 #include <atomic>
+#include <set>
 #include <thread>
 
+#include "base/crypto.h"
 #include "base/error.h"
 #include "base/log/log.h"
+#include "base/utf8.h"
 #include "base/values.h"
 
 namespace agents {
@@ -16,6 +19,8 @@ namespace {
 constexpr int kMaxTurns = 25;
 constexpr int kMaxParallel = 16;
 constexpr int kMaxTruncated = 3;
+// What the model reads of one result. It stays in the conversation, so a larger one would end the session for good.
+constexpr std::size_t kMaxObservation = 200'000;
 constexpr std::string_view kContinue = "You have not called a tool. Call one to continue.";
 constexpr std::string_view kTruncated =
     "Tool call was not executed: the response hit the output token limit, so its arguments may be truncated. Re-issue "
@@ -23,6 +28,17 @@ constexpr std::string_view kTruncated =
 
 std::int64_t Seconds(base::Time time) {
     return std::chrono::floor<std::chrono::seconds>(time.time_since_epoch()).count();
+}
+
+// Of a long text both ends, and always valid UTF-8.
+std::string Shown(const std::string& text) {
+    if (text.size() <= kMaxObservation) return base::ToUtf8(text);
+    const std::string_view all = text;
+    const std::string_view head = base::FirstBytes(all, kMaxObservation / 2);
+    std::string_view tail = all.substr(all.size() - kMaxObservation / 2);
+    while (!tail.empty() && (static_cast<unsigned char>(tail.front()) & 0xC0) == 0x80) tail.remove_prefix(1);
+    return base::ToUtf8(
+        fmt::format("{}\n\n[... {} bytes left out ...]\n\n{}", head, all.size() - head.size() - tail.size(), tail));
 }
 
 // One run of an agent.
@@ -62,9 +78,10 @@ private:
             try {
                 completion = agent_.model(messages_, schemas, stop_);
             } catch (const base::Error&) {
-                return Fail(std::current_exception());
+                return stop_.stop_requested() ? End(stop_reason::kStopped) : Fail(std::current_exception());
             }
             Count(completion);
+            GiveIds(completion);
             messages_.push_back(completion.AsMessage());
             if (completion.toolCalls.empty()) {
                 if (profile_.textEndsTurn) {
@@ -102,6 +119,15 @@ private:
         result_.cachedTokens += completion.usage->cachedTokens;
         result_.lastFinishReason = completion.usage->finishReason;
         ++result_.llmCalls;
+    }
+
+    // Hosts tell the calls of a run apart by their ids, which some providers repeat.
+    void GiveIds(ai::Completion& completion) {
+        for (ai::FunctionCall& call : completion.toolCalls)
+            if (call.id.empty() || !ids_.insert(call.id).second) {
+                call.id = "call_" + base::RandomHex(12);
+                ids_.insert(call.id);
+            }
     }
 
     void Record(const ToolCall& call, const ToolResult& result) {
@@ -164,6 +190,7 @@ private:
             if (result.cost == 0) result.cost = Seconds(base::Now()) - Seconds(began);
         }
         if (result.argsSummary.empty()) result.argsSummary = prepared.call.ArgsJson();
+        result.observation = Shown(result.observation);
         return result;
     }
 
@@ -236,7 +263,7 @@ private:
         const std::int64_t keep = std::min(settings.keepRecentTokens, max / 2);
         std::optional<CompactResult> compacted;
         try {
-            compacted = Compact(messages_, keep, agent_.model, stop_);
+            compacted = Compact(messages_, keep, agent_.summaries, stop_);
         } catch (const base::Error& error) {
             base::log::Warning("[kernel/compact] compaction failed, continuing without: {}", error.what());
         }
@@ -259,7 +286,8 @@ private:
     const std::stop_token stop_;
     Messages messages_;
     RunResult result_;
-    int truncated_ = 0;  // answers in a row
+    std::set<std::string> ids_;  // of this run's calls
+    int truncated_ = 0;          // answers in a row
     std::int64_t try_again_at_ = 0;
 };
 

@@ -78,6 +78,7 @@ struct Agent {
     const Tools& tools;
     ToolContext& context;
     LLMCaller model;
+    LLMCaller summaries;  // the same for summaries of the conversation, which nobody watches
     std::vector<Hook*> hooks = {};
 
     // `messages` begins with the system prompt and ends with what the user has said. Never throws because of the model

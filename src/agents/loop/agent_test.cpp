@@ -51,13 +51,12 @@ protected:
 
     RunResult Run(std::vector<ai::Completion> replies, Messages messages = {{"system", "s"}, {"user", "u"}}) {
         std::size_t next = 0;
-        const Agent agent{.profile = profile_,
-                          .tools = tools_,
-                          .context = context_,
-                          .model = [&](const Messages& asked, const auto&, const std::stop_token&) {
-                              asked_.push_back(asked);
-                              return next < replies.size() ? replies[next++] : replies.back();
-                          }};
+        const LLMCaller model = [&](const Messages& asked, const auto&, const std::stop_token&) {
+            asked_.push_back(asked);
+            return next < replies.size() ? replies[next++] : replies.back();
+        };
+        const Agent agent{
+            .profile = profile_, .tools = tools_, .context = context_, .model = model, .summaries = model};
         return agent.Run(std::move(messages), {});
     }
     // What the tools of the latest run have answered.
@@ -132,12 +131,16 @@ TEST_F(AgentTest, ALongRunStaysWithinTheWindow) {
     const Agent agent{.profile = profile_,
                       .tools = tools_,
                       .context = context_,
-                      .model = [&](const Messages& asked, const auto& schemas, const std::stop_token&) {
-                          EXPECT_TRUE(schemas.empty() || TokensOf(asked) <= 1500);
-                          if (!schemas.empty()) return Calls({Call("1", "echo", {{"text", text}})});
-                          ++summaries;
-                          return Says("It went on.");
-                      }};
+                      .model =
+                          [&](const Messages& asked, const auto&, const std::stop_token&) {
+                              EXPECT_LE(TokensOf(asked), 1500);
+                              return Calls({Call("1", "echo", {{"text", text}})});
+                          },
+                      .summaries =
+                          [&](const Messages&, const auto&, const std::stop_token&) {
+                              ++summaries;
+                              return Says("It went on.");
+                          }};
     const RunResult result = agent.Run({{"system", "s"}, {"user", "The task"}}, {});
     EXPECT_EQ(result.stopReason, "max_turns");
     EXPECT_EQ(result.compactions.size(), static_cast<std::size_t>(summaries));

@@ -4,7 +4,8 @@
 
 namespace base {
 
-// Whether a file that begins with these bytes is a picture that browsers show. SVG counts as text.
-bool IsImageFile(std::string_view start);
+// The media type of a picture that browsers show, by the file's first bytes; "" for anything else. SVG counts as text.
+std::string_view ImageType(std::string_view start);
+inline bool IsImageFile(std::string_view start) { return !ImageType(start).empty(); }
 
 }  // namespace base
