@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "accounts/accounts.h"
+#include "agents/bundle.h"
 #include "ai/bundle.h"
 #include "api/accounts/account.h"
 #include "api/accounts/credentials.h"
@@ -13,6 +14,8 @@
 #include "api/accounts/project.h"
 #include "api/accounts/role.h"
 #include "api/accounts/variables.h"
+#include "api/agents/chat.h"
+#include "api/agents/sessions.h"
 #include "api/ai/chat_history.h"
 #include "api/ai/knowledge.h"
 #include "api/ai/models.h"
@@ -46,6 +49,7 @@
 #include "base/log/log.h"
 #include "chat/bundle.h"
 #include "config/settings.h"
+#include "http/local_answer.h"
 #include "runs/bundle.h"
 #include "scripts/bundle.h"
 #include "state/bundle.h"
@@ -110,6 +114,8 @@ struct Api::State {
         chatHistory.Register(routes);
         alerts.Register(routes);
         models.Register(routes);
+        agentChat.Register(routes);
+        agentSessions.Register(routes);
         files.Register(routes);
         uploads.Register(routes);
         forms.Register(routes);
@@ -177,6 +183,8 @@ struct Api::State {
     ChatHistoryApi chatHistory{services.ai.chatHistory};
     AlertApi alerts{services.chat.alertSettings, services.chat.alertSenders};
     ModelApi models{services.accounts.credentials, services.ai.llmSettings, services.ai.modelLists};
+    AgentChatApi agentChat{services.agents, services.ai, services.accounts.projects};
+    AgentSessionApi agentSessions{services.agents};
     FileApi files{services.workspace.files, services.accounts.usage};
     UploadApi uploads{services.workspace.uploads, services.accounts.projects, services.accounts.usage};
     FormApi forms{services.settings, services.workspace.forms, services.workspace.formTasks, services.workflows.store};
@@ -204,6 +212,15 @@ void Api::Handle(http::Request request, http::Answer answer) {
     else response.status = 404;
     for (const auto& [name, value] : headers.Fields()) response.headers.Add(name, value);
     answer.Send(std::move(response));
+}
+
+std::optional<http::Response> Api::Call(const Member* member, http::Request request,
+                                        std::chrono::steady_clock::time_point deadline, const std::stop_token& stop) {
+    const auto answer = std::make_shared<http::LocalAnswer>();
+    if (auto match = state_->routes.Find(request.method, request.path))
+        state_->frame.Serve(std::move(*match), std::move(request), http::Answer(answer), {}, member);
+    else answer->Send({.status = 404, .headers = {}, .body = {}});
+    return answer->Wait(deadline, stop);
 }
 
 bool Api::AllowsLargeBody(const http::Request& head) const {

@@ -3,11 +3,15 @@
 #include <memory>
 #include <string>
 
+#include "agents/server_api.h"
 #include "http/message.h"
 #include "http/server.h"
 
 namespace accounts {
 struct Accounts;
+}
+namespace agents {
+struct Bundle;
 }
 namespace ai {
 struct Bundle;
@@ -58,19 +62,24 @@ struct Services {
     runs::Bundle& runs;
     workspace::Bundle& workspace;
     ai::Bundle& ai;
+    agents::Bundle& agents;
     chat::Bundle& chat;
     SessionStore& sessions;
     std::string version;  // of the program: browsers fetch the editor anew when it changes
 };
 
 // Answers every HTTP request: the editor's files, and the routes under "/v1".
-class Api {
+class Api final : public agents::ServerApi {
 public:
     explicit Api(const Services& services);
-    ~Api();
+    ~Api() override;
 
     // Blocks; the server calls it on its worker threads.
     void Handle(http::Request request, http::Answer answer);
+
+    std::optional<http::Response> Call(const Member* member, http::Request request,
+                                       std::chrono::steady_clock::time_point deadline,
+                                       const std::stop_token& stop) override;
 
     // Whether the request's route accepts more than a small body. Does not block.
     bool AllowsLargeBody(const http::Request& head) const;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "accounts/accounts.h"
+#include "agents/bundle.h"
 #include "ai/bundle.h"
 #include "chat/bundle.h"
 #include "config/catalogues.h"
@@ -47,6 +48,7 @@ struct Assembly {
     triggers::Bundle triggers;
     workspace::Bundle workspace;
     ai::Bundle ai;
+    agents::Bundle agents;
     chat::Bundle chat;
     engine::Factory factory;
     engine::StandardEngine engine;

@@ -6,6 +6,7 @@
 
 #include "accounts/schema.h"
 #include "accounts/users.h"
+#include "agents/schema.h"
 #include "ai/schema.h"
 #include "base/log/log.h"
 #include "chat/schema.h"
@@ -27,7 +28,7 @@ namespace {
 std::vector<storage::Table> AllTables() {
     std::vector<storage::Table> tables;
     for (const auto& subject : {accounts::Tables(), workflows::Tables(), runs::Tables(), triggers::Tables(),
-                                scripts::Tables(), workspace::Tables(), ai::Tables(), chat::Tables()})
+                                scripts::Tables(), workspace::Tables(), ai::Tables(), agents::Tables(), chat::Tables()})
         tables.insert(tables.end(), subject.begin(), subject.end());
     return tables;
 }

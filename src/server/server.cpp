@@ -80,6 +80,7 @@ struct Server::Parts {
                   .runs = assembly.runs,
                   .workspace = assembly.workspace,
                   .ai = assembly.ai,
+                  .agents = assembly.agents,
                   .chat = assembly.chat,
                   .sessions = *sessions,
                   .version = QUENRIFT_VERSION}};
@@ -95,6 +96,8 @@ Server::Server(config::CmdFlag& settings, const std::string& program_folder, con
 }
 
 Server::~Server() {
+    // Their tools call the API.
+    parts_->assembly.agents.Stop();
     parts_->assembly.scripts.runner.StopAll();
     ResetWorkflowsIfAlone(parts_->assembly);
 }

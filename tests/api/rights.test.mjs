@@ -114,6 +114,23 @@ GET:/v1/rag/knowledge_chunks/1                       denied   denied   denied   
 /v1/user/get_web_search_options                      ok       ok       ok       ok       denied   sign-in
 /v1/user/test_web_search_setting                     invalid  invalid  denied   invalid  denied   sign-in  {"provider":"yuanbao"}
 /v1/workflow/chat_history                            ok       ok       denied   ok       denied   sign-in  {"workflowId":1,"appInstId":"x"}
+/v1/agent/chat                                       invalid  invalid  invalid  invalid  denied   sign-in
+/v1/agent/simple-chat                                invalid  invalid  invalid  invalid  denied   sign-in
+GET:/v1/agent/sessions                               ok       ok       ok       ok       denied   sign-in
+/v1/agent/sessions                                   ok       ok       ok       ok       denied   sign-in
+PUT:/v1/agent/sessions/x                             invalid  invalid  invalid  invalid  denied   sign-in  {"title":"x"}
+PUT:/v1/agent/sessions/x/folder                      invalid  invalid  invalid  invalid  denied   sign-in
+PUT:/v1/agent/sessions/x/archive                     invalid  invalid  invalid  invalid  denied   sign-in
+DELETE:/v1/agent/sessions/x                          ok       ok       ok       ok       denied   sign-in
+/v1/agent/sessions/x/stop                            invalid  invalid  invalid  invalid  denied   sign-in
+GET:/v1/agent/sessions/x/messages                    invalid  invalid  invalid  invalid  denied   sign-in
+DELETE:/v1/agent/sessions/x/messages                 invalid  invalid  invalid  invalid  denied   sign-in
+/v1/agent/image                                      invalid  invalid  invalid  invalid  denied   sign-in
+GET:/v1/agent/session-folders                        ok       ok       ok       ok       denied   sign-in
+/v1/agent/session-folders                            ok       ok       ok       ok       denied   sign-in  {"name":"x"}
+PUT:/v1/agent/session-folders/x                      invalid  invalid  invalid  invalid  denied   sign-in  {"name":"x"}
+DELETE:/v1/agent/session-folders/x                   invalid  invalid  invalid  invalid  denied   sign-in
+DELETE:/v1/agent/session-folders/x/sessions          invalid  invalid  invalid  invalid  denied   sign-in
 /v1/env_variable/create                              ok       ok       denied   ok       denied   sign-in  {"key":"KEY","value":"","type":"string"}
 /v1/env_variable/modify                              ok       ok       denied   ok       denied   sign-in  {"key":"KEY","value":"x"}
 /v1/env_variable/list                                ok       ok       ok       ok       denied   sign-in
@@ -205,12 +222,13 @@ test("every route gives everybody what they may have, and no more", async () => 
     const [route, ...cells] = row.split(/ +/);
     const results = cells.slice(0, everybody.length);
     const body = filled(cells[everybody.length] ?? "{}");
-    const [method, address] = route.startsWith("GET:") ? ["GET", filled(route.slice(4))] : ["POST", route];
+    const [, method = "POST", pattern] = route.match(/^(?:([A-Z]+):)?(.*)/);
+    const address = filled(pattern);
     const [path, line] = address.split("?");
     const answers = [];
     for (const [at, somebody] of everybody.entries()) {
       const signed = at === 3 ? signature(key, method, path, { line }) : {};
-      const answer = await somebody.send(method, address, method === "GET" ? "" : body, signed);
+      const answer = await somebody.send(method, address, ["GET", "DELETE"].includes(method) ? "" : body, signed);
       // Files and refusals that people see in place of one aren't in the envelope.
       const isEnvelope = answer.body && answer.headers["content-type"].startsWith("application/json");
       const code = isEnvelope && JSON.parse(answer.body).response.error?.code;

@@ -1,0 +1,55 @@
+#include "agents/bundle.h"
+
+#include "accounts/accounts.h"
+#include "agents/cards/agent_cards.h"
+#include "agents/hosts/session_titles.h"
+#include "agents/hosts/web_chat.h"
+#include "agents/hosts/web_profile.h"
+#include "agents/hosts/work_places.h"
+#include "agents/sessions/agent_messages.h"
+#include "agents/sessions/agent_sessions.h"
+#include "agents/sessions/session_folders.h"
+#include "agents/sessions/session_runs.h"
+#include "agents/tools/host_info.h"
+#include "ai/bundle.h"
+#include "base/workers.h"
+#include "scripts/bundle.h"
+#include "state/bundle.h"
+#include "state/membership.h"
+
+namespace agents {
+namespace {
+
+constexpr int kMaxRuns = 1000;
+
+}  // namespace
+
+Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+               scripts::Bundle& scripts, ai::Bundle& ai, const config::Catalogues& catalogues,
+               const std::filesystem::path& folder)
+    : uids(services_.Make<base::UidGenerator>(state.membership->Self().nodeNumber)),
+      cards(services_.Make<AgentCards>(databases, catalogues, uids)),
+      sessions(services_.Make<AgentSessions>(databases, uids)),
+      folders(services_.Make<SessionFolders>(databases, uids)),
+      messages(services_.Make<AgentMessages>(databases, uids)),
+      runs(services_.Make<SessionRuns>(*state.locks, *state.asks)),
+      places(services_.Make<WorkPlaces>(folder, accounts.users)),
+      runtimes(services_.Make<ScriptRuntimes>(scripts.runner)),
+      tools(services_.Make<Tools>()),
+      profiles(services_.Make<WebProfiles>(WebProfiles::Services{
+          .tools = tools, .languages = accounts.languages, .knowledge = ai.knowledgeBases, .runtimes = runtimes})),
+      chats(services_.Make<WebChats>(WebChats::Services{.tools = tools,
+                                                        .messages = messages,
+                                                        .runs = runs,
+                                                        .profiles = profiles,
+                                                        .places = places,
+                                                        .completions = ai.completions})),
+      titles(services_.Make<SessionTitles>(sessions, ai.completions)),
+      workers(services_.Make<base::Workers>("agents", kMaxRuns)) {}
+
+void Bundle::Stop() {
+    runs.StopAll();
+    workers.Stop();
+}
+
+}  // namespace agents

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <filesystem>
+
+#include "base/owner.h"
+
+namespace accounts {
+struct Accounts;
+}
+namespace ai {
+struct Bundle;
+}
+namespace base {
+class UidGenerator;
+class Workers;
+}  // namespace base
+namespace config {
+class Catalogues;
+}
+namespace scripts {
+struct Bundle;
+}
+namespace state {
+struct Bundle;
+}
+namespace storage {
+class Databases;
+}
+
+namespace agents {
+
+class AgentCards;
+class AgentMessages;
+class AgentSessions;
+class ScriptRuntimes;
+class ServerApi;
+class SessionFolders;
+class SessionRuns;
+class SessionTitles;
+class Tools;
+class WebChats;
+class WebProfiles;
+class WorkPlaces;
+
+// Agents: the cards that describe them, their tools, and the conversations in which they work.
+struct Bundle {
+private:
+    base::Owner services_;
+
+public:
+    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts, scripts::Bundle& scripts,
+           ai::Bundle& ai, const config::Catalogues& catalogues, const std::filesystem::path& folder);
+
+    // Stops the agents that are at work, and waits for them.
+    void Stop();
+
+    base::UidGenerator& uids;
+    AgentCards& cards;
+    AgentSessions& sessions;
+    SessionFolders& folders;
+    AgentMessages& messages;
+    SessionRuns& runs;
+    WorkPlaces& places;
+    ScriptRuntimes& runtimes;
+    Tools& tools;
+    WebProfiles& profiles;
+    WebChats& chats;
+    SessionTitles& titles;
+    // Each agent at work holds one of these threads, and so none of those that answer requests.
+    base::Workers& workers;
+};
+
+}  // namespace agents

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agents/cards/agent_card.h"
+#include "base/uid.h"
+#include "storage/database.h"
+
+namespace config {
+class Catalogues;
+}
+
+namespace agents {
+
+// The agents that people have described. Each belongs to one person in one project.
+class AgentCards {
+public:
+    AgentCards(storage::Databases& databases, const config::Catalogues& catalogues, base::UidGenerator& uids)
+        : databases_(databases), catalogues_(catalogues), uids_(uids) {}
+
+    std::optional<AgentCard> GetAgentByUid(const std::string& uid);
+    // The same for this person in this project alone.
+    std::optional<AgentCard> FindOwn(const std::string& uid, const std::string& user, const std::string& project);
+    // In the order in which people keep them.
+    std::vector<AgentCard> GetAgentList(const std::string& user, const std::string& project);
+    // Those that exist only as parts of this one.
+    std::vector<AgentCard> GetAgentComponents(const std::string& uid);
+
+    // The card that every person has in every project. Makes it when it is missing.
+    AgentCard EnsureDefaultAgent(const std::string& user, const std::string& project, const std::string& lang);
+
+    // The agents that this one may call: its parts, and those that it names.
+    std::vector<std::string> CallableSubAgentUids(const AgentCard& card);
+
+private:
+    storage::Databases& databases_;
+    const config::Catalogues& catalogues_;
+    base::UidGenerator& uids_;
+};
+
+}  // namespace agents

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The lists in the texts of a card. A blank or broken text is an empty one.
+namespace agents {
+
+std::vector<std::int64_t> ParseInt64Array(std::string_view text);
+std::vector<std::string> ParseJSONStringArray(std::string_view text);
+
+// Which of the tools of workflows, and which external servers, a card has chosen.
+struct MCPSelection {
+    std::vector<std::int64_t> tools;
+    std::vector<std::string> servers;
+};
+MCPSelection ParseMCPSelection(std::string_view text);
+
+}  // namespace agents

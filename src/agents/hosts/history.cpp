@@ -1,0 +1,115 @@
+#include "agents/hosts/history.h"
+
+#include <algorithm>
+
+#include "agents/hosts/message_meta.h"
+#include "base/values.h"
+
+namespace agents {
+namespace {
+
+constexpr std::string_view kNoOutput = "(no output)";
+constexpr std::string_view kNotExecuted = "Tool call was not executed: no result was recorded for it.";
+
+bool IsBlank(std::string_view text) { return base::Trim(text).empty(); }
+
+std::string OutputOf(const std::string& result) { return IsBlank(result) ? std::string(kNoOutput) : result; }
+
+ai::Message Observation(const std::string& text) {
+    return {.role = "user", .content = "<observation>" + text + "</observation>"};
+}
+
+ai::Message ToolMessage(const ai::FunctionCall& call, std::string content) {
+    return {.role = "tool", .content = std::move(content), .toolCallId = call.id, .name = call.name};
+}
+
+std::vector<std::string> ImagesOf(const MessageMeta& meta) {
+    std::vector<std::string> images;
+    if (const json::Array* const list = meta.images.if_array())
+        for (const json::Value& image : *list)
+            if (image.is_string()) images.emplace_back(image.get_string());
+    return images;
+}
+
+class Replay {
+public:
+    explicit Replay(const std::vector<AgentMessage>& rows) : rows_(rows) {}
+
+    Messages Run() {
+        for (; at_ < rows_.size(); ++at_) Add(rows_[at_]);
+        return std::move(messages_);
+    }
+
+private:
+    void Add(const AgentMessage& row) {
+        if (row.role == "user")
+            messages_.push_back(
+                {.role = "user", .content = row.content, .images = ImagesOf(MessageMeta::Read(row.metadata))});
+        else if (row.role == "summary") messages_.push_back(CompactionSummaryMessage(row.content));
+        else if (row.role == "assistant") AddAssistant(row);
+        else if (row.role == "tool") AddTool(row);
+    }
+
+    void AddAssistant(const AgentMessage& row) {
+        ai::Message message{.role = "assistant", .content = row.content};
+        message.toolCalls = MessageMeta::Read(row.metadata).toolCalls;
+        if (message.toolCalls.empty()) {
+            // A model that writes its calls as text has this answer in the tool's row.
+            const bool is_in_next =
+                at_ + 1 < rows_.size() && rows_[at_ + 1].role == "tool" && !rows_[at_ + 1].raw.empty();
+            if (!row.raw.empty()) message.content = row.raw;
+            else if (IsBlank(row.content) || is_in_next) return;
+        }
+        messages_.push_back(std::move(message));
+    }
+
+    void AddTool(const AgentMessage& row) {
+        const MessageMeta meta = MessageMeta::Read(row.metadata);
+        if (!meta.toolCallId.empty()) {
+            const std::string& name = meta.name.empty() ? row.toolName : meta.name;
+            messages_.push_back(ToolMessage({.id = meta.toolCallId, .name = name}, OutputOf(row.toolResult)));
+        } else if (!row.raw.empty()) {
+            messages_.push_back({.role = "assistant", .content = row.raw});
+            std::string results = row.toolResult;
+            for (; at_ + 1 < rows_.size() && rows_[at_ + 1].role == "tool" && rows_[at_ + 1].raw.empty(); ++at_)
+                results += "\n\n" + rows_[at_ + 1].toolResult;
+            messages_.push_back(Observation(results));
+        }
+    }
+
+    const std::vector<AgentMessage>& rows_;
+    std::size_t at_ = 0;
+    Messages messages_;
+};
+
+}  // namespace
+
+Messages ReplayHistory(const std::vector<AgentMessage>& rows) { return RepairToolPairs(Replay(rows).Run()); }
+
+Messages RepairToolPairs(const Messages& messages) {
+    Messages repaired;
+    for (std::size_t at = 0; at < messages.size(); ++at) {
+        const ai::Message& message = messages[at];
+        if (message.role == "tool") {
+            repaired.push_back(Observation(OutputOf(message.content)));
+            continue;
+        }
+        repaired.push_back(message);
+        if (message.toolCalls.empty()) continue;
+        std::vector<const ai::Message*> results;
+        for (; at + 1 < messages.size() && messages[at + 1].role == "tool"; ++at) results.push_back(&messages[at + 1]);
+        for (const ai::FunctionCall& call : message.toolCalls) {
+            const auto result = std::ranges::find(results, call.id, &ai::Message::toolCallId);
+            if (result == results.end()) {
+                repaired.push_back(ToolMessage(call, std::string(kNotExecuted)));
+            } else {
+                repaired.push_back(**result);
+                results.erase(result);
+            }
+        }
+        for (const ai::Message* unused : results) repaired.push_back(Observation(OutputOf(unused->content)));
+    }
+    return repaired;
+}
+
+}  // namespace agents

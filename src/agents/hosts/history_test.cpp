@@ -1,0 +1,60 @@
+#include "agents/hosts/history.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+namespace agents {
+namespace {
+
+// "assistant text calls=a,b | tool text of=a | user text"
+std::string Told(const Messages& messages) {
+    std::string told;
+    for (const ai::Message& message : messages) {
+        told += fmt::format("{}{} {}", told.empty() ? "" : " | ", message.role, message.content);
+        for (const ai::FunctionCall& call : message.toolCalls) told += " calls " + call.id;
+        if (!message.toolCallId.empty()) told += " of " + message.toolCallId;
+    }
+    return told;
+}
+
+AgentMessage Row(const char* role, const char* content, const char* metadata = "", const char* raw = "") {
+    return {.role = role, .content = content, .toolResult = content, .metadata = metadata, .raw = raw};
+}
+
+constexpr const char* kCalls =
+    R"({"tool_calls":[{"id":"a","name":"read","arguments":{}},{"id":"b","name":"read","arguments":{}}]})";
+constexpr const char* kOfA = R"({"tool_call_id":"a","name":"read"})";
+constexpr const char* kOfB = R"({"tool_call_id":"b","name":"read"})";
+constexpr const char* kOfC = R"({"tool_call_id":"c","name":"read"})";
+
+TEST(HistoryTest, EveryCallIsFollowedByItsResult) {
+    const struct {
+        std::vector<AgentMessage> rows;
+        const char* expected;
+    } cases[] = {
+        {{Row("assistant", "Look.", kCalls), Row("tool", "B", kOfB), Row("tool", "", kOfA)},
+         "assistant Look. calls a calls b | tool (no output) of a | tool B of b"},
+        // A run that ended before its tools had, as after a crash.
+        {{Row("assistant", "Look.", kCalls), Row("tool", "A", kOfA), Row("user", "Go on")},
+         "assistant Look. calls a calls b | tool A of a | "
+         "tool Tool call was not executed: no result was recorded for it. of b | user Go on"},
+        {{Row("assistant", "Look.", kCalls), Row("tool", "A", kOfA), Row("tool", "B", kOfB), Row("tool", "C", kOfC)},
+         "assistant Look. calls a calls b | tool A of a | tool B of b | user <observation>C</observation>"},
+        {{Row("user", "Hi"), Row("tool", "C", kOfC)}, "user Hi | user <observation>C</observation>"},
+        // Calls that the model wrote as text.
+        {{Row("assistant", "Shown"), Row("tool", "1", "", "<read>"), Row("tool", "2"), Row("assistant", " ")},
+         "assistant <read> | user <observation>1\n\n2</observation>"},
+        {{Row("assistant", "Shown", "{broken", "Written"), Row("tool", "lost"), Row("note", "x")}, "assistant Written"},
+    };
+    for (const auto& [rows, expected] : cases) EXPECT_EQ(Told(ReplayHistory(rows)), expected);
+}
+
+TEST(HistoryTest, PicturesAndSummariesComeBack) {
+    const Messages messages = ReplayHistory(
+        {Row("summary", "All was well."), Row("user", "See", R"({"images":["data:image/png;base64,aGk="]})")});
+    EXPECT_NE(messages.at(0).content.find("<compaction_summary>\nAll was well."), std::string::npos);
+    EXPECT_EQ(messages.at(1).images, std::vector<std::string>{"data:image/png;base64,aGk="});
+}
+
+}  // namespace
+}  // namespace agents

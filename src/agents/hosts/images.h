@@ -1,0 +1,58 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json/json.h"
+
+// Pictures that an agent has made or found. A chat shows those whose paths its texts mention.
+namespace agents {
+
+struct ImageRef {
+    std::string path;    // relative to the project's folder where it lies in that, else the whole path
+    std::string name;    // the file's own
+    bool after = false;  // the answer mentions it, and not only a tool's output
+
+    static constexpr std::string_view kJsonOptional[] = {"after"};
+};
+BOOST_DESCRIBE_STRUCT(ImageRef, (), (path, name, after))
+
+// Where such files may lie.
+struct ImageRoots {
+    std::filesystem::path project;            // the project's folder
+    std::vector<std::filesystem::path> more;  // folders in which agents work
+
+    // Those that exist, without links.
+    std::vector<std::filesystem::path> Resolved() const;
+};
+
+// The pictures of one run, each of them once.
+class ImageGallery {
+public:
+    using Announce = std::function<void(const ImageRef&)>;
+    ImageGallery(ImageRoots roots, Announce announce) : roots_(std::move(roots)), announce_(std::move(announce)) {}
+
+    // Announces what the text mentions and keeps it for the next message.
+    void Collect(std::string_view text, bool after);
+    bool HasPending() const { return !pending_.empty(); }
+    json::Array TakePending();
+
+private:
+    const ImageRoots roots_;
+    const Announce announce_;
+    std::set<std::filesystem::path> seen_;
+    std::vector<ImageRef> pending_;
+};
+
+struct ImageData {
+    std::string src;  // a data URL
+    std::string name;
+};
+// Reads one for a browser. Throws Error when the path leads to none within the roots.
+ImageData ReadImage(const ImageRoots& roots, std::string_view path);
+
+}  // namespace agents

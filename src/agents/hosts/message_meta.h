@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ai/models/message.h"
+
+namespace agents {
+
+// What a stored message holds beside its text, as one JSON object.
+struct MessageMeta {
+    std::vector<std::string> thinking;  // the reasoning of the model's calls that the message covers
+    json::Value images;                 // a list; of a user's message: what came with it
+    json::Object usage;                 // of the whole run
+    std::string toolCallId;             // of a "tool": the call that it answers
+    std::string name;                   // of a "tool"
+    std::string status;                 // of a "tool": "running" or "done"
+    std::optional<std::int64_t> cost;   // of a "tool": seconds
+    json::Array children;               // what a sub-agent has done as this tool
+    std::vector<ai::FunctionCall> toolCalls;
+    json::Object followupQuestion;  // one with options
+
+    // Without what is empty.
+    std::string Text() const;
+    // A text that is no such object has nothing in it.
+    static MessageMeta Read(std::string_view text);
+};
+
+}  // namespace agents

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "agents/hosts/web_chat_config.h"
+
+namespace ai {
+class Completions;
+}
+
+namespace agents {
+
+class AgentSessions;
+
+// Names new sessions after what people want in them.
+class SessionTitles {
+public:
+    SessionTitles(AgentSessions& sessions, ai::Completions& completions)
+        : sessions_(sessions), completions_(completions) {}
+
+    // Asks the project's model for a title, which takes the place of the first one unless a person was faster. Blocks,
+    // and never throws Error.
+    void NameSession(const Asker& asker, const std::string& first_title, std::string_view message,
+                     std::string_view answer);
+
+private:
+    AgentSessions& sessions_;
+    ai::Completions& completions_;
+};
+
+// What a model has written, without label, quotes and the like; it may be empty.
+std::string CleanSessionTitle(std::string_view text);
+
+}  // namespace agents

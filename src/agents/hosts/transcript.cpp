@@ -1,0 +1,218 @@
+#include "agents/hosts/transcript.h"
+
+#include <algorithm>
+
+#include "agents/hosts/secrets.h"
+#include "base/log/log.h"
+#include "base/values.h"
+
+namespace agents {
+namespace {
+
+constexpr std::string_view kNoOutput = "(no output)";
+constexpr std::string_view kStopped = "_[User stopped the agent]_";
+constexpr std::string_view kOmitted = "[Data retrieved successfully, content omitted for display]";
+
+bool IsBlank(std::string_view text) { return base::Trim(text).empty(); }
+
+// What pages show of a result; the model has read all of it.
+std::string ShownResult(const ToolCall& call, const ToolResult& result) {
+    return call.name == "get_workflow" || call.name == "get_execution" ? std::string(kOmitted) : result.observation;
+}
+
+json::Object UsageOf(const RunResult& result, std::int64_t seconds) {
+    return {{"promptTokens", result.promptTokens},
+            {"completionTokens", result.completionTokens},
+            {"totalTokens", result.promptTokens + result.completionTokens},
+            {"cachedTokens", result.cachedTokens},
+            {"duration", seconds},
+            {"llmCalls", result.llmCalls}};
+}
+
+json::Object PayloadOf(const AskUserPayload& question) {
+    json::Object payload{{"question", question.question}, {"selectType", question.selectType}};
+    if (!question.options.empty()) payload.emplace("options", json::ToValue(question.options));
+    return payload;
+}
+
+}  // namespace
+
+Transcript::Transcript(AgentMessages& messages, std::string session, const ImageRoots& roots,
+                       WebStreamCallback callback)
+    : messages_(messages),
+      session_(std::move(session)),
+      callback_(std::move(callback)),
+      gallery_(roots, [this](const ImageRef& image) {
+          Emit("image", {{"path", image.path}, {"name", image.name}});
+      }) {}
+
+void Transcript::Emit(std::string_view event, json::Object payload) {
+    if (!callback_) return;
+    const std::lock_guard lock(callback_mutex_);
+    callback_(event, std::move(payload));
+}
+
+void Transcript::Try(std::string_view what, const std::function<void()>& store) const {
+    try {
+        store();
+    } catch (const base::Error& error) {
+        base::log::Error("[web_agent] {}: {} {}", what, error.what(), error.Cause());
+    }
+}
+
+std::string Transcript::Store(AgentMessage row, std::string_view what) {
+    row.sessionId = session_;
+    std::string uid;
+    Try(what, [&] { uid = messages_.Add(std::move(row)).uid; });
+    return uid;
+}
+
+void Transcript::SaveUserMessage(const std::string& text, const std::vector<std::string>& images) {
+    MessageMeta meta;
+    if (!images.empty()) meta.images = json::ToValue(images);
+    AgentMessage row{.sessionId = session_, .role = "user", .content = text, .metadata = meta.Text()};
+    Try("save user message error", [&] {
+        const std::int64_t id = messages_.Add(std::move(row)).id;
+        Emit("user_message", {{"id", id}});
+    });
+}
+
+void Transcript::SaveReply(const std::string& text) {
+    Emit("content", {{"content", text}});
+    Store({.role = "assistant", .content = text}, "save compact message error");
+}
+
+void Transcript::BeginTurn() { turn_ = {}; }
+
+void Transcript::AddThinking(std::string_view piece) {
+    turn_.thinking += piece;
+    Emit("thinking", {{"content", piece}});
+}
+
+void Transcript::EndThinking() {
+    if (!IsBlank(turn_.thinking)) turn_.thoughts.push_back(turn_.thinking);
+    turn_.thinking.clear();
+}
+
+void Transcript::AddContent(std::string_view piece) {
+    if (piece.empty()) return;
+    turn_.clean += piece;
+    Emit("content", {{"content", piece}});
+}
+
+AgentMessage Transcript::MessageOf(std::string content, std::string raw, MessageMeta& meta) {
+    meta.thinking = std::exchange(turn_.thoughts, {});
+    if (gallery_.HasPending()) meta.images = gallery_.TakePending();
+    return {.role = "assistant",
+            .content = std::string(base::Trim(content)),
+            .metadata = meta.Text(),
+            .raw = std::move(raw)};
+}
+
+// The turn's message comes before the rows of its tools, and names their calls.
+void Transcript::StoreTurn(const std::vector<Call>& calls) {
+    for (const Call& call : calls) turn_.meta.toolCalls.push_back(WithoutSecrets(call.call));
+    if (!turn_.isStored) {
+        turn_.isStored = true;
+        turn_.messageUid = Store(MessageOf(std::exchange(turn_.clean, {}), "", turn_.meta),
+                                 "save intermediate assistant message error");
+    } else if (!turn_.messageUid.empty()) {
+        Try("update tool_calls metadata error",
+            [&] { messages_.UpdateAgentMessageMetadata(turn_.messageUid, turn_.meta.Text()); });
+    }
+}
+
+void Transcript::BeginCalls(const std::vector<Call>& calls) {
+    if (calls.empty()) return;
+    StoreTurn(calls);
+    std::string raw = raw_;
+    for (const Call& call : calls) {
+        const std::string args = WithoutSecrets(call.call).ArgsJson();
+        const std::string path(base::Trim(call.call.Str("path")));
+        json::Object event{{"label", call.label}, {"id", call.call.id}, {"toolName", call.call.name}};
+        if (!args.empty()) event.emplace("toolArgs", args);
+        if (!path.empty()) event.emplace("path", path);
+        Emit("tool_start", std::move(event));
+        MessageMeta meta{.toolCallId = call.call.id, .name = call.call.name, .status = "running"};
+        const std::string uid = Store({.role = "tool",
+                                       .toolName = call.label,
+                                       .toolArgs = args,
+                                       .metadata = meta.Text(),
+                                       .raw = std::exchange(raw, {})},
+                                      "begin tool message error");
+        if (!uid.empty()) turn_.toolRows[call.call.id] = uid;
+    }
+}
+
+void Transcript::EndCall(const Call& call, const ToolResult& result) {
+    const std::string args = SummaryWithoutSecrets(call.call, result);
+    Emit("tool_call", {{"id", call.call.id},
+                       {"toolName", call.label},
+                       {"toolArgs", args},
+                       {"result", ShownResult(call.call, result)},
+                       {"cost", result.cost}});
+    MessageMeta meta{.toolCallId = call.call.id, .name = call.call.name, .status = "done", .cost = result.cost};
+    const std::string text = IsBlank(result.observation) ? std::string(kNoOutput) : result.observation;
+    const auto row = turn_.toolRows.find(call.call.id);
+    if (row != turn_.toolRows.end()) {
+        Try("update tool message error",
+            [&] { messages_.UpdateAgentToolMessage(row->second, args, text, meta.Text()); });
+        turn_.toolRows.erase(row);
+    } else {
+        // One that was never begun, because the model's answer was cut off.
+        if (std::ranges::find(turn_.meta.toolCalls, call.call.id, &ai::FunctionCall::id) == turn_.meta.toolCalls.end())
+            StoreTurn({call});
+        Store({.role = "tool",
+               .content = text,
+               .toolName = call.label,
+               .toolArgs = args,
+               .toolResult = text,
+               .metadata = meta.Text()},
+              "save tool message error");
+    }
+    gallery_.Collect(args + "\n" + result.observation, false);
+}
+
+void Transcript::AskUser(const AskUserPayload& question) {
+    const std::lock_guard lock(question_mutex_);
+    Emit("followup_question", PayloadOf(question));
+    const std::string text(base::Trim(question.question));
+    if (question.options.empty() && !text.empty() && turn_.clean.find(text) == std::string::npos) {
+        const std::size_t last = turn_.clean.find_last_not_of(" \t");
+        if (last != std::string::npos && turn_.clean[last] != '\n') AddContent("\n\n");
+        AddContent(text);
+    }
+    gallery_.Collect(turn_.clean, true);
+    // The model must find its question before the answer to it.
+    std::string raw = raw_;
+    if (raw.find(text) == std::string::npos) raw.append(raw.empty() ? "" : "\n\n").append(text);
+    for (const std::string& option : question.options) raw += "\n- " + option;
+    MessageMeta meta;
+    if (!question.options.empty()) meta.followupQuestion = PayloadOf(question);
+    Store(MessageOf(std::exchange(turn_.clean, {}), std::move(raw), meta), "save followup message error");
+}
+
+void Transcript::End(const RunResult& result, std::int64_t seconds) {
+    EndThinking();
+    const bool was_stopped = result.stopReason == stop_reason::kStopped;
+    if (was_stopped) {
+        MessageMeta meta;
+        // What the model was saying when it was cut off.
+        if (!IsBlank(turn_.clean))
+            Store(MessageOf(std::exchange(turn_.clean, {}), "", meta), "save assistant message error");
+        meta = {};
+        Store(MessageOf(std::string(kStopped), "", meta), "save stop message error");
+    }
+    const json::Object usage = UsageOf(result, seconds);
+    Emit("usage", usage);
+    gallery_.Collect(turn_.clean, true);
+    const bool is_final =
+        result.stopReason == stop_reason::kCompletion || result.stopReason == stop_reason::kEndSession;
+    const bool has_more = !turn_.clean.empty() || gallery_.HasPending() || !turn_.thoughts.empty();
+    if (!has_more && result.llmCalls == 0) return;
+    MessageMeta meta{.usage = usage};
+    Store(MessageOf(std::exchange(turn_.clean, {}), is_final ? raw_ : "", meta),
+          has_more ? "save assistant message error" : "save usage metadata error");
+}
+
+}  // namespace agents

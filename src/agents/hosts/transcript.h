@@ -1,0 +1,81 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agents/hosts/images.h"
+#include "agents/hosts/message_meta.h"
+#include "agents/loop/agent.h"
+#include "agents/sessions/agent_messages.h"
+
+namespace agents {
+
+// Hears what happens in a run: the event's name and what belongs to it. Called by one thread at a time.
+using WebStreamCallback = std::function<void(std::string_view event, json::Object payload)>;
+
+// Tells a run as it happens, in two ways: as events for who watches, and as rows from which the conversation goes on
+// and pages show it later. Neither ever stops the run.
+class Transcript {
+public:
+    Transcript(AgentMessages& messages, std::string session, const ImageRoots& roots, WebStreamCallback callback);
+
+    void Emit(std::string_view event, json::Object payload);
+
+    // Who asks. Its id lets a page cut the conversation there.
+    void SaveUserMessage(const std::string& text, const std::vector<std::string>& images);
+
+    // A turn is one answer of the model with the calls that it makes.
+    void BeginTurn();
+    void AddThinking(std::string_view piece);
+    void AddContent(std::string_view piece);
+    // The reasoning of one call of the model is complete.
+    void EndThinking();
+    // The whole text of the latest answer.
+    void SetRaw(std::string text) { raw_ = std::move(text); }
+
+    struct Call {
+        ToolCall call;
+        std::string label;  // of the tool, for people
+    };
+    void BeginCalls(const std::vector<Call>& calls);
+    void EndCall(const Call& call, const ToolResult& result);
+    // On any thread.
+    void AskUser(const AskUserPayload& question);
+
+    void End(const RunResult& result, std::int64_t seconds);
+    // Of an instruction to the chat.
+    void SaveReply(const std::string& text);
+
+private:
+    // What this turn has brought and no row holds yet, and the rows that it has.
+    struct Turn {
+        std::string clean;
+        std::string thinking;  // of the call that is going on
+        std::vector<std::string> thoughts;
+        MessageMeta meta;  // of the turn's message, once it is stored
+        std::string messageUid;
+        bool isStored = false;
+        std::map<std::string, std::string> toolRows;  // uids by the calls' ids
+    };
+
+    AgentMessage MessageOf(std::string content, std::string raw, MessageMeta& meta);
+    void StoreTurn(const std::vector<Call>& calls);
+    // Returns the uid, "" when it can't be stored.
+    std::string Store(AgentMessage row, std::string_view what);
+    void Try(std::string_view what, const std::function<void()>& store) const;
+
+    AgentMessages& messages_;
+    const std::string session_;
+    const WebStreamCallback callback_;
+    std::mutex callback_mutex_;
+    std::mutex question_mutex_;
+    ImageGallery gallery_;
+    Turn turn_;
+    std::string raw_;
+};
+
+}  // namespace agents

@@ -1,0 +1,188 @@
+#include "agents/hosts/web_chat.h"
+
+#include <fmt/format.h>
+
+#include "agents/hosts/history.h"
+#include "agents/hosts/slash_commands.h"
+#include "agents/hosts/web_profile.h"
+#include "agents/hosts/work_places.h"
+#include "agents/loop/model_retry.h"
+#include "agents/stream/stream_sanitizer.h"
+#include "ai/models/completions.h"
+#include "base/log/log.h"
+#include "base/values.h"
+
+namespace agents {
+namespace {
+
+ai::Request RequestFor(const WebChatConfig& config, const Messages& messages, const std::vector<ai::ToolSchema>& tools,
+                       const std::stop_token& stop) {
+    return {.project = config.project,
+            .provider = config.product,
+            .model = config.model,
+            .apiKey = config.apiKey,
+            .messages = messages,
+            .tools = tools,
+            .temperature = config.temperature,
+            .stop = stop};
+}
+
+// For summaries, which nobody watches.
+LLMCaller QuietCaller(const WebChats::Services& services, const WebChatConfig& config) {
+    return [&](const Messages& messages, const std::vector<ai::ToolSchema>& tools, const std::stop_token& stop) {
+        return CallLLMWithRetry(
+            [&] { return services.completions.Complete(RequestFor(config, messages, tools, stop)); }, {}, stop);
+    };
+}
+
+// Lets the loop work, and tells the transcript what it does.
+class WebRun final : public Hook {
+public:
+    WebRun(const Profile& profile, const WebChats::Services& services, const WebChatConfig& config,
+           SessionRuns::Run& session, Transcript& transcript)
+        : profile_(profile), services_(services), config_(config), session_(session), transcript_(transcript) {}
+
+    void OnTurnStart(int) override { transcript_.BeginTurn(); }
+    void OnToolCallsStart(int, const std::vector<ToolCall>& calls) override {
+        std::vector<Transcript::Call> shown;
+        for (const ToolCall& call : calls)
+            if (!IsSilent(call)) shown.push_back(Label(call));
+        transcript_.BeginCalls(shown);
+    }
+    void OnToolResult(const ToolCall& call, const ToolResult& result) override {
+        if (!result.EndsRun()) transcript_.EndCall(Label(call), result);
+    }
+
+    ai::Completion CallModel(const Messages& messages, const std::vector<ai::ToolSchema>& tools) {
+        bool has_streamed = false;
+        session_.NoteProgress();
+        ai::Completion completion = CallLLMWithRetry([&] { return CallOnce(messages, tools, has_streamed); },
+                                                     [&] { return has_streamed; }, session_.Silence());
+        transcript_.SetRaw(completion.text);
+        return completion;
+    }
+
+private:
+    // Its question reaches people in another way.
+    bool IsSilent(const ToolCall& call) const { return call.name == profile_.protocol.askUser; }
+    Transcript::Call Label(const ToolCall& call) const {
+        const Tool* const tool = profile_.FindTool(services_.tools, call.name);
+        return {call, tool && !tool->display.empty() ? tool->display : call.name};
+    }
+
+    ai::Completion CallOnce(const Messages& messages, const std::vector<ai::ToolSchema>& tools, bool& has_streamed) {
+        StreamSanitizer sanitizer([&](std::string_view text) {
+            has_streamed = true;
+            transcript_.AddContent(text);
+        });
+        ai::Request request = RequestFor(config_, messages, tools, session_.Silence());
+        request.thinking = config_.enableThinking;
+        request.onText = [&](std::string_view text) {
+            session_.NoteProgress();
+            sanitizer.Write(text);
+        };
+        request.onReasoning = [&](std::string_view text) {
+            session_.NoteProgress();
+            has_streamed = true;
+            transcript_.AddThinking(text);
+        };
+        try {
+            ai::Completion completion = services_.completions.Complete(request);
+            sanitizer.Flush();
+            transcript_.EndThinking();
+            return completion;
+        } catch (...) {
+            // What a person who has stopped it was reading stays.
+            if (session_.Stop().stop_requested()) sanitizer.Flush();
+            transcript_.EndThinking();
+            throw;
+        }
+    }
+
+    const Profile& profile_;
+    const WebChats::Services& services_;
+    const WebChatConfig& config_;
+    SessionRuns::Run& session_;
+    Transcript& transcript_;
+};
+
+// The instruction to put a summary in the place of what was said so far.
+void CompactSession(const WebChats::Services& services, const std::string& message, bool is_all,
+                    const WebChatConfig& config, const SessionRuns::Run& session, Transcript& transcript) {
+    const std::vector<AgentMessage> rows = services.messages.GetActiveAgentMessages(config.sessionUid);
+    std::int64_t last_id = rows.empty() ? 0 : rows.back().id;
+    if (is_all)
+        last_id = services.messages.Add({.sessionId = config.sessionUid, .role = "user", .content = message}).id;
+
+    Messages messages = ReplayHistory(rows);
+    messages.insert(messages.begin(), {.role = "system"});
+    std::string reply;
+    try {
+        const auto compacted = ForceCompact(messages, QuietCaller(services, config), session.Stop());
+        if (!compacted) return transcript.SaveReply("当前没有可压缩的历史消息。");
+        services.messages.AddSummaryMessage(config.sessionUid, compacted->summary, last_id);
+        base::log::Info("[web_agent] session={} compacted {} messages, tokens_before={}", config.sessionUid,
+                        rows.size(), compacted->tokensBefore);
+        transcript.Emit("summary", {{"content", compacted->summary}});
+        reply = fmt::format("上下文已压缩：{} 条历史消息（约 {} tokens）已生成摘要，接下来的对话基于这份摘要继续。",
+                            rows.size(), compacted->tokensBefore);
+    } catch (const base::Error& error) {
+        base::log::Warning("[web_agent] session={} compact command failed: {} {}", config.sessionUid, error.what(),
+                           error.Cause());
+        reply = fmt::format("压缩失败：{}", error.what());
+    }
+    transcript.SaveReply(reply);
+}
+
+}  // namespace
+
+void WebChats::RunWebChat(const std::string& message, const WebStreamCallback& callback, const WebChatConfig& config) {
+    const auto session = services_.runs.Begin(config.sessionUid);
+    if (!session) base::ThrowInternal("the server is shutting down");
+    const WorkPlace place = services_.places.Of(config);
+    Transcript transcript(services_.messages, config.sessionUid,
+                          {services_.places.ProjectSpaceDir(config.project), {place.workDir}}, callback);
+
+    const SplitMessage split = SplitReservedSlashCommand(message);
+    const std::string text(split.rest);
+    if (split.command == SlashCommand::Compact) {
+        CompactSession(services_, message, text.empty(), config, *session, transcript);
+        if (text.empty()) return;
+    }
+
+    const Profile profile = services_.profiles.BuildWebProfile(config, place);
+    Messages messages = ReplayHistory(services_.messages.GetActiveAgentMessages(config.sessionUid));
+    messages.insert(messages.begin(), {.role = "system", .content = BuildSystemPrompt(profile, services_.tools)});
+    messages.push_back({.role = "user", .content = text, .images = config.images});
+    transcript.SaveUserMessage(text, config.images);
+
+    ToolContext context;
+    context.project = config.project;
+    context.user = config.user;
+    context.executionUid = config.sessionUid;
+    context.sessionUid = config.sessionUid;
+    context.product = config.product;
+    context.model = config.model;
+    context.temperature = config.temperature;
+    context.apiKey = config.apiKey;
+    context.stop = session->Stop();
+    context.workDir = place.workDir;
+    context.extraReadDirs = place.readDirs;
+    context.closedFiles = place.closedFiles;
+    context.mayWrite = config.mayWrite;
+    context.followupEmitter = [&](const AskUserPayload& question) { transcript.AskUser(question); };
+
+    WebRun run(profile, services_, config, *session, transcript);
+    const LLMCaller model = [&](const Messages& asked, const std::vector<ai::ToolSchema>& tools,
+                                const std::stop_token&) { return run.CallModel(asked, tools); };
+    const auto began = std::chrono::steady_clock::now();
+    const RunResult result =
+        Agent{profile, services_.tools, context, model, QuietCaller(services_, config), {&run}}.Run(std::move(messages),
+                                                                                                    session->Stop());
+    if (result.stopReason == stop_reason::kStopped)
+        base::log::Info("[web_agent] session={} stopped by user at turn {}", config.sessionUid, result.turns);
+    transcript.End(result, std::chrono::floor<std::chrono::seconds>(std::chrono::steady_clock::now() - began).count());
+    if (result.error) std::rethrow_exception(result.error);
+}
+
+}  // namespace agents

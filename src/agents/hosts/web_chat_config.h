@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "agents/cards/agent_card.h"
+#include "agents/loop/profile.h"
+
+namespace agents {
+
+// For whom a run works, in which conversation, and with which model.
+struct Asker {
+    std::string user;
+    std::string project;
+    std::string projectName;
+    std::string lang;
+    bool mayWrite = false;  // in the project
+    std::string sessionUid;
+    std::string product;
+    std::string model;
+    std::string apiKey;
+};
+
+// All that one run of an agent is told, whoever hosts it. It doesn't change while the run lasts.
+struct WebChatConfig : Asker {
+    static constexpr int kMaxTurns = 1000;
+
+    double temperature = 0.7;
+    int maxTurns = kMaxTurns;
+    CompactionSettings compaction;
+    std::string systemMessage;
+    std::string workDir;  // as the card says; "": the project's folder
+    bool enableThinking = false;
+    std::vector<std::string> images;  // that come with the user's message
+    std::vector<std::int64_t> mcpTools;
+    std::vector<std::string> selectedExternalMCPs;
+    std::vector<std::int64_t> knowledges;
+    std::vector<std::string> builtInTools;
+    std::vector<std::string> skills;
+    std::vector<std::string> subAgents;
+    std::string agentUid;
+    std::string agentName;
+};
+
+// `sub_agents` are those that the agent may call.
+WebChatConfig BuildWebChatConfig(Asker asker, std::vector<std::string> images, const AgentCard& card,
+                                 std::vector<std::string> sub_agents);
+
+}  // namespace agents

@@ -1,0 +1,99 @@
+#include "agents/hosts/web_profile.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "accounts/languages.h"
+#include "accounts/users.h"
+#include "agents/tools/host_info.h"
+#include "ai/knowledge/knowledge_bases.h"
+#include "base/values.h"
+
+namespace agents {
+namespace {
+
+constexpr std::string_view kImageRule =
+    "- When you create an image for the user, save it under {{file_storage_path}} and mention its path. The chat "
+    "displays those image files inline.";
+constexpr std::string_view kKnowledgeIntroduction =
+    "These knowledge bases hold pre-indexed documents. When a question may be answered from them, call "
+    "search_knowledge with the knowledge base ID.\n\n";
+constexpr std::string_view kRuntimeRule =
+    "A script-task node may only use a language marked installed above. \"javascript_vm\", the server's own ES5 script "
+    "interpreter, is always available.\n";
+
+// Former keys of cards, which stand for no tool.
+constexpr std::string_view kNoTools[] = {
+    "begin", "decide", "execute", "relation", "goal_host", "end_session", "platform_management"};
+
+std::string LanguageName(std::string_view code) {
+    if (code == "de") return "German";
+    if (code == "ru") return "Russian";
+    if (code == "ptBr") return "Português (Brasil)";
+    if (code == "zhCn" || code == "zhTc") return "Chinese";
+    return "English";
+}
+
+}  // namespace
+
+Env WebProfiles::EnvironmentOf(const WorkPlace& place) {
+    Env env{.language = LanguageName(services_.languages.GetLanguage(std::string(accounts::kBuiltInAdministrator))),
+            .workDir = place.workDir};
+    try {
+        const SystemInfo system = GetSystemInfo();
+        env.os = system.os + "/" + system.architecture;
+        env.shell = system.shell;
+    } catch (const base::Error&) {
+        // The prompt goes without.
+    }
+    return env;
+}
+
+std::string WebProfiles::UserContext(const WebChatConfig& config) {
+    std::string text = fmt::format("Current User: {}\nProject Space: {} (ID: {})\n", config.user,
+                                   config.projectName.empty() ? config.project : config.projectName, config.project);
+    text += "\nScript runtimes for script-task workflow nodes:\n";
+    for (const ScriptRuntimeInfo& runtime : services_.runtimes.DetectScriptRuntimes())
+        text += runtime.available ? fmt::format("- {}: ✓ installed (version: {}, path: {})\n", runtime.language,
+                                                runtime.version, runtime.path)
+                                  : fmt::format("- {}: ✗ not installed\n", runtime.language);
+    return text.append("\n").append(kRuntimeRule);
+}
+
+std::string WebProfiles::KnowledgeSection(const WebChatConfig& config, std::vector<std::string>& tools) {
+    constexpr std::string_view kTool = "search_knowledge";
+    if (std::ranges::find(tools, kTool) == tools.end()) return {};
+    std::string list;
+    for (const ai::Knowledge& base : services_.knowledge.GetKnowledges(config.project, config.knowledges)) {
+        list += fmt::format("- **ID: {}**\n  - Name: {}\n", base.id, base.name);
+        if (!base.desc.empty()) list += fmt::format("  - Description: {}\n", base.desc);
+        if (base.topK > 0) list += fmt::format("  - Default Top K: {}\n", base.topK);
+        list += "\n";
+    }
+    if (!list.empty()) return std::string(kKnowledgeIntroduction).append(base::Trim(list));
+    std::erase(tools, kTool);
+    return {};
+}
+
+Profile WebProfiles::BuildWebProfile(const WebChatConfig& config, const WorkPlace& place) {
+    Profile profile{.identity = config.systemMessage,
+                    .protocol = {.askUser = "ask_followup_question", .rules = std::string(kImageRule)},
+                    .env = EnvironmentOf(place),
+                    .maxTurns = config.maxTurns,
+                    .product = config.product,
+                    .model = config.model,
+                    .compaction = config.compaction,
+                    .textEndsTurn = true};
+    for (const std::string& key : config.builtInTools)
+        if (services_.tools.Get(key) && std::ranges::find(kNoTools, key) == std::end(kNoTools))
+            profile.tools.push_back(key);
+    const auto add = [&](const char* title, std::string content) {
+        if (!content.empty()) profile.sections.push_back({title, std::move(content)});
+    };
+    add("KNOWLEDGE BASES", KnowledgeSection(config, profile.tools));
+    add("USER CONTEXT", UserContext(config));
+    return profile;
+}
+
+}  // namespace agents

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "agents/hosts/web_chat_config.h"
+#include "agents/hosts/work_places.h"
+#include "agents/loop/profile.h"
+
+namespace accounts {
+class Languages;
+}
+namespace ai {
+class KnowledgeBases;
+}
+
+namespace agents {
+
+class ScriptRuntimes;
+
+// What a card means for the loop: its tools, and what the system prompt says of them and of where the agent works.
+class WebProfiles {
+public:
+    struct Services {
+        const Tools& tools;
+        accounts::Languages& languages;
+        ai::KnowledgeBases& knowledge;
+        ScriptRuntimes& runtimes;
+    };
+    explicit WebProfiles(const Services& services) : services_(services) {}
+
+    Profile BuildWebProfile(const WebChatConfig& config, const WorkPlace& place);
+
+private:
+    Env EnvironmentOf(const WorkPlace& place);
+    std::string UserContext(const WebChatConfig& config);
+    // Drops the tool that searches them where the card has none.
+    std::string KnowledgeSection(const WebChatConfig& config, std::vector<std::string>& tools);
+
+    const Services services_;
+};
+
+}  // namespace agents

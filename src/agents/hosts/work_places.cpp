@@ -1,0 +1,70 @@
+#include "agents/hosts/work_places.h"
+
+#include <fmt/format.h>
+
+#include "accounts/users.h"
+#include "base/files/files.h"
+#include "base/files/paths.h"
+#include "base/values.h"
+
+namespace agents {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr mode_t kFolderMode = 0755;
+// They hold the tokens of external servers.
+constexpr const char* kSecretFiles[] = {"mcp.json", "mcp-probe-cache.json"};
+
+bool IsInside(const fs::path& folder, const fs::path& path) {
+    const fs::path relative = path.lexically_relative(folder);
+    return !relative.empty() && *relative.begin() != "..";
+}
+
+fs::path Resolved(const fs::path& path) {
+    std::error_code unreadable;
+    const fs::path resolved = fs::weakly_canonical(path, unreadable);
+    return unreadable ? path.lexically_normal() : resolved;
+}
+
+}  // namespace
+
+fs::path WorkPlaces::ProjectSpaceDir(const std::string& project) const {
+    return server_ / "space" / base::Segment(project);
+}
+
+void WorkPlaces::CheckWorkDir(const std::string& user, const std::string& project, const std::string& work_dir) const {
+    if (base::Trim(work_dir).empty()) return;
+    const fs::path folder = Resolved(server_ / base::Trim(work_dir));
+    if (IsInside(Resolved(ProjectSpaceDir(project)), folder)) return;
+    if (!users_.IsAdministrator(user))
+        base::ThrowInvalid("only administrators may choose a working folder outside the project's own");
+    const fs::path server = Resolved(server_);
+    if (IsInside(server, folder) || IsInside(folder, server))
+        base::ThrowInvalid(fmt::format("{} holds files of the server: choose another working folder", folder.native()));
+}
+
+std::vector<fs::path> WorkPlaces::SkillDirs(const std::string& project, const std::string& agent) const {
+    std::vector<fs::path> folders{server_ / "skills", ProjectSpaceDir(project) / "skills"};
+    if (!agent.empty()) folders.push_back(ProjectSpaceDir(project) / "agents" / base::Segment(agent) / "skills");
+    return folders;
+}
+
+WorkPlace WorkPlaces::Of(const WebChatConfig& config) const {
+    const fs::path space = ProjectSpaceDir(config.project);
+    WorkPlace place;
+    for (const fs::path& folder : SkillDirs(config.project, config.agentUid)) place.readDirs.push_back(folder);
+    if (config.mayWrite) {
+        CheckWorkDir(config.user, config.project, config.workDir);
+        const auto chosen = base::Trim(config.workDir);
+        place.workDir = chosen.empty() ? space : (server_ / chosen).lexically_normal();
+    } else {
+        place.workDir = space / "members" / base::Segment(config.user);
+        place.readDirs.push_back(space);
+        for (const char* name : kSecretFiles) place.closedFiles.push_back(space / name);
+    }
+    base::MakeFolder(place.workDir, kFolderMode);
+    return place;
+}
+
+}  // namespace agents

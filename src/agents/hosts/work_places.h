@@ -1,0 +1,44 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "agents/hosts/web_chat_config.h"
+
+namespace accounts {
+class Users;
+}
+
+namespace agents {
+
+// Where one run may work.
+struct WorkPlace {
+    std::filesystem::path workDir;                   // all that its tools change lies in it
+    std::vector<std::string> readDirs;               // what they may also read
+    std::vector<std::filesystem::path> closedFiles;  // within these, but not for them
+};
+
+// The folders in which agents work: the project's own, "space/<project>", or another that the card names. Who may only
+// read the project gets a folder of their own in it.
+class WorkPlaces {
+public:
+    WorkPlaces(std::filesystem::path server_folder, accounts::Users& users)
+        : server_(std::move(server_folder)), users_(users) {}
+
+    std::filesystem::path ProjectSpaceDir(const std::string& project) const;
+    // Throws Error when this person's agents may not work there: outside the project's folder only those of
+    // administrators do, and nobody's in the rest of the server's folder.
+    void CheckWorkDir(const std::string& user, const std::string& project, const std::string& work_dir) const;
+
+    // The folders of skills, of which a later one wins: everybody's, the project's, the agent's own.
+    std::vector<std::filesystem::path> SkillDirs(const std::string& project, const std::string& agent) const;
+    // Throws Error when the card names a folder that this person's agents may not use.
+    WorkPlace Of(const WebChatConfig& config) const;
+
+private:
+    const std::filesystem::path server_;
+    accounts::Users& users_;
+};
+
+}  // namespace agents

@@ -1,0 +1,51 @@
+#include "agents/schema.h"
+
+#include "agents/cards/agent_card.h"
+#include "agents/sessions/agent_message.h"
+#include "agents/sessions/agent_session.h"
+
+namespace agents {
+
+storage::Layout AgentCard::Table() {
+    return {.table = "agent",
+            .lengths = {{"uid", 32}, {"user_id", 100}, {"project_id", 100}, {"parent_agent_uid", 32}},
+            .indexed = {"parent_agent_uid"},
+            .indexes = {storage::Unique("agent_uniq", {"uid"}), {"agent_owner", {"project_id", "user_id"}}}};
+}
+
+storage::Layout AgentSession::Table() {
+    return {.table = "agent_session",
+            .lengths = {{"uid", 32},
+                        {"user", 100},
+                        {"project", 100},
+                        {"status", 20},
+                        {"agent_uid", 32},
+                        {"source", 30},
+                        {"source_uid", 64},
+                        {"folder_uid", 32}},
+            .indexed = {"folder_uid", "source_uid"},
+            .indexes = {storage::Unique("agent_session_uniq", {"uid"}),
+                        {"agent_session_list", {"user", "project", "status", "archived", "update_at"}}}};
+}
+
+storage::Layout AgentSessionFolder::Table() {
+    return {
+        .table = "agent_session_folder",
+        .lengths = {{"uid", 32}, {"user", 100}, {"project", 100}, {"name", 100}, {"source", 30}, {"source_uid", 64}},
+        .indexes = {storage::Unique("agent_session_folder_uniq", {"uid"}),
+                    {"agent_session_folder_list", {"user", "project"}}}};
+}
+
+storage::Layout AgentMessage::Table() {
+    return {
+        .table = "agent_message",
+        .lengths = {{"uid", 32}, {"session_id", 32}, {"role", 20}, {"tool_name", 100}},
+        .indexes = {storage::Unique("agent_message_uniq", {"uid"}), {"agent_message_session", {"session_id", "id"}}}};
+}
+
+std::vector<storage::Table> Tables() {
+    return {storage::TableOf<AgentCard>(), storage::TableOf<AgentSession>(), storage::TableOf<AgentSessionFolder>(),
+            storage::TableOf<AgentMessage>()};
+}
+
+}  // namespace agents

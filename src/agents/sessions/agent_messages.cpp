@@ -1,0 +1,100 @@
+#include "agents/sessions/agent_messages.h"
+
+#include <algorithm>
+
+#include "base/utf8.h"
+
+namespace agents {
+namespace {
+
+constexpr std::int64_t kUsualPage = 50;
+constexpr std::int64_t kMaxPage = 500;
+constexpr std::size_t kMaxToolName = 100;
+
+}  // namespace
+
+AgentMessage AgentMessages::Add(AgentMessage row) {
+    row.uid = uids_.GenerateUid();
+    row.toolName = base::FirstCharacters(row.toolName, kMaxToolName);
+    return databases_.Main().Write([&row](storage::Connection& connection) {
+        AgentMessage stored = row;
+        connection.Insert(stored);
+        return stored;
+    });
+}
+
+void AgentMessages::UpdateAgentMessageMetadata(const std::string& uid, const std::string& metadata) {
+    if (uid.empty()) return;
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Update<AgentMessage>("metadata=? where uid=?", metadata, uid);
+    });
+}
+
+void AgentMessages::UpdateAgentToolMessage(const std::string& uid, const std::string& arguments,
+                                           const std::string& result, const std::string& metadata) {
+    if (uid.empty()) return;
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Update<AgentMessage>("tool_args=?, tool_result=?, content=?, metadata=? where uid=?", arguments,
+                                        result, result, metadata, uid);
+    });
+}
+
+std::vector<AgentMessage> AgentMessages::GetActiveAgentMessages(const std::string& session) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<AgentMessage>("where session_id=? and summarized=0 order by id", session);
+    });
+}
+
+void AgentMessages::AddSummaryMessage(const std::string& session, const std::string& summary, std::int64_t last_id) {
+    const std::string uid = uids_.GenerateUid();
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Update<AgentMessage>("summarized=1 where session_id=? and id<=? and summarized=0", session, last_id);
+        AgentMessage row{.uid = uid, .sessionId = session, .role = "summary", .content = summary, .isSummary = 1};
+        connection.Insert(row);
+    });
+}
+
+std::vector<AgentMessage> AgentMessages::GetAllAgentMessages(const std::string& session) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<AgentMessage>("where session_id=? order by id", session);
+    });
+}
+
+AgentMessages::Page AgentMessages::GetAgentMessagesPage(const std::string& session, std::int64_t before_id,
+                                                        std::int64_t limit) {
+    if (limit < 1 || limit > kMaxPage) limit = kUsualPage;
+    Page page;
+    page.list = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<AgentMessage>("where session_id=? and (?<1 or id<?) order by id desc limit ?", session,
+                                               before_id, before_id, limit + 1);
+    });
+    page.hasMore = std::ssize(page.list) > limit;
+    if (page.hasMore) page.list.pop_back();
+    std::ranges::reverse(page.list);
+    return page;
+}
+
+std::optional<AgentMessage> AgentMessages::GetAgentMessageById(const std::string& session, std::int64_t id) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Find<AgentMessage>("where session_id=? and id=?", session, id);
+    });
+}
+
+std::int64_t AgentMessages::ClearAgentMessages(const std::string& session) {
+    return databases_.Main().Write([&](storage::Connection& connection) {
+        return connection.Delete<AgentMessage>("where session_id=?", session);
+    });
+}
+
+std::int64_t AgentMessages::DeleteAgentMessagesFrom(const std::string& session, std::int64_t id) {
+    return databases_.Main().Write([&](storage::Connection& connection) {
+        const std::int64_t count = connection.Delete<AgentMessage>("where session_id=? and id>=?", session, id);
+        const auto summary = connection.Value<std::int64_t>(
+            "select max(id) from agent_message where session_id=? and is_summary=1", session);
+        connection.Update<AgentMessage>("summarized=0 where session_id=? and id>=? and summarized=1", session,
+                                        summary.value_or(0));
+        return count;
+    });
+}
+
+}  // namespace agents

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agents/sessions/agent_message.h"
+#include "base/uid.h"
+#include "storage/database.h"
+
+namespace agents {
+
+// What was said in the sessions. All lists begin with the oldest row.
+class AgentMessages {
+public:
+    AgentMessages(storage::Databases& databases, base::UidGenerator& uids) : databases_(databases), uids_(uids) {}
+
+    // Stores a new row, which gets its id and uid.
+    AgentMessage Add(AgentMessage row);
+    // These do nothing for an empty uid.
+    void UpdateAgentMessageMetadata(const std::string& uid, const std::string& metadata);
+    void UpdateAgentToolMessage(const std::string& uid, const std::string& arguments, const std::string& result,
+                                const std::string& metadata);
+
+    // What the model still knows word for word, with the summary of what came before.
+    std::vector<AgentMessage> GetActiveAgentMessages(const std::string& session);
+    // Puts the summary in the place of the rows up to `last_id`.
+    void AddSummaryMessage(const std::string& session, const std::string& summary, std::int64_t last_id);
+
+    std::vector<AgentMessage> GetAllAgentMessages(const std::string& session);
+    struct Page {
+        std::vector<AgentMessage> list;
+        bool hasMore = false;  // there are older ones
+    };
+    // The newest rows before this id; 0: the newest of all.
+    Page GetAgentMessagesPage(const std::string& session, std::int64_t before_id, std::int64_t limit);
+    std::optional<AgentMessage> GetAgentMessageById(const std::string& session, std::int64_t id);
+
+    // Both return how many rows are gone. Cutting a conversation brings back the rows whose summary goes.
+    std::int64_t ClearAgentMessages(const std::string& session);
+    std::int64_t DeleteAgentMessagesFrom(const std::string& session, std::int64_t id);
+
+private:
+    storage::Databases& databases_;
+    base::UidGenerator& uids_;
+};
+
+}  // namespace agents

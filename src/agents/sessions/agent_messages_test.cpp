@@ -1,0 +1,61 @@
+#include "agents/sessions/agent_messages.h"
+
+#include "accounts/test_accounts.h"
+#include "agents/schema.h"
+
+namespace agents {
+namespace {
+
+using Texts = std::vector<std::string>;
+
+class AgentMessagesTest : public accounts::AccountsTest {
+protected:
+    void SetUp() override {
+        AccountsTest::SetUp();
+        if (!IsSkipped()) databases_->Main().Prepare(Tables());
+    }
+    AgentMessages Messages() { return {*databases_, uids_}; }
+    std::int64_t Say(const std::string& text, const std::string& session = "s") {
+        return Messages().Add({.sessionId = session, .role = "user", .content = text}).id;
+    }
+    static Texts Of(const std::vector<AgentMessage>& rows) { return accounts::Each(rows, &AgentMessage::content); }
+    Texts Active() { return Of(Messages().GetActiveAgentMessages("s")); }
+
+    base::UidGenerator uids_{1};
+};
+ON_EACH_DATABASE(AgentMessagesTest);
+
+TEST_P(AgentMessagesTest, ASummaryStandsForWhatItSumsUpUntilItIsCutOff) {
+    const std::int64_t two = (Say("one"), Say("two"));
+    Say("elsewhere", "other");
+    Messages().AddSummaryMessage("s", "both", two);
+    const std::int64_t three = Say("three");
+    EXPECT_EQ(Active(), (Texts{"both", "three"}));
+    Messages().AddSummaryMessage("s", "all", three);
+    const std::int64_t four = Say("four");
+    EXPECT_EQ(Active(), (Texts{"all", "four"}));
+
+    // Without the later summary, the earlier one counts again, and what came after it.
+    EXPECT_EQ(Messages().DeleteAgentMessagesFrom("s", four), 1);
+    EXPECT_EQ(Active(), Texts{"all"});
+    EXPECT_EQ(Messages().DeleteAgentMessagesFrom("s", four - 1), 1);
+    EXPECT_EQ(Active(), (Texts{"both", "three"}));
+    EXPECT_EQ(Messages().DeleteAgentMessagesFrom("s", two), 3);
+    EXPECT_EQ(Active(), Texts{"one"});
+    EXPECT_EQ(Messages().ClearAgentMessages("s"), 1);
+    EXPECT_EQ(Messages().GetAllAgentMessages("other").size(), 1u);
+}
+
+TEST_P(AgentMessagesTest, PagesCountFromTheNewest) {
+    std::int64_t last = 0;
+    for (int number = 1; number <= 5; ++number) last = Say(std::to_string(number));
+    const auto newest = Messages().GetAgentMessagesPage("s", 0, 2);
+    EXPECT_EQ(Of(newest.list), (Texts{"4", "5"}));
+    EXPECT_TRUE(newest.hasMore);
+    const auto rest = Messages().GetAgentMessagesPage("s", last - 1, 501);
+    EXPECT_EQ(Of(rest.list), (Texts{"1", "2", "3"}));
+    EXPECT_FALSE(rest.hasMore);
+}
+
+}  // namespace
+}  // namespace agents

@@ -1,0 +1,82 @@
+#include "agents/sessions/agent_sessions.h"
+
+#include <limits>
+
+#include "agents/sessions/agent_message.h"
+
+namespace agents {
+
+AgentSession AgentSessions::CreateAgentSessionWithSource(AgentSession session) {
+    session.uid = uids_.GenerateUid();
+    return databases_.Main().Write([&session](storage::Connection& connection) {
+        AgentSession stored = session;
+        connection.Insert(stored);
+        return stored;
+    });
+}
+
+std::optional<AgentSession> AgentSessions::GetAgentSession(const std::string& uid) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Find<AgentSession>("where uid=? and status=?", uid, AgentSession::kActive);
+    });
+}
+
+std::optional<AgentSession> AgentSessions::GetAgentSessionByUid(const std::string& uid, const std::string& user,
+                                                                const std::string& project) {
+    auto session = GetAgentSession(uid);
+    return session && session->user == user && session->project == project ? session : std::nullopt;
+}
+
+accounts::Page<AgentSession> AgentSessions::GetAgentSessions(const std::string& user, const std::string& project,
+                                                             const Wanted& wanted) {
+    std::string rest = "where `user`=? and project=? and status=? and archived=?";
+    if (wanted.scope == "chat") rest += " and source<>'scheduled_task'";
+    if (wanted.scope == "scheduled") rest += " and source='scheduled_task'";
+    const std::int64_t size = wanted.pageSize > 0 ? wanted.pageSize : std::numeric_limits<std::int64_t>::max();
+    const std::int64_t pages = wanted.page > 1 && wanted.pageSize > 0 ? wanted.page - 1 : 0;
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return accounts::Page<AgentSession>{
+            .total = connection.Count<AgentSession>(rest, user, project, AgentSession::kActive, wanted.archived),
+            .list = connection.Select<AgentSession>(rest + " order by update_at desc, id desc limit ? offset ?", user,
+                                                    project, AgentSession::kActive, wanted.archived, size,
+                                                    pages * wanted.pageSize)};
+    });
+}
+
+void AgentSessions::UpdateAgentSessionTime(const std::string& uid) {
+    databases_.Main().Write(
+        [&](storage::Connection& connection) { connection.Update<AgentSession>("uid=? where uid=?", uid, uid); });
+}
+
+void AgentSessions::UpdateAgentSessionTitle(const std::string& uid, const std::string& title) {
+    databases_.Main().Write(
+        [&](storage::Connection& connection) { connection.Update<AgentSession>("title=? where uid=?", title, uid); });
+}
+
+bool AgentSessions::ReplaceTitle(const std::string& uid, const std::string& former, const std::string& title) {
+    return databases_.Main().Write([&](storage::Connection& connection) {
+        return connection.Update<AgentSession>("title=? where uid=? and title=?", title, uid, former) > 0;
+    });
+}
+
+void AgentSessions::SetAgentSessionArchived(const std::string& uid, bool archived) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Update<AgentSession>("archived=? where uid=?", archived, uid);
+    });
+}
+
+// Not through Update: filing a session doesn't bring it to the top of the list.
+void AgentSessions::UpdateAgentSessionFolder(const std::string& uid, const std::string& folder) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Execute("update agent_session set folder_uid=? where uid=?", folder, uid);
+    });
+}
+
+void AgentSessions::DeleteAgentSession(const std::string& uid) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Update<AgentSession>("status=? where uid=?", AgentSession::kDeleted, uid);
+        connection.Delete<AgentMessage>("where session_id=?", uid);
+    });
+}
+
+}  // namespace agents

@@ -1,0 +1,87 @@
+#include "agents/sessions/session_runs.h"
+
+#include "base/log/log.h"
+
+namespace agents {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kStopLimit = 5s;
+constexpr auto kMaxSilence = 2s;  // of a model whose run was stopped
+const std::string kStopTopic = "agent_session_stop";
+
+std::string LockOf(const std::string& session) { return "agent_session#" + session; }
+
+}  // namespace
+
+SessionRuns::SessionRuns(state::Locks& locks, state::Asks& asks)
+    : locks_(locks),
+      asks_(asks),
+      serving_(asks.Serve(kStopTopic,
+                          [this](const std::string& session) {
+                              StopHere(session);
+                              return std::string();
+                          })),
+      cutting_("stop silent models", 500ms, [this](const std::stop_token&) { CutSilence(); }) {}
+
+std::shared_ptr<SessionRuns::Run> SessionRuns::Begin(const std::string& session) {
+    auto run = std::make_shared<Run>();
+    run->lock_ = locks_.WaitForLock(LockOf(session), end_.get_token());
+    if (!run->lock_) return nullptr;
+    run->lock_lost_.emplace(run->lock_->StopToken(), [stop = run->stop_]() mutable { stop.request_stop(); });
+    const std::lock_guard lock(mutex_);
+    std::erase_if(runs_, [](const auto& each) { return each.second.expired(); });
+    runs_[session] = run;
+    if (end_.stop_requested()) run->stop_.request_stop();
+    return run;
+}
+
+bool SessionRuns::IsSessionRunning(const std::string& session) { return locks_.HolderOf(LockOf(session)).has_value(); }
+
+state::LockHandle SessionRuns::TryLock(const std::string& session) { return locks_.TryLock(LockOf(session)); }
+
+void SessionRuns::RequestSessionStop(const std::string& session) {
+    asks_.AskHolder(locks_, LockOf(session), kStopTopic, session, kStopLimit,
+                    [session](std::exception_ptr failure, const std::string&) {
+                        if (failure) base::log::Info("the session {} has no run to stop", session);
+                    });
+}
+
+void SessionRuns::StopHere(const std::string& session) {
+    std::shared_ptr<Run> run;
+    {
+        const std::lock_guard lock(mutex_);
+        if (const auto found = runs_.find(session); found != runs_.end()) run = found->second.lock();
+    }
+    // Outside the lock, since it runs the callbacks of whoever waits.
+    if (run) run->stop_.request_stop();
+}
+
+void SessionRuns::StopAll() {
+    end_.request_stop();
+    std::vector<std::shared_ptr<Run>> all;
+    {
+        const std::lock_guard lock(mutex_);
+        for (const auto& [session, run] : runs_)
+            if (auto living = run.lock()) all.push_back(std::move(living));
+    }
+    for (const auto& run : all) {
+        run->stop_.request_stop();
+        run->silence_.request_stop();
+    }
+}
+
+void SessionRuns::CutSilence() {
+    std::vector<std::shared_ptr<Run>> silent;
+    {
+        const std::lock_guard lock(mutex_);
+        for (const auto& [session, run] : runs_)
+            if (auto living = run.lock(); living && living->stop_.stop_requested() &&
+                                          std::chrono::steady_clock::now() - living->progress_.load() > kMaxSilence)
+                silent.push_back(std::move(living));
+    }
+    for (const auto& run : silent) run->silence_.request_stop();
+}
+
+}  // namespace agents

@@ -1,0 +1,116 @@
+#include "api/agents/client_views.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+
+#include "api/agents/workflow_preview.h"
+
+namespace api {
+namespace {
+
+constexpr std::string_view kData = "[Data retrieved successfully, content omitted for display]";
+constexpr std::string_view kWorkflow = R"({"workflow_json":"[Workflow JSON omitted for display]"})";
+constexpr std::string_view kArguments = R"({"args":"[Tool arguments omitted for display]"})";
+constexpr std::string_view kInternal = "`[Internal data omitted for display]`";
+constexpr std::size_t kMaxShown = 5000;
+// Members of workflows and of runs.
+constexpr std::string_view kBulk[] = {"\"apps\"", "\"instId\"", "\"runtime\"", "\"parameters\""};
+
+bool HasBulk(std::string_view text) {
+    return text.size() > kMaxShown &&
+           std::ranges::any_of(kBulk, [&](std::string_view mark) { return text.find(mark) != text.npos; });
+}
+
+bool IsOmitted(std::string_view arguments) {
+    if (arguments.find("[Workflow JSON omitted for display]") != arguments.npos ||
+        arguments.find("\"workflowPreview\"") != arguments.npos)
+        return false;
+    return arguments.find("workflow_json") != arguments.npos || HasBulk(arguments);
+}
+
+// One call of a tool, in a row or an event.
+struct Shown {
+    std::string arguments;
+    std::string result;
+
+    Shown(std::string_view tool, std::string_view given, std::string_view returned)
+        : arguments(given), result(returned) {
+        if (tool == "get_workflow" || tool == "get_execution") result = kData;
+        if (tool == "create_workflow" || tool == "modify_workflow")
+            arguments = PreviewWorkflow(tool, given, returned).value_or(std::string(kWorkflow));
+        if (IsOmitted(arguments)) arguments = kArguments;
+        if (HasBulk(result)) result = kData;
+    }
+};
+
+std::string_view TextIn(const json::Object& object, std::string_view key) {
+    const json::Value* const value = object.if_contains(key);
+    return value && value->is_string() ? std::string_view(value->get_string()) : std::string_view();
+}
+
+std::string_view ToolIn(const json::Object& object) {
+    const std::string_view key = TextIn(object, "toolKey");
+    return key.empty() ? TextIn(object, "toolName") : key;
+}
+
+// What a sub-agent has done stands in the metadata of its call.
+std::string ShownMetadata(const std::string& metadata) {
+    if (metadata.find("\"children\"") == metadata.npos) return metadata;
+    json::Value value;
+    try {
+        value = json::Parse(metadata);
+    } catch (const base::Error&) {
+        return metadata;
+    }
+    json::Value* const children = value.is_object() ? value.get_object().if_contains("children") : nullptr;
+    if (!children || !children->is_array()) return metadata;
+    for (json::Value& child : children->get_array()) {
+        if (!child.is_object()) continue;
+        json::Object& call = child.get_object();
+        const Shown shown(ToolIn(call), TextIn(call, "toolArgs"), TextIn(call, "result"));
+        if (shown.arguments != TextIn(call, "toolArgs")) call["toolArgs"] = shown.arguments;
+        if (shown.result != TextIn(call, "result")) call["result"] = shown.result;
+    }
+    return json::Text(value, json::Escape::Html);
+}
+
+}  // namespace
+
+void ShowMessage(agents::AgentMessage& message) {
+    message.raw.clear();
+    if (message.role == "assistant") message.content = ShownAnswer(message.content);
+    if (message.role != "tool") return;
+    const Shown shown(message.toolName, message.toolArgs, message.toolResult);
+    message.toolArgs = shown.arguments;
+    if (shown.result != message.toolResult) message.content = shown.result;
+    message.toolResult = shown.result;
+    message.metadata = ShownMetadata(message.metadata);
+}
+
+void ShowEvent(std::string_view event, json::Object& payload) {
+    const bool has_result = event == "tool_call" || event == "subagent_tool_call";
+    if (!has_result && event != "tool_start" && event != "subagent_tool_start") return;
+    const Shown shown(ToolIn(payload), TextIn(payload, "toolArgs"), TextIn(payload, "result"));
+    payload["toolArgs"] = shown.arguments;
+    if (has_result) payload["result"] = shown.result;
+}
+
+std::string ShownAnswer(std::string_view text) {
+    static const RE2 data(R"re((?i)("workflow_json"\s*:|)re"
+                          R"re((?:^|\n)\s*[\[{]?\s*"workflowId"\s*:|)re"
+                          R"re((?:^|\n)\s*[\[{]?\s*"apps"\s*:\s*\[|)re"
+                          R"re((?:^|\n)\s*[\[{]?\s*"index"\s*:\s*\d+\s*,\s*"loopIndex"\s*:|)re"
+                          R"re((?:^|\n)\s*,?\s*"(?:language|params|snippet|snippet_operation|timeout|isInLoop|)re"
+                          R"re(exprNodeList|errorHandler|loopHandler|runtime)"\s*:|)re"
+                          R"re((?:^|\n)\s*\d+\s+else\s+['"]|)re"
+                          R"re(\[\[>))re");
+    re2::StringPiece match;
+    if (!RE2::PartialMatch(re2::StringPiece(text.data(), text.size()), data, &match)) return std::string(text);
+    std::string_view shown = text.substr(0, static_cast<std::size_t>(match.data() - text.data()));
+    const std::size_t last = shown.find_last_not_of(" \t\r\n");
+    if (last == shown.npos) return std::string(kInternal);
+    return std::string(shown.substr(0, last + 1)).append("\n\n").append(kInternal);
+}
+
+}  // namespace api

@@ -1,0 +1,65 @@
+#include "api/agents/client_views.h"
+
+#include <gtest/gtest.h>
+
+namespace api {
+namespace {
+
+constexpr const char* kData = "[Data retrieved successfully, content omitted for display]";
+constexpr const char* kWorkflow =
+    R"({"workflow_json":"Here: {\"workflowId\":7,\"name\":\" Report \",\"engine\":\"fast\",\"apps\":[)"
+    R"({\"instId\":\"a\",\"template\":\"cron\",\"connections\":[\" b\",\"b\",\"\"],\"positions\":[1,2.5]},{}]}"})";
+
+struct Call {
+    std::string arguments;
+    std::string result;
+};
+Call Shown(const std::string& tool, const std::string& arguments, const std::string& result) {
+    agents::AgentMessage row{.role = "tool", .toolName = tool, .toolArgs = arguments, .toolResult = result};
+    ShowMessage(row);
+    json::Object event{{"toolName", tool}, {"toolArgs", arguments}, {"result", result}};
+    ShowEvent("tool_call", event);
+    EXPECT_EQ(event["toolArgs"].as_string(), row.toolArgs);
+    EXPECT_EQ(event["result"].as_string(), row.toolResult);
+    return {row.toolArgs, row.toolResult};
+}
+
+TEST(ClientViewsTest, AWorkflowBecomesItsPreview) {
+    EXPECT_EQ(Shown("create_workflow", kWorkflow, R"({"response":{"id":9,"enabled":false,"triggerUrl":"http://x"}})")
+                  .arguments,
+              R"({"workflowPreview":{"action":"create","id":9,"name":"Report","enabled":false,"engine":"fast",)"
+              R"("triggerUrl":"http://x","nodeCount":2,)"
+              R"("nodes":[{"id":"a","name":"cron","template":"cron","to":["b"],"x":1,"y":2.5}]}})");
+    const std::string refused = R"({"response":{"error":{"code":"x","message":"No name"}}})";
+    EXPECT_EQ(Shown("create_workflow", kWorkflow, refused).arguments.find("\"id\":7"), std::string::npos);
+    EXPECT_NE(Shown("modify_workflow", kWorkflow, refused).arguments.find(R"("id":7)"), std::string::npos);
+    EXPECT_EQ(Shown("create_workflow", R"({"workflow_json":"nothing"})", "").arguments,
+              R"({"workflow_json":"[Workflow JSON omitted for display]"})");
+}
+
+TEST(ClientViewsTest, BulkyDataIsLeftOut) {
+    const std::string bulk = "\"apps\"" + std::string(5000, ' ');
+    EXPECT_EQ(Shown("get_workflow", "{}", "short").result, kData);
+    EXPECT_EQ(Shown("list_workflows", "{}", bulk).result, kData);
+    EXPECT_EQ(Shown("bash", bulk, "done").arguments, R"({"args":"[Tool arguments omitted for display]"})");
+    EXPECT_EQ(Shown("bash", "{}", std::string(6000, 'x')).result.size(), 6000u);
+
+    agents::AgentMessage row{.role = "tool",
+                             .metadata = R"({"children":[{"toolKey":"get_execution","result":"x"}],"status":"done"})"};
+    ShowMessage(row);
+    EXPECT_NE(row.metadata.find(kData), std::string::npos);
+}
+
+TEST(ClientViewsTest, AnAnswerEndsWhereItQuotesInternalData) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"The key \"apps\" lists them.", "The key \"apps\" lists them."},
+        {"Done. \n{\"workflowId\": 3}", "Done.\n\n`[Internal data omitted for display]`"},
+        {"{\"workflow_json\": 1}", "{\n\n`[Internal data omitted for display]`"},
+        {"\n  \"runtime\": {}", "`[Internal data omitted for display]`"},
+        {"See [[> here", "See\n\n`[Internal data omitted for display]`"},
+    };
+    for (const auto& [text, expected] : cases) EXPECT_EQ(ShownAnswer(text), expected);
+}
+
+}  // namespace
+}  // namespace api

@@ -1,0 +1,39 @@
+// People talk with agents: what streams in, what is stored, and what the next turn still knows.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { messagesOf, say, startChats } from "./chats.mjs";
+
+let models, server, owner, stop;
+before(async () => ({ models, server, owner, stop } = await startChats()));
+after(() => stop?.());
+
+const types = ({ events }) => events.map(({ type }) => type).filter((type, at, all) => type !== all[at - 1]);
+
+test("an answer streams in, is stored, and names the session", async () => {
+  models.replies.push({ reasoning: "Let me see.", text: "It <b>is</b> noon." }, { text: '"Time of day".' });
+  const first = await say(owner, "What time is it, and how late will it be in an hour?");
+  assert.deepEqual(types(first), ["session", "user_message", "thinking", "content", "usage", "done"]);
+  assert.equal(first.text, "It <b>is</b> noon.");
+  const rows = await messagesOf(owner, first.session);
+  assert.deepEqual(
+    rows.map(({ role, content }) => [role, content]),
+    [
+      ["user", "What time is it, and how late will it be in an hour?"],
+      ["assistant", "It <b>is</b> noon."],
+    ],
+  );
+  const { thinking, usage } = JSON.parse(rows[1].metadata);
+  assert.deepEqual([thinking, usage.llmCalls], [["Let me see."], 1]);
+  assert.ok(!("raw" in rows[1]));
+  const titleOf = async () => (await owner.get("/v1/agent/sessions")).list[0].title;
+  for (let tries = 0; (await titleOf()) !== "Time of day" && tries < 50; ++tries) await pause(50);
+  assert.equal(await titleOf(), "Time of day");
+
+  const second = await say(owner, "And now?", { sessionId: first.session });
+  assert.equal(second.session, first.session);
+  assert.deepEqual(
+    models.questions.at(-1).messages.map(({ role, text }) => (role === "system" ? role : text)),
+    ["system", "What time is it, and how late will it be in an hour?", "It <b>is</b> noon.", "And now?"],
+  );
+});
