@@ -14,6 +14,7 @@
 #include "api/accounts/project.h"
 #include "api/accounts/role.h"
 #include "api/accounts/variables.h"
+#include "api/agents/cards.h"
 #include "api/agents/chat.h"
 #include "api/agents/sessions.h"
 #include "api/ai/chat_history.h"
@@ -116,6 +117,7 @@ struct Api::State {
         models.Register(routes);
         agentChat.Register(routes);
         agentSessions.Register(routes);
+        agentCards.Register(routes);
         files.Register(routes);
         uploads.Register(routes);
         forms.Register(routes);
@@ -185,6 +187,7 @@ struct Api::State {
     ModelApi models{services.accounts.credentials, services.ai.llmSettings, services.ai.modelLists};
     AgentChatApi agentChat{services.agents, services.ai, services.accounts.projects};
     AgentSessionApi agentSessions{services.agents};
+    AgentCardApi agentCards{services.agents, services.ai};
     FileApi files{services.workspace.files, services.accounts.usage};
     UploadApi uploads{services.workspace.uploads, services.accounts.projects, services.accounts.usage};
     FormApi forms{services.settings, services.workspace.forms, services.workspace.formTasks, services.workflows.store};

@@ -116,6 +116,16 @@ GET:/v1/rag/knowledge_chunks/1                       denied   denied   denied   
 /v1/workflow/chat_history                            ok       ok       denied   ok       denied   sign-in  {"workflowId":1,"appInstId":"x"}
 /v1/agent/chat                                       invalid  invalid  invalid  invalid  denied   sign-in
 /v1/agent/simple-chat                                invalid  invalid  invalid  invalid  denied   sign-in
+GET:/v1/agent/list                                   ok       ok       ok       ok       denied   sign-in
+/v1/agent/create                                     ok       ok       ok       ok       denied   sign-in  {"name":"x"}
+GET:/v1/agent/x                                      denied   denied   denied   denied   denied   sign-in
+PUT:/v1/agent/x                                      denied   denied   denied   denied   denied   sign-in
+DELETE:/v1/agent/x                                   denied   denied   denied   denied   denied   sign-in
+GET:/v1/agent/settings                               ok       ok       ok       ok       denied   sign-in
+PUT:/v1/agent/settings                               invalid  invalid  invalid  invalid  denied   sign-in  {"agentUid":"x"}
+GET:/v1/agent/env                                    ok       ok       ok       ok       denied   sign-in
+GET:/v1/agent/bootstrap-status                       ok       ok       ok       ok       denied   sign-in
+/v1/agent/quick-setup                                invalid  invalid  denied   invalid  denied   sign-in
 GET:/v1/agent/sessions                               ok       ok       ok       ok       denied   sign-in
 /v1/agent/sessions                                   ok       ok       ok       ok       denied   sign-in
 PUT:/v1/agent/sessions/x                             invalid  invalid  invalid  invalid  denied   sign-in  {"title":"x"}

@@ -1,7 +1,10 @@
 #include "agents/cards/agent_cards.h"
 
 #include <algorithm>
+#include <functional>
+#include <set>
 
+#include "agents/cards/composition.h"
 #include "agents/cards/selections.h"
 #include "base/values.h"
 #include "config/catalogues.h"
@@ -26,6 +29,17 @@ bool Mend(AgentCard& card) {
     card.builtinTools = tools;
     card.skills = skills_text;
     return has_changed;
+}
+
+// From all lists of sub-agents in the project. Writes only those that change.
+void DropReferences(storage::Connection& connection, const std::string& project,
+                    const std::function<bool(const std::string& uid)>& is_gone) {
+    for (const AgentCard& card :
+         connection.Select<AgentCard>("where project_id=? and sub_agents not in ('', '[]', 'null')", project)) {
+        std::vector<std::string> uids = ParseJSONStringArray(card.subAgents);
+        if (std::erase_if(uids, is_gone) > 0)
+            connection.Update<AgentCard>("sub_agents=? where id=?", json::Text(json::ToValue(uids)), card.id);
+    }
 }
 
 }  // namespace
@@ -85,6 +99,68 @@ AgentCard AgentCards::EnsureDefaultAgent(const std::string& user, const std::str
                        .sortOrder = -1};
         connection.Insert(card);
         return card;
+    });
+}
+
+AgentCard AgentCards::CreateAgent(AgentCard card) {
+    card.uid = uids_.GenerateUid();
+    return databases_.Main().Write([&card](storage::Connection& connection) {
+        AgentCard stored = card;
+        CheckParent(connection, stored, nullptr);
+        stored.subAgents = CheckedSubAgents(connection, stored);
+        connection.Insert(stored);
+        return stored;
+    });
+}
+
+void AgentCards::UpdateAgent(AgentCard card) {
+    databases_.Main().Write([&card](storage::Connection& connection) {
+        const auto current = connection.Find<AgentCard>("where uid=?", card.uid);
+        if (!current) return;
+        CheckParent(connection, card, &*current);
+        const std::string sub_agents = CheckedSubAgents(connection, card);
+        connection.Update<AgentCard>(
+            "name=?, description=?, system_prompt=?, work_dir=?, avatar=?, mcp_tools=?, knowledges=?, builtin_tools=?, "
+            "skills=?, sub_agents=?, enable_thinking=?, compaction_enabled=?, compaction_max_tokens=?, "
+            "compaction_reserve_tokens=?, compaction_keep_recent_tokens=?, parent_agent_uid=? where id=?",
+            card.name, card.description, card.systemPrompt, card.workDir, card.avatar, card.mcpTools, card.knowledges,
+            card.builtinTools, card.skills, sub_agents, card.enableThinking, card.compactionEnabled,
+            card.compactionMaxTokens, card.compactionReserveTokens, card.compactionKeepRecentTokens,
+            card.parentAgentUid, current->id);
+    });
+}
+
+std::vector<std::string> AgentCards::DeleteAgentByUid(const AgentCard& card) {
+    return databases_.Main().Write([&](storage::Connection& connection) {
+        std::vector<std::string> gone{card.uid};
+        for (std::size_t at = 0; at < gone.size(); ++at)
+            for (const std::string& part :
+                 connection.List<std::string>("select uid from agent where parent_agent_uid=?", gone[at]))
+                if (std::ranges::find(gone, part) == gone.end()) gone.push_back(part);
+        for (const std::string& uid : gone) connection.Delete<AgentCard>("where uid=?", uid);
+        DropReferences(connection, card.projectId,
+                       [&](const std::string& uid) { return std::ranges::find(gone, uid) != gone.end(); });
+        return gone;
+    });
+}
+
+void AgentCards::UpdateAgentSkills(const std::string& uid, const std::vector<std::string>& skills) {
+    const std::string text = json::Text(json::ToValue(skills));
+    databases_.Main().Write(
+        [&](storage::Connection& connection) { connection.Update<AgentCard>("skills=? where uid=?", text, uid); });
+}
+
+void AgentCards::NormalizeAgentComposition() {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        const auto orphans = connection.List<std::int64_t>(
+            "select part.id from agent part left join agent owner on owner.uid=part.parent_agent_uid "
+            "where part.parent_agent_uid<>'' and (owner.id is null or owner.id=part.id)");
+        for (const std::int64_t id : orphans) connection.Update<AgentCard>("parent_agent_uid='' where id=?", id);
+        for (const std::string& project : connection.List<std::string>("select distinct project_id from agent")) {
+            const auto uids = connection.List<std::string>("select uid from agent where project_id=?", project);
+            const std::set<std::string> present(uids.begin(), uids.end());
+            DropReferences(connection, project, [&](const std::string& uid) { return !present.contains(uid); });
+        }
     });
 }
 

@@ -31,6 +31,18 @@ public:
     // The card that every person has in every project. Makes it when it is missing.
     AgentCard EnsureDefaultAgent(const std::string& user, const std::string& project, const std::string& lang);
 
+    // Both throw Error when the card breaks the rules of composition.h. The new one gets its uid.
+    AgentCard CreateAgent(AgentCard card);
+    // Replaces all that people edit.
+    void UpdateAgent(AgentCard card);
+    // With its parts; no card names them afterwards. Returns the uids that are gone.
+    std::vector<std::string> DeleteAgentByUid(const AgentCard& card);
+    // Stores only this list of names.
+    void UpdateAgentSkills(const std::string& uid, const std::vector<std::string>& skills);
+    // At start: mends what crashes and earlier versions have left. Clears parents that are gone, and drops references
+    // to missing cards.
+    void NormalizeAgentComposition();
+
     // The agents that this one may call: its parts, and those that it names.
     std::vector<std::string> CallableSubAgentUids(const AgentCard& card);
 

@@ -2,9 +2,12 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "accounts/users.h"
 #include "base/files/files.h"
 #include "base/files/paths.h"
+#include "base/log/log.h"
 #include "base/values.h"
 
 namespace agents {
@@ -48,6 +51,27 @@ std::vector<fs::path> WorkPlaces::SkillDirs(const std::string& project, const st
     std::vector<fs::path> folders{server_ / "skills", ProjectSpaceDir(project) / "skills"};
     if (!agent.empty()) folders.push_back(ProjectSpaceDir(project) / "agents" / base::Segment(agent) / "skills");
     return folders;
+}
+
+bool WorkPlaces::IsSkillName(const std::string& name) {
+    try {
+        return base::Segment(name) == name && base::Trim(name) == name;
+    } catch (const base::Error&) {
+        return false;
+    }
+}
+
+bool WorkPlaces::HasSkill(const std::string& name, const std::string& project, const std::string& agent) const {
+    std::error_code missing;
+    return IsSkillName(name) && std::ranges::any_of(SkillDirs(project, agent), [&](const fs::path& folder) {
+               return fs::is_directory(folder / name, missing);
+           });
+}
+
+void WorkPlaces::RemoveAgentFolder(const std::string& project, const std::string& agent) const try {
+    base::Folder(ProjectSpaceDir(project)).RemoveAll(fs::path("agents") / base::Segment(agent));
+} catch (const base::Error& error) {
+    base::log::Warning("the folder of the agent {} stays: {} {}", agent, error.what(), error.Cause());
 }
 
 WorkPlace WorkPlaces::Of(const WebChatConfig& config) const {

@@ -33,6 +33,13 @@ public:
 
     // The folders of skills, of which a later one wins: everybody's, the project's, the agent's own.
     std::vector<std::filesystem::path> SkillDirs(const std::string& project, const std::string& agent) const;
+    // Whether one of these has a folder of that name.
+    bool HasSkill(const std::string& name, const std::string& project, const std::string& agent) const;
+    static bool IsSkillName(const std::string& name);
+    // What an agent has of its own, once its card is gone.
+    void RemoveAgentFolder(const std::string& project, const std::string& agent) const;
+
+    const std::filesystem::path& ServerFolder() const { return server_; }
     // Throws Error when the card names a folder that this person's agents may not use.
     WorkPlace Of(const WebChatConfig& config) const;
 

@@ -1,0 +1,270 @@
+#include "api/agents/cards.h"
+
+#include <algorithm>
+#include <map>
+
+#include "agents/cards/agent_cards.h"
+#include "agents/cards/selections.h"
+#include "agents/hosts/work_places.h"
+#include "agents/tools/host_info.h"
+#include "ai/bundle.h"
+#include "ai/knowledge/knowledge_bases.h"
+#include "ai/models/llm_settings.h"
+#include "api/agents/card_view.h"
+#include "api/frame/routes.h"
+#include "base/log/log.h"
+#include "base/values.h"
+
+namespace api {
+
+using agents::AgentCard;
+
+// All that people edit of a card. What is left out is reset, but for the parent.
+struct AgentRequest {
+    std::string agentUid;
+    std::string name;
+    std::string description;
+    std::string systemPrompt;
+    std::string workDir;
+    std::string avatar;
+    json::Value mcpTools;
+    std::optional<std::vector<std::int64_t>> knowledges;
+    std::optional<std::vector<std::string>> builtinTools;
+    std::optional<std::vector<std::string>> skills;
+    std::optional<std::vector<std::string>> subAgents;
+    std::optional<bool> enableThinking;
+    std::optional<std::string> parentAgentUid;
+    std::optional<bool> compactionEnabled;
+    std::int64_t compactionMaxTokens = 0;
+    std::int64_t compactionReserveTokens = 0;
+    std::int64_t compactionKeepRecentTokens = 0;
+};
+BOOST_DESCRIBE_STRUCT(AgentRequest, (),
+                      (agentUid, name, description, systemPrompt, workDir, avatar, mcpTools, knowledges, builtinTools,
+                       skills, subAgents, enableThinking, parentAgentUid, compactionEnabled, compactionMaxTokens,
+                       compactionReserveTokens, compactionKeepRecentTokens))
+
+namespace {
+
+struct AgentId {
+    std::string agentUid;
+};
+BOOST_DESCRIBE_STRUCT(AgentId, (), (agentUid))
+
+struct AgentListRequest {
+    std::string includeSubAgents;
+};
+BOOST_DESCRIBE_STRUCT(AgentListRequest, (), (includeSubAgents))
+
+struct AgentToolsRequest {
+    std::string agentUid;
+    json::Value mcpTools;
+    std::optional<std::vector<std::int64_t>> knowledges;
+    std::optional<std::vector<std::string>> skills;
+    std::optional<std::vector<std::string>> subAgents;
+    std::string workDir;
+};
+BOOST_DESCRIBE_STRUCT(AgentToolsRequest, (), (agentUid, mcpTools, knowledges, skills, subAgents, workDir))
+
+struct AgentQuickSetupRequest {
+    std::string product;
+    std::string apiKey;
+    std::string model;
+};
+BOOST_DESCRIBE_STRUCT(AgentQuickSetupRequest, (), (product, apiKey, model))
+
+// As it is stored: a list that was left out is "null".
+std::string Stored(const auto& list) { return json::Text(json::ToValue(list)); }
+
+AgentCard Need(agents::Bundle& agents, const Caller& caller, const std::string& uid) {
+    auto card = agents.cards.FindOwn(uid, caller.user, caller.project);
+    if (!card) throw base::Error(base::codes::kPermissionDenied, "permission denied");
+    return *std::move(card);
+}
+
+AgentCard NeedForSettings(agents::Bundle& agents, const Caller& caller, const std::string& uid) {
+    if (uid.empty()) return agents.cards.EnsureDefaultAgent(caller.user, caller.project, caller.lang);
+    if (!agents.cards.GetAgentByUid(uid)) base::ThrowInvalid("agent not found");
+    return Need(agents, caller, uid);
+}
+
+json::Object SettingsOf(const AgentCard& card) {
+    json::Object view = ViewOf(card);
+    json::Object settings;
+    for (const char* key : {"mcpTools", "knowledges", "skills", "subAgents", "workDir"})
+        settings.emplace(key, std::move(view[key]));
+    return settings;
+}
+
+// Only cards of the list that can be asked, and how many parts each has.
+json::Array ListItems(const std::vector<AgentCard>& all, bool with_parts) {
+    std::map<std::string, const AgentCard*> by_uid;
+    std::map<std::string, std::int64_t> parts;
+    for (const AgentCard& card : all) {
+        by_uid[card.uid] = &card;
+        if (!card.parentAgentUid.empty()) ++parts[card.parentAgentUid];
+    }
+    json::Array items;
+    for (const AgentCard& card : all) {
+        if (!with_parts && !card.parentAgentUid.empty()) continue;
+        json::Object item = ViewOf(card);
+        json::Array asked;
+        for (const std::string& uid : agents::ParseJSONStringArray(card.subAgents))
+            if (const auto other = by_uid.find(uid); other != by_uid.end() && other->second->parentAgentUid.empty())
+                asked.emplace_back(uid);
+        item["subAgents"] = std::move(asked);
+        item["componentCount"] = parts[card.uid];
+        items.push_back(std::move(item));
+    }
+    return items;
+}
+
+}  // namespace
+
+void AgentCardApi::CheckTools(const Caller& caller, const AgentCard& card) {
+    agents_.places.CheckWorkDir(caller.user, caller.project, card.workDir);
+    const std::vector<std::int64_t> wanted = agents::ParseInt64Array(card.knowledges);
+    if (!wanted.empty() && ai_.knowledgeBases.GetKnowledges(caller.project, wanted).size() != wanted.size())
+        base::ThrowInvalid("invalid knowledges");
+}
+
+void AgentCardApi::Fill(const Caller& caller, const AgentRequest& request, AgentCard& card) {
+    card.name = request.name;
+    card.description = request.description;
+    card.systemPrompt = request.systemPrompt;
+    card.workDir = request.workDir;
+    card.avatar = request.avatar;
+    card.mcpTools = request.mcpTools.is_null() ? "[]" : json::Text(request.mcpTools);
+    card.knowledges = Stored(request.knowledges);
+    card.builtinTools = Stored(request.builtinTools);
+    std::vector<std::string> skills;
+    for (const std::string& name : request.skills.value_or(std::vector<std::string>())) {
+        if (agents_.places.HasSkill(name, caller.project, card.uid)) skills.push_back(name);
+        else
+            base::log::Warning("Agent {}: skill \"{}\" does not exist in project {}, dropped", card.name, name,
+                               caller.project);
+    }
+    card.skills = Stored(skills);
+    card.subAgents = Stored(request.subAgents);
+    card.enableThinking = request.enableThinking.value_or(true);
+    card.compactionEnabled = request.compactionEnabled.value_or(true);
+    card.compactionMaxTokens = request.compactionMaxTokens;
+    card.compactionReserveTokens = request.compactionReserveTokens;
+    card.compactionKeepRecentTokens = request.compactionKeepRecentTokens;
+    if (request.parentAgentUid) card.parentAgentUid = base::Trim(*request.parentAgentUid);
+    CheckTools(caller, card);
+}
+
+void AgentCardApi::Register(Routes& routes) {
+    routes.Get("/agent/list", Right::Read, [this](const Caller& caller, const AgentListRequest& request) {
+        agents_.cards.EnsureDefaultAgent(caller.user, caller.project, caller.lang);
+        const bool with_parts = request.includeSubAgents == "1" || request.includeSubAgents == "true";
+        json::Array items = ListItems(agents_.cards.GetAgentList(caller.user, caller.project), with_parts);
+        const std::size_t total = items.size();
+        return Ok(json::Object{{"list", std::move(items)}, {"total", total}});
+    });
+
+    // A person's cards are their own, also of one who may only read the project.
+    routes.Post("/agent/create", {Right::Read, Body::JsonWithCause},
+                [this](const Caller& caller, const AgentRequest& request) {
+                    if (base::Trim(request.name).empty()) base::ThrowInvalid("name is required");
+                    AgentCard card{.userId = caller.user, .projectId = caller.project};
+                    Fill(caller, request, card);
+                    return Ok(json::Object{{"uid", agents_.cards.CreateAgent(std::move(card)).uid}});
+                });
+
+    RegisterSettings(routes);
+    RegisterSetup(routes);
+
+    // The routes above come first where both fit.
+    routes.Get("/agent/:agentUid", Right::Read, [this](const Caller& caller, const AgentId& request) {
+        return Ok(ViewOf(Need(agents_, caller, request.agentUid)));
+    });
+
+    routes.Put("/agent/:agentUid", {Right::Read, Body::JsonWithCause},
+               [this](const Caller& caller, const AgentRequest& request) {
+                   AgentCard card = Need(agents_, caller, request.agentUid);
+                   Fill(caller, request, card);
+                   agents_.cards.UpdateAgent(std::move(card));
+                   return Ok();
+               });
+
+    routes.Delete("/agent/:agentUid", Right::Read, [this](const Caller& caller, const AgentId& request) {
+        const AgentCard card = Need(agents_, caller, request.agentUid);
+        if (card.isDefault) base::ThrowInvalid("cannot delete default agent");
+        for (const std::string& uid : agents_.cards.DeleteAgentByUid(card))
+            agents_.places.RemoveAgentFolder(caller.project, uid);
+        return Ok();
+    });
+}
+
+void AgentCardApi::RegisterSettings(Routes& routes) {
+    routes.Get("/agent/settings", Right::Read, [this](const Caller& caller, const AgentId& request) {
+        return Ok(SettingsOf(NeedForSettings(agents_, caller, request.agentUid)));
+    });
+
+    routes.Put("/agent/settings", {Right::Read, Body::JsonWithCause},
+               [this](const Caller& caller, const AgentToolsRequest& request) {
+                   AgentCard card = NeedForSettings(agents_, caller, request.agentUid);
+                   card.mcpTools = request.mcpTools.is_null() ? "[]" : json::Text(request.mcpTools);
+                   card.knowledges = Stored(request.knowledges);
+                   for (const std::string& name : request.skills.value_or(std::vector<std::string>()))
+                       if (!agents::WorkPlaces::IsSkillName(name)) base::ThrowInvalid("Invalid skill name");
+                   card.skills = Stored(request.skills);
+                   card.subAgents = Stored(request.subAgents);
+                   card.workDir = request.workDir;
+                   CheckTools(caller, card);
+                   agents_.cards.UpdateAgent(std::move(card));
+                   return Ok();
+               });
+}
+
+void AgentCardApi::RegisterSetup(Routes& routes) {
+    routes.Get("/agent/env", Right::Read, [this](const Caller& caller) {
+        const std::string space = agents_.places.ProjectSpaceDir(caller.project);
+        json::Array runtimes = json::ToValue(agents_.runtimes.DetectScriptRuntimes()).as_array();
+        runtimes.push_back(json::ToValue(agents::ScriptRuntimeInfo{"javascript_vm", true, "ES5", ""}));
+        json::Object environment{{"homeDir", agents_.places.ServerFolder().native()},
+                                 {"fileStoragePath", space},
+                                 {"codeSnippetPath", space + "/snippet"},
+                                 {"runtimes", std::move(runtimes)}};
+        try {
+            const agents::SystemInfo system = agents::GetSystemInfo();
+            environment["os"] = system.os;
+            environment["architecture"] = system.architecture;
+            environment["shell"] = system.shell;
+        } catch (const base::Error&) {
+            // Its keys are left out.
+        }
+        return Ok(environment);
+    });
+
+    routes.Get("/agent/bootstrap-status", Right::Read, [this](const Caller& caller) {
+        const ai::ProjectLLMStatus status = ai_.llmSettings.CheckProjectLLMReady(caller.project);
+        return Ok(json::Object{{"ready", status.ready},
+                               {"hasCredential", status.ready},
+                               {"hasModelSetting", status.hasModelSetting},
+                               {"provider", status.provider},
+                               {"model", status.model},
+                               {"credMap", json::ToValue(ai_.llmSettings.GetAllLLMCredentialMasked(caller.project))}});
+    });
+
+    routes.Post("/agent/quick-setup", {Right::Write, Body::JsonWithCause},
+                [this](const Caller& caller, const AgentQuickSetupRequest& request) {
+                    if (request.product.empty()) base::ThrowInvalid("product is required");
+                    if (request.apiKey.empty()) try {
+                            ai_.llmSettings.GetLLMCredential(caller.project, request.product);
+                        } catch (const base::Error&) {
+                            base::ThrowInvalid("apiKey is required for first-time setup");
+                        }
+                    try {
+                        ai_.llmSettings.QuickSetupLLM(caller.project, caller.user, request.product, request.apiKey,
+                                                      request.model);
+                    } catch (const base::Error& error) {
+                        throw base::Error(base::codes::kInvalidParams, error.what(), error.Cause());
+                    }
+                    return Ok(json::Object{{"success", true}});
+                });
+}
+
+}  // namespace api

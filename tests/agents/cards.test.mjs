@@ -1,0 +1,76 @@
+// The cards that describe agents: whose they are, and how one may be a part of another.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { colleague } from "../api/people.mjs";
+import { say, startChats } from "./chats.mjs";
+
+let models, server, owner, stop;
+before(async () => ({ models, server, owner, stop } = await startChats()));
+after(() => stop?.());
+
+const call = async (method, path, body = "", somebody = owner) =>
+  JSON.parse((await somebody.send(method, `/v1/agent/${path}`, body)).body).response;
+const make = async (name, more = {}) => {
+  const answer = await owner.post("/v1/agent/create", { name, ...more });
+  return answer.uid ?? answer.error.message;
+};
+const list = async (query = "") => (await owner.get(`/v1/agent/list${query}`)).list;
+const change = async (uid, more) => {
+  const card = await owner.get(`/v1/agent/${uid}`);
+  return (await call("PUT", uid, { ...card, ...more })).error?.message;
+};
+
+test("everybody has a default card that can't go", async () => {
+  const [first] = await Promise.all([list(), list(), list()]);
+  assert.equal(first.length, 1);
+  const [card] = first;
+  assert.deepEqual([card.isDefault, card.sortOrder, card.name, card.skills], [true, -1, "Default Agent", ["platform"]]);
+  assert.equal((await call("DELETE", card.uid)).error.message, "cannot delete default agent");
+  assert.match(await change(card.uid, { parentAgentUid: await make("Owner") }), /default agent cannot become/);
+});
+
+test("cards are composed in one level", async () => {
+  const team = await make("Team");
+  const writer = await make("Writer", { parentAgentUid: team, systemPrompt: "Write." });
+  const critic = await make("Critic");
+  const cases = [
+    [() => make("x", { parentAgentUid: writer }), /parent agent "Writer" is itself embedded/],
+    [() => make("x", { parentAgentUid: team, subAgents: [critic] }), /cannot have its own sub-agents/],
+    [() => make("x", { subAgents: [writer] }), /"Writer" is embedded in another agent/],
+    [() => make("x", { subAgents: ["4711"] }), /^invalid sub-agents$/],
+    [() => make("x", { workDir: "space" }), /holds files of the server/],
+    [() => make("x", { knowledges: [4711] }), /^invalid knowledges$/],
+    [() => make(" "), /^name is required$/],
+    [() => change(team, { parentAgentUid: critic }), /owns 1 sub-agent\(s\)/],
+    [() => change(writer, { parentAgentUid: critic }), /cannot be moved/],
+    [() => change(team, { subAgents: [team] }), /cannot include itself/],
+  ];
+  for (const [attempt, refusal] of cases) assert.match(await attempt(), refusal);
+
+  assert.equal(await change(team, { subAgents: [critic, ` ${critic} `, ""] }), undefined);
+  assert.match(await change(critic, { parentAgentUid: team }), /referenced by Team; detach it first/);
+  const shown = (await list()).find(({ uid }) => uid === team);
+  assert.deepEqual([shown.componentCount, shown.subAgents], [1, [critic]]);
+  assert.ok((await list()).every(({ uid }) => uid !== writer));
+  assert.ok((await list("?includeSubAgents=1")).some(({ uid }) => uid === writer));
+  assert.equal((await call("POST", "sessions", { agentUid: writer })).error.code, "permissionDenied");
+
+  assert.deepEqual(await call("DELETE", critic), {});
+  assert.deepEqual((await owner.get(`/v1/agent/${team}`)).subAgents, []);
+  await call("DELETE", team);
+  assert.equal((await owner.get(`/v1/agent/${writer}`)).error.code, "permissionDenied");
+});
+
+test("a card is its owner's alone, and speaks with its own words", async () => {
+  const poet = await make("Poet", { systemPrompt: "Answer in verse.", builtinTools: [] });
+  const other = await colleague(server, owner, "other");
+  for (const [method, body] of [["GET"], ["PUT", { name: "Mine" }], ["DELETE"]])
+    assert.equal((await call(method, poet, body, other)).error.code, "permissionDenied", method);
+  const { session } = await say(owner, "Hello", { agentUid: poet });
+  const system = () =>
+    models.questions.findLast(({ messages }) => messages[0].text.includes("# Tools")).messages[0].text;
+  assert.match(system(), /^Answer in verse\./);
+  await call("DELETE", poet);
+  assert.equal((await say(owner, "Still there?", { sessionId: session })).error, "");
+  assert.ok(!system().includes("verse"));
+});
