@@ -35,10 +35,41 @@ export const publicAddress = (path: string): string =>
   new URL(path.slice(path.search(/\/(v1|#)\//) + 1), location.href).href;
 
 interface CallOptions {
-  method?: "GET" | "POST";
+  method?: "GET" | "POST" | "PUT" | "DELETE";
   body?: unknown;
   project?: string;
   patient?: boolean; // the work may take minutes
+}
+
+const headersFor = (project?: string) => ({
+  Lang: surroundings.language(),
+  Project: project ?? surroundings.project(),
+});
+
+// Hands over each event of an answer that streams in, until it ends or "signal" aborts it.
+export async function stream<Event>(path: string, body: unknown, take: (event: Event) => void, signal: AbortSignal) {
+  let rest = "";
+  try {
+    const answer = await fetch(`v1/${path}`, {
+      method: "POST",
+      headers: { "Content-Type": "application/json", ...headersFor() },
+      body: JSON.stringify(body),
+      signal,
+    });
+    if (!answer.ok || !answer.body) throw new ApiError("unreachable", `${answer.status}`);
+    if (!answer.headers.get("Content-Type")?.startsWith("text/event-stream")) return void read(await answer.text());
+    const reader = answer.body.pipeThrough(new TextDecoderStream()).getReader();
+    for (;;) {
+      const { done, value } = await reader.read();
+      if (done) return;
+      const events = (rest + value).split("\n\n");
+      rest = events.pop()!;
+      for (const event of events) take(parseExactly(event.replace(/^data: /, "")) as Event);
+    }
+  } catch (error) {
+    if (error instanceof ApiError) throw error;
+    throw new ApiError("unreachable", String(error));
+  }
 }
 
 export async function call<Result = object>(path: string, options: CallOptions = {}): Promise<Result> {
@@ -51,10 +82,9 @@ export async function call<Result = object>(path: string, options: CallOptions =
       method,
       headers: {
         ...(!form && { "Content-Type": "application/json" }),
-        Lang: surroundings.language(),
-        Project: options.project ?? surroundings.project(),
+        ...headersFor(options.project),
       },
-      body: method === "POST" ? form || JSON.stringify(options.body ?? {}) : undefined,
+      body: method === "POST" || method === "PUT" ? form || JSON.stringify(options.body ?? {}) : undefined,
       signal: AbortSignal.timeout(form || options.patient ? 600_000 : 60_000),
     });
     text = await answer.text();

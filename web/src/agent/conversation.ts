@@ -1,0 +1,183 @@
+import type { AgentEvent, AgentMessage, AgentUsage } from "../api/agents";
+
+// A conversation as the page shows it: made of stored rows, and continued by the events of a run.
+
+export interface Picture {
+  path: string;
+  name: string;
+}
+
+export interface Question {
+  question: string;
+  selectType: string;
+  options: string[];
+}
+
+export interface ToolUse {
+  kind: "tool";
+  key: string;
+  id: string;
+  label: string;
+  args: string;
+  result: string;
+  seconds: number;
+  isRunning: boolean;
+}
+
+export interface Answer {
+  kind: "answer";
+  key: string;
+  text: string;
+  thinking: string;
+  pictures: Picture[];
+  question?: Question;
+  usage?: AgentUsage;
+}
+
+export type Entry =
+  | { kind: "user"; key: string; id: number; text: string; images: string[] }
+  | { kind: "summary" | "stopped" | "error"; key: string; text: string }
+  | Answer
+  | ToolUse;
+
+interface Meta {
+  thinking?: string[];
+  images?: (string | Picture)[];
+  usage?: AgentUsage;
+  tool_call_id?: string;
+  status?: string;
+  cost?: number;
+  tool_calls?: { id: string; arguments: object }[];
+  followupQuestion?: Question;
+}
+
+const stopNote = "_[User stopped the agent]_";
+
+let lastKey = 0;
+const newKey = () => `new-${++lastKey}`;
+
+function metaOf({ metadata }: AgentMessage): Meta {
+  try {
+    return JSON.parse(metadata || "{}");
+  } catch {
+    return {};
+  }
+}
+
+const picturesOf = (images: Meta["images"] = []) =>
+  images.filter((image): image is Picture => typeof image === "object");
+
+function lastAnswer(entries: Entry[]): Answer {
+  const last = entries.at(-1);
+  if (last?.kind === "answer" && !last.usage && !last.question) return last;
+  entries.push({ kind: "answer", key: newKey(), text: "", thinking: "", pictures: [] });
+  return entries.at(-1) as Answer;
+}
+
+const findTool = (entries: Entry[], id: string) =>
+  entries.filter((entry): entry is ToolUse => entry.kind === "tool" && entry.id === id).at(-1);
+
+// The entries that stored rows make.
+export function entriesOf(rows: AgentMessage[]): Entry[] {
+  const entries: Entry[] = [];
+  // A tool's row keeps only a summary of its arguments; the answer that has called it has them all.
+  const args = new Map<string, string>();
+  for (const row of rows) {
+    const key = String(row.id);
+    const meta = metaOf(row);
+    if (row.role === "user") {
+      const images = (meta.images ?? []).filter((image) => typeof image === "string");
+      entries.push({ kind: "user", key, id: row.id, text: row.content, images });
+    } else if (row.role === "summary") {
+      entries.push({ kind: "summary", key, text: row.content });
+    } else if (row.role === "tool") {
+      entries.push({
+        kind: "tool",
+        key,
+        id: meta.tool_call_id ?? key,
+        label: row.toolName ?? "",
+        args: shownArgs(row.toolArgs ?? "", args.get(meta.tool_call_id ?? "")),
+        result: row.toolResult ?? "",
+        seconds: meta.cost ?? 0,
+        isRunning: meta.status === "running",
+      });
+    } else {
+      for (const call of meta.tool_calls ?? []) args.set(call.id, JSON.stringify(call.arguments));
+      if (row.content === stopNote) {
+        entries.push({ kind: "stopped", key, text: "" });
+      } else if (row.content || meta.thinking || meta.images || meta.followupQuestion) {
+        const thinking = (meta.thinking ?? []).join("\n\n");
+        const pictures = picturesOf(meta.images);
+        const { usage, followupQuestion: question } = meta;
+        entries.push({ kind: "answer", key, text: row.content, thinking, pictures, usage, question });
+      } else if (meta.usage) {
+        const answer = entries.filter((entry): entry is Answer => entry.kind === "answer").at(-1);
+        if (answer) answer.usage = meta.usage;
+      }
+    }
+  }
+  return entries;
+}
+
+// The server has put a short preview or a remark in the place of large ones.
+const shownArgs = (summary: string, all?: string) =>
+  !all || /workflowPreview|omitted for display|\[redacted\]/.test(summary) ? summary : all;
+
+// Continues the entries with what has just happened.
+export function continueWith(entries: Entry[], event: AgentEvent) {
+  switch (event.type) {
+    case "user_message": {
+      const said = entries.filter((entry) => entry.kind === "user").at(-1);
+      if (said?.kind === "user") said.id = event.id;
+      break;
+    }
+    case "thinking":
+      lastAnswer(entries).thinking += event.content;
+      break;
+    case "content":
+      lastAnswer(entries).text += event.content;
+      break;
+    case "image":
+      lastAnswer(entries).pictures.push({ path: event.path, name: event.name });
+      break;
+    case "summary":
+    case "error":
+      entries.push({ kind: event.type, key: newKey(), text: event.content });
+      break;
+    case "tool_start": {
+      const { id, label, toolArgs } = event;
+      entries.push({
+        kind: "tool",
+        key: newKey(),
+        id,
+        label,
+        args: toolArgs,
+        result: "",
+        seconds: 0,
+        isRunning: true,
+      });
+      break;
+    }
+    case "tool_call": {
+      const tool = findTool(entries, event.id);
+      if (tool) {
+        tool.args = shownArgs(event.toolArgs, tool.args);
+        Object.assign(tool, { result: event.result, seconds: event.cost, isRunning: false });
+      } else {
+        continueWith(entries, { ...event, type: "tool_start", label: event.toolName });
+        continueWith(entries, event);
+      }
+      break;
+    }
+    case "followup_question":
+      if (event.options) lastAnswer(entries).question = { ...event, options: event.options };
+      break;
+    case "usage": {
+      const answer = entries.filter((entry): entry is Answer => entry.kind === "answer").at(-1);
+      if (answer) answer.usage = event;
+      break;
+    }
+  }
+}
+
+export const saidBy = (text: string, images: string[]): Entry => ({ kind: "user", key: newKey(), id: 0, text, images });

@@ -1,0 +1,127 @@
+import { call, stream } from "./call";
+
+// A conversation with an agent.
+export interface AgentSession {
+  uid: string;
+  title: string;
+  agentUid: string;
+  source: string;
+  folderUid: string;
+  archived: boolean;
+  updateAt: string;
+}
+
+export interface SessionFolder {
+  uid: string;
+  name: string;
+}
+
+// One row of it, as it is stored.
+export interface AgentMessage {
+  id: number;
+  role: "user" | "assistant" | "tool" | "summary";
+  content: string;
+  toolName?: string;
+  toolArgs?: string;
+  toolResult?: string;
+  metadata?: string;
+}
+
+export interface AgentUsage {
+  totalTokens: number;
+  duration: number;
+  llmCalls: number;
+}
+
+// What happens while an agent works, as far as the page shows it.
+export type AgentEvent =
+  | { type: "session"; sessionId: string }
+  | { type: "user_message"; id: number }
+  | { type: "thinking" | "content" | "summary" | "error"; content: string }
+  | { type: "tool_start"; id: string; label: string; toolName: string; toolArgs: string; path?: string }
+  | { type: "tool_call"; id: string; toolName: string; toolArgs: string; result: string; cost: number }
+  | { type: "followup_question"; question: string; selectType: string; options?: string[] }
+  | { type: "image"; path: string; name: string }
+  | ({ type: "usage" } & AgentUsage)
+  | { type: "done" };
+
+// What a person says; without "sessionId" it begins a session.
+export interface Saying {
+  sessionId?: string;
+  message: string;
+  images?: string[];
+  agentUid?: string;
+}
+
+export const chat = (saying: Saying, take: (event: AgentEvent) => void, signal: AbortSignal) =>
+  stream("agent/chat", saying, take, signal);
+
+const put = (path: string, body: object) => call(`agent/${path}`, { method: "PUT", body });
+const remove = (path: string) => call(`agent/${path}`, { method: "DELETE" });
+
+export const listSessions = (page: number, archived: boolean) =>
+  call<{ list: AgentSession[]; total: number }>(
+    `agent/sessions?page=${page}&pageSize=30&scope=chat&archived=${archived ? 1 : 0}`,
+    { method: "GET" },
+  );
+export const renameSession = (uid: string, title: string) => put(`sessions/${uid}`, { title });
+export const fileSession = (uid: string, folderUid: string) => put(`sessions/${uid}/folder`, { folderUid });
+export const archiveSession = (uid: string, archived: boolean) => put(`sessions/${uid}/archive`, { archived });
+export const deleteSession = (uid: string) => remove(`sessions/${uid}`);
+export const stopSession = (uid: string) => call(`agent/sessions/${uid}/stop`);
+
+export const fetchMessages = (uid: string, beforeId = 0) =>
+  call<{ list: AgentMessage[]; hasMore: boolean; isRunning: boolean }>(
+    `agent/sessions/${uid}/messages?limit=200&beforeId=${beforeId}`,
+    { method: "GET" },
+  );
+export const cutMessages = (uid: string, fromId: number) => remove(`sessions/${uid}/messages?fromId=${fromId}`);
+export const fetchImage = async (path: string) => (await call<{ src: string }>("agent/image", { body: { path } })).src;
+
+export const listFolders = async () =>
+  (await call<{ list: SessionFolder[] | null }>("agent/session-folders", { method: "GET" })).list ?? [];
+export const createFolder = (name: string) => call<SessionFolder>("agent/session-folders", { body: { name } });
+export const renameFolder = (uid: string, name: string) => put(`session-folders/${uid}`, { name });
+export const deleteFolder = (uid: string) => remove(`session-folders/${uid}`);
+
+// Whether the project has a key for a language model.
+export interface Bootstrap {
+  ready: boolean;
+  provider: string;
+  model: string;
+}
+export const fetchBootstrap = () => call<Bootstrap>("agent/bootstrap-status", { method: "GET" });
+export const setUpModel = (product: string, apiKey: string, model: string) =>
+  call("agent/quick-setup", { body: { product, apiKey, model } });
+
+// What a person has made of an agent.
+export interface AgentCard {
+  uid: string;
+  name: string;
+  description: string;
+  systemPrompt: string;
+  workDir: string;
+  avatar: string;
+  // Ids of workflows' tools, and "external#" with the id of an external server; each in a list of its own.
+  mcpTools: (number | string)[][];
+  knowledges: number[] | null;
+  builtinTools: string[] | null;
+  skills: string[] | null;
+  subAgents: string[] | null;
+  enableThinking: boolean;
+  compactionEnabled: boolean;
+  compactionMaxTokens: number;
+  compactionReserveTokens: number;
+  compactionKeepRecentTokens: number;
+  isDefault: boolean;
+  parentAgentUid: string;
+  componentCount?: number;
+}
+
+export const listAgents = async (withParts = false) =>
+  (await call<{ list: AgentCard[] }>(`agent/list${withParts ? "?includeSubAgents=1" : ""}`, { method: "GET" })).list;
+export const fetchAgent = (uid: string) => call<AgentCard>(`agent/${uid}`, { method: "GET" });
+export const createAgent = async (card: Partial<AgentCard>) =>
+  (await call<{ uid: string }>("agent/create", { body: card })).uid;
+export const updateAgent = (uid: string, card: Partial<AgentCard>) => put(uid, card);
+export const deleteAgent = (uid: string) => remove(uid);
