@@ -26,7 +26,7 @@ constexpr int kMaxRuns = 1000;
 
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
                scripts::Bundle& scripts, ai::Bundle& ai, const config::Catalogues& catalogues,
-               const std::filesystem::path& folder)
+               const config::CmdFlag& settings, const std::filesystem::path& folder)
     : uids(services_.Make<base::UidGenerator>(state.membership->Self().nodeNumber)),
       cards(services_.Make<AgentCards>(databases, catalogues, uids)),
       sessions(services_.Make<AgentSessions>(databases, uids)),
@@ -38,12 +38,18 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       tools(services_.Make<Tools>()),
       profiles(services_.Make<WebProfiles>(WebProfiles::Services{
           .tools = tools, .languages = accounts.languages, .knowledge = ai.knowledgeBases, .runtimes = runtimes})),
-      chats(services_.Make<WebChats>(WebChats::Services{.tools = tools,
-                                                        .messages = messages,
-                                                        .runs = runs,
-                                                        .profiles = profiles,
-                                                        .places = places,
-                                                        .completions = ai.completions})),
+      traceWriter(services_.Make<TraceWriter>(databases)),
+      hostServices(services_.Make<HostServices>(HostServices{
+          .settings = settings,
+          .tools = tools,
+          .cards = cards,
+          .messages = messages,
+          .runs = runs,
+          .profiles = profiles,
+          .places = places,
+          .completions = ai.completions,
+          .traces = {.databases = databases, .locks = *state.locks, .writer = traceWriter, .uids = uids}})),
+      chats(services_.Make<WebChats>(hostServices)),
       titles(services_.Make<SessionTitles>(sessions, ai.completions)),
       workers(services_.Make<base::Workers>("agents", kMaxRuns)) {}
 

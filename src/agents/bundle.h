@@ -16,7 +16,8 @@ class Workers;
 }  // namespace base
 namespace config {
 class Catalogues;
-}
+struct CmdFlag;
+}  // namespace config
 namespace scripts {
 struct Bundle;
 }
@@ -33,14 +34,15 @@ class AgentCards;
 class AgentMessages;
 class AgentSessions;
 class ScriptRuntimes;
-class ServerApi;
 class SessionFolders;
 class SessionRuns;
 class SessionTitles;
 class Tools;
+class TraceWriter;
 class WebChats;
 class WebProfiles;
 class WorkPlaces;
+struct HostServices;
 
 // Agents: the cards that describe them, their tools, and the conversations in which they work.
 struct Bundle {
@@ -49,7 +51,8 @@ private:
 
 public:
     Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts, scripts::Bundle& scripts,
-           ai::Bundle& ai, const config::Catalogues& catalogues, const std::filesystem::path& folder);
+           ai::Bundle& ai, const config::Catalogues& catalogues, const config::CmdFlag& settings,
+           const std::filesystem::path& folder);
 
     // Stops the agents that are at work, and waits for them.
     void Stop();
@@ -64,6 +67,8 @@ public:
     ScriptRuntimes& runtimes;
     Tools& tools;
     WebProfiles& profiles;
+    TraceWriter& traceWriter;
+    const HostServices& hostServices;
     WebChats& chats;
     SessionTitles& titles;
     // Each agent at work holds one of these threads, and so none of those that answer requests.

@@ -3,6 +3,7 @@
 #include "agents/cards/agent_card.h"
 #include "agents/sessions/agent_message.h"
 #include "agents/sessions/agent_session.h"
+#include "agents/traces/agent_trace.h"
 
 namespace agents {
 
@@ -43,9 +44,44 @@ storage::Layout AgentMessage::Table() {
         .indexes = {storage::Unique("agent_message_uniq", {"uid"}), {"agent_message_session", {"session_id", "id"}}}};
 }
 
+storage::Layout AgentTrace::Table() {
+    return {
+        .table = "agent_trace",
+        .lengths = {{"uid", 32},
+                    {"session_id", 32},
+                    {"source", 30},
+                    {"source_uid", 64},
+                    {"agent_uid", 32},
+                    {"execution_uid", 64},
+                    {"node_key", 100},
+                    {"user", 100},
+                    {"project", 100},
+                    {"product", 50},
+                    {"status", 20},
+                    {"stop_reason", 30}},
+        .indexed = {"started_at", "session_id", "execution_uid", "status"},
+        .indexes = {storage::Unique("agent_trace_uniq", {"uid"}), {"agent_trace_project", {"project", "started_at"}}}};
+}
+
+storage::Layout AgentTraceSpan::Table() {
+    return {.table = "agent_trace_span",
+            .lengths = {{"uid", 32}, {"trace_uid", 32}, {"parent_uid", 32}, {"type", 20}, {"status", 20}},
+            .indexes = {storage::Unique("agent_trace_span_uniq", {"uid"}),
+                        {"agent_trace_span_trace", {"trace_uid", "seq"}}}};
+}
+
+storage::Layout AgentTraceLLMCall::Table() {
+    return {.table = "agent_trace_llm_call",
+            .lengths = {{"uid", 32}, {"trace_uid", 32}, {"span_uid", 32}, {"encoding", 10}},
+            .indexed = {"trace_uid", "span_uid"},
+            .indexes = {storage::Unique("agent_trace_llm_call_uniq", {"uid"})}};
+}
+
 std::vector<storage::Table> Tables() {
-    return {storage::TableOf<AgentCard>(), storage::TableOf<AgentSession>(), storage::TableOf<AgentSessionFolder>(),
-            storage::TableOf<AgentMessage>()};
+    return {storage::TableOf<AgentCard>(),          storage::TableOf<AgentSession>(),
+            storage::TableOf<AgentSessionFolder>(), storage::TableOf<AgentMessage>(),
+            storage::TableOf<AgentTrace>(),         storage::TableOf<AgentTraceSpan>(),
+            storage::TableOf<AgentTraceLLMCall>()};
 }
 
 }  // namespace agents

@@ -69,7 +69,7 @@ public:
         const auto read = std::from_chars(value.data(), value.data() + value.size(), number);
         return read.ec == std::errc() && read.ptr == value.data() + value.size() ? number : otherwise;
     }
-    bool Switch(const char* key) const { return Boolean(File(key)).value_or(false); }
+    bool Switch(const char* key, bool otherwise = false) const { return Boolean(File(key)).value_or(otherwise); }
     bool InEnvironment(const char* key) const { return environment_(key) == "true"; }
 
 private:
@@ -188,6 +188,7 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.templateServiceUrl = WithoutLastSlashes(read.Text("TemplateServiceUrl"));
     flag.telegramApiUrl = WithoutLastSlashes(read.Text("TelegramApiUrl", flag.telegramApiUrl));
     flag.dropboxContentUrl = WithoutLastSlashes(read.File("DropboxContentUrl", flag.dropboxContentUrl));
+    flag.agentTraceEnable = read.Switch("AgentTraceEnable", true);
     const auto read_urls = [&](const Services& services, std::map<std::string, std::string>& urls) {
         for (const Service& service : services)
             urls[service.key] = WithoutLastSlashes(read.Text(service.setting.c_str(), service.url));

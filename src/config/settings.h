@@ -61,6 +61,7 @@ struct CmdFlag {
     std::map<std::string, std::string> searchUrls;    // of the web's search engines and search APIs, by their keys
     std::string chromiumPath;                         // the browser that reads the search engines; "": as installed
     std::map<std::string, std::string> modelApiUrls;  // of the providers of language models, by their keys
+    bool agentTraceEnable = true;                     // keep what each run of an agent has done
     std::string dropboxContentUrl = "https://content.dropboxapi.com/2";
 
     bool operator==(const CmdFlag&) const = default;

@@ -4,6 +4,7 @@
 
 #include "agents/hosts/secrets.h"
 #include "base/log/log.h"
+#include "base/utf8.h"
 #include "base/values.h"
 
 namespace agents {
@@ -13,20 +14,32 @@ constexpr std::string_view kNoOutput = "(no output)";
 constexpr std::string_view kStopped = "_[User stopped the agent]_";
 constexpr std::string_view kOmitted = "[Data retrieved successfully, content omitted for display]";
 
+// Of what is kept of a sub-agent's work.
+constexpr std::size_t kMaxSteps = 100;
+constexpr std::size_t kMaxStepArgs = 1000;
+constexpr std::size_t kMaxStepResult = 1500;
+
 bool IsBlank(std::string_view text) { return base::Trim(text).empty(); }
+
+std::string Clip(std::string_view text, std::size_t max) {
+    const std::string_view first = base::FirstCharacters(text, max);
+    return std::string(first) + (first.size() < text.size() ? "…" : "");
+}
 
 // What pages show of a result; the model has read all of it.
 std::string ShownResult(const ToolCall& call, const ToolResult& result) {
     return call.name == "get_workflow" || call.name == "get_execution" ? std::string(kOmitted) : result.observation;
 }
 
-json::Object UsageOf(const RunResult& result, std::int64_t seconds) {
-    return {{"promptTokens", result.promptTokens},
-            {"completionTokens", result.completionTokens},
-            {"totalTokens", result.promptTokens + result.completionTokens},
-            {"cachedTokens", result.cachedTokens},
-            {"duration", seconds},
-            {"llmCalls", result.llmCalls}};
+json::Object UsageOf(const RunResult& result, std::int64_t seconds, const std::string& trace) {
+    json::Object usage{{"promptTokens", result.promptTokens},
+                       {"completionTokens", result.completionTokens},
+                       {"totalTokens", result.promptTokens + result.completionTokens},
+                       {"cachedTokens", result.cachedTokens},
+                       {"duration", seconds},
+                       {"llmCalls", result.llmCalls}};
+    if (!trace.empty()) usage.emplace("traceUid", trace);
+    return usage;
 }
 
 json::Object PayloadOf(const AskUserPayload& question) {
@@ -152,6 +165,7 @@ void Transcript::EndCall(const Call& call, const ToolResult& result) {
                        {"result", ShownResult(call.call, result)},
                        {"cost", result.cost}});
     MessageMeta meta{.toolCallId = call.call.id, .name = call.call.name, .status = "done", .cost = result.cost};
+    if (const auto steps = steps_.extract(call.call.id)) meta.children = std::move(steps.mapped());
     const std::string text = IsBlank(result.observation) ? std::string(kNoOutput) : result.observation;
     const auto row = turn_.toolRows.find(call.call.id);
     if (row != turn_.toolRows.end()) {
@@ -192,7 +206,45 @@ void Transcript::AskUser(const AskUserPayload& question) {
     Store(MessageOf(std::exchange(turn_.clean, {}), std::move(raw), meta), "save followup message error");
 }
 
-void Transcript::End(const RunResult& result, std::int64_t seconds) {
+void Transcript::NoteStep(const SubAgentStep& step) {
+    const ToolResult* const result = step.result;
+    const std::string args = result ? SummaryWithoutSecrets(step.call, *result) : WithoutSecrets(step.call).ArgsJson();
+    const base::Time began = result ? result->startTime : base::Now();
+    const std::int64_t started = std::chrono::floor<std::chrono::seconds>(began.time_since_epoch()).count();
+    json::Object event{
+        {"parentCallId", step.parentCallId}, {"agent", step.agent}, {"id", step.call.id},  {"toolName", step.label},
+        {"toolKey", step.call.name},         {"toolArgs", args},    {"startedAt", started}};
+    json::Object child{{"type", result ? "done" : "start"},
+                       {"callId", step.call.id},
+                       {"toolName", step.label},
+                       {"toolKey", step.call.name},
+                       {"toolArgs", Clip(args, kMaxStepArgs)}};
+    if (result) {
+        const std::string shown = ShownResult(step.call, *result);
+        event.emplace("result", shown);
+        event.emplace("cost", result->cost);
+        child.emplace("result", Clip(shown, kMaxStepResult));
+        child.emplace("cost", result->cost);
+    } else {
+        event.emplace("label", step.label);
+    }
+    child.emplace("startedAt", started);
+
+    MessageMeta meta{.toolCallId = step.parentCallId, .status = "running"};
+    {
+        const std::lock_guard lock(steps_mutex_);
+        json::Array& steps = steps_[step.parentCallId];
+        if (steps.size() == kMaxSteps) steps.erase(steps.begin());
+        steps.push_back(std::move(child));
+        meta.children = steps;
+    }
+    // No row is begun or ended while tools run.
+    if (const auto row = turn_.toolRows.find(step.parentCallId); row != turn_.toolRows.end())
+        Try("update sub-agent trace error", [&] { messages_.UpdateAgentMessageMetadata(row->second, meta.Text()); });
+    Emit(result ? "subagent_tool_call" : "subagent_tool_start", std::move(event));
+}
+
+void Transcript::End(const RunResult& result, std::int64_t seconds, const std::string& trace) {
     EndThinking();
     const bool was_stopped = result.stopReason == stop_reason::kStopped;
     if (was_stopped) {
@@ -203,7 +255,7 @@ void Transcript::End(const RunResult& result, std::int64_t seconds) {
         meta = {};
         Store(MessageOf(std::string(kStopped), "", meta), "save stop message error");
     }
-    const json::Object usage = UsageOf(result, seconds);
+    const json::Object usage = UsageOf(result, seconds, trace);
     Emit("usage", usage);
     gallery_.Collect(turn_.clean, true);
     const bool is_final =

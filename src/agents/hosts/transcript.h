@@ -9,6 +9,7 @@
 
 #include "agents/hosts/images.h"
 #include "agents/hosts/message_meta.h"
+#include "agents/hosts/sub_agents.h"
 #include "agents/loop/agent.h"
 #include "agents/sessions/agent_messages.h"
 
@@ -46,7 +47,11 @@ public:
     // On any thread.
     void AskUser(const AskUserPayload& question);
 
-    void End(const RunResult& result, std::int64_t seconds);
+    // What a sub-agent does belongs to the call as which it works. On any thread.
+    void NoteStep(const SubAgentStep& step);
+
+    // `trace` is the run's trace, "" without one.
+    void End(const RunResult& result, std::int64_t seconds, const std::string& trace);
     // Of an instruction to the chat.
     void SaveReply(const std::string& text);
 
@@ -73,6 +78,8 @@ private:
     const WebStreamCallback callback_;
     std::mutex callback_mutex_;
     std::mutex question_mutex_;
+    std::mutex steps_mutex_;
+    std::map<std::string, json::Array> steps_;  // of sub-agents, by the calls as which they work
     ImageGallery gallery_;
     Turn turn_;
     std::string raw_;

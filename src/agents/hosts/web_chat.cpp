@@ -3,10 +3,13 @@
 #include <fmt/format.h>
 
 #include "agents/hosts/history.h"
+#include "agents/hosts/quiet_run.h"
 #include "agents/hosts/slash_commands.h"
 #include "agents/hosts/web_profile.h"
 #include "agents/hosts/work_places.h"
 #include "agents/loop/model_retry.h"
+#include "agents/sessions/agent_messages.h"
+#include "agents/sessions/session_runs.h"
 #include "agents/stream/stream_sanitizer.h"
 #include "ai/models/completions.h"
 #include "base/log/log.h"
@@ -15,32 +18,17 @@
 namespace agents {
 namespace {
 
-ai::Request RequestFor(const WebChatConfig& config, const Messages& messages, const std::vector<ai::ToolSchema>& tools,
-                       const std::stop_token& stop) {
-    return {.project = config.project,
-            .provider = config.product,
-            .model = config.model,
-            .apiKey = config.apiKey,
-            .messages = messages,
-            .tools = tools,
-            .temperature = config.temperature,
-            .stop = stop};
-}
-
-// For summaries, which nobody watches.
-LLMCaller QuietCaller(const WebChats::Services& services, const WebChatConfig& config) {
-    return [&](const Messages& messages, const std::vector<ai::ToolSchema>& tools, const std::stop_token& stop) {
-        return CallLLMWithRetry(
-            [&] { return services.completions.Complete(RequestFor(config, messages, tools, stop)); }, {}, stop);
-    };
-}
-
 // Lets the loop work, and tells the transcript what it does.
 class WebRun final : public Hook {
 public:
-    WebRun(const Profile& profile, const WebChats::Services& services, const WebChatConfig& config,
-           SessionRuns::Run& session, Transcript& transcript)
-        : profile_(profile), services_(services), config_(config), session_(session), transcript_(transcript) {}
+    WebRun(const Profile& profile, const HostServices& services, const WebChatConfig& config, SessionRuns::Run& session,
+           Transcript& transcript, TraceHook* trace)
+        : profile_(profile),
+          services_(services),
+          config_(config),
+          session_(session),
+          transcript_(transcript),
+          trace_(trace) {}
 
     void OnTurnStart(int) override { transcript_.BeginTurn(); }
     void OnToolCallsStart(int, const std::vector<ToolCall>& calls) override {
@@ -56,7 +44,7 @@ public:
     ai::Completion CallModel(const Messages& messages, const std::vector<ai::ToolSchema>& tools) {
         bool has_streamed = false;
         session_.NoteProgress();
-        ai::Completion completion = CallLLMWithRetry([&] { return CallOnce(messages, tools, has_streamed); },
+        ai::Completion completion = CallLLMWithRetry([&] { return Record(messages, tools, has_streamed); },
                                                      [&] { return has_streamed; }, session_.Silence());
         transcript_.SetRaw(completion.text);
         return completion;
@@ -70,19 +58,42 @@ private:
         return {call, tool && !tool->display.empty() ? tool->display : call.name};
     }
 
-    ai::Completion CallOnce(const Messages& messages, const std::vector<ai::ToolSchema>& tools, bool& has_streamed) {
+    ai::Completion Record(const Messages& messages, const std::vector<ai::ToolSchema>& tools, bool& has_streamed) {
+        base::Time first;
+        std::string reasoning;
+        if (!trace_) return CallOnce(messages, tools, has_streamed, first, reasoning);
+        return trace_->Record(config_.product, config_.model, messages, tools,
+                              [&](base::Time& began, std::string& thoughts) {
+                                  return CallOnce(messages, tools, has_streamed, began, thoughts);
+                              });
+    }
+
+    ai::Completion CallOnce(const Messages& messages, const std::vector<ai::ToolSchema>& tools, bool& has_streamed,
+                            base::Time& first, std::string& reasoning) {
+        const auto note_progress = [&] {
+            session_.NoteProgress();
+            if (first == base::Time()) first = base::Now();
+        };
         StreamSanitizer sanitizer([&](std::string_view text) {
             has_streamed = true;
             transcript_.AddContent(text);
         });
-        ai::Request request = RequestFor(config_, messages, tools, session_.Silence());
-        request.thinking = config_.enableThinking;
+        ai::Request request{.project = config_.project,
+                            .provider = config_.product,
+                            .model = config_.model,
+                            .apiKey = config_.apiKey,
+                            .messages = messages,
+                            .tools = tools,
+                            .temperature = config_.temperature,
+                            .thinking = config_.enableThinking,
+                            .stop = session_.Silence()};
         request.onText = [&](std::string_view text) {
-            session_.NoteProgress();
+            note_progress();
             sanitizer.Write(text);
         };
         request.onReasoning = [&](std::string_view text) {
-            session_.NoteProgress();
+            note_progress();
+            reasoning += text;
             has_streamed = true;
             transcript_.AddThinking(text);
         };
@@ -100,15 +111,16 @@ private:
     }
 
     const Profile& profile_;
-    const WebChats::Services& services_;
+    const HostServices& services_;
     const WebChatConfig& config_;
     SessionRuns::Run& session_;
     Transcript& transcript_;
+    TraceHook* const trace_;
 };
 
 // The instruction to put a summary in the place of what was said so far.
-void CompactSession(const WebChats::Services& services, const std::string& message, bool is_all,
-                    const WebChatConfig& config, const SessionRuns::Run& session, Transcript& transcript) {
+void CompactSession(const HostServices& services, const std::string& message, bool is_all, const WebChatConfig& config,
+                    const SessionRuns::Run& session, Transcript& transcript) {
     const std::vector<AgentMessage> rows = services.messages.GetActiveAgentMessages(config.sessionUid);
     std::int64_t last_id = rows.empty() ? 0 : rows.back().id;
     if (is_all)
@@ -118,7 +130,7 @@ void CompactSession(const WebChats::Services& services, const std::string& messa
     messages.insert(messages.begin(), {.role = "system"});
     std::string reply;
     try {
-        const auto compacted = ForceCompact(messages, QuietCaller(services, config), session.Stop());
+        const auto compacted = ForceCompact(messages, QuietCaller(services, config, false), session.Stop());
         if (!compacted) return transcript.SaveReply("当前没有可压缩的历史消息。");
         services.messages.AddSummaryMessage(config.sessionUid, compacted->summary, last_id);
         base::log::Info("[web_agent] session={} compacted {} messages, tokens_before={}", config.sessionUid,
@@ -150,38 +162,43 @@ void WebChats::RunWebChat(const std::string& message, const WebStreamCallback& c
         if (text.empty()) return;
     }
 
-    const Profile profile = services_.profiles.BuildWebProfile(config, place);
+    const auto recorder = services_.Trace(config, text);
+    std::optional<TraceHook> trace;
+    if (recorder) trace.emplace(*recorder);
+    const SubAgents sub_agents{.services = services_,
+                               .config = config,
+                               .stop = session->Stop(),
+                               .trace = recorder.get(),
+                               .progress = [&](const SubAgentStep& step) { transcript.NoteStep(step); }};
+
+    Profile profile = services_.profiles.BuildWebProfile(config, place);
+    profile.inlineTools = sub_agents.MakeTools();
+    if (!profile.inlineTools.empty()) profile.sections.push_back(SubAgentSection());
     Messages messages = ReplayHistory(services_.messages.GetActiveAgentMessages(config.sessionUid));
     messages.insert(messages.begin(), {.role = "system", .content = BuildSystemPrompt(profile, services_.tools)});
     messages.push_back({.role = "user", .content = text, .images = config.images});
     transcript.SaveUserMessage(text, config.images);
 
-    ToolContext context;
-    context.project = config.project;
-    context.user = config.user;
-    context.executionUid = config.sessionUid;
-    context.sessionUid = config.sessionUid;
-    context.product = config.product;
-    context.model = config.model;
-    context.temperature = config.temperature;
-    context.apiKey = config.apiKey;
-    context.stop = session->Stop();
-    context.workDir = place.workDir;
-    context.extraReadDirs = place.readDirs;
-    context.closedFiles = place.closedFiles;
-    context.mayWrite = config.mayWrite;
+    ToolContext context = ContextFor(config, place, session->Stop());
     context.followupEmitter = [&](const AskUserPayload& question) { transcript.AskUser(question); };
 
-    WebRun run(profile, services_, config, *session, transcript);
+    WebRun run(profile, services_, config, *session, transcript, trace ? &*trace : nullptr);
     const LLMCaller model = [&](const Messages& asked, const std::vector<ai::ToolSchema>& tools,
                                 const std::stop_token&) { return run.CallModel(asked, tools); };
+    std::vector<Hook*> hooks{&run};
+    if (trace) hooks.push_back(&*trace);
     const auto began = std::chrono::steady_clock::now();
     const RunResult result =
-        Agent{profile, services_.tools, context, model, QuietCaller(services_, config), {&run}}.Run(std::move(messages),
-                                                                                                    session->Stop());
+        Agent{profile, services_.tools, context, model, QuietCaller(services_, config, false), hooks}.Run(
+            std::move(messages), session->Stop());
     if (result.stopReason == stop_reason::kStopped)
         base::log::Info("[web_agent] session={} stopped by user at turn {}", config.sessionUid, result.turns);
-    transcript.End(result, std::chrono::floor<std::chrono::seconds>(std::chrono::steady_clock::now() - began).count());
+    transcript.End(result, std::chrono::floor<std::chrono::seconds>(std::chrono::steady_clock::now() - began).count(),
+                   recorder ? recorder->Uid() : "");
+    if (trace) {
+        trace->End(result);
+        recorder->Finish(result);
+    }
     if (result.error) std::rethrow_exception(result.error);
 }
 

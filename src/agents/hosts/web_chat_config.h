@@ -7,6 +7,7 @@
 
 #include "agents/cards/agent_card.h"
 #include "agents/loop/profile.h"
+#include "agents/traces/agent_trace.h"
 
 namespace agents {
 
@@ -42,6 +43,7 @@ struct WebChatConfig : Asker {
     std::vector<std::string> subAgents;
     std::string agentUid;
     std::string agentName;
+    AgentTrace origin;  // for the trace: from where the run was started
 };
 
 // `sub_agents` are those that the agent may call.

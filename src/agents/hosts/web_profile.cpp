@@ -37,6 +37,13 @@ std::string LanguageName(std::string_view code) {
 
 }  // namespace
 
+Section SubAgentSection() {
+    return {"SUB-AGENTS",
+            "These agents are available as tools. Call one when its specialty matches the task. Give it a "
+            "self-contained task: it cannot see this conversation, and its final answer comes back as the "
+            "observation."};
+}
+
 Env WebProfiles::EnvironmentOf(const WorkPlace& place) {
     Env env{.language = LanguageName(services_.languages.GetLanguage(std::string(accounts::kBuiltInAdministrator))),
             .workDir = place.workDir};

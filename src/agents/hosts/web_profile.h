@@ -15,6 +15,9 @@ namespace agents {
 
 class ScriptRuntimes;
 
+// Tells a model of the agents that it can call.
+Section SubAgentSection();
+
 // What a card means for the loop: its tools, and what the system prompt says of them and of where the agent works.
 class WebProfiles {
 public:

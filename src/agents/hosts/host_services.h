@@ -1,0 +1,45 @@
+#pragma once
+
+#include <memory>
+
+#include "agents/hosts/web_chat_config.h"
+#include "agents/traces/trace_recorder.h"
+
+namespace ai {
+class Completions;
+}
+namespace config {
+struct CmdFlag;
+}
+
+namespace agents {
+
+class AgentCards;
+class AgentMessages;
+class SessionRuns;
+class WebProfiles;
+class WorkPlaces;
+
+// What every place needs in which agents work: the chat, workflows, schedules, and the tools that are agents
+// themselves.
+struct HostServices {
+    const config::CmdFlag& settings;
+    const Tools& tools;
+    AgentCards& cards;
+    AgentMessages& messages;
+    SessionRuns& runs;
+    WebProfiles& profiles;
+    const WorkPlaces& places;
+    ai::Completions& completions;
+    TraceRecorder::Services traces;
+
+    // Null when runs aren't traced, or the trace can't be stored.
+    std::unique_ptr<TraceRecorder> Trace(const WebChatConfig& config, const std::string& prompt) const;
+};
+
+struct WorkPlace;
+
+// What the tools of a run are told.
+ToolContext ContextFor(const WebChatConfig& config, const WorkPlace& place, const std::stop_token& stop);
+
+}  // namespace agents

@@ -1,0 +1,56 @@
+#include "agents/hosts/quiet_run.h"
+
+#include "agents/hosts/web_profile.h"
+#include "agents/hosts/work_places.h"
+#include "agents/loop/model_retry.h"
+#include "ai/models/completions.h"
+
+namespace agents {
+
+LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config, bool thinking) {
+    return [&services, &config, thinking](const Messages& messages, const std::vector<ai::ToolSchema>& tools,
+                                          const std::stop_token& stop) {
+        return CallLLMWithRetry(
+            [&] {
+                return services.completions.Complete({.project = config.project,
+                                                      .provider = config.product,
+                                                      .model = config.model,
+                                                      .apiKey = config.apiKey,
+                                                      .messages = messages,
+                                                      .tools = tools,
+                                                      .temperature = config.temperature,
+                                                      .thinking = thinking,
+                                                      .stop = stop});
+            },
+            {}, stop);
+    };
+}
+
+RunResult RunQuietly(const HostServices& services, const QuietRun& run) {
+    const WebChatConfig& config = run.config;
+    const WorkPlace place = services.places.Of(config);
+    Profile profile = services.profiles.BuildWebProfile(config, place);
+    // Nobody would answer.
+    std::erase(profile.tools, std::exchange(profile.protocol.askUser, {}));
+    profile.inlineTools = run.inlineTools;
+    if (!run.inlineTools.empty()) profile.sections.push_back(SubAgentSection());
+
+    Messages messages = run.history;
+    messages.insert(messages.begin(), {.role = "system", .content = BuildSystemPrompt(profile, services.tools)});
+    messages.push_back({.role = "user", .content = run.prompt});
+
+    ToolContext context = ContextFor(config, place, run.stop);
+    const LLMCaller quiet = QuietCaller(services, config, config.enableThinking);
+    const LLMCaller model = [&](const Messages& asked, const std::vector<ai::ToolSchema>& tools,
+                                const std::stop_token& stop) {
+        if (!run.trace) return quiet(asked, tools, stop);
+        return run.trace->Record(config.product, config.model, asked, tools,
+                                 [&](base::Time&, std::string&) { return quiet(asked, tools, stop); });
+    };
+    std::vector<Hook*> hooks = run.hooks;
+    if (run.trace) hooks.push_back(run.trace);
+    return Agent{profile, services.tools, context, model, QuietCaller(services, config, false), hooks}.Run(
+        std::move(messages), run.stop);
+}
+
+}  // namespace agents

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "agents/hosts/host_services.h"
+#include "agents/traces/trace_hook.h"
+
+namespace agents {
+
+// An agent at work that nobody watches: it can't ask back, and its words don't stream.
+struct QuietRun {
+    const WebChatConfig& config;
+    std::string prompt;
+    Messages history = {};
+    std::vector<Tool> inlineTools = {};  // sub-agents
+    std::vector<Hook*> hooks = {};
+    TraceHook* trace = nullptr;
+    std::stop_token stop = {};
+};
+
+// Never throws because of the model or a tool. Throws Error when the run can't begin.
+RunResult RunQuietly(const HostServices& services, const QuietRun& run);
+
+// Asks the run's model without showing its answer to anybody.
+LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config, bool thinking);
+
+}  // namespace agents

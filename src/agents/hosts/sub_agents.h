@@ -1,0 +1,38 @@
+#pragma once
+
+#include <functional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "agents/hosts/host_services.h"
+
+namespace agents {
+
+// A call of a tool by a sub-agent, as it begins and as it ends.
+struct SubAgentStep {
+    std::string parentCallId;  // the call as which the sub-agent works
+    std::string agent;
+    std::string label;  // of the tool, for people
+    ToolCall call;
+    const ToolResult* result = nullptr;  // null while it runs
+};
+
+// The agents that a run may call, each as a tool of its own. They see nothing of the conversation, and call no further
+// ones.
+struct SubAgents {
+    const HostServices& services;
+    const WebChatConfig& config;  // of the run that calls them
+    std::stop_token stop;
+    TraceRecorder* trace = nullptr;
+    std::function<void(const SubAgentStep&)> progress = {};  // on any thread
+
+    // They refer to this object.
+    std::vector<Tool> MakeTools() const;
+
+private:
+    Tool MakeTool(const AgentCard& card) const;
+    std::string Run(const AgentCard& card, const std::string& call_id, const std::string& task) const;
+};
+
+}  // namespace agents

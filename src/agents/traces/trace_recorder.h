@@ -1,0 +1,79 @@
+#pragma once
+
+#include <atomic>
+#include <exception>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "agents/loop/agent.h"
+#include "agents/traces/agent_trace.h"
+#include "agents/traces/trace_writer.h"
+#include "base/uid.h"
+#include "state/locks.h"
+
+namespace agents {
+
+// Records one run with its sub-agents, on any thread. It never makes the run wait or fail.
+class TraceRecorder {
+public:
+    struct Services {
+        storage::Databases& databases;
+        state::Locks& locks;
+        TraceWriter& writer;
+        base::UidGenerator& uids;
+    };
+    // Stores the trace. Throws Error when that fails: the run goes on without a recorder then.
+    TraceRecorder(const Services& services, AgentTrace trace);
+
+    // Held by a living recorder. A trace that is "running" without it was cut off.
+    static std::string LockOf(const std::string& trace) { return "agent_trace#" + trace; }
+
+    const std::string& Uid() const { return trace_.uid; }
+
+    struct Span {
+        std::string uid;
+        base::Time started;
+    };
+    // `span` needs type, name, turn and parent, and a start time if that isn't now.
+    Span Start(AgentTraceSpan span);
+    struct SpanEnd {
+        std::string_view status = AgentTrace::kDone;
+        std::string_view result = {};
+        std::string error = {};
+        std::string meta = {};
+        std::int64_t tokensIn = 0;
+        std::int64_t tokensOut = 0;
+        base::Time at = {};
+    };
+    void Finish(const Span& span, const SpanEnd& end);
+    // The span of a tool's call; "" when there is none.
+    std::string SpanOf(const std::string& call_id);
+
+    // Asks a model and records the question and the answer. `first` tells when the answer began to arrive, if it did.
+    using Ask = std::function<ai::Completion(base::Time& first, std::string& reasoning)>;
+    ai::Completion Record(const std::string& parent, int turn, std::string_view product, std::string_view model,
+                          const Messages& messages, const std::vector<ai::ToolSchema>& tools, const Ask& ask);
+
+    // The run has ended so. What is still open is marked as "unclosed".
+    void Finish(const RunResult& result);
+    // The run could not begin.
+    void Abort(const std::string& error);
+
+private:
+    void Close(AgentTrace finished);
+
+    TraceWriter& writer_;
+    base::UidGenerator& uids_;
+    const AgentTrace trace_;
+    const state::LockHandle lock_;
+    std::atomic<std::int64_t> seq_ = 0;
+    std::mutex mutex_;
+    std::set<std::string> open_;
+    std::unordered_map<std::string, std::string> calls_;  // uids of spans
+};
+
+}  // namespace agents

@@ -1,0 +1,54 @@
+#include "base/gzip.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+
+#include "base/error.h"
+
+namespace base {
+namespace {
+
+constexpr int kGzip = MAX_WBITS + 16;  // with its header instead of zlib's
+constexpr std::size_t kPiece = 64 << 10;
+
+Bytef* In(std::string_view bytes) { return reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data())); }
+
+}  // namespace
+
+std::string Gzip(std::string_view bytes) {
+    z_stream stream{};
+    if (::deflateInit2(&stream, Z_BEST_SPEED, Z_DEFLATED, kGzip, 8, Z_DEFAULT_STRATEGY) != Z_OK)
+        ThrowInternal("no memory to compress");
+    std::string packed(::deflateBound(&stream, bytes.size()), '\0');
+    stream.next_in = In(bytes);
+    stream.avail_in = static_cast<uInt>(bytes.size());
+    stream.next_out = In(packed);
+    stream.avail_out = static_cast<uInt>(packed.size());
+    ::deflate(&stream, Z_FINISH);
+    packed.resize(stream.total_out);
+    ::deflateEnd(&stream);
+    return packed;
+}
+
+std::string Gunzip(std::string_view bytes, std::size_t max) {
+    z_stream stream{};
+    if (::inflateInit2(&stream, kGzip) != Z_OK) ThrowInternal("no memory to unpack");
+    stream.next_in = In(bytes);
+    stream.avail_in = static_cast<uInt>(bytes.size());
+    std::string unpacked;
+    int result = Z_OK;
+    while (result == Z_OK && unpacked.size() <= max) {
+        const std::size_t before = unpacked.size();
+        unpacked.resize(before + kPiece);
+        stream.next_out = In(unpacked) + before;
+        stream.avail_out = kPiece;
+        result = ::inflate(&stream, Z_NO_FLUSH);
+        unpacked.resize(unpacked.size() - stream.avail_out);
+    }
+    ::inflateEnd(&stream);
+    if (result != Z_STREAM_END || unpacked.size() > max) ThrowInternal("the compressed data is damaged or too large");
+    return unpacked;
+}
+
+}  // namespace base
