@@ -2,6 +2,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
 import { playEngine, startPodman } from "../support/container_engines.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator } from "./people.mjs";
@@ -62,6 +63,11 @@ for (const [name, start] of engines)
       const { error, reason } = await run("echo before; no-such-program; exit 3");
       assert.match(error, /^before\n[^]*no-such-program[^]*exit status 3$/);
       assert.equal(reason.code, "code_line");
+      // The status of a program that somebody has killed, mostly the kernel.
+      assert.match(
+        (await run("echo before; exit 137")).error,
+        /^before\nkilled, .* 1024 MiB of memory\nexit status 137$/,
+      );
     });
 
     await t.test("one that takes too long, is stopped or prints without end leaves none", async () => {
@@ -146,7 +152,7 @@ test("an engine that fails is told apart from a script that does", async (t) => 
     "POST /images/create": { status: "Pulling" },
     "POST /containers/create": [500, "no space left on device"],
   };
-  const engine = await playEngine({ answer: (call) => failures[call] });
+  const engine = await playEngine({ answer: (call) => failures[call.replace(/quenrift-[^/]+/, "NAME")] });
   t.after(engine.stop);
   const server = await serverWith(t, engine);
   const owner = await administrator(server);
@@ -155,6 +161,33 @@ test("an engine that fails is told apart from a script that does", async (t) => 
   assert.deepEqual([full.error, full.reason.code], ["no space left on device", "container"]);
   failures["POST /images/create"] = [200, '{"status":"Pulling"}\n{"error":"toomanyrequests"}\n'];
   assert.equal((await fail("php-script")).error, "toomanyrequests");
+  delete failures["POST /containers/create"];
+  failures["POST /containers/NAME/wait"] = { Error: null };
+  const odd = await fail();
+  assert.deepEqual(
+    [odd.error.slice(0, 46), odd.reason.code],
+    ["the container engine's answer can't be read: {", "container"],
+  );
+  failures["POST /containers/NAME/stop"] = new Promise(() => {});
+  const slow = await tryNode(owner, "shell-script", { code: "sleep 60", timeout: 1 });
+  assert.equal(slow.error, "execute command timeout");
   await engine.stop();
   assert.match((await fail()).error, /^no answer from the container engine at unix:/);
+});
+
+test("a container that an engine makes only after the server was killed goes, too", async (t) => {
+  let isAsked = false;
+  const makeLate = (call) => {
+    if (call !== "POST /containers/create") return undefined;
+    isAsked = true;
+    return pause(1000);
+  };
+  const engine = await playEngine({ answer: makeLate });
+  t.after(engine.stop);
+  const server = await serverWith(t, engine);
+  await startNode(await administrator(server), "shell-script", { code: "sleep 60" });
+  await until(() => isAsked, "it doesn't begin");
+  await server.kill();
+  await until(() => engine.created.length === 1, "it isn't made");
+  await until(async () => (await engine.containers()).length === 0, "a container is left");
 });

@@ -16,7 +16,8 @@ function frame(stream, piece) {
 }
 
 // Its "containers" are processes of this machine, where the files have the same paths. `images` are those that it has;
-// what it has been asked to create stands in `created`, and `containers` holds those that are left.
+// what it has been asked to create stands in `created`, and `containers` holds those that are left. `answer` may give, or
+// resolve to, what a call gets instead.
 export async function playEngine({ images = [shellImage], answer = () => undefined } = {}) {
   const folder = await mkdtemp(join(tmpdir(), "engine-"));
   const socket = join(folder, "docker.sock");
@@ -121,7 +122,7 @@ export async function playEngine({ images = [shellImage], answer = () => undefin
     const [subject, ...path] = pathname.slice(1).split("/").map(decodeURIComponent);
     const call = { query, body: text && JSON.parse(text), response };
     const result =
-      answer(`${request.method} ${pathname}`) ?? (await routes[`${request.method} ${subject}`](path, call));
+      (await answer(`${request.method} ${pathname}`)) ?? (await routes[`${request.method} ${subject}`](path, call));
     if (result === null) return;
     const [status, content] = Array.isArray(result) && typeof result[0] === "number" ? result : [200, result];
     const told = status >= 400 ? { message: content } : content;

@@ -6,7 +6,9 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <csignal>
 #include <cstdlib>
+#include <thread>
 
 #include "base/addresses.h"
 #include "base/crypto.h"
@@ -34,9 +36,16 @@ constexpr std::int64_t kPeriod = 100'000;
 constexpr const char* kRemoveNow = "?force=1&v=1";
 
 constexpr auto kTidyingPause = 60s;
-// Of a call after the end of a run. A server that ends doesn't wait for a slow engine: the next one tidies up.
-constexpr auto kLastCallLimit = 30s;
+constexpr auto kLastCallLimit = 30s;  // of a call after the end of a run
+// A slow engine holds up neither the end of a run nor that of the server for long: what is left then goes later.
+constexpr auto kRemovalCallLimit = 5s;
 constexpr auto kShutdownCallLimit = 3s;
+
+// How often, and with which pause, the reaper looks for containers: an engine may still make those asked for last.
+constexpr int kReaperRounds = 5;
+constexpr auto kReaperPause = 2s;
+
+constexpr int kKilled = 128 + SIGKILL;  // the exit status of a program that was
 
 std::filesystem::path HostFolder(const config::CmdFlag& flag, const std::filesystem::path& folder) {
     // Only a server of a cluster is taken to run in a container itself.
@@ -171,17 +180,17 @@ Ended Containers::Supervise(const ContainerJob& job, const std::string& name, co
     Start(job, name, limit);
     // Followed, the log lasts as long as the container and shows when it grows too large, but may lack its end.
     if (!ReadLog(path + "/logs?follow=1", limit)) return {.why = Ended::Why::Excess, .excess = kTooMuchOutput};
-    const json::Value end = json::Parse(docker_.Call("POST", path + "/wait", limit));
+    const auto status = static_cast<int>(docker_.Ask("POST", path + "/wait", limit, "/StatusCode").as_int64());
     removal.hasEnded = true;
-    Ended ended{.status = static_cast<int>(end.at("StatusCode").as_int64()) << 8};
-    if (ended.status != 0) {
-        const json::Value details = json::Parse(docker_.Call("GET", path + "/json", Docker::Within(kLastCallLimit)));
-        if (details.at("State").at("OOMKilled").as_bool())
-            return {.why = Ended::Why::Excess, .excess = TooMuchMemory(max_memory_)};
-    }
+    if (status != 0 && docker_.Ask("GET", path + "/json", Docker::Within(kLastCallLimit), "/State/OOMKilled").as_bool())
+        return {.why = Ended::Why::Excess, .excess = TooMuchMemory(max_memory_)};
+    Ended ended{.status = status << 8};
     auto log = ReadLog(path + "/logs?follow=0", Docker::Within(kLastCallLimit));
     if (!log) return {.why = Ended::Why::Excess, .excess = kTooMuchOutput};
     (ended.Succeeded() ? ended.output : ended.errors) = *std::move(log);
+    // Podman doesn't always say that it was for its memory.
+    if (status == kKilled)
+        ended.errors += fmt::format("killed, as happens to what takes more than {} MiB of memory\n", max_memory_ >> 20);
     return ended;
 }
 
@@ -264,7 +273,7 @@ void Containers::StopAndRemoveContainer(const std::string& name, bool has_ended)
     const auto attempt = [&](const std::string& method, const std::string& action) {
         try {
             docker_.Try(method, fmt::format("/containers/{}{}", name, action),
-                        Docker::Within(processes_.End().stop_requested() ? kShutdownCallLimit : kLastCallLimit));
+                        Docker::Within(processes_.End().stop_requested() ? kShutdownCallLimit : kRemovalCallLimit));
         } catch (const std::exception& error) {
             base::log::Warning("can't remove the container {} now: {}", name, error.what());
         }
@@ -290,9 +299,17 @@ void RemoveContainersOfServer() {
     const char* server = std::getenv(kServerVariable.data());
     if (!server) return;
     Docker docker;
-    const Docker::Limit limit = Docker::Within(kLastCallLimit);
-    for (const auto& [name, mark] : ListContainers(docker, kServerLabel, server, limit))
-        docker.Try("DELETE", "/containers/" + name + kRemoveNow, limit);
+    for (int round = 0; round < kReaperRounds; ++round) {
+        if (round > 0) std::this_thread::sleep_for(kReaperPause);
+        const Docker::Limit limit = Docker::Within(kLastCallLimit);
+        for (const auto& [name, mark] : ListContainers(docker, kServerLabel, server, limit)) {
+            try {
+                docker.Try("DELETE", "/containers/" + name + kRemoveNow, limit);
+            } catch (const base::Error&) {
+                // The next round, or the next server, tries again.
+            }
+        }
+    }
 }
 
 }  // namespace scripts

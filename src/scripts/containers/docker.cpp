@@ -82,6 +82,16 @@ std::string Docker::Call(const std::string& method, const std::string& path, con
     return std::move(answer.body);
 }
 
+json::Value Docker::Ask(const std::string& method, const std::string& path, const Limit& limit,
+                        std::string_view place) {
+    const std::string answer = Call(method, path, limit);
+    try {
+        return json::Parse(answer).at_pointer(place);
+    } catch (const std::exception&) {
+        ThrowContainerError(fmt::format("the container engine's answer can't be read: {:.1000}", answer));
+    }
+}
+
 bool Docker::Try(const std::string& method, const std::string& path, const Limit& limit) {
     const http::Response answer = Send(method, path, limit, nullptr);
     if (answer.status != 404) ThrowIfRefused(answer.status, answer.body);

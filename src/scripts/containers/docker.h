@@ -29,7 +29,9 @@ public:
     // The answer's body. Throws Error with the engine's message when it refuses.
     std::string Call(const std::string& method, const std::string& path, const Limit& limit,
                      const json::Value& body = nullptr);
-    // The same without an answer. False when the engine has no such image, network or container.
+    // What the answer holds at this place, such as "/State/OOMKilled".
+    json::Value Ask(const std::string& method, const std::string& path, const Limit& limit, std::string_view place);
+    // Like Call without an answer. False when the engine has no such image, network or container.
     bool Try(const std::string& method, const std::string& path, const Limit& limit);
     // Hands over what a path gives in pieces, until `receive` returns false.
     void Read(const std::string& path, const Limit& limit, const std::function<bool(std::string_view)>& receive);
