@@ -231,7 +231,7 @@ Output Runner::RunDaemon(const Script& script, const std::stop_token& stop, cons
 Output Runner::RunProgram(const Script& script, const std::stop_token& stop, const Started* started) {
     const auto deadline = Clock::now() + script.limit;
     const Tool& tool = *ToolOf(script.language);
-    const char* image = started || script.onHost ? nullptr : ImageFor(script.language);
+    const char* image = started ? nullptr : ImageFor(script.language);
     if (!image) Require(script.language);
     Command command = image ? Command{.arguments = tool.command, .ownFolders = FoldersOf(script.project)}
                             : CommandFor(script.project, tool.command);

@@ -51,8 +51,7 @@ struct Script {
     bool paramsAsFiles = false;  // each goes into a file, and a program gets the paths
     std::chrono::seconds limit{60};
     std::string project;
-    std::string name;     // the files' names begin with it
-    bool onHost = false;  // in no container, also where scripts run in one
+    std::string name;  // the files' names begin with it
 };
 
 // What a program has printed, or main_handler has returned. From a container it is a text, with the errors in it.

@@ -90,10 +90,8 @@ TEST_P(RunnerTest, NeedsTheContainerEngineWhereScriptsRunInContainers) {
     flag_.enableDocker = true;
     Runner runner(*databases_, flag_, home_->Folder());
     ::unsetenv("DOCKER_HOST");
-    Script script{.language = Language::Shell, .code = "echo ran"};
+    const Script script{.language = Language::Shell, .code = "echo ran"};
     EXPECT_NE(FailureOf([&] { runner.Run(script, {}); }).find("engine at unix:///nowhere"), std::string::npos);
-    script.onHost = true;
-    EXPECT_EQ(runner.Run(script, {}).value.as_string(), "ran\n");
 }
 
 TEST_P(RunnerTest, HandsOverParametersOutsideTheCommandLine) {
