@@ -115,4 +115,6 @@ test("Dropbox gets files of the project, and nothing else", async () => {
   const wrong = await send("large.bin", { cred: await newCredential("old") });
   assert.deepEqual([wrong.output, wrong.error], [["large.bin fail"], '["invalid_access_token/..."]']);
   assert.match((await send("a", { cred: -1 })).error, /invalid credential id:-1 in app name:Node $/);
+  dropbox.hasPortal = true;
+  assert.deepEqual((await send("large.bin")).output, ["large.bin fail"]);
 });

@@ -58,11 +58,15 @@ function take(headers, bytes, files) {
 //   settings      a line for a server's conf/app.conf
 //   token         what a credential must hold
 //   files         the content of each uploaded file, by its path
+//   hasPortal     whether a page to sign in to the network answers instead; a test may change it
 //   stop()
 export async function startDropbox() {
   const files = new Map();
+  const peer = { token, files, hasPortal: false };
   const server = createServer(async (request, response) => {
     const bytes = await buffer(request);
+    if (peer.hasPortal)
+      return request.url === "/portal" ? response.end("{}") : response.writeHead(302, { Location: "/portal" }).end();
     const known = request.method === "POST" && request.url === "/2/files/upload";
     const [status, body] = known ? take(request.headers, bytes, files) : [404, "Unknown API function"];
     const isText = typeof body === "string";
@@ -70,10 +74,11 @@ export async function startDropbox() {
     response.end(isText ? body : JSON.stringify(body));
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
-  const url = `http://127.0.0.1:${server.address().port}/2`;
-  const stop = () => {
+  peer.url = `http://127.0.0.1:${server.address().port}/2`;
+  peer.settings = `DropboxContentUrl = ${peer.url}/`;
+  peer.stop = () => {
     server.close();
     server.closeAllConnections();
   };
-  return { settings: `DropboxContentUrl = ${url}/`, url, token, files, stop };
+  return peer;
 }

@@ -110,8 +110,12 @@ private:
         if (file->size > kMaxBytes)
             base::ThrowInternal("the file is larger than the 150 MB that Dropbox takes at once");
         const std::chrono::seconds time(60 + file->size / kMinBytesPerSecond);
-        http::Outgoing request{
-            .method = "POST", .url = address_, .file = std::move(file), .timeLimit = time, .stop = StopToken()};
+        http::Outgoing request{.method = "POST",
+                               .url = address_,
+                               .file = std::move(file),
+                               .timeLimit = time,
+                               .redirects = 0,
+                               .stop = StopToken()};
         request.headers.Add("Authorization", "Bearer " + token_);
         request.headers.Add(
             "Dropbox-API-Arg",
