@@ -117,9 +117,10 @@ bool CloudFunctions::IsActive(const std::string& name, const std::stop_token& st
 }
 
 void CloudFunctions::WaitUntilActive(const std::string& name, const std::stop_token& stop) const {
-    int tries = 60;
+    // By the clock: a silent service takes a minute for each answer.
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
     do base::Sleep(std::chrono::milliseconds(500), stop);
-    while (!stop.stop_requested() && !IsActive(name, stop) && --tries > 0);
+    while (!stop.stop_requested() && !IsActive(name, stop) && std::chrono::steady_clock::now() < end);
     if (stop.stop_requested()) base::ThrowInternal("the deployment was canceled");
 }
 
