@@ -204,18 +204,29 @@ LLMApiKey ReadLlmKey(const json::Object& parameters) {
     return key;
 }
 
-struct Kind {
-    std::string_view key;
-    std::string_view title;
+template <auto Reader>
+TypedCredential Call(const json::Object& parameters, bool is_hosted) {
+    if constexpr (requires { Reader(parameters, is_hosted); }) return Reader(parameters, is_hosted);
+    else return Reader(parameters);
+}
+
+template <class T, class... Parameters>
+T ResultOf(T (*)(Parameters...));
+
+struct Reading {
     TypedCredential (*read)(const json::Object& parameters, bool is_hosted);
+    json::Value (*empty)();
 };
 
 // Lets the readers of single kinds stand in one table.
 template <auto Reader>
-TypedCredential With(const json::Object& parameters, bool is_hosted) {
-    if constexpr (requires { Reader(parameters, is_hosted); }) return Reader(parameters, is_hosted);
-    else return Reader(parameters);
-}
+constexpr Reading With = {Call<Reader>, [] { return json::ToValue(decltype(ResultOf(Reader))()); }};
+
+struct Kind {
+    std::string_view key;
+    std::string_view title;
+    Reading reading;
+};
 
 constexpr Kind kKinds[] = {
     {"smtp", "SMTP Config", With<ReadSmtp>},
@@ -259,12 +270,18 @@ TypedCredential NewCredential(std::string_view key, const json::Value& parameter
     Require(parameters.is_object(), "invalid data");
     const Kind* const kind = FindKind(key);
     Require(kind != nullptr, "invalid credential template");
-    return kind->read(parameters.get_object(), is_hosted);
+    return kind->reading.read(parameters.get_object(), is_hosted);
 }
 
 std::string_view CredentialTitle(std::string_view key) {
     const Kind* const kind = FindKind(key);
     return kind ? kind->title : std::string_view();
+}
+
+std::vector<CredentialKind> CredentialKinds() {
+    std::vector<CredentialKind> kinds;
+    for (const Kind& kind : kKinds) kinds.push_back({kind.key, kind.title, kind.reading.empty().as_object()});
+    return kinds;
 }
 
 }  // namespace accounts

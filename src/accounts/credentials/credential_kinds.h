@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 #include <variant>
+#include <vector>
 
 #include "base/json/json.h"
 
@@ -210,5 +211,12 @@ TypedCredential NewCredential(std::string_view key, const json::Value& parameter
 
 // The name of a kind as people know it, "" for an unknown one.
 std::string_view CredentialTitle(std::string_view key);
+
+struct CredentialKind {
+    std::string_view key;
+    std::string_view title;
+    json::Object parameters;  // all that it may hold, each with an empty value
+};
+std::vector<CredentialKind> CredentialKinds();
 
 }  // namespace accounts
