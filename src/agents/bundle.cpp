@@ -10,6 +10,7 @@
 #include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/session_folders.h"
 #include "agents/sessions/session_runs.h"
+#include "agents/skills/built_in_skills.h"
 #include "agents/tools/host_info.h"
 #include "ai/bundle.h"
 #include "base/workers.h"
@@ -52,6 +53,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       chats(services_.Make<WebChats>(hostServices)),
       titles(services_.Make<SessionTitles>(sessions, ai.completions)),
       workers(services_.Make<base::Workers>("agents", kMaxRuns)) {}
+
+void Bundle::Start(const workflows::NodeTypes& types) { LayBuiltInSkills(places.ServerFolder(), types); }
 
 void Bundle::Stop() {
     runs.StopAll();

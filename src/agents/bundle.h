@@ -27,6 +27,9 @@ struct Bundle;
 namespace storage {
 class Databases;
 }
+namespace workflows {
+class NodeTypes;
+}
 
 namespace agents {
 
@@ -54,6 +57,8 @@ public:
            ai::Bundle& ai, const config::Catalogues& catalogues, const config::CmdFlag& settings,
            const std::filesystem::path& folder);
 
+    // Lays out the skills that come with the program.
+    void Start(const workflows::NodeTypes& types);
     // Stops the agents that are at work, and waits for them.
     void Stop();
 

@@ -38,6 +38,7 @@ void Assembly::Start() {
     runs.Start();
     triggers.Start();
     workspace.Start();
+    agents.Start(workflows.types);
     chat.Start();
 }
 

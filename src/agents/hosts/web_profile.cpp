@@ -8,6 +8,7 @@
 #include "accounts/users.h"
 #include "agents/tools/host_info.h"
 #include "ai/knowledge/knowledge_bases.h"
+#include "base/log/log.h"
 #include "base/values.h"
 
 namespace agents {
@@ -33,6 +34,16 @@ std::string LanguageName(std::string_view code) {
     if (code == "ptBr") return "Português (Brasil)";
     if (code == "zhCn" || code == "zhTc") return "Chinese";
     return "English";
+}
+
+std::string SkillSection(const WebChatConfig& config, const WorkPlace& place) try {
+    if (config.skills.empty()) return {};
+    std::vector<Skill> skills = GetSkills(place.skillFolders);
+    std::erase_if(skills, [&](const Skill& skill) { return !skill.IsNamedIn(config.skills); });
+    return GenerateSkillDescriptionPrompt(skills);
+} catch (const base::Error& error) {
+    base::log::Warning("[web_agent] load skills failed: {} {}", error.what(), error.Cause());
+    return {};
 }
 
 }  // namespace
@@ -99,6 +110,7 @@ Profile WebProfiles::BuildWebProfile(const WebChatConfig& config, const WorkPlac
         if (!content.empty()) profile.sections.push_back({title, std::move(content)});
     };
     add("KNOWLEDGE BASES", KnowledgeSection(config, profile.tools));
+    add("AVAILABLE SKILLS", SkillSection(config, place));
     add("USER CONTEXT", UserContext(config));
     return profile;
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "accounts/users.h"
+#include "agents/skills/skill_names.h"
 #include "base/files/files.h"
 #include "base/files/paths.h"
 #include "base/log/log.h"
@@ -53,13 +54,16 @@ std::vector<fs::path> WorkPlaces::SkillDirs(const std::string& project, const st
     return folders;
 }
 
-bool WorkPlaces::IsSkillName(const std::string& name) {
-    try {
-        return base::Segment(name) == name && base::Trim(name) == name;
-    } catch (const base::Error&) {
-        return false;
-    }
+std::vector<SkillFolder> WorkPlaces::SkillFolders(const std::string& project, const std::string& agent) const {
+    const base::Folder space = base::Folder(server_ / "space").Inner(project);
+    std::vector<base::Folder> folders{base::Folder(server_ / "skills"), space.Inner("skills")};
+    if (!agent.empty()) folders.push_back(space.Inner("agents").Inner(agent).Inner("skills"));
+    std::vector<SkillFolder> places;
+    for (const fs::path& path : SkillDirs(project, agent)) places.push_back({path, std::move(folders[places.size()])});
+    return places;
 }
+
+bool WorkPlaces::IsSkillName(const std::string& name) { return !name.empty() && SanitizeSkillDirName(name) == name; }
 
 bool WorkPlaces::HasSkill(const std::string& name, const std::string& project, const std::string& agent) const {
     std::error_code missing;
@@ -76,8 +80,8 @@ void WorkPlaces::RemoveAgentFolder(const std::string& project, const std::string
 
 WorkPlace WorkPlaces::Of(const WebChatConfig& config) const {
     const fs::path space = ProjectSpaceDir(config.project);
-    WorkPlace place;
-    for (const fs::path& folder : SkillDirs(config.project, config.agentUid)) place.readDirs.push_back(folder);
+    WorkPlace place{.skillFolders = SkillFolders(config.project, config.agentUid)};
+    for (const SkillFolder& folder : place.skillFolders) place.readDirs.push_back(folder.path);
     if (config.mayWrite) {
         CheckWorkDir(config.user, config.project, config.workDir);
         const auto chosen = base::Trim(config.workDir);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "agents/hosts/web_chat_config.h"
+#include "agents/skills/skills.h"
 
 namespace accounts {
 class Users;
@@ -14,7 +15,8 @@ namespace agents {
 
 // Where one run may work.
 struct WorkPlace {
-    std::filesystem::path workDir;                   // all that its tools change lies in it
+    std::filesystem::path workDir;  // all that its tools change lies in it
+    std::vector<SkillFolder> skillFolders;
     std::vector<std::string> readDirs;               // what they may also read
     std::vector<std::filesystem::path> closedFiles;  // within these, but not for them
 };
@@ -33,6 +35,8 @@ public:
 
     // The folders of skills, of which a later one wins: everybody's, the project's, the agent's own.
     std::vector<std::filesystem::path> SkillDirs(const std::string& project, const std::string& agent) const;
+    // The same, for the server's own use: nothing that agents have put there leads out of them.
+    std::vector<SkillFolder> SkillFolders(const std::string& project, const std::string& agent) const;
     // Whether one of these has a folder of that name.
     bool HasSkill(const std::string& name, const std::string& project, const std::string& agent) const;
     static bool IsSkillName(const std::string& name);

@@ -1,0 +1,141 @@
+#include "agents/skills/skill_archive.h"
+
+#include <sys/stat.h>
+#include <zip.h>
+
+#include <boost/algorithm/string/replace.hpp>
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "agents/skills/front_matter.h"
+#include "agents/skills/skills.h"
+#include "base/error.h"
+
+namespace agents {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t kMaxUnpacked = 200 << 20;
+constexpr zip_int64_t kMaxEntries = 10'000;
+
+struct Entry {
+    zip_uint64_t index;
+    std::string name;  // with "/" at the end of a folder's
+    mode_t mode;       // without permissions when the archive says nothing of them
+};
+
+class Archive {
+public:
+    explicit Archive(std::string_view content) {
+        zip_source_t* source = zip_source_buffer_create(content.data(), content.size(), 0, nullptr);
+        if (!source) throw std::bad_alloc();
+        archive_.reset(zip_open_from_source(source, ZIP_RDONLY, nullptr));
+        if (archive_) return;
+        zip_source_free(source);
+        base::ThrowInternal("it is no ZIP file");
+    }
+
+    // Without what some systems add of their own, and without links.
+    std::vector<Entry> Entries() const {
+        const zip_int64_t count = zip_get_num_entries(archive_.get(), 0);
+        if (count > kMaxEntries) base::ThrowInternal("the archive has too many files");
+        std::vector<Entry> entries;
+        for (zip_uint64_t index = 0; index < static_cast<zip_uint64_t>(count); ++index) {
+            const char* name = zip_get_name(archive_.get(), index, 0);
+            Entry entry{index, name ? name : "", ModeOf(index)};
+            boost::replace_all(entry.name, "\\", "/");
+            if (entry.name.starts_with("./")) entry.name.erase(0, 2);
+            const bool is_foreign =
+                entry.name.starts_with("__MACOSX/") || entry.name.find(".DS_Store") != std::string::npos;
+            if (!entry.name.empty() && !is_foreign && !S_ISLNK(entry.mode)) entries.push_back(std::move(entry));
+        }
+        return entries;
+    }
+
+    // Calls `take` with each piece.
+    template <class Take>
+    void Read(const Entry& entry, const Take& take) const {
+        const std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> file(zip_fopen_index(archive_.get(), entry.index, 0),
+                                                                     zip_fclose);
+        char piece[64 << 10];
+        for (;;) {
+            const zip_int64_t size = file ? zip_fread(file.get(), piece, sizeof piece) : -1;
+            if (size < 0) base::ThrowInternal(entry.name + " can't be unpacked");
+            if (size == 0) return;
+            take(std::string_view(piece, static_cast<std::size_t>(size)));
+        }
+    }
+    std::string Read(const Entry& entry) const {
+        std::string content;
+        Read(entry, [&](std::string_view piece) { content += piece; });
+        return content;
+    }
+
+private:
+    mode_t ModeOf(zip_uint64_t index) const {
+        zip_uint8_t system = 0;
+        zip_uint32_t attributes = 0;
+        zip_file_get_external_attributes(archive_.get(), index, 0, &system, &attributes);
+        return system == ZIP_OPSYS_UNIX ? attributes >> 16 : 0;
+    }
+
+    std::unique_ptr<zip_t, void (*)(zip_t*)> archive_{nullptr, zip_discard};
+};
+
+// Archives often hold one folder with everything in it.
+void RemoveCommonFolder(std::vector<Entry>& entries) {
+    if (entries.empty()) return;
+    const std::string common = entries[0].name.substr(0, entries[0].name.find('/') + 1);
+    const auto lies_there = [&](const Entry& entry) { return entry.name.starts_with(common); };
+    if (!common.empty() && std::ranges::all_of(entries, lies_there))
+        for (Entry& entry : entries) entry.name.erase(0, common.size());
+}
+
+bool IsNoPath(const Entry& entry) {
+    const auto is_control = [](char c) { return static_cast<unsigned char>(c) < ' ' || c == 0x7F; };
+    return entry.name.empty() || entry.name.starts_with('/') || entry.name.find("..") != std::string::npos ||
+           std::ranges::any_of(entry.name, is_control);
+}
+
+bool IsFolder(const Entry& entry) { return entry.name.ends_with('/'); }
+
+// Throws for what must not be written at all.
+void Check(const Archive& archive, const std::vector<Entry>& entries) {
+    const auto skill = std::ranges::find(entries, kSkillFile, &Entry::name);
+    if (skill == entries.end()) base::ThrowInternal("SKILL.md file not found in zip");
+    std::size_t unpacked = 0;
+    for (const Entry& entry : entries)
+        if (!IsFolder(entry))
+            archive.Read(entry, [&](std::string_view piece) {
+                unpacked += piece.size();
+                if (unpacked > kMaxUnpacked) base::ThrowInternal("the archive unpacks to more than 200 MB");
+            });
+    try {
+        CheckSkillFrontMatter(archive.Read(*skill));
+    } catch (const base::Error& error) {
+        base::ThrowInternal(error.what());
+    }
+}
+
+}  // namespace
+
+void UnzipSkill(std::string_view content, const base::Folder& folder) {
+    const Archive archive(content);
+    std::vector<Entry> entries = archive.Entries();
+    RemoveCommonFolder(entries);
+    std::erase_if(entries, IsNoPath);
+    Check(archive, entries);
+    folder.Make("", 0755);
+    for (const Entry& entry : entries) {
+        const mode_t permissions = entry.mode & 0777;
+        const fs::path path = fs::path(entry.name).lexically_normal();
+        if (IsFolder(entry)) folder.Make(path.parent_path(), 0755);
+        else folder.Write(path, archive.Read(entry), permissions ? permissions : 0644);
+    }
+}
+
+}  // namespace agents
