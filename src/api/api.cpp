@@ -17,6 +17,7 @@
 #include "api/agents/cards.h"
 #include "api/agents/chat.h"
 #include "api/agents/sessions.h"
+#include "api/agents/skills.h"
 #include "api/ai/chat_history.h"
 #include "api/ai/knowledge.h"
 #include "api/ai/models.h"
@@ -117,6 +118,7 @@ struct Api::State {
         models.Register(routes);
         agentChat.Register(routes);
         agentSessions.Register(routes);
+        skills.Register(routes);
         agentCards.Register(routes);
         files.Register(routes);
         uploads.Register(routes);
@@ -187,6 +189,7 @@ struct Api::State {
     ModelApi models{services.accounts.credentials, services.ai.llmSettings, services.ai.modelLists};
     AgentChatApi agentChat{services.agents, services.ai, services.accounts.projects};
     AgentSessionApi agentSessions{services.agents};
+    SkillApi skills{services.settings, services.agents};
     AgentCardApi agentCards{services.agents, services.ai};
     FileApi files{services.workspace.files, services.accounts.usage};
     UploadApi uploads{services.workspace.uploads, services.accounts.projects, services.accounts.usage};

@@ -136,6 +136,11 @@ DELETE:/v1/agent/sessions/x                          ok       ok       ok       
 GET:/v1/agent/sessions/x/messages                    invalid  invalid  invalid  invalid  denied   sign-in
 DELETE:/v1/agent/sessions/x/messages                 invalid  invalid  invalid  invalid  denied   sign-in
 /v1/agent/image                                      invalid  invalid  invalid  invalid  denied   sign-in
+GET:/v1/system/skills                                ok       ok       ok       ok       denied   sign-in
+GET:/v1/system/skill_md?dir=form                     ok       ok       ok       ok       denied   sign-in
+/v1/system/upload_skill                              invalid  invalid  denied   invalid  denied   sign-in
+/v1/system/save_skill_md                             invalid  invalid  denied   invalid  denied   sign-in
+/v1/system/delete_skill                              invalid  invalid  denied   invalid  denied   sign-in
 GET:/v1/agent/session-folders                        ok       ok       ok       ok       denied   sign-in
 /v1/agent/session-folders                            ok       ok       ok       ok       denied   sign-in  {"name":"x"}
 PUT:/v1/agent/session-folders/x                      invalid  invalid  invalid  invalid  denied   sign-in  {"name":"x"}
