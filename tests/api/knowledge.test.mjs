@@ -1,7 +1,7 @@
 // Knowledge bases: documents that are read, cut and searched by meaning and by words.
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { startModels } from "../support/models/peer.mjs";
@@ -105,6 +105,48 @@ test("two bases of one text share their files until the last one is deleted", as
   assert.match((await ask(other.id, "restart the server")).output.content, /quenrift restart/);
 });
 
+test("a document may have any name", async () => {
+  for (const name of ["chunks.json", "meta.json", `${"数".repeat(120)}.txt`, "bell\u0007.txt"]) {
+    const { id, error } = await add(name, `${manual} Named ${name.length}.`);
+    assert.equal(error, undefined, name);
+    assert.match((await ask(id, "restart the server")).output?.content, /quenrift restart/, name);
+  }
+});
+
+test("bases of one text under different settings can be made at once", async () => {
+  const qwen = await keyOf("qwen");
+  const text = `${manual} At once.`;
+  const sizes = [150, 150, 400];
+  const made = await Promise.all(
+    sizes.map((chunkSize, at) => add("a.txt", text, { chunkSize, ...(at === 1 && { llmCredId: qwen }) })),
+  );
+  const counts = [];
+  for (const { id } of made) {
+    assert.match((await ask(id, "restart the server")).output?.content, /quenrift restart/);
+    counts.push((await owner.get(`/v1/rag/knowledge_chunks/${id}`)).chunks.length);
+  }
+  assert.ok(counts[0] === counts[1] && counts[0] > counts[2], counts.join());
+});
+
+test("reading a document again mends a base whose files were harmed", async () => {
+  for (const [what, harm] of Object.entries({
+    shortened: (folder) => truncateSync(join(folder, "vectors.bin"), 100),
+    removed: (folder) => rmSync(join(folder, "chunks.json")),
+    garbled: (folder) => writeFileSync(join(folder, "meta.json"), "{nothing"),
+    "led elsewhere": (folder) => {
+      rmSync(folder, { recursive: true });
+      symlinkSync("/etc", folder);
+    },
+  })) {
+    const { id } = await add("a.txt", `${manual} Files ${what}.`);
+    harm(join(server.folder, (await fetchBase(id)).filePath));
+    assert.match((await ask(id, "restart the server")).error, /is damaged: index it again/, what);
+    const settings = { chunkSize: 150, chunkOverlap: 10, db: "builtin-vec-db" };
+    assert.deepEqual(await owner.post("/v1/rag/update_knowledge", { id, ...settings }), { id }, what);
+    assert.match((await ask(id, "restart the server")).output?.content, /quenrift restart/, what);
+  }
+});
+
 test("what can't be read or embedded leaves nothing behind, and the reason is told", async () => {
   const count = async () => (await owner.post("/v1/rag/knowledge_list")).total;
   const before = await count();
@@ -114,7 +156,8 @@ test("what can't be read or embedded leaves nothing behind, and the reason is to
     ["empty.txt", " \n", {}, /holds no text/],
     ["program", Buffer.from([0x7f, 0x45, 0x4c, 0x46, 0, 1, 2]), {}, /appears to be binary/],
     ["broken.pdf", "%PDF-1.7 nothing", {}, /PDF can't be read/],
-    ["bomb.docx", "PK\x03\x04 nothing", {}, /can't be read/],
+    ["bomb.docx", "PK\x03\x04 nothing", {}, /document can't be read/],
+    ["long.txt", "word ".repeat(50_000), { chunkSize: 1 }, /more than 100000 passages/],
     ["ok.txt", "Some text", { llmCredId: bad }, /401.*Incorrect API key/],
     ["ok.txt", "Some text", { llmCredId: kimi }, /no model for knowledge bases/],
     ["ok.txt", "Some text", { llmCredId: 4711 }, /invalid credential/],
@@ -157,6 +200,7 @@ trailer<</Root 1 0 R>>`;
     ["rivers.pdf", pdf, "Rivers flow"],
     ["old.txt", Buffer.from([0xca, 0xfd, 0xbe, 0xdd]), "数据"],
     ["wide.txt", Buffer.from("\ufeffWide", "utf16le"), "Wide"],
+    ["about.md", "A PDF begins with %PDF-1.7.", "A PDF begins with %PDF-1.7."],
   ]) {
     const { id, error } = await add(name, content);
     assert.equal(error, undefined, name);
@@ -175,7 +219,9 @@ test("a base can be read again, and moved to a Qdrant server", async () => {
 
   const collections = new Map();
   const cosine = (a, b) => a.reduce((sum, number, at) => sum + number * b[at], 0);
+  let isBroken = false;
   const qdrant = await startService(({ method, path, body }) => {
+    if (isBroken && path.endsWith("/points")) return { status: 500 };
     const [, name, rest = ""] = path.match(/^\/collections\/([^/]+)(.*)$/);
     if (method === "DELETE") return { status: collections.delete(name) ? 200 : 404 };
     if (rest === "") collections.set(name, []);
@@ -198,6 +244,14 @@ test("a base can be read again, and moved to a Qdrant server", async () => {
     assert.equal(moved.error, undefined);
     assert.equal(collections.size, 1);
     assert.match((await ask(id, "restart the server")).output.content, /quenrift restart/);
+
+    // What was there stays until the new one is whole.
+    isBroken = true;
+    assert.ok((await owner.post("/v1/rag/update_knowledge", { id, chunkSize: 200, ...there })).error);
+    isBroken = false;
+    assert.match((await ask(id, "restart the server")).output.content, /quenrift restart/);
+    assert.equal((await owner.post("/v1/rag/update_knowledge", { id, chunkSize: 200, topK: 1, ...there })).id, id);
+    assert.match((await ask(id, "restart the server")).output.content, /quenrift restart/);
     await owner.post("/v1/rag/delete_knowledge", { ids: [id] });
     assert.equal(collections.size, 0);
   } finally {
@@ -215,4 +269,22 @@ test("a base belongs to its project", async () => {
   ])
     assert.equal(answer.error.code, "permissionDenied");
   assert.equal((await fetchBase(id)).id, id);
+});
+
+test("a provider that is silent holds up no other requests", { timeout: 60_000 }, async () => {
+  const silent = await startService(() => new Promise(() => {}));
+  const other = await startServer({ settings: `OpenAiApiUrl = ${silent.url}` });
+  try {
+    const person = await administrator(other);
+    const parameters = { product: "openai", api_key: "key" };
+    const llmCredId = await person.post("/v1/credential/create", { name: "Ours", template: "llm-apikey", parameters });
+    const { fileId } = await person.upload("/v1/user/upload", {}, "a.txt", manual);
+    // More than the server has threads for requests.
+    for (let at = 0; at < 270; ++at) person.post("/v1/rag/add_knowledge", { fileId, llmCredId }).catch(() => {});
+    while (silent.requests.length < 8) await new Promise((resolve) => setTimeout(resolve, 20));
+    assert.equal((await person.post("/v1/rag/knowledge_list")).total, 0);
+  } finally {
+    await other.stop();
+    await silent.stop();
+  }
 });

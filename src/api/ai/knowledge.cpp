@@ -70,21 +70,38 @@ ai::Knowledge ToKnowledge(const WantedBase& wanted, const Caller& caller) {
 
 }  // namespace
 
+void KnowledgeApi::Index(const Reply& reply, std::function<std::int64_t(const std::stop_token& stop)> index) {
+    indexers_.Post([reply, index = std::move(index), stop = end_.get_token()] {
+        try {
+            reply.Send(Ok(BaseId{index(stop)}));
+        } catch (...) {
+            reply.Fail(std::current_exception());
+        }
+    });
+}
+
 void KnowledgeApi::Register(Routes& routes) {
     routes.Post("/rag/knowledge_list", Right::Read, [this](const Caller& caller, const ListRequest& request) {
         const auto page = bases_.GetKnowledgeList(caller.project, std::string(base::Trim(request.keyword)),
                                                   request.Limit(), request.Offset());
         return List(page.total, page.list);
     });
-    routes.Post("/rag/add_knowledge", Right::Write, [this](const Caller& caller, const WantedBase& wanted) {
-        return Ok(BaseId{bases_.AddKnowledge(ToKnowledge(wanted, caller), {})});
-    });
-    routes.Post("/rag/update_knowledge", Right::Write, [this](const Caller& caller, const WantedBase& wanted) {
-        const auto current = bases_.GetKnowledge(caller.project, wanted.id);
-        if (!current) throw caller.Refusal(kInvalidParams, "invalid_request_param");
-        bases_.UpdateKnowledge(*current, ToKnowledge(wanted, caller), {});
-        return Ok(BaseId{wanted.id});
-    });
+    routes.Post("/rag/add_knowledge", Right::Write,
+                [this](const Caller& caller, const WantedBase& wanted, const Reply& reply) {
+                    Index(reply, [this, knowledge = ToKnowledge(wanted, caller)](const std::stop_token& stop) {
+                        return bases_.AddKnowledge(knowledge, stop);
+                    });
+                });
+    routes.Post("/rag/update_knowledge", Right::Write,
+                [this](const Caller& caller, const WantedBase& wanted, const Reply& reply) {
+                    const auto current = bases_.GetKnowledge(caller.project, wanted.id);
+                    if (!current) throw caller.Refusal(kInvalidParams, "invalid_request_param");
+                    Index(reply, [this, current = *current,
+                                  knowledge = ToKnowledge(wanted, caller)](const std::stop_token& stop) {
+                        bases_.UpdateKnowledge(current, knowledge, stop);
+                        return current.id;
+                    });
+                });
     routes.Get("/rag/knowledge/:id", Right::Read, [this](const Caller& caller, const BaseId& request) {
         const auto knowledge = bases_.GetKnowledge(caller.project, request.id);
         if (!knowledge) throw base::Error(kPermissionDenied);
