@@ -38,10 +38,25 @@ bool BaseMeta::IsLike(const BaseMeta& other) const {
 BaseFiles::BaseFiles(base::Folder project, std::string_view collection)
     : project_(std::move(project)), folder_("knowledge" / base::Segment(collection)) {}
 
-std::optional<BaseMeta> BaseFiles::Meta() const {
+// Scripts of the project can shorten, replace and remove the files.
+std::optional<BaseMeta> BaseFiles::Meta() const try {
     const auto content = project_.Read(folder_ / kMeta);
     if (!content) return std::nullopt;
-    return json::To<BaseMeta>(json::Parse(content->bytes));
+    auto meta = json::To<BaseMeta>(json::Parse(content->bytes));
+    const auto size_of = [&](const char* name) {
+        const auto file = project_.Open(folder_ / name);
+        return file ? file->size : 0;
+    };
+    const auto chunks = static_cast<std::uint64_t>(meta.chunks);
+    const auto dimension = static_cast<std::uint64_t>(meta.dimension);
+    std::uint64_t end = 0;
+    if (size_of(kPlaces) != (chunks + 1) * sizeof end) return std::nullopt;
+    std::memcpy(&end, ReadAt(kPlaces, chunks * sizeof end, sizeof end).data(), sizeof end);
+    const bool is_whole = chunks > 0 && dimension > 0 && size_of(kChunks) == end &&
+                          (meta.store != "embedded" || size_of(kVectors) == chunks * dimension * sizeof(float));
+    return is_whole ? std::optional(std::move(meta)) : std::nullopt;
+} catch (const base::Error&) {
+    return std::nullopt;
 }
 
 std::string BaseFiles::Read(const char* name) const {
@@ -56,7 +71,7 @@ std::vector<Chunk> BaseFiles::Chunks() const { return json::To<std::vector<Chunk
 
 std::string BaseFiles::ReadAt(const char* name, std::uint64_t offset, std::uint64_t size) const {
     const auto file = project_.Open(folder_ / name);
-    if (!file || offset > file->size || size > file->size - offset) ThrowDamaged();
+    if (!file || size > kMaxFile || offset > file->size || size > file->size - offset) ThrowDamaged();
     auto bytes = file->file.ReadAt(offset, size);
     if (!bytes || bytes->size() != size) ThrowDamaged();
     return *std::move(bytes);
@@ -72,7 +87,7 @@ Chunk BaseFiles::ChunkAt(std::int64_t id) const {
 }
 
 void BaseFiles::Write(BaseMeta meta, const std::vector<Chunk>& chunks, const Vectors& vectors) const {
-    project_.Remove(folder_ / kMeta);
+    project_.RemoveAll(folder_);
     std::string text = "[";
     std::vector<std::uint64_t> places;
     for (const Chunk& chunk : chunks) {
@@ -90,7 +105,7 @@ void BaseFiles::Write(BaseMeta meta, const std::vector<Chunk>& chunks, const Vec
 }
 
 void BaseFiles::WriteDocument(std::string_view name, std::string_view content) const {
-    project_.Write(folder_ / base::Segment(name), content, kMode);
+    project_.Write(folder_ / "document" / base::Segment(name), content, kMode);
 }
 
 void BaseFiles::RemoveAll() const { project_.RemoveAll(folder_); }

@@ -32,13 +32,15 @@ class BaseFiles {
 public:
     BaseFiles(base::Folder project, std::string_view collection);
 
-    std::optional<BaseMeta> Meta() const;  // nothing when there is no whole base
+    std::optional<BaseMeta> Meta() const;  // nothing when there is no base, or a damaged one
     std::string ChunksText() const;        // as JSON
     std::vector<Chunk> Chunks() const;
     Chunk ChunkAt(std::int64_t id) const;  // without reading the others
 
-    // Replaces what is there. Vectors that lie elsewhere aren't written.
+    // Replaces what is there, which must be no whole base: a crash would leave neither. Vectors that lie elsewhere
+    // aren't written.
     void Write(BaseMeta meta, const std::vector<Chunk>& chunks, const Vectors& vectors) const;
+    // Keeps the document beside them. `name` can't replace one of the base's own files.
     void WriteDocument(std::string_view name, std::string_view content) const;
     void RemoveAll() const;
 

@@ -1,12 +1,17 @@
 #include "ai/knowledge/chunks.h"
 
-#include <algorithm>
-#include <span>
+#include <fmt/format.h>
 
+#include <algorithm>
+#include <functional>
+
+#include "base/error.h"
 #include "base/utf8.h"
 
 namespace ai {
 namespace {
+
+constexpr std::int64_t kMaxChunks = 100'000;
 
 // A part of the text, of which the end is exclusive.
 struct Piece {
@@ -50,20 +55,22 @@ private:
     std::vector<Next> next_;
 };
 
+// Hands on one piece after the other: a text may have millions of lines.
 class Cutter {
 public:
-    Cutter(std::string_view text, const std::string& separator, std::int64_t max)
-        : text_(text), steps_{{separator}, {"\n"}, {"。", "！", "？", ". ", "! ", "? "}, {" ", "\t"}}, max_(max) {}
+    Cutter(std::string_view text, const std::string& separator, std::int64_t max,
+           std::function<void(const Piece&)> take)
+        : text_(text),
+          steps_{{separator}, {"\n"}, {"。", "！", "？", ". ", "! ", "? "}, {" ", "\t"}},
+          max_(max),
+          take_(std::move(take)) {}
 
-    std::vector<Piece> Cut() {
-        Add({0, text_.size(), 0, CountCharacters(text_)}, 0);
-        return std::move(pieces_);
-    }
+    void Cut() { Add({0, text_.size(), 0, CountCharacters(text_)}, 0); }
 
 private:
     void Add(const Piece& piece, std::size_t step) {
         if (piece.Characters() == 0) return;
-        if (piece.Characters() <= max_) return pieces_.push_back(piece);
+        if (piece.Characters() <= max_) return take_(piece);
         if (step == std::size(steps_)) return AddAnywhere(piece);
         Ends ends(text_.substr(0, piece.end), steps_[step]);
         Piece next{piece.begin, piece.begin, piece.first, piece.first};
@@ -80,7 +87,7 @@ private:
             const std::string_view rest = text_.substr(piece.begin, piece.end - piece.begin);
             const std::string_view part = base::FirstCharacters(rest, static_cast<std::size_t>(max_));
             const std::int64_t last = std::min(piece.first + max_, piece.last);
-            pieces_.push_back({piece.begin, piece.begin + part.size(), piece.first, last});
+            take_({piece.begin, piece.begin + part.size(), piece.first, last});
             piece.begin += part.size();
             piece.first = last;
         }
@@ -89,7 +96,7 @@ private:
     const std::string_view text_;
     const std::vector<std::string> steps_[4];  // each finer than the one before
     const std::int64_t max_;
-    std::vector<Piece> pieces_;
+    const std::function<void(const Piece&)> take_;
 };
 
 bool IsBlank(char c) { return c == ' ' || c == '\n' || c == '\t' || c == '\r'; }
@@ -114,6 +121,8 @@ Piece Repeated(std::string_view text, const Piece& chunk, std::int64_t overlap) 
 std::vector<Chunk> CutIntoChunks(std::string_view text, const ChunkSettings& settings) {
     const std::int64_t size = std::max<std::int64_t>(settings.size, 1);
     const std::int64_t overlap = std::clamp<std::int64_t>(settings.overlap, 0, size / 2);
+    if (CountCharacters(text) / size > kMaxChunks)
+        base::ThrowInternal(fmt::format("the document makes more than {} passages: choose longer ones", kMaxChunks));
     std::vector<Chunk> chunks;
     const auto add = [&](Piece piece) {
         for (; piece.begin < piece.end && IsBlank(text[piece.begin]); ++piece.begin) ++piece.first;
@@ -125,14 +134,15 @@ std::vector<Chunk> CutIntoChunks(std::string_view text, const ChunkSettings& set
 
     // A piece always fits behind what is repeated.
     Piece chunk;
-    for (const Piece& piece : Cutter(text, settings.sep, size - overlap).Cut()) {
+    const auto pack = [&](const Piece& piece) {
         if (piece.last - chunk.first > size) {
             add(chunk);
             chunk = Repeated(text, chunk, overlap);
         }
         chunk.end = piece.end;
         chunk.last = piece.last;
-    }
+    };
+    Cutter(text, settings.sep, size - overlap, pack).Cut();
     add(chunk);
     return chunks;
 }

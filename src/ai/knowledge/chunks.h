@@ -27,7 +27,7 @@ struct ChunkSettings {
 BOOST_DESCRIBE_STRUCT(ChunkSettings, (), (sep, size, overlap))
 
 // Cuts a text in UTF-8 at the separator. What is still too long is cut at the end of a line, of a sentence or of a
-// word, or in the last resort anywhere. Short pieces share a chunk.
+// word, or in the last resort anywhere. Short pieces share a chunk. Throws Error when there would be too many.
 std::vector<Chunk> CutIntoChunks(std::string_view text, const ChunkSettings& settings);
 
 }  // namespace ai

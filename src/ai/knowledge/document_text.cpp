@@ -48,6 +48,13 @@ void Append(std::string& text, std::string_view piece) {
     text += piece;
 }
 
+// Some have a few lines before their mark. A text may speak of it.
+bool IsPdf(std::string_view content) {
+    constexpr std::string_view kMark = "%PDF-";
+    return content.starts_with(kMark) ||
+           (content.substr(0, 1024).find(kMark) != content.npos && !base::IsUtf8(content));
+}
+
 // The program reads from its standard input, so that it needs no file of the server's.
 std::string ReadPdf(std::string_view content) {
     const base::File input(::memfd_create("document", MFD_CLOEXEC));
@@ -124,12 +131,15 @@ std::string ReadPlain(const std::string& name, std::string_view content) {
 }
 
 std::string Read(const std::string& name, std::string_view content) {
-    if (content.substr(0, 1024).find("%PDF-") != content.npos) return ReadPdf(content);
-    if (content.starts_with("PK\x03\x04")) {
-        workspace::ZipArchive archive(content, kMaxUnpacked);
-        if (archive.Has("word/document.xml")) return ReadDocx(archive);
-        if (archive.Has("xl/workbook.xml")) return ReadWorkbook(content);
-    }
+    if (IsPdf(content)) return ReadPdf(content);
+    if (content.starts_with("PK\x03\x04")) try {
+            workspace::ZipArchive archive(content, kMaxUnpacked);
+            if (archive.Has("word/document.xml")) return ReadDocx(archive);
+            if (archive.Has("xl/workbook.xml")) return ReadWorkbook(content);
+        } catch (const base::Error& error) {
+            // What unpacks it takes it for a workbook.
+            base::ThrowInternal(boost::replace_first_copy(std::string(error.what()), "the workbook", "the document"));
+        }
     return ReadPlain(name, content);
 }
 
@@ -148,7 +158,7 @@ void Confine() {
 }  // namespace
 
 std::string ReadDocument(const std::string& name, std::string_view content, const std::stop_token& stop) {
-    if (content.substr(0, 1024).find("%PDF-") != content.npos && !scripts::FindProgram(kPdfReader))
+    if (IsPdf(content) && !scripts::FindProgram(kPdfReader))
         base::ThrowInternal("PDF files need the program pdftotext, which is in the package poppler-utils");
     scripts::WorkerProcess process(kArgument, kMaxMemory);
     process.Send(name);

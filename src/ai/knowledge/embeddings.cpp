@@ -67,10 +67,21 @@ std::vector<float> ReadVector(const json::Value& value, const EmbeddingModel& mo
     return vector;
 }
 
+Answer ReadAnswer(std::string_view body, const EmbeddingModel& model) {
+    try {
+        return json::To<Answer>(json::Parse(body));
+    } catch (const base::Error&) {
+        ThrowUnusable(model);
+    }
+}
+
 std::vector<std::vector<float>> ReadVectors(std::string_view body, std::size_t count, const EmbeddingModel& model) {
-    auto answer = json::To<Answer>(json::Parse(body));
-    std::ranges::stable_sort(answer.data, {}, &Embedding::index);
-    for (Embedding& one : answer.data) answer.embeddings.push_back(std::move(one.embedding));
+    Answer answer = ReadAnswer(body, model);
+    std::ranges::sort(answer.data, {}, &Embedding::index);
+    for (Embedding& one : answer.data) {
+        if (one.index != std::ssize(answer.embeddings)) ThrowUnusable(model);
+        answer.embeddings.push_back(std::move(one.embedding));
+    }
     if (answer.embeddings.size() != count) ThrowUnusable(model);
     std::vector<std::vector<float>> vectors;
     for (const json::Value& one : answer.embeddings) vectors.push_back(ReadVector(one, model));

@@ -11,6 +11,7 @@
 #include "ai/knowledge/terms.h"
 #include "base/crypto.h"
 #include "base/log/log.h"
+#include "base/utf8.h"
 #include "base/values.h"
 #include "config/settings.h"
 #include "workspace/files/project_files.h"
@@ -22,6 +23,7 @@ namespace {
 constexpr std::size_t kDigitsOfId = 32;
 constexpr std::int64_t kUsualCount = 5;
 constexpr std::int64_t kMaxCount = 100;
+constexpr std::size_t kMaxFilename = 150;  // within the name of a collection
 const std::string kQdrant = "qdrant";
 
 std::string DigestId(const std::string& text) { return base::Sha256(text).substr(0, kDigitsOfId); }
@@ -49,9 +51,9 @@ void FillIn(Knowledge& knowledge) {
     if (knowledge.sep.empty()) knowledge.sep = ChunkSettings().sep;
 }
 
-// Neither Qdrant nor a file system takes all characters of a name.
+// Neither Qdrant nor a file system takes all characters of a name, or any length.
 std::string QdrantName(const std::string& project, const std::string& filename, const std::string& file_id) {
-    std::string name = fmt::format("{}_{}_{}", project, filename, file_id);
+    std::string name = fmt::format("{}_{}_{}", project, base::FirstBytes(filename, kMaxFilename), file_id);
     for (char& c : name)
         if (std::string_view("<>:\"/\\|?*").find(c) != std::string_view::npos) c = '_';
     return name;
@@ -65,6 +67,7 @@ std::int64_t CountOf(std::int64_t wanted, std::int64_t usual) {
 
 struct KnowledgeBases::Document {
     std::string name;
+    std::string storedName;  // any file system takes it
     std::string content;
     std::string text;
 };
@@ -76,6 +79,7 @@ struct KnowledgeBases::Opened {
     BaseMeta meta;
     std::string query;
     Vectors wanted;
+    std::stop_token stop;
 
     std::span<const float> Wanted() const { return wanted.Row(0); }
 };
@@ -131,7 +135,8 @@ KnowledgeBases::Document KnowledgeBases::Read(const std::string& project, const 
     if (uploads.empty()) base::ThrowInternal(std::string(storage::kNoRow));
     const workspace::UploadFile& upload = uploads.front();
     if (upload.project != project) throw base::Error(base::codes::kPermissionDenied);
-    Document document{.name = upload.name, .content = {}, .text = {}};
+    Document document{
+        .name = upload.name, .storedName = std::filesystem::path(upload.content).filename(), .content = {}, .text = {}};
     try {
         const auto file = uploads_.Open(upload);
         document.content = file.file.ReadAt(0, file.size).value_or("");
@@ -147,50 +152,56 @@ EmbeddingModel KnowledgeBases::ModelOf(const std::string& project, std::int64_t 
     return embeddings_.ModelOf(key.product, key.apiKey);
 }
 
+// A Qdrant server that hangs holds up only the bases that lie there.
 state::LockHandle KnowledgeBases::Lock(const Knowledge& knowledge) {
-    return locks_.LockOrThrow(fmt::format("knowledge#{}/{}", knowledge.project, knowledge.collectionName));
+    const bool is_embedded = knowledge.db == Knowledge::kBuiltIn;
+    return locks_.LockOrThrow(fmt::format("knowledge#{}#{}", knowledge.project, is_embedded ? "" : kQdrant));
+}
+
+// Names the base, and returns whether its vectors are there already. Whole bases keep their names: what is made anew
+// gets another one. To be called with the lock.
+bool KnowledgeBases::Place(Knowledge& knowledge, const Document& document, const BaseMeta& meta) const {
+    const auto present = [&](std::string name) {
+        knowledge.collectionName = std::move(name);
+        knowledge.filePath = FolderText(knowledge.project, knowledge.collectionName);
+        return FilesOf(knowledge.project, knowledge.collectionName).Meta();
+    };
+    if (meta.store == kQdrant) {
+        const std::string name = QdrantName(knowledge.project, document.storedName, knowledge.fileId);
+        int number = 1;
+        while (present(number == 1 ? name : fmt::format("{}_{}", name, number))) ++number;
+        return false;
+    }
+    auto found = present(DigestId(document.text));
+    // The same text under other settings is another base.
+    if (found && !found->IsLike(meta)) found = present(DigestId(document.text + json::Text(json::ToValue(meta))));
+    return found && found->IsLike(meta);
 }
 
 void KnowledgeBases::IndexDocument(Knowledge& knowledge, const Document& document, const EmbeddingModel& model,
                                    const std::stop_token& stop, const std::function<void()>& store) {
-    const bool is_embedded = knowledge.db == Knowledge::kBuiltIn;
-    const BaseMeta meta{.store = is_embedded ? "embedded" : kQdrant,
+    const BaseMeta meta{.store = knowledge.db == Knowledge::kBuiltIn ? "embedded" : kQdrant,
                         .provider = model.provider,
                         .model = model.name,
                         .url = model.provider == "ollama" ? model.url : "",
                         .cut = CutOf(knowledge)};
-    const auto has_vectors = [&] {
-        const auto present = FilesOf(knowledge.project, knowledge.collectionName).Meta();
-        return is_embedded && present && present->IsLike(meta);
-    };
-    // The same text under other settings is another base.
-    if (is_embedded) {
-        knowledge.collectionName = DigestId(document.text);
-        if (FilesOf(knowledge.project, knowledge.collectionName).Meta() && !has_vectors())
-            knowledge.collectionName = DigestId(document.text + json::Text(json::ToValue(meta)));
-    } else {
-        knowledge.collectionName = QdrantName(knowledge.project, document.name, knowledge.fileId);
-    }
-    knowledge.filePath = FolderText(knowledge.project, knowledge.collectionName);
-
-    std::vector<Chunk> chunks;
-    Vectors vectors;
     auto lock = Lock(knowledge);
-    if (!has_vectors()) {
+    if (!Place(knowledge, document, meta)) {
         lock.reset();  // this takes long
-        chunks = CutIntoChunks(document.text, meta.cut);
+        const std::vector<Chunk> chunks = CutIntoChunks(document.text, meta.cut);
         std::vector<std::string> texts;
         for (const Chunk& chunk : chunks) texts.push_back(chunk.content);
-        vectors = embeddings_.Embed(model, texts, stop);
+        const Vectors vectors = embeddings_.Embed(model, texts, stop);
         lock = Lock(knowledge);
+        // Somebody else may have been quicker.
+        if (!Place(knowledge, document, meta)) {
+            if (meta.store == kQdrant)
+                QdrantCollection(client_, knowledge.dbServer, knowledge.collectionName, stop).Write(vectors);
+            FilesOf(knowledge.project, knowledge.collectionName).Write(meta, chunks, vectors);
+            keywords_.Index(KeywordName(knowledge), chunks);
+        }
     }
-    const BaseFiles files = FilesOf(knowledge.project, knowledge.collectionName);
-    if (!chunks.empty() && !has_vectors()) {
-        if (!is_embedded) QdrantCollection(client_, knowledge.dbServer, knowledge.collectionName).Write(vectors);
-        files.Write(meta, chunks, vectors);
-        keywords_.Index(KeywordName(knowledge), chunks);
-    }
-    files.WriteDocument(document.name, document.content);
+    FilesOf(knowledge.project, knowledge.collectionName).WriteDocument(document.storedName, document.content);
     store();
 }
 
@@ -218,6 +229,7 @@ std::int64_t KnowledgeBases::AddKnowledge(Knowledge knowledge, const std::stop_t
 void KnowledgeBases::UpdateKnowledge(Knowledge current, const Knowledge& wanted, const std::stop_token& stop) {
     Knowledge next = current;
     if (!wanted.fileId.empty()) next.fileId = wanted.fileId;
+    if (wanted.llmCredId > 0) next.llmCredId = wanted.llmCredId;
     next.sep = wanted.sep;
     next.chunkSize = wanted.chunkSize;
     next.chunkOverlap = wanted.chunkOverlap;
@@ -233,27 +245,33 @@ void KnowledgeBases::UpdateKnowledge(Knowledge current, const Knowledge& wanted,
     next.llmServer = is_embedded ? "" : wanted.llmServer;
     next.llmModel = is_embedded ? model.provider : wanted.llmModel;
     next.filename = document.name;
+    std::optional<Knowledge> replaced;  // another update may have been quicker than this one
     IndexDocument(next, document, model, stop, [&] {
-        databases_.Main().Write([&](storage::Connection& connection) {
+        replaced = databases_.Main().Write([&](storage::Connection& connection) {
+            auto row = connection.Find<Knowledge>("where id=?", next.id);
             connection.Update<Knowledge>(
                 "filename=?, collection_name=?, file_id=?, file_path=?, sep=?, chunk_size=?, chunk_overlap=?, top_k=?, "
-                "score_threshold=?, db_server=?, db=?, llm_server=?, llm_model=? where id=?",
+                "score_threshold=?, db_server=?, db=?, llm_server=?, llm_model=?, llm_cred_id=? where id=?",
                 next.filename, next.collectionName, next.fileId, next.filePath, next.sep, next.chunkSize,
                 next.chunkOverlap, next.topK, next.scoreThreshold, next.dbServer, next.db, next.llmServer,
-                next.llmModel, next.id);
+                next.llmModel, next.llmCredId, next.id);
+            return row;
         });
     });
-    if (next.collectionName != current.collectionName) RemoveIfUnused(current);
+    if (!replaced || next.collectionName != replaced->collectionName) RemoveIfUnused(replaced ? *replaced : next);
+    if (!replaced) base::ThrowInternal("the knowledge base was deleted meanwhile");
 }
 
 void KnowledgeBases::DeleteKnowledge(const std::string& project, const std::vector<std::int64_t>& ids) {
-    for (const Knowledge& knowledge : GetKnowledges(project, ids)) {
-        databases_.Main().Write([&](storage::Connection& connection) {
-            connection.Delete<Knowledge>("where id=? and project=?", knowledge.id, project);
+    for (const std::int64_t id : ids) {
+        const auto knowledge = databases_.Main().Write([&](storage::Connection& connection) {
+            auto row = connection.Find<Knowledge>("where id=? and project=?", id, project);
+            if (row) connection.Delete<Knowledge>("where id=?", id);
+            return row;
         });
-        base::log::Warning("delete knowledge:{}, name:{}, knowledge dir:{}", knowledge.id, knowledge.name,
-                           knowledge.filePath);
-        RemoveIfUnused(knowledge);
+        if (!knowledge) continue;
+        base::log::Warning("delete knowledge:{}, name:{}, knowledge dir:{}", id, knowledge->name, knowledge->filePath);
+        RemoveIfUnused(*knowledge);
     }
 }
 
@@ -268,7 +286,7 @@ void KnowledgeBases::RemoveIfUnused(const Knowledge& knowledge) try {
     keywords_.Remove(KeywordName(knowledge));
     FilesOf(knowledge.project, knowledge.collectionName).RemoveAll();
     if (knowledge.db != Knowledge::kBuiltIn)
-        QdrantCollection(client_, knowledge.dbServer, knowledge.collectionName).Delete();
+        QdrantCollection(client_, knowledge.dbServer, knowledge.collectionName, {}).Delete();
 } catch (const base::Error& error) {
     base::log::Warning("the files of knowledge base {} remain: {} {}", knowledge.id, error.what(), error.Cause());
 }
@@ -277,8 +295,12 @@ KnowledgeBases::Opened KnowledgeBases::Open(const std::string& project, std::int
                                             const std::stop_token& stop) {
     const auto row = GetKnowledge(project, id);
     if (!row) base::ThrowInternal(fmt::format("failed to get knowledge base (id={}): {}", id, storage::kNoRow));
-    Opened opened{
-        .row = *row, .files = FilesOf(project, row->collectionName), .meta = {}, .query = query, .wanted = {}};
+    Opened opened{.row = *row,
+                  .files = FilesOf(project, row->collectionName),
+                  .meta = {},
+                  .query = query,
+                  .wanted = {},
+                  .stop = stop};
     const auto meta = opened.files.Meta();
     if (!meta) base::ThrowInternal("the knowledge base is damaged: index it again");
     opened.meta = *meta;
@@ -293,16 +315,16 @@ KnowledgeBases::Opened KnowledgeBases::Open(const std::string& project, std::int
     return opened;
 }
 
-std::vector<Nearest> KnowledgeBases::Find(const Opened& base, std::size_t count) {
-    if (base.meta.store != kQdrant) return base.files.Find(base.meta, base.Wanted(), count);
-    return QdrantCollection(client_, base.row.dbServer, base.row.collectionName).Find(base.Wanted(), count);
-}
-
-double KnowledgeBases::ScoreOf(const Opened& base, std::int64_t chunk) {
-    if (base.meta.store != kQdrant) return base.files.ScoreOf(chunk, base.Wanted());
-    const auto found =
-        QdrantCollection(client_, base.row.dbServer, base.row.collectionName).Find(base.Wanted(), 1, {chunk});
-    return found.empty() ? 0 : found.front().score;
+// The nearest chunks; of `only` these, if it names some.
+std::vector<Nearest> KnowledgeBases::Find(const Opened& base, std::size_t count,
+                                          const std::vector<std::int64_t>& only) {
+    if (base.meta.store == kQdrant)
+        return QdrantCollection(client_, base.row.dbServer, base.row.collectionName, base.stop)
+            .Find(base.Wanted(), count, only);
+    if (only.empty()) return base.files.Find(base.meta, base.Wanted(), count);
+    std::vector<Nearest> found;
+    for (const std::int64_t chunk : only) found.push_back({chunk, base.files.ScoreOf(chunk, base.Wanted())});
+    return found;
 }
 
 std::vector<std::int64_t> KnowledgeBases::FindWords(const Opened& base, std::size_t count) {
@@ -336,7 +358,13 @@ SearchKnowledgeResponse KnowledgeBases::Retrieve(const std::string& project, std
         scores[one.row] = one.score;
     }
     place = kRankOffset;
-    for (const std::int64_t chunk : FindWords(base, wanted * kCandidates)) ranks[chunk] += 1 / ++place;
+    std::vector<std::int64_t> only_by_words;
+    for (const std::int64_t chunk : FindWords(base, wanted * kCandidates)) {
+        ranks[chunk] += 1 / ++place;
+        if (!scores.contains(chunk)) only_by_words.push_back(chunk);
+    }
+    if (!only_by_words.empty())
+        for (const Nearest& one : Find(base, only_by_words.size(), only_by_words)) scores[one.row] = one.score;
 
     std::vector<std::pair<double, std::int64_t>> order;
     for (const auto& [chunk, rank] : ranks) order.emplace_back(-rank, chunk);
@@ -344,8 +372,7 @@ SearchKnowledgeResponse KnowledgeBases::Retrieve(const std::string& project, std
     SearchKnowledgeResponse response{id, base.row.name, query, {}};
     for (const auto& [rank, chunk] : order) {
         if (response.results.size() == wanted) break;
-        const auto known = scores.find(chunk);
-        const double score = known != scores.end() ? known->second : ScoreOf(base, chunk);
+        const double score = scores[chunk];
         std::string content = base.files.ChunkAt(chunk).content;
         if (score >= base.row.scoreThreshold || HoldsAllTerms(content, query))
             response.results.push_back({score, std::move(content)});

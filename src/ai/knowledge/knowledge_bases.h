@@ -75,13 +75,13 @@ private:
     // `store` writes the row; until it has, nobody else removes the files.
     void IndexDocument(Knowledge& knowledge, const Document& document, const EmbeddingModel& model,
                        const std::stop_token& stop, const std::function<void()>& store);
+    bool Place(Knowledge& knowledge, const Document& document, const BaseMeta& meta) const;
     state::LockHandle Lock(const Knowledge& knowledge);
     BaseFiles FilesOf(const std::string& project, std::string_view collection) const;
     EmbeddingModel ModelOf(const std::string& project, std::int64_t credential);
     void RemoveIfUnused(const Knowledge& knowledge);
     Opened Open(const std::string& project, std::int64_t id, const std::string& query, const std::stop_token& stop);
-    std::vector<Nearest> Find(const Opened& base, std::size_t count);
-    double ScoreOf(const Opened& base, std::int64_t chunk);
+    std::vector<Nearest> Find(const Opened& base, std::size_t count, const std::vector<std::int64_t>& only = {});
     std::vector<std::int64_t> FindWords(const Opened& base, std::size_t count);
 
     storage::Databases& databases_;

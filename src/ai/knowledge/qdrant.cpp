@@ -33,6 +33,14 @@ json::Value ToList(std::span<const float> vector) {
     return json::ToValue(std::vector<double>(vector.begin(), vector.end()));
 }
 
+Points ReadPoints(std::string_view body) {
+    try {
+        return json::To<Answer>(json::Parse(body)).result;
+    } catch (const base::Error&) {
+        base::ThrowInternal("the Qdrant server gave no usable answer");
+    }
+}
+
 std::string CollectionUrl(std::string server, const std::string& name) {
     while (server.ends_with('/')) server.pop_back();
     return server + "/collections/" + http::EncodePercent(name);
@@ -40,8 +48,9 @@ std::string CollectionUrl(std::string server, const std::string& name) {
 
 }  // namespace
 
-QdrantCollection::QdrantCollection(http::Client& client, std::string server_url, const std::string& name)
-    : client_(client), url_(CollectionUrl(std::move(server_url), name)) {}
+QdrantCollection::QdrantCollection(http::Client& client, std::string server_url, const std::string& name,
+                                   std::stop_token stop)
+    : client_(client), url_(CollectionUrl(std::move(server_url), name)), stop_(std::move(stop)) {}
 
 void QdrantCollection::Write(const Vectors& vectors) {
     Delete();
@@ -60,15 +69,15 @@ std::vector<Nearest> QdrantCollection::Find(std::span<const float> wanted, std::
                                             const std::vector<std::int64_t>& only) {
     json::Object query{{"query", ToList(wanted)}, {"limit", count}};
     if (!only.empty()) query.emplace("filter", json::Value{{"must", {{{"has_id", json::ToValue(only)}}}}});
-    const auto answer = json::To<Answer>(json::Parse(Send("POST", "/points/query", json::Text(query))));
+    const Points found = ReadPoints(Send("POST", "/points/query", json::Text(query)));
     std::vector<Nearest> nearest;
-    for (const Point& point : answer.result.points) nearest.push_back({point.id, point.score});
+    for (const Point& point : found.points) nearest.push_back({point.id, point.score});
     return nearest;
 }
 
 std::string QdrantCollection::Send(const char* method, const std::string& path, const std::string& body,
                                    bool may_be_missing) {
-    http::Outgoing request{.method = method, .url = url_ + path, .body = body, .redirects = 0};
+    http::Outgoing request{.method = method, .url = url_ + path, .body = body, .redirects = 0, .stop = stop_};
     if (!body.empty()) request.headers.Add("Content-Type", "application/json");
     http::Response response = client_.Send(request);
     if (response.status / 100 != 2 && !(may_be_missing && response.status == 404))

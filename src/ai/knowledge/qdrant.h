@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -17,7 +18,7 @@ namespace ai {
 // when the server refuses or can't be reached.
 class QdrantCollection {
 public:
-    QdrantCollection(http::Client& client, std::string server_url, const std::string& name);
+    QdrantCollection(http::Client& client, std::string server_url, const std::string& name, std::stop_token stop);
 
     // In place of what it held.
     void Write(const Vectors& vectors);
@@ -31,6 +32,7 @@ private:
 
     http::Client& client_;
     const std::string url_;
+    const std::stop_token stop_;
 };
 
 }  // namespace ai
