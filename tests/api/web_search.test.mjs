@@ -60,7 +60,15 @@ test("the search APIs are asked with the options that are set", async () => {
   pages["/yuanbaosearch/SearchPro"] = (_, { Query }) =>
     Query === "bad"
       ? { Response: { Error: { Code: "AuthFailure", Message: "no such key" }, RequestId: "2" } }
-      : { Response: { RequestId: "1", Pages: [JSON.stringify({ ...found(Query), passage: "words" })] } };
+      : {
+          Response: {
+            RequestId: "1",
+            Pages: [
+              JSON.stringify({ ...found(Query), passage: "words" }),
+              JSON.stringify({ ...found("script"), url: "javascript:alert(1)" }),
+            ],
+          },
+        };
   const yuanbao = { provider: "yuanbao", apiKey: "key-1", keyword: "trees", yuanbao: { cnt: 10, site: "a.example" } };
   const { engine, total, requestId, items } = await trySearch(yuanbao);
   assert.deepEqual([engine, total, requestId], ["yuanbao", 1, "1"]);
@@ -101,6 +109,11 @@ test("the server's browser reads the engines' pages, one after the other", async
   pages["/baidu/s"] = page("抱歉，没有找到相关的网页");
   pages["/sogou/web"] = page(`<h3><a href="https://c.example/">Elsewhere</a></h3>`);
   pages["/so/s"] = page("");
+  // Some engines first send a page that leads on.
+  pages["/duckduckgo/html/"] = (query) =>
+    query.has("on")
+      ? page(`<div class="result"><a href="https://d.example/">At last</a></div>`)
+      : page(`<script>setInterval(() => location.replace(location.href + "&on=1"), 50)</script>`);
 
   const found = await trySearch({ ...engines("google", "bing"), keyword: "trees & more" });
   assert.equal(found.engine, "bing", JSON.stringify(found));
@@ -114,6 +127,7 @@ test("the server's browser reads the engines' pages, one after the other", async
     },
   ]);
   assert.equal((await trySearch(engines("sogou"))).items[0].url, "https://c.example/");
+  assert.equal((await trySearch(engines("duckduckgo"))).items?.[0].title, "At last");
   assert.deepEqual((await trySearch(engines("baidu"))).items, []);
   const { message } = (await trySearch(engines("google", "so"))).error;
   assert.match(message, /^搜索失败：Google: it wants to see a person; 360 搜索: /);

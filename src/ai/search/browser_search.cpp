@@ -36,54 +36,74 @@ std::string ProgramFor(const std::string& setting) {
         "program in the setting ChromiumPath");
 }
 
-// A page with cookies of its own. It closes with this object.
-class Tab {
+using Limits = DevTools::Limits;
+
+std::string TextOf(const json::Object& answer, std::string_view key) {
+    const json::Value* const value = answer.if_contains(key);
+    return value && value->is_string() ? std::string(value->get_string()) : "";
+}
+
+// Cookies of its own, and the pages that have them. They close with this object.
+class Context {
 public:
-    Tab(DevTools& browser, const DevTools::Limits& limits) : browser_(browser), limits_(limits) {
-        context_ = Text(browser.Call("Target.createBrowserContext", {}, limits), "browserContextId");
-        browser.Call("Browser.setDownloadBehavior", {{"behavior", "deny"}, {"browserContextId", context_}}, limits);
-        const std::string target =
-            Text(browser.Call("Target.createTarget", {{"url", "about:blank"}, {"browserContextId", context_}}, limits),
-                 "targetId");
-        session_ =
-            Text(browser.Call("Target.attachToTarget", {{"targetId", target}, {"flatten", true}}, limits), "sessionId");
-        std::string agent = Text(browser.Call("Browser.getVersion", {}, limits), "userAgent");
-        boost::replace_all(agent, "Headless", "");
-        browser.Call("Emulation.setUserAgentOverride", {{"userAgent", agent}}, limits, session_);
-    }
-    ~Tab() {
+    Context(DevTools& browser, const Limits& limits)
+        : browser_(browser), id_(TextOf(browser.Call("Target.createBrowserContext", {}, limits), "browserContextId")) {}
+    ~Context() {
         try {
-            browser_.Call("Target.disposeBrowserContext", {{"browserContextId", context_}}, {.deadline = Now() + 5s});
+            browser_.Call("Target.disposeBrowserContext", {{"browserContextId", id_}},
+                          {.deadline = std::chrono::steady_clock::now() + 5s});
         } catch (const base::Error& error) {
             base::log::Warning("a page of the search browser stays open: {}", error.what());
         }
     }
-    Tab(const Tab&) = delete;
+    Context(const Context&) = delete;
+
+    const std::string& Id() const { return id_; }
+
+private:
+    DevTools& browser_;
+    const std::string id_;
+};
+
+class Tab {
+public:
+    Tab(DevTools& browser, const Limits& limits) : browser_(browser), limits_(limits), context_(browser, limits) {
+        const std::string& id = context_.Id();
+        browser.Call("Browser.setDownloadBehavior", {{"behavior", "deny"}, {"browserContextId", id}}, limits);
+        const std::string target =
+            TextOf(browser.Call("Target.createTarget", {{"url", "about:blank"}, {"browserContextId", id}}, limits),
+                   "targetId");
+        session_ = TextOf(browser.Call("Target.attachToTarget", {{"targetId", target}, {"flatten", true}}, limits),
+                          "sessionId");
+        std::string agent = TextOf(browser.Call("Browser.getVersion", {}, limits), "userAgent");
+        boost::replace_all(agent, "Headless", "");
+        browser.Call("Emulation.setUserAgentOverride", {{"userAgent", agent}}, limits, session_);
+    }
 
     void Open(const std::string& url) {
-        const std::string error = Text(browser_.Call("Page.navigate", {{"url", url}}, limits_, session_), "errorText");
+        const std::string error =
+            TextOf(browser_.Call("Page.navigate", {{"url", url}}, limits_, session_), "errorText");
         if (!error.empty()) base::ThrowInternal(error);
     }
 
-    // Null while the page is on its way.
+    // Null while the page is on its way, perhaps to another one.
     json::Value Evaluate(const std::string& script) {
-        const json::Object answer =
-            browser_.Call("Runtime.evaluate", {{"expression", script}, {"returnByValue", true}}, limits_, session_);
+        json::Object answer;
+        try {
+            answer =
+                browser_.Call("Runtime.evaluate", {{"expression", script}, {"returnByValue", true}}, limits_, session_);
+        } catch (const DevTools::Refused&) {
+            return {};
+        }
         const json::Value* const result = answer.if_contains("result");
         const json::Value* const value = result ? result->as_object().if_contains("value") : nullptr;
         return value && !answer.contains("exceptionDetails") ? *value : json::Value();
     }
 
 private:
-    static std::chrono::steady_clock::time_point Now() { return std::chrono::steady_clock::now(); }
-    static std::string Text(const json::Object& answer, std::string_view key) {
-        const json::Value* const value = answer.if_contains(key);
-        return value && value->is_string() ? std::string(value->get_string()) : "";
-    }
-
     DevTools& browser_;
-    const DevTools::Limits limits_;
-    std::string context_;
+    const Limits limits_;
+    const Context context_;
     std::string session_;
 };
 
@@ -96,7 +116,7 @@ std::shared_ptr<DevTools> SearchBrowser::Begin(const SearchQuery& query) {
     std::unique_lock lock(mutex_);
     if (!changed_.wait_until(lock, query.stop, query.deadline, [&] { return searches_ < kMaxSearches; }))
         base::ThrowInternal("too many searches at once");
-    if (!browser_ || browser_->HasEnded()) {
+    if (!browser_ || browser_->IsLost()) {
         browser_.reset();
         browser_ = std::make_shared<DevTools>(ProgramFor(flag_.chromiumPath));
         if (!closer_)
@@ -135,7 +155,7 @@ std::vector<SearchResult> SearchBrowser::Ask(const SearchEngine& engine, const S
     const std::string script = fmt::format("({})({})", kScript, json::Text(json::Value(engine.results)));
     while (Clock::now() < query.deadline) {
         const json::Value answer = tab.Evaluate(script);
-        if (answer.is_array()) return json::To<std::vector<SearchResult>>(answer);
+        if (answer.is_array()) return WithWebAddresses(json::To<std::vector<SearchResult>>(answer));
         if (answer == "none") return {};
         if (answer == "blocked") base::ThrowInternal("it wants to see a person");
         if (query.stop.stop_requested()) base::ThrowInternal("the search was canceled");
@@ -156,6 +176,7 @@ bool SearchBrowser::ReachesWorld(const SearchQuery& query) {
     } catch (const base::Error&) {
         reaches = false;
     }
+    if (query.stop.stop_requested()) return reaches;  // says nothing about the network
     const std::lock_guard lock(mutex_);
     reaches_world_ = reaches;
     asked_world_ = Clock::now();

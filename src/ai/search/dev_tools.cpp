@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -14,9 +15,27 @@ namespace {
 
 constexpr std::int64_t kMaxMemory = std::int64_t(2) << 30;
 constexpr std::size_t kMaxMessage = std::size_t(64) << 20;
+constexpr auto kMaxSilence = std::chrono::seconds(30);
+
+const std::string kProfile = "quenrift-browser-";
+
+// Not open when another process holds the folder.
+base::File HoldFolder(const std::filesystem::path& folder) {
+    base::File held(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    return ::flock(held.Number(), LOCK_EX | LOCK_NB) == 0 ? std::move(held) : base::File();
+}
+
+// A server that was killed leaves the profile of its browser.
+void RemoveLeftProfiles() {
+    std::error_code failed;
+    for (std::filesystem::directory_iterator at(std::filesystem::temp_directory_path(), failed), end; at != end;
+         at.increment(failed))
+        if (at->path().filename().native().starts_with(kProfile) && HoldFolder(at->path()).IsOpen())
+            std::filesystem::remove_all(at->path(), failed);
+}
 
 std::filesystem::path MakeProfile() {
-    std::string name = (std::filesystem::temp_directory_path() / "quenrift-browser-XXXXXX").string();
+    std::string name = (std::filesystem::temp_directory_path() / (kProfile + "XXXXXX")).string();
     if (!::mkdtemp(name.data())) base::ThrowInternal("the browser gets no folder");
     return name;
 }
@@ -33,7 +52,9 @@ Pipe MakePipe() {
 
 }  // namespace
 
-DevTools::DevTools(const std::string& program) : profile_(MakeProfile()), watchdog_(tracker_, kMaxMemory) {
+DevTools::DevTools(const std::string& program)
+    : profile_(MakeProfile()), held_profile_(HoldFolder(profile_)), watchdog_(tracker_, kMaxMemory) {
+    RemoveLeftProfiles();
     Pipe commands = MakePipe();
     Pipe answers = MakePipe();
     scripts::Command command{.arguments = {program, "--headless=new", "--remote-debugging-pipe", "--no-first-run",
@@ -68,9 +89,10 @@ void DevTools::Read() {
     std::string received;
     char piece[64 << 10];
     for (ssize_t size = 0; (size = ::read(answers_.Number(), piece, sizeof piece)) > 0;) {
-        received.append(piece, static_cast<std::size_t>(size));
         std::size_t begin = 0;
-        for (std::size_t end = 0; (end = received.find('\0', begin)) != received.npos; begin = end + 1)
+        std::size_t end = received.size();  // no message ends before
+        received.append(piece, static_cast<std::size_t>(size));
+        for (; (end = received.find('\0', end)) != received.npos; begin = ++end)
             Take(std::string_view(received).substr(begin, end - begin));
         received.erase(0, begin);
         if (received.size() > kMaxMessage) break;
@@ -86,6 +108,7 @@ void DevTools::Take(std::string_view message) try {
     const json::Value* const id = value.as_object().if_contains("id");
     if (!id) return;
     const std::lock_guard lock(mutex_);
+    silent_since_.reset();
     const auto call = calls_.find(id->to_number<std::int64_t>());
     if (call == calls_.end()) return;
     call->second = std::move(value.as_object());
@@ -94,11 +117,17 @@ void DevTools::Take(std::string_view message) try {
     base::log::Warning("the browser sent something unreadable: {}", error.what());
 }
 
+bool DevTools::IsLost() {
+    const std::lock_guard lock(mutex_);
+    return ended_ || (silent_since_ && std::chrono::steady_clock::now() - *silent_since_ > kMaxSilence);
+}
+
 json::Object DevTools::Call(const char* method, json::Object parameters, const Limits& limits,
                             const std::string& session) {
     std::unique_lock lock(mutex_);
     const std::int64_t id = ++last_id_;
     calls_[id];
+    if (!silent_since_) silent_since_ = std::chrono::steady_clock::now();
     lock.unlock();
     json::Object command{{"id", id}, {"method", method}, {"params", std::move(parameters)}};
     if (!session.empty()) command.emplace("sessionId", session);
@@ -117,7 +146,7 @@ json::Object DevTools::Call(const char* method, json::Object parameters, const L
         base::ThrowInternal(limits.stop.stop_requested() ? "the search was canceled" : "the browser takes too long");
     }
     if (const json::Value* const error = answer->if_contains("error"))
-        base::ThrowInternal(fmt::format("the browser refuses {}: {}", method, json::Text(*error)));
+        throw Refused(base::codes::kInternal, fmt::format("the browser refuses {}: {}", method, json::Text(*error)));
     const json::Value* const result = answer->if_contains("result");
     return result && result->is_object() ? result->get_object() : json::Object();
 }

@@ -10,6 +10,7 @@
 #include <string>
 #include <thread>
 
+#include "base/error.h"
 #include "base/files/file.h"
 #include "base/json/json.h"
 #include "scripts/processes/child.h"
@@ -32,17 +33,25 @@ public:
         std::stop_token stop;
     };
 
-    // Sends a command, and returns its result. Throws Error when the browser refuses it, has ended, or takes too long.
+    // The browser's own refusal of a command.
+    struct Refused : base::Error {
+        using base::Error::Error;
+    };
+
+    // Sends a command, and returns its result. Throws Refused, or another Error when the browser has ended or takes too
+    // long.
     // `session` names a page.
     json::Object Call(const char* method, json::Object parameters, const Limits& limits,
                       const std::string& session = {});
-    bool HasEnded() const { return ended_; }
+    // Whether it has ended, or has said nothing for long although it was asked.
+    bool IsLost();
 
 private:
     void Read();
     void Take(std::string_view message);
 
     std::filesystem::path profile_;
+    base::File held_profile_;  // tells other servers that it is in use
     base::File commands_;
     base::File answers_;
     scripts::ProcessTracker tracker_{scripts::kMarkVariable};
@@ -55,6 +64,7 @@ private:
     std::condition_variable_any changed_;
     std::int64_t last_id_ = 0;
     std::map<std::int64_t, std::optional<json::Object>> calls_;  // that wait, with their answers
+    std::optional<std::chrono::steady_clock::time_point> silent_since_;
     std::atomic<bool> ended_ = false;
     std::thread reader_;
 };

@@ -70,6 +70,9 @@ struct SearchResult {
 };
 BOOST_DESCRIBE_STRUCT(SearchResult, (), (title, url, snippet, site, date, score))
 
+// Without those that lead elsewhere than to a web page: people and agents follow the links.
+std::vector<SearchResult> WithWebAddresses(std::vector<SearchResult> results);
+
 struct SearchResults {
     std::string engine;
     std::string keyword;

@@ -31,6 +31,7 @@ public:
         const http::Response response = client_.Send(request);
         if (response.status != 200) Refuse(response.status, response.body);
         SearchResults results = Read(response.body);
+        results.items = WithWebAddresses(std::move(results.items));
         results.keyword = query.keyword;
         results.total = std::ssize(results.items);
         results.elapsed =

@@ -27,6 +27,14 @@ std::string NormalizeProvider(std::string_view provider) {
     return name == kYuanbao || name == kDeepseek ? name : std::string(kBrowser);
 }
 
+std::vector<SearchResult> WithWebAddresses(std::vector<SearchResult> results) {
+    std::erase_if(results, [](const SearchResult& result) {
+        const std::string scheme = base::Lower(result.url.substr(0, result.url.find("//")));
+        return scheme != "http:" && scheme != "https:";
+    });
+    return results;
+}
+
 WebSearchSetting WebSearch::GetWebSearchSetting(const std::string& project) {
     const auto now = Cache::Clock::now();
     {
