@@ -183,7 +183,7 @@ struct Api::State {
     DataTableApi dataTables{services.workspace.dataTables};
     MessageApi messages{services.accounts.messages};
     KnowledgeApi knowledge{services.ai.knowledgeBases};
-    WebSearchApi webSearch{services.ai.webSearch};
+    WebSearchApi webSearch{services.ai.webSearch, trials};
     ChatHistoryApi chatHistory{services.ai.chatHistory};
     AlertApi alerts{services.chat.alertSettings, services.chat.alertSenders};
     ModelApi models{services.accounts.credentials, services.ai.llmSettings, services.ai.modelLists};

@@ -7,6 +7,7 @@
 #include "ai/search/engines.h"
 #include "ai/search/web_search.h"
 #include "api/frame/routes.h"
+#include "api/frame/trials.h"
 #include "base/values.h"
 
 namespace api {
@@ -212,7 +213,7 @@ void WebSearchApi::Register(Routes& routes) {
         return Ok(catalogue);
     });
     routes.Post("/user/test_web_search_setting", {Right::Write, Body::JsonWithCause},
-                [this](const Caller& caller, Trial trial) {
+                [this](const Caller& caller, Trial trial, const Reply& reply) {
                     Normalize(trial);
                     ai::SearchConfig config{.provider = trial.provider,
                                             .apiKey = std::string(base::Trim(trial.apiKey)),
@@ -224,18 +225,22 @@ void WebSearchApi::Register(Routes& routes) {
                         config.apiKey = Explained(kInvalidParams, "尚未配置 API Key：", [&] {
                             return search_.SearchApiKey(search_.GetWebSearchSetting(caller.project), trial.provider);
                         });
-                    const auto searcher = Explained(kInvalidParams, "", [&] { return search_.New(config); });
-                    const std::string keyword(base::Trim(trial.keyword));
-                    const ai::SearchResults found = Explained(kInternal, "搜索失败：", [&] {
-                        return searcher->Search({.keyword = keyword.empty() ? "AI Agent" : keyword,
-                                                 .limit = kTestResults,
-                                                 .deadline = std::chrono::steady_clock::now() + kTestTimeout});
+                    std::string keyword(base::Trim(trial.keyword));
+                    if (keyword.empty()) keyword = "AI Agent";
+                    trials_.Run(reply, [&search = search_, config, keyword](const std::stop_token& gone) {
+                        const auto searcher = Explained(kInvalidParams, "", [&] { return search.New(config); });
+                        const ai::SearchResults found = Explained(kInternal, "搜索失败：", [&] {
+                            return searcher->Search({.keyword = keyword,
+                                                     .limit = kTestResults,
+                                                     .deadline = std::chrono::steady_clock::now() + kTestTimeout,
+                                                     .stop = gone});
+                        });
+                        TrialResult result{found.engine,          found.keyword,   found.total,
+                                           found.elapsed.count(), found.requestId, {}};
+                        for (const ai::SearchResult& item : found.items)
+                            result.items.push_back({item.title, item.url, item.snippet, item.site, item.date});
+                        return json::ToValue(result);
                     });
-                    TrialResult result{found.engine,          found.keyword,   found.total,
-                                       found.elapsed.count(), found.requestId, {}};
-                    for (const ai::SearchResult& item : found.items)
-                        result.items.push_back({item.title, item.url, item.snippet, item.site, item.date});
-                    return Ok(result);
                 });
 }
 

@@ -7,16 +7,18 @@ class WebSearch;
 namespace api {
 
 class Routes;
+class Trials;
 
 // How a project searches the web.
 class WebSearchApi {
 public:
-    explicit WebSearchApi(ai::WebSearch& search) : search_(search) {}
+    WebSearchApi(ai::WebSearch& search, Trials& trials) : search_(search), trials_(trials) {}
 
     void Register(Routes& routes);
 
 private:
     ai::WebSearch& search_;
+    Trials& trials_;
 };
 
 }  // namespace api
