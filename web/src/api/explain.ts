@@ -34,6 +34,14 @@ const messages: [RegExp, string][] = [
   [/^the CSV file can't be read: line (?<line>\d+)/, "data_import.quotes"],
   [/^the CSV file can't be read: it isn't in UTF-8$/, "data_import.encoding"],
   [/^the workbook can't be read/, "data_import.damaged"],
+  [/^the (document|PDF) can't be read/, "knowledge.damaged"],
+  [/^the document holds no text/, "knowledge.no_text"],
+  [/^file appears to be binary/, "knowledge.wrong_kind"],
+  [/^the document makes more than (?<max>\d+) passages/, "knowledge.too_many"],
+  [/^POST ".*\/embeddings": 40[13] /, "mend.model_key"],
+  [/^尚未配置 API Key：/, "web_search.no_key"],
+  [/^搜索失败：POST ".*": 40[13] /, "web_search.key_refused"],
+  [/^搜索失败：(?<cause>.+)/s, "web_search.failed"],
 ];
 
 const codes: Record<string, string> = {
