@@ -21,14 +21,16 @@ Rows OldestFirst(Rows newest_first) {
     return newest_first;
 }
 
-constexpr std::string_view kOfConversation = "workflow_id=? and app_inst_id=? and user_id=? and bot_type=? ";
+constexpr std::string_view kOfConversation =
+    "project=? and workflow_id=? and app_inst_id=? and user_id=? and bot_type=? ";
 
 // The row that ended the session before.
 std::int64_t LastEnd(storage::Connection& connection, const Conversation& conversation) {
     return connection
         .Value<std::int64_t>(
             fmt::format("select max(id) from llm_chat_history where {} and is_session_finish=1", kOfConversation),
-            conversation.workflowId, conversation.appInstId, conversation.userId, conversation.botType)
+            conversation.project, conversation.workflowId, conversation.appInstId, conversation.userId,
+            conversation.botType)
         .value_or(0);
 }
 
@@ -45,8 +47,8 @@ Rows ChatHistory::GetLlmChatHistoryList(const Conversation& conversation, std::i
     return databases_.OfProject(conversation.project).Read([&](storage::Connection& connection) {
         return OldestFirst(connection.Select<LLMChatHistory>(
             fmt::format("where {} and id>? and content<>'' and create_at>=? order by id desc limit ?", kOfConversation),
-            conversation.workflowId, conversation.appInstId, conversation.userId, conversation.botType,
-            LastEnd(connection, conversation), base::Now() - age, limit > 0 ? limit : kNoLimit));
+            conversation.project, conversation.workflowId, conversation.appInstId, conversation.userId,
+            conversation.botType, LastEnd(connection, conversation), base::Now() - age, limit > 0 ? limit : kNoLimit));
     });
 }
 
@@ -54,8 +56,8 @@ Rows ChatHistory::GetActiveLLMChatHistory(const Conversation& conversation) {
     return databases_.OfProject(conversation.project).Read([&](storage::Connection& connection) {
         return connection.Select<LLMChatHistory>(
             fmt::format("where {} and id>? and content<>'' and summarized=0 order by id", kOfConversation),
-            conversation.workflowId, conversation.appInstId, conversation.userId, conversation.botType,
-            LastEnd(connection, conversation));
+            conversation.project, conversation.workflowId, conversation.appInstId, conversation.userId,
+            conversation.botType, LastEnd(connection, conversation));
     });
 }
 
@@ -64,8 +66,8 @@ bool ChatHistory::AddLLMChatSummary(const Conversation& conversation, const std:
     return databases_.OfProject(conversation.project).Write([=](storage::Connection& connection) {
         if (connection.Update<LLMChatHistory>(
                 fmt::format("summarized=1 where {} and id<=? and summarized=0 and is_summary=0", kOfConversation),
-                conversation.workflowId, conversation.appInstId, conversation.userId, conversation.botType,
-                last_id) == 0)
+                conversation.project, conversation.workflowId, conversation.appInstId, conversation.userId,
+                conversation.botType, last_id) == 0)
             return false;
         LLMChatHistory row;
         row.project = conversation.project;
@@ -89,8 +91,8 @@ bool ChatHistory::AddLLMChatSummary(const Conversation& conversation, const std:
 void ChatHistory::SetEndSession(const Conversation& conversation) {
     databases_.OfProject(conversation.project).Write([=](storage::Connection& connection) {
         const auto newest = connection.Value<std::int64_t>(
-            fmt::format("select max(id) from llm_chat_history where {}", kOfConversation), conversation.workflowId,
-            conversation.appInstId, conversation.userId, conversation.botType);
+            fmt::format("select max(id) from llm_chat_history where {}", kOfConversation), conversation.project,
+            conversation.workflowId, conversation.appInstId, conversation.userId, conversation.botType);
         if (newest) connection.Update<LLMChatHistory>("is_session_finish=1 where id=?", *newest);
     });
 }

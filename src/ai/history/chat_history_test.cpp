@@ -37,6 +37,7 @@ ON_EACH_DATABASE(ChatHistoryTest);
 TEST_P(ChatHistoryTest, ASessionBelongsToOnePersonAndEnds) {
     for (const char* text : {"one", "", "two", "three"}) Say(text);
     Say("of bob", "s2", kBob);
+    Say("elsewhere", "s1", {"q", kAnn.workflowId, kAnn.appInstId, kAnn.userId, kAnn.botType});
     EXPECT_EQ(Recent(0), (Texts{"one", "two", "three"}));
     EXPECT_EQ(Recent(2), (Texts{"two", "three"}));
     EXPECT_EQ(Recent(0, std::chrono::minutes(-1)), Texts());
@@ -48,7 +49,7 @@ TEST_P(ChatHistoryTest, ASessionBelongsToOnePersonAndEnds) {
     EXPECT_EQ(Of(History().GetActiveLLMChatHistory(kBob)), Texts{"of bob"});
 
     EXPECT_EQ(Of(History().ListAppChatHistory("p", 1, "node", 2, 1)), (Texts{"three", "of bob"}));
-    EXPECT_EQ(Of(History().ListAppChatHistory("q", 1, "node", 0, 0)), Texts());
+    EXPECT_EQ(Of(History().ListAppChatHistory("q", 1, "node", 0, 0)), Texts{"elsewhere"});
     EXPECT_EQ(Of(History().GetConversationHistory("p", {.executionUid = "run-s1"}, 0, 0)),
               (Texts{"one", "", "two", "three"}));
     EXPECT_EQ(History().GetLatestLLMChatHistoryByExecutionUid("p", "run-s3").content, "four");
