@@ -482,7 +482,9 @@ Response Client::Send(const Outgoing& first) {
                 return response;
             }
             if (redirects == first.redirects)
-                base::ThrowInternal(fmt::format("too many redirects: stopped after {} redirects", redirects));
+                base::ThrowInternal(
+                    fmt::format("too many redirects: stopped after {} redirects", redirects),
+                    redirects > 0 ? base::Reason() : base::Because("moved").With("address", WithoutSecrets(location)));
             Url next = ParseUrl(location);
             Follow(request, response.status, MayKnowSecrets(url, next));
             url = std::move(next);
