@@ -9,6 +9,7 @@
 #include "ai/models/model_error.h"
 #include "ai/models/protocols/event_reader.h"
 #include "ai/models/protocols/exchange.h"
+#include "ai/models/refused.h"
 #include "base/log/log.h"
 #include "base/values.h"
 #include "config/settings.h"
@@ -25,7 +26,7 @@ using Kind = ModelError::Kind;
 constexpr auto kIdleLimit = 120s;
 constexpr auto kLoadLimit = 300s;  // a local model may first have to be read from the disk
 constexpr auto kWithoutLimit = 24h;
-constexpr std::size_t kMaxQuoted = 4096;
+constexpr std::size_t kMaxStart = 8192;
 
 std::unique_ptr<Exchange> NewExchange(const Call& call) {
     const std::string& protocol = call.provider.protocol;
@@ -49,30 +50,6 @@ std::string ModelFor(const Request& request, const Provider& provider, const LLM
                         base::Because("no_model").At("model").With("provider", provider.name));
 }
 
-// A provider's words without the key, which some of them repeat.
-std::string Quote(std::string body, std::string_view key) {
-    for (auto at = body.find(key); !key.empty() && at != body.npos; at = body.find(key, at))
-        body.replace(at, key.size(), "***");
-    std::size_t end = std::min(body.size(), kMaxQuoted);
-    while (end < body.size() && end > 0 && (static_cast<unsigned char>(body[end]) & 0xC0) == 0x80) --end;
-    return body.substr(0, end);
-}
-
-base::Reason ReasonOf(const Refusal& refusal, const std::string& model) {
-    const bool names_model = base::Lower(refusal.body).find("model") != std::string::npos;
-    switch (refusal.status) {
-        case 401:
-        case 403: return base::Because("model_key").At("cred");
-        case 404:
-            if (names_model) return base::Because("model_name").At("model").With("name", model);
-            return base::Because("model_address");
-        case 429: return base::Because("model_limit").Quoting(refusal.body);
-        default: break;
-    }
-    if (refusal.status >= 500) return base::Because("model_down").Quoting(refusal.body);
-    return base::Because("model_refused").Quoting(refusal.body);
-}
-
 // What a refusal names of the options that were sent.
 std::optional<Option> NamedOption(const Exchange& exchange, const Refusal& refusal) {
     if (refusal.status != 400 || exchange.HasSpoken()) return std::nullopt;
@@ -84,8 +61,8 @@ std::optional<Option> NamedOption(const Exchange& exchange, const Refusal& refus
     return std::nullopt;
 }
 
-// An event that is no JSON.
-struct Unreadable {};
+// The answer has ended before the model had, or holds an event that is no JSON.
+struct BrokenOff {};
 
 void TakeEvent(Exchange& exchange, std::string_view text) {
     if (text == "[DONE]") return;
@@ -93,7 +70,8 @@ void TakeEvent(Exchange& exchange, std::string_view text) {
     try {
         event = json::Parse(text);
     } catch (const base::Error&) {
-        throw Unreadable();
+        if (exchange.IsComplete()) return;
+        throw BrokenOff();
     }
     exchange.Take(event);
 }
@@ -106,13 +84,21 @@ void TakeEvent(Exchange& exchange, std::string_view text) {
     if (request.stop.stop_requested()) throw ModelError(Kind::Canceled, error.what(), {});
     if (request.deadline && Clock::now() >= *request.deadline)
         throw ModelError(Kind::Canceled, error.what(), base::Because("too_slow"));
-    const base::Reason reason = base::ReasonOf(error);
+    base::Reason reason = base::ReasonOf(error);
+    if (reason.code == "pairs") reason = base::Because("model_key").At("cred");  // no other header can hold a line end
     if (has_begun || reason.empty() || reason.code == "too_slow") ThrowBroken(error.what());
     throw ModelError(Kind::Connection, error.what(), reason);
 }
 
-// Sends the request and reads the answer to its end. Throws Refusal when the provider refuses.
-void Run(http::Client& client, Exchange& exchange, const Call& call, const std::string& address) {
+// Whether this is the beginning of something else than a stream: a proxy's page, or an error in a form of its own.
+bool IsForeign(std::string_view start, const Provider& provider) {
+    start = base::Trim(start);
+    return start.starts_with('<') || (start.starts_with('{') && provider.protocol != "ollama");
+}
+
+// Sends the request and reads the answer to its end, which begins with `start`. Throws Refusal when the provider
+// refuses, and BrokenOff.
+void Run(http::Client& client, Exchange& exchange, const Call& call, const std::string& address, std::string& start) {
     const Request& request = call.request;
     EventReader events([&](std::string_view text) { TakeEvent(exchange, text); });
     bool has_begun = false;
@@ -129,6 +115,7 @@ void Run(http::Client& client, Exchange& exchange, const Call& call, const std::
     outgoing.stop = request.stop;
     outgoing.onBody = [&](std::string_view piece) {
         has_begun = true;
+        if (start.size() < kMaxStart) start += piece;
         try {
             events.Add(piece);
         } catch (...) {
@@ -143,11 +130,8 @@ void Run(http::Client& client, Exchange& exchange, const Call& call, const std::
         if (failure) std::rethrow_exception(failure);
         if (!exchange.IsComplete()) ThrowFailure(request, error, has_begun);
     }
-    try {
-        events.End();
-    } catch (const Unreadable&) {
-        if (!exchange.IsComplete()) throw;
-    }
+    events.End();
+    if (!exchange.IsComplete()) throw BrokenOff();
 }
 
 }  // namespace
@@ -181,22 +165,20 @@ Completion Completions::Converse(Call call, const std::string& url) {
     for (bool has_learned = false;; has_learned = true) {
         const auto exchange = NewExchange(call);
         const std::string address = url + exchange->Path();
-        const std::string label = fmt::format("POST \"{}\": ", http::WithoutSecrets(address));
+        std::string start;
         try {
-            Run(client_, *exchange, call, address);
-        } catch (const Unreadable&) {
-            ThrowBroken(label + "unexpected EOF: an event can't be read");
+            Run(client_, *exchange, call, address, start);
+        } catch (const BrokenOff&) {
+            if (!exchange->HasSpoken() && IsForeign(start, call.provider))
+                throw Refused(address, 0, start, call.key, call.model);
+            ThrowBroken(fmt::format("POST \"{}\": unexpected EOF", http::WithoutSecrets(address)));
         } catch (const Refusal& refusal) {
             if (const auto option = NamedOption(*exchange, refusal)) {
                 call.refused.insert(*option);
                 continue;
             }
-            const Refusal quoted{Quote(refusal.body, call.key), refusal.status};
-            throw ModelError(Kind::Refused,
-                             label + (quoted.status ? fmt::format("{} ", quoted.status) : "") + quoted.body,
-                             ReasonOf(quoted, call.model), quoted.status);
+            throw Refused(address, refusal.status, refusal.body, call.key, call.model);
         }
-        if (!exchange->IsComplete()) ThrowBroken(label + "unexpected EOF");
         if (has_learned) {
             const std::lock_guard lock(mutex_);
             refused_[key] = call.refused;

@@ -159,6 +159,47 @@ TEST_F(CompletionsTest, AWrongKeyOrModelIsNamedWithoutTheKey) {
         }
 }
 
+TEST_F(CompletionsTest, AnAnswerThatIsNoStreamIsTakenWholeOrQuoted) {
+    Request request = Ask("custom", {{"user", "One?"}, {"user", "Two?"}});
+    request.model = "m";
+    peer_.Reply({{"raw", R"({"choices": [{"message": {"content": "Whole."}, "finish_reason": "stop"}]})"}});
+    EXPECT_EQ(completions_.Complete(request).text, "Whole.");
+    EXPECT_EQ(LastQuestion()["messages"].get_array().size(), 1u) << "two questions in a row";
+    // Some end a stream by repeating all of it.
+    peer_.Reply({{"raw", R"(data: {"choices": [{"delta": {"content": [{"type": "text", "text": "Part."}]}}]})"
+                         "\n\n"
+                         R"(data: {"choices": [{"message": {"content": "Part."}, "finish_reason": "stop"}]})"}});
+    EXPECT_EQ(completions_.Complete(request).text, "Part.");
+    // What follows the end may be cut off.
+    peer_.Reply({{"raw", R"(data: {"choices": [{"delta": {"content": "Said."}, "finish_reason": "stop"}]})"
+                         "\n\ndata: {\"usage\": {\"pro\n\ndata: [DONE]\n\n"}});
+    EXPECT_EQ(completions_.Complete(request).text, "Said.");
+
+    const struct {
+        json::Object reply;
+        const char* code;
+        const char* text;
+        const char* key = "k";
+    } cases[] = {
+        {{{"raw", "<h1>Sign in</h1>"}}, "model_address", "<h1>"},
+        {{{"raw", R"({"base_resp": {"status_msg": "login fail"}})"}}, "model_refused", "login fail"},
+        // A key that is part of its own mask, and one that is written in two ways.
+        {{{"status", 400}, {"error", "API key not valid: *"}}, "model_key", "valid: ***\"", "*"},
+        {{{"raw", R"({"message": "Unknown: a\/b"})"}}, "model_refused", "Unknown: ***\"", "a/b"},
+    };
+    for (const auto& each : cases) {
+        request.apiKey = each.key;
+        peer_.Reply(each.reply);
+        try {
+            completions_.Complete(request);
+            ADD_FAILURE() << each.text << " looks like an answer";
+        } catch (const ModelError& error) {
+            EXPECT_EQ(error.Why().code, each.code) << error.what();
+            EXPECT_NE(std::string(error.what()).find(each.text), std::string::npos) << error.what();
+        }
+    }
+}
+
 TEST_F(CompletionsTest, AStopADeadlineAndTheCallerEndASilentAnswer) {
     const char* const kSilent = R"({"text": "one two three", "stallAfter": 4})";
     const auto began = Clock::now();

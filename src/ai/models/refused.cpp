@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <boost/algorithm/string/replace.hpp>
+
 #include "base/utf8.h"
 #include "base/values.h"
 #include "http/client.h"
@@ -10,24 +12,35 @@ namespace ai {
 namespace {
 
 constexpr std::size_t kMaxQuoted = 4096;
+constexpr std::string_view kMask = "***";
+
+void Mask(std::string& text, const std::string& key) {
+    for (auto at = text.find(key); !key.empty() && at != text.npos; at = text.find(key, at + kMask.size()))
+        text.replace(at, key.size(), kMask);
+}
 
 std::string Quote(std::string body, const std::string& key) {
-    for (auto at = body.find(key); !key.empty() && at != body.npos; at = body.find(key, at))
-        body.replace(at, key.size(), "***");
+    Mask(body, key);
+    if (key.find('/') != key.npos) Mask(body, boost::replace_all_copy(key, "/", "\\/"));  // as some write it in JSON
     return std::string(base::FirstBytes(body, kMaxQuoted));
 }
 
 base::Reason ReasonOf(int status, const std::string& body, const std::string& model) {
-    const bool names_model = base::Lower(body).find("model") != std::string::npos;
+    const std::string text = base::Lower(body);
+    const auto names = [&](std::string_view word) { return text.find(word) != text.npos; };
     switch (status) {
         case 401:
         case 403: return base::Because("model_key").At("cred");
         case 404:
-            if (names_model) return base::Because("model_name").At("model").With("name", model);
+            if (names("model")) return base::Because("model_name").At("model").With("name", model);
             return base::Because("model_address");
         case 429: return base::Because("model_limit").Quoting(body);
-        default: return base::Because("model_refused").Quoting(body);
+        default: break;
     }
+    if (status >= 500) return base::Because("model_down").Quoting(body);
+    if (names("api key not valid")) return base::Because("model_key").At("cred");  // Google says so with status 400
+    if (status < 400 && !base::Trim(text).starts_with('{')) return base::Because("model_address");
+    return base::Because("model_refused").Quoting(body);
 }
 
 }  // namespace

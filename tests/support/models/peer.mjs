@@ -27,6 +27,7 @@ async function send(response, bytes, size) {
 
 // Sends a reply, with the misfortune that it asks for.
 async function stream(response, protocol, question, reply) {
+  if (reply.raw !== undefined) return response.end(reply.raw);
   response.writeHead(200, {
     "Content-Type": protocol.contentType ?? "text/event-stream",
   });
@@ -55,6 +56,7 @@ async function stream(response, protocol, question, reply) {
 //   replies     the next answers, first in, first out:
 //                 text, reasoning, calls: [{ name, args }], stop: "length", usage: { prompt, completion, cached }
 //                 status, error      refuse it with this status and message
+//                 raw                send this text as it is
 //                 clock              add so many pieces to the text, each the time in nanoseconds at which it is sent
 //                 gap                milliseconds between the pieces
 //                 bytes              write so many bytes at a time

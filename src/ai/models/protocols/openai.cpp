@@ -20,6 +20,11 @@ json::Value ContentOf(const Message& message) {
     return parts;
 }
 
+bool IsText(const Message& message) {
+    return (message.role == "user" || message.role == "assistant") && message.images.empty() &&
+           message.toolCalls.empty() && !message.reasoning;
+}
+
 json::Array ToolsOf(const std::vector<ToolSchema>& tools) {
     json::Array list;
     for (const ToolSchema& tool : tools)
@@ -54,7 +59,12 @@ protected:
         if (!choices || choices->empty() || !choices->front().is_object()) return;
         const json::Object& choice = choices->front().get_object();
         if (const json::Object* usage = ObjectAt(choice, "usage")) TakeUsage(*usage);
-        if (const json::Object* delta = ObjectAt(choice, "delta")) TakeDelta(*delta);
+        if (const json::Object* delta = ObjectAt(choice, "delta")) {
+            is_stream_ = true;
+            TakeDelta(*delta);
+        } else if (const json::Object* whole = ObjectAt(choice, "message"); whole && !is_stream_) {
+            TakeDelta(*whole);  // some servers don't stream, and others repeat everything at the end
+        }
         if (const std::string_view reason = TextAt(choice, "finish_reason"); !reason.empty()) TakeEnd(reason, event);
     }
 
@@ -74,7 +84,14 @@ private:
 
     json::Array MessageList() const {
         json::Array list;
+        const Message* previous = nullptr;
         for (const Message* message : Messages()) {
+            // A failed request leaves a question without an answer, and some models refuse two of them in a row.
+            if (previous && IsText(*previous) && IsText(*message) && previous->role == message->role) {
+                list.back().get_object()["content"].get_string().append("\n\n" + message->content);
+                continue;
+            }
+            previous = message;
             json::Object one{{"role", message->role}, {"content", ContentOf(*message)}};
             if (message->role == "tool") one["tool_call_id"] = SafeCallId(message->toolCallId);
             if (!message->toolCalls.empty()) one["tool_calls"] = CallsOf(*message);
@@ -105,6 +122,9 @@ private:
             for (const json::Value& detail : *details)
                 if (detail.is_object()) TakeDetail(detail.get_object(), reasoning.empty());
         text_.Add(TextAt(delta, "content"));
+        if (const json::Array* parts = ArrayAt(delta, "content"))
+            for (const json::Value& part : *parts)
+                if (part.is_object()) text_.Add(TextAt(part.get_object(), "text"));
         if (const json::Array* calls = ArrayAt(delta, "tool_calls"))
             for (const json::Value& call : *calls)
                 if (call.is_object()) TakeCall(call.get_object());
@@ -166,6 +186,7 @@ private:
                      [this](std::string_view piece) { AddReasoning(piece); }};
     std::map<std::int64_t, CallParts> calls_;
     json::Array details_;
+    bool is_stream_ = false;
 };
 
 }  // namespace
