@@ -5,6 +5,7 @@ import { administrator } from "../api/people.mjs";
 import { startModels } from "../support/models/peer.mjs";
 import { startServer } from "../support/server.mjs";
 import { expectVisible, openBrowser } from "./browser.mjs";
+import { addNext, field, panel, press, runTest, setting } from "./panels.mjs";
 
 let models, server, browser;
 before(async () => {
@@ -50,4 +51,52 @@ test("a key is entered, tried and replaced, and models are chosen", async () => 
     list.map(({ name, others, default: isDefault }) => [name, others, isDefault]),
     [["Ours", "kimi", true]],
   );
+
+  // The project's provider is also the one of nodes that name no credential.
+  const parameters = { product: "glm", api_key: models.keys.glm };
+  await owner.post("/v1/credential/create", {
+    name: "Spare",
+    template: "llm-apikey",
+    parameters,
+  });
+  await page.reload();
+  await page.getByRole("region", { name: "GLM" }).getByText("The project's provider").click();
+  await page.getByRole("button", { name: "Save" }).click();
+  await expectVisible(page.locator(".el-message--success"));
+  const after = (await owner.post("/v1/credential/list")).list;
+  assert.deepEqual(
+    after.filter((each) => each.default).map(({ name }) => name),
+    ["Spare"],
+  );
+});
+
+test("a newcomer finds the node that asks a model, and reads later what was said", async () => {
+  const page = await browser.administrator();
+  await page.goto("/#/workflow/0");
+  await page
+    .getByRole("button", { name: /API with answer/ })
+    .last()
+    .click();
+  // The project's key for Kimi does for its node, too.
+  await addNext(page, "Ask Kimi");
+  await expectVisible(setting(page, "cred").getByText("Default of the project (Ours)"));
+  await press(page, "Undo");
+  await page.locator(".node-card").first().click();
+  await press(panel(page), "Next: new node");
+  await page.getByRole("searchbox").fill("language model");
+  await page.keyboard.press("Enter");
+  await expectVisible(page.getByRole("complementary", { name: "Ask a language model" }));
+  await field(page, "Question").fill("Is <b>this</b> bold?");
+  await press(page, "Save");
+  await expectVisible(page.getByRole("status").getByText("Saved", { exact: true }));
+  await runTest(page);
+
+  await page.locator(".node-card", { hasText: "Ask a language" }).click();
+  await panel(page).getByRole("tab", { name: "Settings" }).click();
+  await press(panel(page), "What people have asked here");
+  const dialog = page.getByRole("dialog", {
+    name: "What people have asked here",
+  });
+  await expectVisible(dialog.getByText("Is <b>this</b> bold?", { exact: true }));
+  await expectVisible(dialog.getByText("You said: Is <b>this</b> bold?", { exact: true }));
 });

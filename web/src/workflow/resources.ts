@@ -20,6 +20,7 @@ interface Credential {
   id: number;
   name: string;
   template: string;
+  others: string;
   default: boolean;
 }
 
@@ -27,7 +28,9 @@ interface Credential {
 export const projectDefault = -1;
 
 export const findCredential = (all: Credential[], kinds: string[], id: number): Credential | undefined =>
-  all.find((each) => kinds.includes(each.template) && (id > 0 ? each.id === id : each.default));
+  all.find((each) => kinds.includes(each.template) && (id > 0 ? each.id === id : each.default)) ??
+  // A project's key for a provider of language models does for the nodes of that provider, too.
+  all.find(({ template, others }) => id <= 0 && template === "llm-apikey" && kinds.includes(`${others}-apikey`));
 
 // The name of the variable that an expression reads, if there is no such variable.
 export function missingVariable(expression: string, resources: Resources): string | undefined {
