@@ -12,6 +12,7 @@
 #include "agents/sessions/session_runs.h"
 #include "agents/skills/built_in_skills.h"
 #include "agents/tools/host_info.h"
+#include "agents/tools/platform/platform_tools.h"
 #include "ai/bundle.h"
 #include "base/workers.h"
 #include "scripts/bundle.h"
@@ -52,7 +53,9 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
           .traces = {.databases = databases, .locks = *state.locks, .writer = traceWriter, .uids = uids}})),
       chats(services_.Make<WebChats>(hostServices)),
       titles(services_.Make<SessionTitles>(sessions, ai.completions)),
-      workers(services_.Make<base::Workers>("agents", kMaxRuns)) {}
+      workers(services_.Make<base::Workers>("agents", kMaxRuns)) {
+    AddPlatformTools(tools, {.api = api, .keys = accounts.apiKeys});
+}
 
 void Bundle::Start(const workflows::NodeTypes& types) { LayBuiltInSkills(places.ServerFolder(), types); }
 

@@ -62,6 +62,8 @@ public:
     // Stops the agents that are at work, and waits for them.
     void Stop();
 
+    ServerApi* api = nullptr;  // set before the server answers requests
+
     base::UidGenerator& uids;
     AgentCards& cards;
     AgentSessions& sessions;

@@ -50,6 +50,7 @@ struct Server::Parts {
         const state::LockHandle seeding =
             flag.HasSchedulingRole() ? assembly.state->locks->WaitForLock("Seed") : nullptr;
         assembly.accounts.Seed();
+        assembly.agents.api = &api;
     }
 
     void Listen() {

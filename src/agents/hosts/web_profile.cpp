@@ -3,10 +3,12 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <iterator>
 
 #include "accounts/languages.h"
 #include "accounts/users.h"
 #include "agents/tools/host_info.h"
+#include "agents/tools/platform/platform_tools.h"
 #include "ai/knowledge/knowledge_bases.h"
 #include "base/log/log.h"
 #include "base/values.h"
@@ -106,6 +108,8 @@ Profile WebProfiles::BuildWebProfile(const WebChatConfig& config, const WorkPlac
     for (const std::string& key : config.builtInTools)
         if (services_.tools.Get(key) && std::ranges::find(kNoTools, key) == std::end(kNoTools))
             profile.tools.push_back(key);
+    for (const std::string& skill : config.skills)
+        std::ranges::move(PlatformToolsOf(skill), std::back_inserter(profile.parseOnly));
     const auto add = [&](const char* title, std::string content) {
         if (!content.empty()) profile.sections.push_back({title, std::move(content)});
     };

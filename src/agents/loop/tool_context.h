@@ -29,6 +29,7 @@ public:
     std::string executionUid;
     std::int64_t workflowId = 0;  // of the node that hosts the run; 0: none does
     std::string appInstId;
+    int hostDepth = 0;   // how many agents have started each other's workflows in a row to get here
     std::string chatId;  // of a chat platform's conversation
     std::string bot;
     std::string sessionUid;

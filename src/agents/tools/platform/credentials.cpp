@@ -1,0 +1,90 @@
+#include <fmt/format.h>
+
+#include "agents/hosts/secrets.h"
+#include "agents/tools/platform/platform_tool.h"
+#include "base/values.h"
+
+namespace agents {
+namespace {
+
+using Call = PlatformCall;
+
+json::Value ParametersOf(const Call& call) {
+    const std::string& text = call.Text("parameters");
+    // An agent that reads its earlier calls again finds the mark where the secret was.
+    if (text.find(kRedacted) != text.npos)
+        base::ThrowInvalid(
+            fmt::format("{} stands for a secret that is not shown again: ask the user for the real value", kRedacted));
+    if (text.empty()) return json::Object();
+    try {
+        return json::Parse(text);
+    } catch (const base::Error& error) {
+        base::ThrowInvalid(fmt::format("parameters is not valid JSON: {}", error.what()));
+    }
+}
+
+json::Object FormOf(const Call& call) {
+    return {{"name", call.Text("name")},
+            {"desc", call.Text("desc")},
+            {"template", call.Text("template")},
+            {"default", base::Lower(call.Text("default")) == "true"},
+            {"parameters", ParametersOf(call)}};
+}
+
+std::string DeleteCredential(const Call& call) {
+    json::Array ids;
+    for (const std::string& piece : call.Pieces("ids")) {
+        if (piece.empty()) continue;
+        const auto id = WholeNumber(piece);
+        if (!id) base::ThrowInvalid("invalid credential id: " + piece);
+        ids.emplace_back(*id);
+    }
+    if (ids.empty()) base::ThrowInvalid("ids is required");
+    return call.Post("/v1/credential/delete", {{"ids", std::move(ids)}});
+}
+
+}  // namespace
+
+std::vector<PlatformTool> CredentialTools() {
+    const Param name = Needs("name", "Credential name.");
+    const Param desc = Takes("desc", "Credential description.");
+    const Param kind = Needs("template", "Credential template type.");
+    const Param is_default = Takes("default", "Whether this is the default credential.", kBoolean);
+    const Param parameters =
+        Needs("parameters", "Template-specific fields. Read the platform skill for the object shape.", kObject);
+    return {
+        {kPlatformSkill,
+         "list_credentials",
+         "List credentials of the current project.",
+         {Takes("keyword", "Search keyword."), Takes("limit", "Maximum number of results. Default 20.", kNumber),
+          Takes("templates", "Comma-separated credential template types, such as telegram,ssh,database-config.")},
+         [](const Call& call) {
+             return call.Post("/v1/credential/list", {{"keyword", call.Text("keyword")},
+                                                      {"limit", call.Limit(20)},
+                                                      {"offset", 0},
+                                                      {"templates", ListOrNull(call.Pieces("templates"))}});
+         }},
+        {kPlatformSkill,
+         "create_credential",
+         "Create a credential. Read the platform skill for each template's parameters object.",
+         {name, desc, kind, is_default, parameters},
+         [](const Call& call) { return call.Post("/v1/credential/create", FormOf(call)); }},
+        {kPlatformSkill,
+         "modify_credential",
+         "Replace a credential. The parameters object follows the same template shapes as create_credential.",
+         {Needs("id", "Credential id."), name, desc, kind, is_default, parameters},
+         [](const Call& call) {
+             const std::int64_t id = call.Id("id", "invalid credential id");
+             json::Object form = FormOf(call);
+             form.emplace("id", id);
+             return call.Post("/v1/credential/modify", form);
+         }},
+        {kPlatformSkill,
+         "delete_credential",
+         AfterConfirmation("Delete credentials permanently."),
+         {Needs("ids", "Comma-separated credential ids, such as 1,2,3.")},
+         DeleteCredential},
+    };
+}
+
+}  // namespace agents

@@ -1,0 +1,66 @@
+#include "agents/tools/platform/execute_workflow.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace agents {
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr int kMaxDepth = 5;
+constexpr milliseconds kFirstPause{5};
+constexpr milliseconds kLongestPause{1000};
+
+struct Started {
+    bool sync = false;  // and already answered, with `body`
+    std::string uid;
+    std::string body;
+};
+BOOST_DESCRIBE_STRUCT(Started, (), (sync, uid, body))
+
+struct State {
+    std::string status;
+};
+BOOST_DESCRIBE_STRUCT(State, (), (status))
+
+bool HasEnded(const std::string& status) {
+    static constexpr std::string_view kEnds[] = {"done", "stop", "cancel", "error", "pause"};
+    return std::ranges::find(kEnds, status) != std::end(kEnds);
+}
+
+std::int64_t WorkflowId(const std::string& text) {
+    const auto id = LeadingNumber(text);
+    if (!id) base::ThrowInvalid(fmt::format("invalid workflow_id: cannot parse '{}' as workflow id", text));
+    if (*id <= 0) base::ThrowInvalid("invalid workflow_id: workflow_id must be positive");
+    return *id;
+}
+
+// Most runs end within milliseconds; a person may take days over others.
+std::string WaitForEnd(const PlatformCall& call, const std::string& uid) {
+    for (milliseconds pause = kFirstPause;; pause = std::min(pause * 2, kLongestPause)) {
+        std::string answer = call.Post("/v1/execution/result", {{"uid", uid}});
+        const json::Value result = ResultIn(answer);
+        if (result.is_null() || HasEnded(json::To<State>(result).status)) return answer;
+        call.Sleep(pause);
+    }
+}
+
+}  // namespace
+
+std::string ExecuteWorkflow(const PlatformCall& call) {
+    const std::int64_t id = WorkflowId(call.Required("workflow_id"));
+    if (call.Context().hostDepth >= kMaxDepth)
+        base::ThrowInvalid(fmt::format("more than {} agents have started each other's workflows in a row", kMaxDepth));
+    const std::string& params = call.Text("params");
+    std::string answer = call.Send({.method = "POST",
+                                    .path = "/v1/workflow/run",
+                                    .body = json::Text({{"id", id}, {"data", params.empty() ? "{}" : params}}),
+                                    .timeout = PlatformCall::kNoTimeout});
+    const auto started = json::To<Started>(ResultIn(answer));
+    if (started.sync) return started.body.empty() ? answer : started.body;
+    return started.uid.empty() ? answer : WaitForEnd(call, started.uid);
+}
+
+}  // namespace agents

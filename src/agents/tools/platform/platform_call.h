@@ -1,0 +1,95 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <initializer_list>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "agents/loop/tool.h"
+#include "agents/loop/tool_context.h"
+#include "base/json/json.h"
+
+namespace accounts {
+class ApiKeys;
+}
+
+namespace agents {
+
+class ServerApi;
+
+struct PlatformServices {
+    ServerApi* const& api;  // null until the server answers requests
+    accounts::ApiKeys& keys;
+};
+
+// One call of a tool that manages this server: what the model wants, and the requests that do it. They are made for the
+// person for whom the agent works. All that is wrong here throws Error, whose message the model reads.
+class PlatformCall {
+public:
+    PlatformCall(const PlatformServices& services, const ToolContext& context, const ToolCall& call,
+                 const std::vector<Param>& params);
+
+    // Reading arguments. A missing one counts as "", and white space at both ends never counts.
+
+    const std::string& Text(std::string_view name) const;
+    // Throws `error` when it is missing, or "NAME is required".
+    const std::string& Required(std::string_view name, const char* error = nullptr) const;
+    // Throws `error` unless the argument is a whole number.
+    std::int64_t Id(std::string_view name, const char* error) const;
+    // A number of results; `usual` unless it is a whole number above 0.
+    std::int64_t Limit(std::int64_t usual) const;
+    std::vector<std::string> Pieces(std::string_view name) const;  // between commas; one may be empty
+    // The text of a JSON object that has a text for each of these members.
+    const std::string& Document(std::string_view name, std::initializer_list<const char*> members) const;
+    // All of them as texts, for people.
+    std::string ArgsJson() const;
+
+    // Making requests. They return the answer's text as it is: the model reads what the editor does.
+
+    static constexpr std::chrono::seconds kTimeout{30};
+    static constexpr std::chrono::hours kNoTimeout{24 * 365};
+
+    // Evaluated from the left, so the first argument that is wrong is reported.
+    struct Request {
+        const char* method;
+        std::string path;
+        std::string body = {};
+        std::vector<std::pair<std::string, std::string>> query = {};  // blank values are left out
+        std::chrono::seconds timeout = kTimeout;
+    };
+    std::string Send(const Request& request) const;
+    std::string Post(const char* path, const json::Object& body) const;
+
+    // Throws when the agent is stopped.
+    void Sleep(std::chrono::milliseconds duration) const;
+
+    const ToolContext& Context() const { return context_; }
+
+private:
+    void CheckApiKey() const;
+
+    const PlatformServices& services_;
+    const ToolContext& context_;
+    std::map<std::string, std::string, std::less<>> arguments_;
+};
+
+// What the server has answered, or null when it has refused the request, or answered in another form.
+json::Value ResultIn(const std::string& answer);
+
+// {"error": MESSAGE}
+std::string ErrorText(std::string_view message);
+
+// Null stands for no choice.
+json::Value ListOrNull(const std::vector<std::string>& texts);
+
+// A whole number and nothing else.
+std::optional<std::int64_t> WholeNumber(std::string_view text);
+// The whole number with which the text begins.
+std::optional<std::int64_t> LeadingNumber(std::string_view text);
+
+}  // namespace agents

@@ -1,0 +1,67 @@
+#include <algorithm>
+
+#include "agents/tools/platform/platform_tool.h"
+
+namespace agents {
+namespace {
+
+using Call = PlatformCall;
+
+std::string DeleteVariables(const Call& call) {
+    std::vector<std::string> keys;
+    try {
+        const json::Value list = json::Parse(call.Required("keys"));
+        if (!list.is_array()) base::ThrowInvalid("a list is needed");
+        json::Read(list, keys);
+    } catch (const base::Error&) {
+        base::ThrowInvalid("invalid keys format, must be a JSON array");
+    }
+    if (keys.empty()) base::ThrowInvalid("keys array cannot be empty");
+    return call.Post("/v1/env_variable/delete", {{"keys", json::ToValue(keys)}});
+}
+
+}  // namespace
+
+std::vector<PlatformTool> VariableTools() {
+    return {
+        {kPlatformSkill,
+         "list_env_variables",
+         "List environment variables of the current project.",
+         {Takes("keyword", "Search keyword for the variable key."),
+          Takes("limit", "Maximum number of results. Default 20.", kNumber),
+          Takes("offset", "Number of results to skip. Default 0.", kNumber)},
+         [](const Call& call) {
+             return call.Post("/v1/env_variable/list",
+                              {{"keyword", call.Text("keyword")},
+                               {"limit", call.Limit(20)},
+                               {"offset", std::max(WholeNumber(call.Text("offset")).value_or(0), std::int64_t{0})}});
+         }},
+        {kPlatformSkill,
+         "create_env_variable",
+         "Create an environment variable. Workflow nodes read it as {{var.env.KEY_NAME}}.",
+         {Needs("key", R"(Variable name matching [a-zA-Z_]\w+.)"), Needs("value", "Variable value."),
+          Needs("type", "string, number, or boolean.")},
+         [](const Call& call) {
+             return call.Post(
+                 "/v1/env_variable/create",
+                 {{"key", call.Required("key")},
+                  {"value", call.Text("value")},
+                  {"type", call.Required("type", "type is required, must be one of: string, number, boolean")}});
+         }},
+        {kPlatformSkill,
+         "modify_env_variable",
+         "Change an environment variable's value.",
+         {Needs("key", "Variable name."), Needs("value", "New value.")},
+         [](const Call& call) {
+             return call.Post("/v1/env_variable/modify",
+                              {{"key", call.Required("key")}, {"value", call.Text("value")}});
+         }},
+        {kPlatformSkill,
+         "delete_env_variables",
+         AfterConfirmation("Delete environment variables permanently."),
+         {Needs("keys", "Variable keys to delete.", kArray)},
+         DeleteVariables},
+    };
+}
+
+}  // namespace agents

@@ -1,0 +1,108 @@
+#include "agents/tools/platform/execute_workflow.h"
+#include "agents/tools/platform/platform_tool.h"
+#include "agents/tools/platform/workflow_changes.h"
+
+namespace agents {
+namespace {
+
+using Call = PlatformCall;
+
+}  // namespace
+
+std::vector<PlatformTool> WorkflowTools() {
+    return {
+        {kWorkflowSkill,
+         "create_workflow",
+         "Create a workflow from a complete workflow JSON string. It stays disabled unless its enabled is true. Read "
+         "the workflow skill for the object shape, templates, and node references. When a node uses agent-app or "
+         "another agent node, tell the user that it can access local files and data.",
+         {Needs("workflow_json", "Complete workflow JSON string.")},
+         [](const Call& call) {
+             return call.Send({.method = "POST", .path = "/v1/workflow/create", .body = call.Text("workflow_json")});
+         }},
+        {kWorkflowSkill,
+         "modify_workflow",
+         "Replace a workflow. Call get_workflow first, then send the full JSON including workflowId. After success, "
+         "show a change comparison. Read the workflow skill for the object shape.",
+         {Needs("workflow_json", "Complete workflow JSON string, including integer workflowId. enabled may be set.")},
+         [](const Call& call) {
+             return call.Send({.method = "POST", .path = "/v1/workflow/modify", .body = call.Text("workflow_json")});
+         }},
+        {kWorkflowSkill,
+         "list_workflows",
+         "List workflows of the current project.",
+         {Takes("keyword", "Search keyword."), Takes("limit", "Maximum number of results. Default 10.", kNumber)},
+         [](const Call& call) {
+             return call.Post(
+                 "/v1/workflow/list",
+                 {{"keyword", call.Text("keyword")}, {"limit", call.Limit(10)}, {"offset", 0}, {"enabled", -1}});
+         }},
+        {kWorkflowSkill,
+         "get_workflow",
+         "Get a workflow's structure and config.",
+         {Needs("id", "Workflow id.")},
+         [](const Call& call) {
+             return call.Post("/v1/workflow/get", {{"id", call.Id("id", "invalid workflow id")}});
+         }},
+        {kWorkflowSkill,
+         "get_workflow_version",
+         "Diff the current workflow version against the previous one. Call after modify_workflow.",
+         {Needs("workflow_id", "Workflow id.")},
+         GetWorkflowVersion},
+        {kWorkflowSkill,
+         "list_executions",
+         "List workflow execution records.",
+         {Takes("workflow_id", "Workflow id. Omit to list every workflow."),
+          Takes("status", "Status filter: done, error, doing, or stop."),
+          Takes("limit", "Maximum number of results. Default 10.", kNumber)},
+         [](const Call& call) {
+             return call.Post("/v1/execution/list", {{"workflowId", WholeNumber(call.Text("workflow_id")).value_or(0)},
+                                                     {"status", json::Array{json::Value(call.Text("status"))}},
+                                                     {"limit", call.Limit(10)},
+                                                     {"offset", 0}});
+         }},
+        {kWorkflowSkill,
+         "get_execution",
+         "Get one execution, including each node's status, output, and timing.",
+         {Needs("uid", "Execution uid from list_executions.")},
+         [](const Call& call) {
+             return call.Post("/v1/execution/get", {{"uid", call.Required("uid")}});
+         }},
+        {kWorkflowSkill,
+         "stop_execution",
+         "Stop a running execution.",
+         {Needs("uid", "Execution uid.")},
+         [](const Call& call) {
+             return call.Post("/v1/execution/stop", {{"uid", call.Text("uid")}});
+         }},
+        {kWorkflowSkill,
+         "retry_execution",
+         "Retry an execution with its original trigger data.",
+         {Needs("uid", "Execution uid.")},
+         [](const Call& call) {
+             return call.Post("/v1/execution/retry", {{"uid", call.Text("uid")}});
+         }},
+        {kWorkflowSkill,
+         "enable_workflow",
+         "Enable or disable a workflow. A new workflow stays disabled until this is called or its JSON sets enabled to "
+         "true.",
+         {Needs("id", "Workflow id.")},
+         [](const Call& call) {
+             return call.Post("/v1/workflow/enabled", {{"id", call.Id("id", "invalid workflow id")}});
+         }},
+        {kWorkflowSkill,
+         "delete_workflow",
+         AfterConfirmation("Delete a workflow permanently."),
+         {Needs("id", "Workflow id.")},
+         [](const Call& call) {
+             return call.Post("/v1/workflow/delete", {{"ids", json::Array{call.Id("id", "invalid workflow id")}}});
+         }},
+        {kWorkflowSkill,
+         "execute_workflow",
+         "Run an enabled workflow.",
+         {Needs("workflow_id", "Workflow id."), Takes("params", "JSON object of the workflow's input parameters.")},
+         ExecuteWorkflow},
+    };
+}
+
+}  // namespace agents

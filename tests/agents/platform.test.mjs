@@ -1,0 +1,214 @@
+// Agents manage the server on which they run, with the rights of the person who talks with them.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { colleague } from "../api/people.mjs";
+import { node, until } from "../api/trials.mjs";
+import { addKey, callTools, messagesOf, startChats } from "./chats.mjs";
+
+let models, server, owner, reader, stop;
+before(async () => {
+  let admin;
+  ({ models, server, owner: admin, stop } = await startChats());
+  owner = await colleague(server, admin, "owner");
+  reader = await colleague(server, admin, "reader");
+  await addKey(owner, models);
+  const { url } = await owner.post("/v1/project/createInviteUrl", { uuid: owner.project });
+  await reader.get(new URL(url).pathname);
+  reader.headers.Project = owner.project;
+  for (const somebody of [owner, reader])
+    await somebody.send("PUT", "/v1/agent/settings", { skills: ["platform", "workflow"] });
+});
+after(() => stop?.());
+
+const call = async (somebody, name, args) => (await callTools(models, somebody, [[name, args]])).read[0];
+const ask = async (name, args) => JSON.parse(await call(owner, name, args)).response;
+
+const greeting = (name, text, more) => ({
+  name: "Greeting",
+  desc: "",
+  engine: "fast",
+  enabled: false,
+  apps: [
+    node("api", "sync-api", { method: "POST", module: "shop", function: name }, "tell"),
+    node("tell", "workflow-output", { workflow_output: text }),
+  ],
+  ...more,
+});
+
+test("an agent builds, publishes, tests and changes a workflow, which its user then calls", async () => {
+  const made = await ask("create_workflow", { workflow_json: greeting("hello", "Hello {{api.output.0.Body}}") });
+  assert.equal(made.enabled, false);
+  assert.match(await call(owner, "execute_workflow", { workflow_id: made.id }), /workflow is disabled/);
+  await ask("enable_workflow", { id: String(made.id) });
+  assert.match(await call(owner, "execute_workflow", { workflow_id: made.id, params: { a: 1 } }), /Hello .*a.*1/);
+
+  const document = await ask("get_workflow", { id: made.id });
+  document.apps[1].parameters.workflow_output = "Good morning";
+  await ask("modify_workflow", { workflow_json: JSON.stringify(document) });
+  const { nodes, toVersion, fromVersion } = await ask("get_workflow_version", { workflow_id: made.id });
+  assert.equal(toVersion, fromVersion + 1);
+  assert.deepEqual(nodes, [
+    {
+      action: "changed",
+      instId: "tell",
+      name: "tell",
+      template: "workflow-output",
+      changes: [
+        {
+          field: "parameters",
+          from: { workflow_output: "Hello {{api.output.0.Body}}" },
+          to: { workflow_output: "Good morning" },
+        },
+      ],
+    },
+  ]);
+  const { body } = await owner.send("POST", new URL(made.triggerUrl).pathname, "{}");
+  assert.match(body, /Good morning/);
+});
+
+async function makeSlowWorkflow(seconds = 0.3) {
+  const apps = [
+    node("start", "start-trigger", {}, "wait"),
+    node("wait", "shell-script", { code: `sleep ${seconds}` }, "tell"),
+    node("tell", "workflow-output", { workflow_output: "Slept" }),
+  ];
+  const document = { name: "Slow", desc: "", engine: "standard", enabled: true, apps };
+  return (await ask("create_workflow", { workflow_json: document })).id;
+}
+
+test("a workflow that takes its time is awaited", async () => {
+  const workflow_id = await makeSlowWorkflow();
+  const { uid, status, output } = await ask("execute_workflow", { workflow_id });
+  assert.deepEqual([status, output], ["done", "Slept"]);
+  const { list } = await ask("list_executions", { workflow_id });
+  assert.deepEqual([list.length, list[0].uid], [1, uid]);
+  assert.equal((await ask("get_execution", { uid })).status, "done");
+});
+
+test("an agent that is stopped waits no longer, and the workflow goes on", async () => {
+  const workflow_id = await makeSlowWorkflow(60);
+  const { uid: session } = await owner.post("/v1/agent/sessions");
+  const talk = callTools(models, owner, [["execute_workflow", { workflow_id }]], { sessionId: session });
+  const runs = async () => (await owner.post("/v1/execution/list", { workflowId: workflow_id })).list;
+  await until(async () => (await runs()).length === 1);
+  const began = Date.now();
+  await owner.post(`/v1/agent/sessions/${session}/stop`);
+  await talk;
+  assert.ok(Date.now() - began < 5000);
+  const [{ uid, status }] = await runs();
+  assert.equal(status, "doing");
+  await ask("stop_execution", { uid });
+});
+
+test("a credential's secret reaches only its tool", async () => {
+  const parameters = { host: "example.invalid", port: 25, password: "planted-secret" };
+  const talk = await callTools(models, owner, [["create_credential", { name: "Mail", template: "smtp", parameters }]]);
+  const id = JSON.parse(talk.read[0]).response;
+  assert.equal((await owner.post("/v1/credential/get", { id })).parameters.password, "planted-secret");
+  const rows = await messagesOf(owner, talk.session);
+  assert.ok(!JSON.stringify([talk.events, rows, await ask("list_credentials", {})]).includes("planted-secret"));
+
+  // The next turn reads the call again, without the secret.
+  const again = { id, name: "Mail", template: "smtp", parameters: "[redacted]" };
+  assert.match(await call(owner, "modify_credential", again), /ask the user/);
+  assert.equal((await owner.post("/v1/credential/get", { id })).parameters.password, "planted-secret");
+});
+
+test("people's agents see and change only their own cards", async () => {
+  const own = { [owner.name]: owner, [reader.name]: reader };
+  const uids = {};
+  const errorOf = async (somebody, name, args) => JSON.parse(await call(somebody, name, args)).response.error?.code;
+  for (const [name, somebody] of Object.entries(own))
+    uids[name] = JSON.parse(await call(somebody, "create_agent", { agent_json: { name } })).response.uid;
+  for (const [name, somebody] of Object.entries(own)) {
+    const { list } = JSON.parse(await call(somebody, "list_agents", {})).response;
+    assert.deepEqual(
+      list.filter(({ isDefault }) => !isDefault).map((card) => card.name),
+      [name],
+    );
+    for (const [other, uid] of Object.entries(uids)) {
+      const code = other === name ? undefined : "permissionDenied";
+      assert.equal(await errorOf(somebody, "get_agent", { uid }), code);
+      assert.equal(await errorOf(somebody, "modify_agent", { uid, agent_json: { name: other } }), code);
+    }
+  }
+  assert.equal(await errorOf(reader, "delete_agent", { uid: uids.owner }), "permissionDenied");
+  assert.equal(await errorOf(reader, "delete_agent", { uid: uids.reader }), undefined);
+});
+
+test("an agent can do no more than its user", async () => {
+  const workflow = (await owner.post("/v1/workflow/create", greeting("hi", "Hi"))).id;
+  const form = (await owner.post("/v1/form/add", { name: "Form", jsonStr: "{}" })).uid;
+  const table = (await owner.post("/v1/data_table/create", { name: "Things", columns: [] })).uid;
+  const code = { language: "shell", code: "echo hi" };
+  const snippet = (await owner.post("/v1/snippet/edit", { id: 0, filename: "hi.sh", ...code })).id;
+  const secret = { name: "Mail", template: "smtp", parameters: { host: "example.invalid", port: 25, password: "x" } };
+  const credential = await owner.post("/v1/credential/create", secret);
+  await owner.post("/v1/env_variable/create", { key: "KEY", value: "1", type: "number" });
+  const run = (await ask("execute_workflow", { workflow_id: await makeSlowWorkflow() })).uid;
+  const workflow_json = JSON.stringify(greeting("hi", "Ho", { workflowId: workflow }));
+
+  // What everybody may see, and what only the owner may do.
+  const seen = [
+    ["list_workflows", {}],
+    ["get_workflow", { id: workflow }],
+    ["get_workflow_version", { workflow_id: workflow }],
+    ["list_executions", {}],
+    ["get_execution", { uid: run }],
+    ["get_data_table", { table_uid: table }],
+    ["list_data_tables", {}],
+    ["query_data_table", { table_uid: table }],
+    ["list_credentials", {}],
+    ["list_snippets", {}],
+    ["get_snippet", { id: snippet }],
+    ["list_env_variables", {}],
+    ["get_form", { uid: form }],
+    ["list_forms", {}],
+  ];
+  const done = [
+    ["create_workflow", { workflow_json: greeting("ho", "Ho") }],
+    ["modify_workflow", { workflow_json }],
+    ["enable_workflow", { id: workflow }],
+    ["execute_workflow", { workflow_id: workflow }],
+    ["retry_execution", { uid: run }],
+    ["stop_execution", { uid: run }],
+    ["create_data_table", { name: "More" }],
+    ["create_credential", secret],
+    ["modify_credential", { id: credential, ...secret }],
+    ["create_snippet", { filename: "more.sh", ...code }],
+    ["update_snippet", { id: snippet, filename: "ho.sh", ...code }],
+    ["debug_snippet", { id: snippet, language: "shell" }],
+    ["create_env_variable", { key: "MORE", value: "1", type: "number" }],
+    ["modify_env_variable", { key: "KEY", value: "2" }],
+    ["create_form", { name: "More", json_str: "{}" }],
+    ["update_form", { uid: form, name: "Other" }],
+    ["delete_workflow", { id: workflow }],
+    ["delete_data_table", { table_uid: table }],
+    ["delete_credential", { ids: credential }],
+    ["delete_snippet", { ids: snippet }],
+    ["delete_env_variables", { keys: ["KEY"] }],
+    ["delete_form", { uid: form }],
+  ];
+  // Left out while the server has no routes for skills.
+  if ((await owner.send("GET", "/v1/system/skills")).status !== 404) {
+    const content = "---\nname: tea\ndescription: How to make tea\n---\nBoil water.";
+    await owner.post("/v1/system/save_skill_md", { content });
+    seen.push(["list_skills", {}], ["get_skill", { dir: "tea" }]);
+    done.push(
+      ["create_skill", { content: content.replace("tea", "more") }],
+      ["update_skill", { dir: "tea", content }],
+      ["delete_skill", { dir: "tea" }],
+    );
+  }
+  const refusal = (text) => text.match(/^\{"(?:response":\{")?error": ?(?:\{"code":)?"([^"]+)/)?.[1];
+  const refusals = async (somebody, calls) =>
+    (await callTools(models, somebody, calls)).read.map((text, at) => [calls[at][0], refusal(text)]);
+  const all = (calls, code) => calls.map(([name]) => [name, code]);
+  const state = () => Promise.all(seen.map(async ([name, args]) => call(owner, name, args)));
+
+  const before = await state();
+  assert.deepEqual(await refusals(reader, seen), all(seen, undefined));
+  assert.deepEqual(await refusals(reader, done), all(done, "permissionDenied"));
+  assert.deepEqual(await state(), before);
+  for (const one of [...seen, ...done]) assert.deepEqual(await refusals(owner, [one]), all([one], undefined));
+});
