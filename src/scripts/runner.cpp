@@ -8,6 +8,7 @@
 #include "base/error.h"
 #include "base/files/files.h"
 #include "base/files/paths.h"
+#include "base/files/removal.h"
 #include "base/log/log.h"
 #include "base/reason.h"
 #include "scripts/containers/containers.h"
@@ -110,6 +111,34 @@ void CheckWayTo(const fs::path& folder) {
     }
 }
 
+// Hands over what a folder holds. Links aren't followed, and a file that also has a name elsewhere stays as it is.
+void GiveEntries(const base::File& folder, std::uint32_t user, std::uint32_t group) {
+    for (const std::string& name : base::NamesIn(folder).value_or(std::vector<std::string>())) {
+        const base::File entry(::openat(folder.Number(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        struct stat status {};
+        if (!entry.IsOpen() || ::fstat(entry.Number(), &status) != 0) continue;
+        if (!S_ISDIR(status.st_mode) && status.st_nlink != 1) continue;
+        [[maybe_unused]] const int given = ::fchownat(entry.Number(), "", user, group, AT_EMPTY_PATH);
+        if (S_ISDIR(status.st_mode))
+            GiveEntries(base::File(::openat(entry.Number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)), user, group);
+    }
+}
+
+// Makes a system user the owner of a folder, whose path has no links. None that somebody puts there now is followed.
+void GiveFolder(const fs::path& folder, std::uint32_t user, std::uint32_t group) {
+    constexpr mode_t kMode = 0750;
+    const base::File opened(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    struct stat status {};
+    std::error_code gone;
+    if (!opened.IsOpen() || ::fstat(opened.Number(), &status) != 0 ||
+        fs::read_symlink(fmt::format("/proc/self/fd/{}", opened.Number()), gone) != folder)
+        Fail("can't open " + folder.native());
+    if (status.st_uid == user && status.st_gid == group) return;
+    GiveEntries(opened, user, group);  // first, so that it is done again after a crash
+    if (::fchown(opened.Number(), user, group) != 0 || ::fchmod(opened.Number(), kMode) != 0)
+        Fail(fmt::format("can't give {} to the system user {}", folder.native(), user));
+}
+
 Paths WithKeys(Paths secrets, const config::CmdFlag& flag) {
     if (!flag.httpsKeyFile.empty()) secrets.push_back(fs::absolute(flag.httpsKeyFile));
     if (const auto keys = Docker::Keys()) secrets.push_back(*keys);
@@ -204,6 +233,36 @@ Command Runner::CommandFor(const std::string& project, std::vector<std::string> 
     }
     command.folder = command.ownFolders.front();
     if (!sandbox_.IsTmpOpen()) command.variables["TMPDIR"] = command.ownFolders.back();
+    return command;
+}
+
+Command Runner::CommandForMember(const Member& member, std::vector<std::string> arguments) {
+    Command command = CommandFor(member.project, std::move(arguments));
+    const fs::path space = fs::canonical(ProjectFolder("space", member.project));
+    command.folder = member.folder;
+    if (command.user) GiveFolder(space, *command.user, *command.user);
+    if (member.mayWrite) {
+        // Scripts of this system user see only its own folder, but agents work on the project's files.
+        if (command.user) command.ownFolders.insert(command.ownFolders.begin(), space);
+        return command;
+    }
+
+    std::error_code missing;
+    const fs::path folder = fs::canonical(member.folder, missing);
+    if (missing || !IsWithin(folder, space)) Fail(member.folder.native() + " is no folder of the project");
+    const std::string name = member.project + "@" + member.user;
+    command.readOnly = {space, member.closedFiles};
+    if (command.user) {
+        // By its group it may read the project's files.
+        command.group = command.user;
+        command.user = identities_.GetLinuxUserId(name);
+        GiveFolder(folder, *command.user, *command.group);
+        command.ownFolders = {folder, identities_.FolderOf(*command.user)};
+        command.variables["HOME"] = command.ownFolders.back();
+    } else {
+        command.ownFolders = {folder, ProjectFolder("scratch", name)};
+    }
+    command.variables["TMPDIR"] = command.ownFolders.back();
     return command;
 }
 

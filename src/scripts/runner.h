@@ -77,6 +77,17 @@ struct MadeFile {
     std::optional<std::string> content;  // nothing when it made no file
 };
 
+// Whose agent runs a program, and where.
+struct Member {
+    std::string project;
+    std::string user;
+    std::filesystem::path folder;  // where the program starts
+    // In the project. Otherwise the program may change nothing but `folder`, and read all of the project but some files
+    // in the project's own folder.
+    bool mayWrite = true;
+    Paths closedFiles = {};
+};
+
 // Runs users' code: as a program of its own, in a container if `EnableDocker` is on, or in one of the embedded
 // interpreters. All its restrictions, from its rights to its timeout, are set here.
 class Runner {
@@ -121,6 +132,10 @@ public:
     // For code that takes more than one program: each runs as a script of the project does, on this machine. It starts
     // in the first of its own folders, and its temporary files go into the last.
     Command CommandFor(const std::string& project, std::vector<std::string> arguments);
+    // The same for a program that an agent runs.
+    Command CommandForMember(const Member& member, std::vector<std::string> arguments);
+    // Runs them. Whoever has them run says what a limit means.
+    scripts::Processes& Processes() { return processes_; }
     // Throws Error only for a command that is stopped or reaches a limit.
     Ended RunCommand(const Command& command, std::chrono::steady_clock::time_point deadline,
                      const std::stop_token& stop);
@@ -145,7 +160,7 @@ private:
     const std::filesystem::path folder_;
     Sandbox sandbox_;
     Identities identities_;
-    Processes processes_;
+    scripts::Processes processes_;
     Interpreters interpreters_;
     std::unique_ptr<Containers> containers_;  // while scripts run in them
 };

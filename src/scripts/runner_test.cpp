@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "accounts/test_accounts.h"
+#include "base/files/files.h"
 #include "scripts/schema.h"
 
 namespace scripts {
@@ -71,6 +72,42 @@ TEST_P(RunnerTest, RunsEachProjectUnderItsOwnUser) {
                            .code = "function main_handler() return io.popen('cat mine ~/mine && id -u'):read() end",
                            .project = project}),
                   std::to_string(GetValidLinuxUid(project)));
+}
+
+TEST_P(RunnerTest, LetsAgentsWorkOnTheProjectAsTheirPeopleMay) {
+    if (LandlockVersion() == 0) GTEST_SKIP() << "this kernel has no Landlock";
+    const std::filesystem::path space = std::filesystem::canonical(home_->Folder()) / "space/p";
+    for (const bool has_users : {false, true}) {
+        if (has_users && ::geteuid() != 0) continue;
+        flag_.enableScriptUser = has_users;
+        const auto run = [&](bool may_write, std::vector<std::string> arguments) {
+            const Command command = runner_->CommandForMember({.project = "p",
+                                                               .user = "ann",
+                                                               .folder = may_write ? space : space / "members/ann",
+                                                               .mayWrite = may_write,
+                                                               .closedFiles = {space / "mcp.json"}},
+                                                              std::move(arguments));
+            return runner_->Processes().Run(command, std::chrono::steady_clock::time_point::max(), {}).output;
+        };
+        std::filesystem::create_directories(space / "members/ann");
+        ::chmod(home_->Folder().c_str(), 0711);
+        ::chmod((home_->Folder() / "space").c_str(), 0755);
+        base::WriteFileSafely(space / "shared", "shared ", 0644);
+        base::WriteFileSafely(space / "mcp.json", "token ", 0600);
+        base::WriteFileSafely(space / "mcp.json.new", "token ", 0600);
+        EXPECT_EQ(run(false, {"sh", "-c",
+                              "cat ../../shared; cat ../../mcp.json*; echo x >../../new; echo x >>../../shared; echo "
+                              "mine >mine && cat mine && mktemp >/dev/null && ls ../.."}),
+                  "shared mine\nmcp.json\nmcp.json.new\nmembers\nshared\n");
+        EXPECT_EQ(run(true, {"sh", "-c", "cat shared; echo new >new && cat new"}), "shared new\n");
+        // A link that leads out of the project.
+        std::filesystem::remove_all(space / "members");
+        std::filesystem::create_directory_symlink(home_->Folder(), space / "members");
+        std::filesystem::create_directory(home_->Folder() / "ann");
+        EXPECT_NE(FailureOf([&] { run(false, {"true"}); }).find("no folder of the project"), std::string::npos);
+        std::filesystem::remove_all(space);
+        std::filesystem::remove_all(home_->Folder() / "ann");
+    }
 }
 
 TEST_P(RunnerTest, LeavesNoFiles) {

@@ -33,6 +33,7 @@ struct Plan {
     const int* files;
     unsigned count;
     long user;  // -1: the server's
+    long group;
     rlimit openFiles;
     const Sandbox::Rules* rules;  // null: none
 };
@@ -52,7 +53,7 @@ struct Plan {
     ::setrlimit(RLIMIT_NOFILE, &plan.openFiles);
     const bool is_ready = is_confined && (!plan.folder || ::chdir(plan.folder) == 0) &&
                           (plan.user < 0 || (::syscall(SYS_setgroups, 0, nullptr) == 0 &&
-                                             ::syscall(SYS_setresgid, plan.user, plan.user, plan.user) == 0 &&
+                                             ::syscall(SYS_setresgid, plan.group, plan.group, plan.group) == 0 &&
                                              ::syscall(SYS_setresuid, plan.user, plan.user, plan.user) == 0)) &&
                           (!plan.rules || plan.rules->DropPrivileges());
     if (is_ready) {
@@ -83,6 +84,12 @@ rlimit UsualOpenFiles() {
     ::getrlimit(RLIMIT_NOFILE, &limit);
     limit.rlim_cur = std::min<rlim_t>(limit.rlim_max, 1024);
     return limit;
+}
+
+std::shared_ptr<const Sandbox::Rules> RulesFor(const Command& command) {
+    if (!command.sandbox) return nullptr;
+    return command.readOnly ? command.sandbox->RulesFor(command.ownFolders, *command.readOnly)
+                            : command.sandbox->RulesFor(command.ownFolders);
 }
 
 [[noreturn]] void FailToStart(const std::string& program, int reason) {
@@ -137,7 +144,7 @@ Child::Child(const Command& command, Environment environment, std::initializer_l
         if (!held.back().IsOpen()) FailToStart(*program, errno);
         numbers.push_back(held.back().Number());
     }
-    const auto rules = command.sandbox ? command.sandbox->RulesFor(command.ownFolders) : nullptr;
+    const auto rules = RulesFor(command);
     const Plan plan{.program = program->c_str(),
                     .arguments = argument_pointers.data(),
                     .environment = variable_pointers.data(),
@@ -145,6 +152,7 @@ Child::Child(const Command& command, Environment environment, std::initializer_l
                     .files = numbers.data(),
                     .count = static_cast<unsigned>(numbers.size()),
                     .user = command.user ? static_cast<long>(*command.user) : -1,
+                    .group = command.user ? static_cast<long>(command.group.value_or(*command.user)) : -1,
                     .openFiles = UsualOpenFiles(),
                     .rules = rules.get()};
 

@@ -13,10 +13,9 @@
 
 #include "base/files/file.h"
 #include "scripts/processes/process_tracker.h"
+#include "scripts/sandbox/sandbox.h"
 
 namespace scripts {
-
-class Sandbox;
 
 using Environment = std::map<std::string, std::string>;
 
@@ -28,8 +27,10 @@ struct Command {
     Environment variables;                          // in addition to the default ones
     std::string folder;                             // where it starts; "": where the server works
     std::optional<std::uint32_t> user;              // whose rights it has; nothing: the server's
+    std::optional<std::uint32_t> group;             // of that user; nothing: the one with the same number
     Sandbox* sandbox = nullptr;                     // null only for the server's own code
     std::vector<std::filesystem::path> ownFolders;  // what the sandbox leaves open of the server's folder
+    std::optional<ReadOnly> readOnly;               // nothing: it may also change what is closed to nobody
 
     bool operator==(const Command&) const = default;
 };

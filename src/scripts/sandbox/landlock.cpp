@@ -82,6 +82,15 @@ void Ruleset::AllowAllBut(Access access, const Paths& excepted) {
     }
 }
 
+void Ruleset::AllowIn(Access access, const fs::path& folder, const Paths& excepted) {
+    std::error_code unreadable;
+    for (fs::directory_iterator entry(folder, unreadable), end; entry != end; entry.increment(unreadable)) {
+        const std::string name = entry->path().filename();
+        const auto is_version = [&](const fs::path& file) { return name.starts_with(file.filename().native()); };
+        if (std::ranges::none_of(excepted, is_version)) Add(access, entry->path(), O_NOFOLLOW);
+    }
+}
+
 // A rule that can't be added allows less, never more.
 void Ruleset::Add(Access access, const fs::path& path, int open_flags) {
     const base::File file(::open(path.c_str(), O_PATH | O_CLOEXEC | open_flags));

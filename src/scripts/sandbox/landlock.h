@@ -29,6 +29,9 @@ public:
     // Landlock can only allow, and what it allows for a folder holds for all below. So this allows each entry beside
     // the way to these paths, and nothing for the folders on that way: they can't be renamed or get new entries either.
     void AllowAllBut(Access access, const Paths& excepted);
+    // Each entry of the folder as it is now, but for these files in it, also under the longer names that their next
+    // versions have until they replace them.
+    void AllowIn(Access access, const std::filesystem::path& folder, const Paths& excepted);
 
     // Restricts this process and its descendants irreversibly. Makes only system calls; on false, errno tells why.
     bool Enforce() const;

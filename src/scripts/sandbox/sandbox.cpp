@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/error.h"
 #include "base/log/log.h"
 
 namespace scripts {
@@ -21,6 +22,9 @@ constexpr std::chrono::seconds kCacheTime{1};
 // Through these, root could have its code run outside the sandbox.
 constexpr const char* kSystemFolders[] = {"/bin",         "/boot", "/etc", "/lib", "/lib64",         "/proc",
                                           "/run/systemd", "/sbin", "/sys", "/usr", "/var/spool/cron"};
+
+// Programs write to these without changing anything.
+constexpr const char* kDevices[] = {"/dev/null", "/dev/zero", "/dev/full", "/dev/tty", "/dev/ptmx", "/dev/pts"};
 
 fs::path Resolved(const fs::path& path) {
     std::error_code unreadable;
@@ -63,6 +67,14 @@ Paths Outermost(const std::vector<Paths>& lists) {
     return paths;
 }
 
+Paths FoldersIn(const Paths& paths) {
+    Paths folders;
+    std::error_code gone;
+    for (const fs::path& path : paths)
+        if (fs::is_directory(path, gone)) folders.push_back(path);
+    return folders;
+}
+
 bool IsInTmp(const fs::path& path) { return IsWithin(path, "/tmp"); }
 
 }  // namespace
@@ -82,9 +94,7 @@ Sandbox::Sandbox(const fs::path& server_folder, const Paths& secrets)
     HideFoldersInTmp();
     if (!IsTmpOpen())
         base::log::Warning("Files of the server lie in /tmp, so scripts can't make files directly in it: use $TMPDIR");
-    std::error_code gone;
-    for (const fs::path& path : closed_)
-        if (fs::is_directory(path, gone)) unlistable_.push_back(path);
+    unlistable_ = FoldersIn(closed_);
     Paths system;
     if (::geteuid() == 0) system.assign(std::begin(kSystemFolders), std::end(kSystemFolders));
     unwritable_ = Outermost({closed_, system});
@@ -129,6 +139,22 @@ std::shared_ptr<const Sandbox::Rules> Sandbox::MakeRules(const Paths& own) const
     ruleset.AllowAllBut(Access::Write, unwritable_);
     // The embedded interpreters are copies of this program.
     ruleset.Allow(Access::Read, "/proc/self/exe");
+    for (const fs::path& folder : own)
+        for (const Access access : {Access::List, Access::Read, Access::Write}) ruleset.Allow(access, folder);
+    return rules;
+}
+
+// Without the mounts, under which Landlock couldn't tell what may only be read.
+std::shared_ptr<const Sandbox::Rules> Sandbox::RulesFor(const Paths& own, const ReadOnly& read_only) const {
+    if (LandlockVersion() == 0)
+        base::ThrowInternal("who may only read a project can't run programs in it: this kernel has no Landlock");
+    auto rules = std::make_shared<Rules>();
+    Ruleset& ruleset = rules->ruleset.emplace();
+    ruleset.AllowAllBut(Access::List, FoldersIn(server_files_));
+    ruleset.AllowAllBut(Access::Read, server_files_);
+    ruleset.Allow(Access::List, read_only.folder);
+    ruleset.AllowIn(Access::Read, read_only.folder, read_only.closedFiles);
+    for (const char* device : kDevices) ruleset.Allow(Access::Write, device);
     for (const fs::path& folder : own)
         for (const Access access : {Access::List, Access::Read, Access::Write}) ruleset.Allow(access, folder);
     return rules;

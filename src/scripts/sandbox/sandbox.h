@@ -11,6 +11,14 @@
 
 namespace scripts {
 
+// For a child that may change nothing but its own folders: what it may read of the server's folder.
+struct ReadOnly {
+    std::filesystem::path folder;
+    Paths closedFiles;  // in that folder
+
+    bool operator==(const ReadOnly&) const = default;
+};
+
 // Shuts a child out of the server's files and process, and leaves it the rest of the machine. Every Command that runs
 // users' code names one.
 class Sandbox {
@@ -30,6 +38,8 @@ public:
     };
     // `own` are folders within the closed ones that stay open to this child.
     std::shared_ptr<const Rules> RulesFor(const Paths& own);
+    // Throws Error where the system can't give that.
+    std::shared_ptr<const Rules> RulesFor(const Paths& own, const ReadOnly& read_only) const;
 
     // Whether a file, named without links, is closed to all children but those that own one of these folders. Holds on
     // any kernel.
@@ -47,9 +57,9 @@ private:
     void HideFoldersInTmp();
     std::shared_ptr<const Rules> MakeRules(const Paths& own) const;
 
-    const Paths server_files_;
-    Paths closed_;  // by Landlock
-    Paths hidden_;  // by mounts
+    const Paths server_files_;  // and other secrets
+    Paths closed_;              // by Landlock
+    Paths hidden_;              // by mounts
     Paths unlistable_;
     Paths unwritable_;
     std::mutex mutex_;
