@@ -36,6 +36,12 @@ constexpr std::size_t kMaxText = std::size_t(64) << 20;
 constexpr std::size_t kMaxUnpacked = std::size_t(512) << 20;
 const std::string kPdfReader = "pdftotext";
 
+// What the worker is asked for.
+constexpr std::string_view kText = "text";
+constexpr std::string_view kPages = "pages";  // of a PDF, each with kPageEnd behind it
+constexpr std::string_view kMarkup = "markup";
+constexpr char kPageEnd = '\f';
+
 struct Answer {
     std::string error;  // "" when there was none
     std::string text;
@@ -56,7 +62,7 @@ bool IsPdf(std::string_view content) {
 }
 
 // The program reads from its standard input, so that it needs no file of the server's.
-std::string ReadPdf(std::string_view content) {
+std::string ReadPdf(std::string_view content, bool marks_pages) {
     const base::File input(::memfd_create("document", MFD_CLOEXEC));
     int ends[2];
     if (!input.WriteAll(content) || ::lseek(input.Number(), 0, SEEK_SET) != 0 || ::pipe2(ends, O_CLOEXEC) != 0)
@@ -68,7 +74,8 @@ std::string ReadPdf(std::string_view content) {
     ::posix_spawn_file_actions_init(&files);
     ::posix_spawn_file_actions_adddup2(&files, input.Number(), STDIN_FILENO);
     ::posix_spawn_file_actions_adddup2(&files, program_end.Number(), STDOUT_FILENO);
-    std::string arguments[] = {kPdfReader, "-q", "-enc", "UTF-8", "-nopgbrk", "-", "-"};
+    std::vector<std::string> arguments{kPdfReader, "-q", "-enc", "UTF-8", "-", "-"};
+    if (!marks_pages) arguments.insert(arguments.begin() + 1, "-nopgbrk");
     std::vector<char*> pointers;
     for (std::string& argument : arguments) pointers.push_back(argument.data());
     pointers.push_back(nullptr);
@@ -105,6 +112,17 @@ std::string ReadDocx(workspace::ZipArchive& archive) {
     return text;
 }
 
+std::string ReadMarkup(std::string_view content) {
+    workspace::ZipArchive archive(content, kMaxUnpacked);
+    for (const char* part : {"word/document.xml", "word/_rels/document.xml.rels"})
+        if (!archive.Has(part)) base::ThrowInternal(fmt::format("{} not found", part));
+    auto entry = archive.Open("word/document.xml");
+    std::string text;
+    char piece[64 << 10];
+    while (const std::size_t size = entry.Read(piece, sizeof piece)) Append(text, {piece, size});
+    return text;
+}
+
 std::string ReadWorkbook(std::string_view content) {
     std::string text;
     for (const auto& [name, sheet] : workspace::ReadAllSheets(content, kMaxUnpacked)) {
@@ -131,7 +149,7 @@ std::string ReadPlain(const std::string& name, std::string_view content) {
 }
 
 std::string Read(const std::string& name, std::string_view content) {
-    if (IsPdf(content)) return ReadPdf(content);
+    if (IsPdf(content)) return ReadPdf(content, false);
     if (content.starts_with("PK\x03\x04")) try {
             workspace::ZipArchive archive(content, kMaxUnpacked);
             if (archive.Has("word/document.xml")) return ReadDocx(archive);
@@ -155,19 +173,38 @@ void Confine() {
     if (!rules.Enforce()) base::ThrowInternal("the document's reader can't be confined");
 }
 
-}  // namespace
-
-std::string ReadDocument(const std::string& name, std::string_view content, const std::stop_token& stop) {
-    if (IsPdf(content) && !scripts::FindProgram(kPdfReader))
+// Has a worker read the document.
+std::string Ask(std::string_view wanted, std::string_view name, std::string_view content, const std::stop_token& stop) {
+    if ((wanted == kPages || IsPdf(content)) && !scripts::FindProgram(kPdfReader))
         base::ThrowInternal("PDF files need the program pdftotext, which is in the package poppler-utils");
     scripts::WorkerProcess process(kArgument, kMaxMemory);
+    process.Send(wanted);
     process.Send(name);
     process.Send(content);
     const std::string received =
         process.Receive("the reading of the document", std::chrono::steady_clock::now() + kTimeout, stop);
     auto answer = json::To<Answer>(json::Parse(received));
     if (!answer.error.empty()) base::ThrowInternal(std::move(answer.error));
-    std::string text = base::ToUtf8(answer.text);
+    return std::move(answer.text);
+}
+
+}  // namespace
+
+std::vector<std::string> ReadPdfPages(std::string_view content, const std::stop_token& stop) {
+    const std::string text = Ask(kPages, {}, content, stop);
+    std::vector<std::string> pages;
+    std::size_t begin = 0;
+    for (std::size_t end = 0; (end = text.find(kPageEnd, begin)) != text.npos; begin = end + 1)
+        pages.emplace_back(base::Trim(std::string_view(text).substr(begin, end - begin)));
+    return pages;
+}
+
+std::string ReadDocxMarkup(std::string_view content, const std::stop_token& stop) {
+    return Ask(kMarkup, {}, content, stop);
+}
+
+std::string ReadDocument(const std::string& name, std::string_view content, const std::stop_token& stop) {
+    std::string text = base::ToUtf8(Ask(kText, name, content, stop));
     std::erase(text, '\0');
     boost::replace_all(text, "\r\n", "\n");
     text = base::Trim(text);
@@ -182,8 +219,12 @@ void ServeAsDocumentReader(std::span<const char* const> arguments) {
     Answer answer;
     try {
         Confine();
+        const std::string wanted = scripts::worker::Receive();
         const std::string name = scripts::worker::Receive();
-        answer.text = Read(name, scripts::worker::Receive());
+        const std::string content = scripts::worker::Receive();
+        answer.text = wanted == kPages    ? ReadPdf(content, true)
+                      : wanted == kMarkup ? ReadMarkup(content)
+                                          : Read(name, content);
     } catch (const std::exception& error) {
         answer.error = error.what();
     }
