@@ -18,6 +18,16 @@ std::string* KeyOf(WebSearchSetting& setting, std::string_view provider) {
     return provider == kDeepseek ? &setting.deepseekApiKey : nullptr;
 }
 
+// Text that doesn't decode leaves the defaults.
+template <class T>
+void ReadOptions(const std::string& text, T& options) {
+    if (base::Trim(text).empty()) return;
+    try {
+        json::Read(json::Parse(text), options);
+    } catch (const base::Error&) {
+    }
+}
+
 std::string DayText(base::Time time) { return base::TimeText(time).substr(0, 10); }
 
 }  // namespace
@@ -35,6 +45,14 @@ std::vector<SearchResult> WithWebAddresses(std::vector<SearchResult> results) {
     return results;
 }
 
+SearchConfig ConfigFrom(const WebSearchSetting& setting) {
+    SearchConfig config{.provider = NormalizeProvider(setting.provider), .fallbackBrowser = setting.fallbackBrowser};
+    ReadOptions(setting.yuanbaoOptions, config.yuanbao);
+    ReadOptions(setting.deepseekOptions, config.deepseek);
+    ReadOptions(setting.browserOptions, config.browser);
+    return config;
+}
+
 WebSearchSetting WebSearch::GetWebSearchSetting(const std::string& project) {
     const auto now = Cache::Clock::now();
     {
@@ -47,6 +65,18 @@ WebSearchSetting WebSearch::GetWebSearchSetting(const std::string& project) {
     if (setting.provider.empty()) setting.provider = kBrowser;
     const std::lock_guard lock(mutex_);
     return cache_.Set(project, std::move(setting), now, now + kCacheTime);
+}
+
+SearchConfig WebSearch::ConfigOf(const std::string& project) {
+    SearchConfig config;
+    try {
+        const WebSearchSetting setting = GetWebSearchSetting(project);
+        config = ConfigFrom(setting);
+        if (config.provider != kBrowser) config.apiKey = SearchApiKey(setting, config.provider);
+    } catch (const base::Error&) {
+        // Without a key, New says so.
+    }
+    return config;
 }
 
 void WebSearch::ModifyWebSearchSetting(const WebSearchSetting& setting) {

@@ -31,6 +31,9 @@ struct WebSearchUsageSummary {
 };
 BOOST_DESCRIBE_STRUCT(WebSearchUsageSummary, (), (today, lastUsedAt, providers, overall))
 
+// The setting as a search takes it, without a key.
+SearchConfig ConfigFrom(const WebSearchSetting& setting);
+
 // How the projects search the web, and how often they have.
 class WebSearch {
 public:
@@ -41,6 +44,8 @@ public:
     WebSearchSetting GetWebSearchSetting(const std::string& project);
     // Inserts or updates the project's row. A blank key leaves the stored one.
     void ModifyWebSearchSetting(const WebSearchSetting& setting);
+    // What a search of the project needs, also when the setting can't be read.
+    SearchConfig ConfigOf(const std::string& project);
     // The readable key; throws Error when there is none. The other one encrypts it into its column.
     std::string SearchApiKey(const WebSearchSetting& setting, const std::string& provider) const;
     void SetSearchApiKey(WebSearchSetting& setting, const std::string& provider, const std::string& key) const;

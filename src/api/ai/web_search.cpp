@@ -105,21 +105,9 @@ json::Value NormalizeEngines(const json::Value& wanted) {
     return engines.empty() ? json::Value() : json::Value(std::move(engines));
 }
 
-// Text that doesn't decode leaves the defaults.
-template <class T>
-void ReadOptions(const std::string& text, T& options) {
-    if (base::Trim(text).empty()) return;
-    try {
-        json::Read(json::Parse(text), options);
-    } catch (const base::Error&) {
-    }
-}
-
 Options Parsed(const ai::WebSearchSetting& setting) {
-    Options options{.provider = ai::NormalizeProvider(setting.provider), .fallbackBrowser = setting.fallbackBrowser};
-    ReadOptions(setting.yuanbaoOptions, options.yuanbao);
-    ReadOptions(setting.deepseekOptions, options.deepseek);
-    ReadOptions(setting.browserOptions, options.browser);
+    const ai::SearchConfig config = ai::ConfigFrom(setting);
+    Options options{config.provider, config.fallbackBrowser, config.yuanbao, config.deepseek, config.browser};
     options.browser.engines = NormalizeEngines(options.browser.engines);
     return options;
 }
