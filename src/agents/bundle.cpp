@@ -11,6 +11,7 @@
 #include "agents/sessions/session_folders.h"
 #include "agents/sessions/session_runs.h"
 #include "agents/skills/built_in_skills.h"
+#include "agents/tools/builtin_tools.h"
 #include "agents/tools/host_info.h"
 #include "agents/tools/platform/platform_tools.h"
 #include "ai/bundle.h"
@@ -18,6 +19,7 @@
 #include "scripts/bundle.h"
 #include "state/bundle.h"
 #include "state/membership.h"
+#include "workspace/bundle.h"
 
 namespace agents {
 namespace {
@@ -27,8 +29,9 @@ constexpr int kMaxRuns = 1000;
 }  // namespace
 
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
-               scripts::Bundle& scripts, ai::Bundle& ai, const config::Catalogues& catalogues,
-               const config::CmdFlag& settings, const std::filesystem::path& folder)
+               scripts::Bundle& scripts, workspace::Bundle& workspace, ai::Bundle& ai,
+               const config::Catalogues& catalogues, const config::CmdFlag& settings,
+               const std::filesystem::path& folder)
     : uids(services_.Make<base::UidGenerator>(state.membership->Self().nodeNumber)),
       cards(services_.Make<AgentCards>(databases, catalogues, uids)),
       sessions(services_.Make<AgentSessions>(databases, uids)),
@@ -55,6 +58,11 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       titles(services_.Make<SessionTitles>(sessions, ai.completions)),
       workers(services_.Make<base::Workers>("agents", kMaxRuns)) {
     AddPlatformTools(tools, {.api = api, .keys = accounts.apiKeys});
+    AddBuiltinTools(tools, {.runner = scripts.runner,
+                            .files = workspace.files,
+                            .locks = *state.locks,
+                            .search = ai.webSearch,
+                            .knowledge = ai.knowledgeBases});
 }
 
 void Bundle::Start(const workflows::NodeTypes& types) { LayBuiltInSkills(places.ServerFolder(), types); }

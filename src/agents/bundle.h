@@ -30,6 +30,9 @@ class Databases;
 namespace workflows {
 class NodeTypes;
 }
+namespace workspace {
+struct Bundle;
+}
 
 namespace agents {
 
@@ -54,8 +57,8 @@ private:
 
 public:
     Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts, scripts::Bundle& scripts,
-           ai::Bundle& ai, const config::Catalogues& catalogues, const config::CmdFlag& settings,
-           const std::filesystem::path& folder);
+           workspace::Bundle& workspace, ai::Bundle& ai, const config::Catalogues& catalogues,
+           const config::CmdFlag& settings, const std::filesystem::path& folder);
 
     // Lays out the skills that come with the program.
     void Start(const workflows::NodeTypes& types);

@@ -45,3 +45,17 @@ export async function say(somebody, message, more = {}) {
 
 export const messagesOf = async (somebody, session) =>
   (await somebody.get(`/v1/agent/sessions/${session}/messages`)).list;
+
+// Has the model call these tools in one turn: [name, arguments] each. Resolves to what it then reads of them, beside
+// what `say` resolves to.
+export async function callTools(models, somebody, calls, more) {
+  const message = `Please call ${calls.map(([name]) => name).join(", ")}.`;
+  const read = [];
+  models.answer = ({ messages }) => {
+    const { role, text } = messages.at(-1);
+    if (role === "tool") read.push(...messages.slice(-calls.length).map((result) => result.text));
+    else if (text === message) return { calls: calls.map(([name, args]) => ({ name, args })) };
+    return { text: "Done." };
+  };
+  return { ...(await say(somebody, message, more)), read };
+}

@@ -33,13 +33,15 @@ fs::path ToolContext::Check(const std::string& path, const std::vector<std::stri
     const std::string work_dir(base::Trim(workDir));
     const fs::path base = work_dir.empty() ? fs::current_path() : fs::absolute(work_dir);
     const fs::path target = Canonical(base / path);
+    // System calls would open the path before the zero byte.
+    const bool has_zero = path.find('\0') != path.npos;
     const bool is_closed =
         std::ranges::any_of(closedFiles, [&](const fs::path& file) { return Canonical(file) == target; });
     const bool is_open = work_dir.empty() || IsInside(Canonical(base), target) ||
                          std::ranges::any_of(more, [&](const std::string& folder) {
                              return IsInside(Canonical(fs::absolute(folder)), target);
                          });
-    if (is_open && !is_closed) return target;
+    if (is_open && !is_closed && !has_zero) return target;
     base::ThrowInternal(
         fmt::format("path '{}' is outside the working directory '{}'. All file operations must be "
                     "performed within the working directory",

@@ -1,0 +1,80 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "agents/tools/arguments.h"
+#include "agents/tools/files.h"
+#include "ai/knowledge/document_text.h"
+#include "base/error.h"
+#include "base/values.h"
+
+namespace agents {
+namespace {
+
+namespace fs = std::filesystem;
+
+template <class Reader>
+auto Explained(const char* what, const Reader& reader) {
+    try {
+        return reader();
+    } catch (const base::Error& error) {
+        base::ThrowInternal(what + std::string(error.what()));
+    }
+}
+
+std::string ReadPDF(const fs::path& path, const std::string& content, const std::stop_token& stop) {
+    const auto pages = Explained("创建PDF阅读器失败: ", [&] { return ai::ReadPdfPages(content, stop); });
+    std::string text = fmt::format("PDF文件: {} (共{}页)\n\n", path.filename().native(), pages.size());
+    for (std::size_t page = 0; page < pages.size(); ++page)
+        text += fmt::format("=== 第{}页 ===\n{}\n\n", page + 1, pages[page]);
+    return text;
+}
+
+std::string ReadDOCX(const fs::path& path, const std::string& content, const std::stop_token& stop) {
+    return fmt::format("DOCX文件: {}\n\n", path.filename().native()) +
+           Explained("读取DOCX文件失败: ", [&] { return ai::ReadDocxMarkup(content, stop); });
+}
+
+// The lines from `offset` on, the first of which is 1, and at most `limit`. Without either, the whole text.
+std::string Window(std::string content, std::int64_t offset, std::int64_t limit) {
+    if (offset <= 0 && limit <= 0) return content;
+    const std::int64_t lines = std::ranges::count(content, '\n') + 1;
+    const std::int64_t first = std::max<std::int64_t>(offset, 1);
+    if (first > lines)
+        base::ThrowInternal(fmt::format("offset {} is beyond end of file ({} lines total)", offset, lines));
+    std::size_t begin = 0;
+    for (std::int64_t line = 1; line < first; ++line) begin = content.find('\n', begin) + 1;
+    if (limit <= 0 || limit > lines - first) return content.substr(begin);
+    std::size_t end = begin;
+    for (std::int64_t line = 0; line < limit; ++line) end = content.find('\n', end) + 1;
+    return content.substr(begin, end - 1 - begin);
+}
+
+ToolResult Read(const ToolContext& context, const ToolCall& call) {
+    return RunOnFile({"Read File", "read", false}, context, call, [&](const fs::path& path) {
+        auto content = Explained("读取文件失败: ", [&] { return ReadToolFile(path); });
+        if (!content) base::ThrowInternal("file not exist: " + path.native());
+        const std::string extension = base::Lower(path.extension().native());
+        if (extension == ".pdf") return ReadPDF(path, *content, context.stop);
+        if (extension == ".docx") return ReadDOCX(path, *content, context.stop);
+        return Window(*std::move(content), IntArg(call, "offset"), IntArg(call, "limit"));
+    });
+}
+
+}  // namespace
+
+void AddRead(Tools& tools, const BuiltinServices&) {
+    tools.Register(
+        {.name = "read",
+         .display = "read",
+         .description = "Read the contents of a file. Supports text files, PDF, and DOCX. Returns the file contents "
+                        "unchanged. offset and limit optionally select a line range; omit them to read the whole file.",
+         .params = {{"path", true, "",
+                     "The path of the file to read (relative to the current working directory {{current_path}}, or "
+                     "absolute)"},
+                    {"offset", false, "", "Line number to start reading from (1-indexed)"},
+                    {"limit", false, "", "Maximum number of lines to read"}},
+         .run = Read});
+}
+
+}  // namespace agents

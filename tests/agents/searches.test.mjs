@@ -1,0 +1,80 @@
+// An agent looks things up on the web and in the project's knowledge.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { query } from "../api/people.mjs";
+import { startService } from "../support/outside.mjs";
+import { callTools, startChats } from "./chats.mjs";
+
+let models, server, owner, stop, site;
+before(async () => {
+  const page = `<!doctype html><ol><li class="b_algo"><h2><a href="https://a.example/">About trees</a></h2><p>Good words</p></li></ol>`;
+  site = await startService(({ path }) =>
+    path === "/bing/search"
+      ? { type: "text/html", text: page }
+      : { Response: { Error: { Code: "Busy", Message: "" } } },
+  );
+  const settings = `YuanbaoSearchUrl=${site.url}/yuanbao\nBingUrl=${site.url}/bing`;
+  ({ models, server, owner, stop } = await startChats({ settings }));
+});
+after(async () => {
+  await stop?.();
+  await site?.stop();
+});
+
+const call = async (name, args) => (await callTools(models, owner, [[name, args]])).read[0];
+
+test("another search engine helps out when the project's own fails", async () => {
+  const set = (setting) =>
+    owner.post("/v1/user/set_web_search_setting", {
+      provider: "yuanbao",
+      apiKey: "planted-secret",
+      browser: { engines: ["bing"] },
+      ...setting,
+    });
+  await set({ fallbackBrowser: true });
+  assert.equal(
+    await call("web_search", { keyword: " trees " }),
+    `[web_search] for keyword 'trees' is executed.
+Result:
+Search Engine: bing
+
+Keyword: trees
+
+Total Results: 1 (showing 1)
+
+[1] About trees
+    URL: https://a.example/
+    Good words
+
+
+Error: <nil>`,
+  );
+  await set({ fallbackBrowser: false });
+  assert.match(await call("web_search", { keyword: "trees", limit: 3 }), /Result:\n\nError: web search failed: .*Busy/);
+  assert.match(await call("web_search", { keyword: " " }), /Result:\n\nError: keyword is required$/);
+  const { providers } = await owner.post("/v1/user/get_web_search_usage");
+  assert.deepEqual([providers.yuanbao.totalFail, providers.browser.totalSuccess], [2, 1]);
+});
+
+test("a knowledge base answers with its passages", async () => {
+  const llmCredId = await owner.post("/v1/credential/create", {
+    name: "Embeddings",
+    template: "llm-apikey",
+    parameters: { product: "openai", api_key: models.keys.openai },
+  });
+  const { fileId } = await owner.upload("/v1/user/upload", {}, "prices.txt", "A licence costs nothing.");
+  const { id } = await owner.post("/v1/rag/add_knowledge", { fileId, llmCredId, db: "builtin-vec-db", name: "Prices" });
+  query(server, `update agent set knowledges='[${id}]'`);
+  const asked = "What does a licence cost?";
+  const escaped = asked.replace("?", "\\?");
+  assert.match(
+    await call("search_knowledge", { knowledge_id: `${id}`, query: asked }),
+    new RegExp(
+      `^The knowledge search is executed\\.\nOutput:\nFound 1 results in knowledge base 'Prices' \\(ID: ${id}\\) for query: ${escaped}\n\n--- Result 1 \\(Score: 0\\.\\d{4}\\) ---\nA licence costs nothing\\.\n\n\nError:<nil>$`,
+    ),
+  );
+  assert.match(
+    await call("search_knowledge", { knowledge_id: "abc", query: asked }),
+    /Output:\nNo results found\.\nError:failed to get knowledge base \(id=0\): /,
+  );
+});

@@ -1,0 +1,198 @@
+// What an agent does with its tools on the running server, and what it can't.
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readFileSync,
+  readdirSync,
+  realpathSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { colleague, query } from "../api/people.mjs";
+import { until } from "../api/trials.mjs";
+import { addKey, callTools, messagesOf, say, startChats } from "./chats.mjs";
+
+let models, server, owner, reader, stop, space;
+before(async () => {
+  let admin;
+  ({
+    models,
+    server,
+    owner: admin,
+    stop,
+  } = await startChats({ env: { QcloudSecretKey: "planted-secret", PLAIN_VARIABLE: "shown" } }));
+  owner = await colleague(server, admin, "owner");
+  reader = await colleague(server, admin, "reader");
+  await addKey(owner, models);
+  const { url } = await owner.post("/v1/project/createInviteUrl", { uuid: owner.project });
+  await reader.get(new URL(url).pathname);
+  reader.headers.Project = owner.project;
+  space = join(realpathSync(server.folder), "space", owner.project);
+  await call(owner, "write", { path: "mcp.json", content: '{"token": "planted"}' });
+  const tools = ["read", "write", "edit", "bash", "ask_followup_question", "send_local_file", "web_search"];
+  query(server, `update agent set builtin_tools='${JSON.stringify([...tools, "search_knowledge"])}'`);
+});
+after(() => stop?.());
+
+const call = async (somebody, name, args, more) => (await callTools(models, somebody, [[name, args]], more)).read[0];
+const bash = (somebody, command, more = {}) => call(somebody, "bash", { command, ...more });
+const isAlive = (name) => {
+  try {
+    return execFileSync("pgrep", ["-f", name], { encoding: "utf8" }) !== "";
+  } catch {
+    return false;
+  }
+};
+
+test("an agent writes, edits and runs a file, and asks back", async () => {
+  const path = join(space, "a/b/hello.sh");
+  const content = "#!/bin/sh\r\necho Hello\r\n\n";
+  assert.equal(await call(owner, "write", { path: "a/b/hello.sh", content }), `Successfully wrote to ${path}`);
+  assert.equal(statSync(path).mode & 0o777, 0o644);
+  assert.equal(await call(owner, "read", { path: " @a/b/hello.sh", offset: "2", limit: 1 }), "echo Hello\r");
+  assert.equal(await bash(owner, "chmod 755 a/b/hello.sh; cd a; pwd"), join(space, "a"));
+  const replacements = { old_text: "Hello", new_text: "Hello $1 >&2; exit 3" };
+  assert.equal(await call(owner, "edit", { path, replacements }), `Successfully replaced 1 block(s) in ${path}.`);
+  assert.equal(readFileSync(path, "utf8"), "#!/bin/sh\r\necho Hello $1 >&2; exit 3\r\n\r\n");
+  assert.equal(statSync(path).mode & 0o777, 0o755);
+  assert.equal(await bash(owner, "echo out; sh -c 'echo err >&2; exit 3'"), "out\nerr\n\nCommand exited with code 3");
+
+  const question = { question: " Which database? ", options: '["MySQL", " SQLite "]' };
+  const asked = await callTools(models, owner, [["ask_followup_question", question]]);
+  const { question: shown, options, selectType } = asked.events.find(({ type }) => type === "followup_question");
+  assert.deepEqual([shown, options, selectType], ["Which database?", ["MySQL", "SQLite"], "single"]);
+  await say(owner, "MySQL", { sessionId: asked.session });
+  assert.match(JSON.stringify(models.questions.at(-1).messages), /Which database\?.*SQLite.*MySQL/);
+});
+
+test("documents are read page by page, or as they are stored", async () => {
+  const page = (number, text) => {
+    const stream = `BT /F1 24 Tf 72 720 Td (${text}) Tj ET`;
+    const font = "<</Font<</F1<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>";
+    return `${number} 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents ${number + 1} 0 R/Resources${font}>>endobj
+${number + 1} 0 obj<</Length ${stream.length}>>stream\n${stream}\nendstream endobj\n`;
+  };
+  const pages = page(3, "Rivers flow") + page(5, "to the sea");
+  const pdf = `%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2>>endobj\n${pages}trailer<</Root 1 0 R>>`;
+  writeFileSync(join(space, "Report.PDF"), pdf);
+  assert.equal(
+    await call(owner, "read", { path: "Report.PDF" }),
+    "PDF文件: Report.PDF (共2页)\n\n=== 第1页 ===\nRivers flow\n\n=== 第2页 ===\nto the sea\n\n",
+  );
+  const markup = "<w:document><w:t>Trees &amp; bushes</w:t></w:document>";
+  mkdirSync(join(space, "word/_rels"), { recursive: true });
+  writeFileSync(join(space, "word/document.xml"), markup);
+  writeFileSync(join(space, "word/_rels/document.xml.rels"), "<Relationships/>");
+  execFileSync("python3", ["-m", "zipfile", "-c", "trees.docx", "word"], { cwd: space });
+  assert.equal(await call(owner, "read", { path: "trees.docx" }), `DOCX文件: trees.docx\n\n${markup}`);
+  writeFileSync(join(space, "broken.docx"), "PK\x03\x04 nothing");
+  assert.match(await call(owner, "read", { path: "broken.docx" }), /^读取DOCX文件失败: ./);
+});
+
+test("no path leads the file tools out, and none holds them up", async () => {
+  const secret = join(server.folder, "conf/app.conf");
+  symlinkSync(join(server.folder, "conf"), join(space, "link"));
+  symlinkSync("inner.txt", join(space, "inner"));
+  writeFileSync(join(space, "inner.txt"), "a\nb\n");
+  writeFileSync(join(space, "huge"), "");
+  truncateSync(join(space, "huge"), 1e12);
+  execFileSync("mkfifo", [join(space, "pipe")]);
+  const table = [
+    ["read", secret, /blocked: .*outside the working directory/],
+    ["read", "../../conf/app.conf", /blocked: .*outside the working directory/],
+    ["read", "link/app.conf", /blocked/],
+    ["read", "link/../app.conf", /blocked|not exist/],
+    ["read", "inner.txt\0x", /blocked/],
+    ["write", "link/new", /blocked/],
+    ["write", "/etc/quenrift", /blocked/],
+    ["edit", "link/app.conf", /blocked/],
+    ["read", "pipe", /Path is not a file/],
+    ["edit", "pipe", /could not edit file: .*Path is not a file/],
+    ["read", ".", /Path is not a file/],
+    ["read", "huge", /at most 20 MB/],
+    ["read", "none.txt", new RegExp(`^file not exist: ${space}/none.txt$`)],
+    ["read", "inner", /^a\nb\n$/],
+    ["write", "inner", /^Successfully wrote to .*inner.txt$/],
+    ["send_local_file", "link/app.conf", /blocked/],
+    ["send_local_file", "inner", /not supported in this context/],
+    ["send_local_file", "a", /path is a directory, not a file: a\n/],
+  ];
+  const rest = { content: "new", replacements: [{ old_text: "a", new_text: "b" }] };
+  for (const [tool, path, expected] of table)
+    assert.match(await call(owner, tool, { path, ...rest }), expected, `${tool} ${JSON.stringify(path)}`);
+  assert.equal(readFileSync(join(space, "inner"), "utf8"), "new");
+  assert.equal(
+    await call(owner, "read", { path: "inner.txt", offset: 4 }),
+    "offset 4 is beyond end of file (1 lines total)",
+  );
+  assert.deepEqual(
+    readdirSync(space).filter((name) => name.startsWith("inner.")),
+    ["inner.txt"],
+  );
+});
+
+test("a command knows no secret and ends with all that it has started", async () => {
+  const variables = await bash(owner, "env; cat /proc/$PPID/environ");
+  assert.match(variables, /PLAIN_VARIABLE=shown/);
+  assert.doesNotMatch(variables, /planted-secret|glm-key/);
+  assert.match(await bash(owner, `cat ${server.folder}/conf/app.conf`), /Permission denied|No such file/);
+  assert.equal(await bash(owner, " true"), "(no output)");
+  assert.match(await bash(owner, "ls && sudo rm x"), /^check command security failed: .*: ls && sudo rm x$/);
+  assert.match(await bash(owner, "sudo apt update; sudo rm x"), /^check command security failed/);
+  assert.match(await bash(owner, "RM -RF /var/tmp"), /: rm -rf \/$/);
+
+  const stubborn = (name) => `trap '' TERM HUP INT; (setsid sh -c 'trap "" TERM; sleep ${name}' &) ; sleep ${name}`;
+  const begin = Date.now();
+  assert.equal(
+    await bash(owner, `echo begun; ${stubborn(7771.5)}`, { timeout: 1 }),
+    "begun\n\nCommand timed out after 1 seconds",
+  );
+  assert.ok(Date.now() - begin < 4000);
+  assert.ok(!isAlive("sleep 7771.5"));
+  // What a command leaves behind doesn't hold it up.
+  assert.equal(await bash(owner, "sleep 7772.5 & echo left"), "left");
+  assert.ok(!isAlive("sleep 7772.5"));
+
+  const { session } = await say(owner, "Hello");
+  const talk = callTools(models, owner, [["bash", { command: stubborn(7773.5) }]], { sessionId: session });
+  await until(() => isAlive("sleep 7773.5"), "the command doesn't start");
+  await owner.post(`/v1/agent/sessions/${session}/stop`);
+  await talk;
+  assert.ok(!isAlive("sleep 7773.5"));
+  assert.match(JSON.stringify(await messagesOf(owner, session)), /Command was stopped/);
+  assert.match(await bash(owner, "yes"), /Command was ended: .* more than 64 MiB/);
+});
+
+test("whoever may only read the project changes nothing of it and sees no token", async () => {
+  writeFileSync(join(space, "shared.txt"), "shared");
+  linkSync(join(space, "shared.txt"), join(space, "other-name"));
+  const home = join(space, "members/reader");
+  assert.equal(
+    await call(reader, "write", { path: "mine.txt", content: "mine" }),
+    `Successfully wrote to ${home}/mine.txt`,
+  );
+  assert.equal(await call(reader, "read", { path: join(space, "shared.txt") }), "shared");
+  assert.match(await call(reader, "read", { path: join(space, "mcp.json") }), /blocked/);
+  assert.match(await call(reader, "write", { path: join(space, "shared.txt"), content: "x" }), /blocked/);
+  const attempts = `pwd; cat mine.txt; echo; cat ../../shared.txt; echo; echo more >>mine.txt; mktemp >/dev/null && echo temporary
+    for file in ../../mcp.json ${server.folder}/conf/app.conf; do cat $file; done
+    for file in ../../shared.txt ../../new ../new ../../a/new /var/tmp/quenrift-new; do echo x >>$file; done
+    ln ../../mcp.json hard; ln -s ../../mcp.json soft; cat soft; mv ../../mcp.json .; rm ../../shared.txt; mv ../../a .`;
+  const read = await bash(reader, attempts);
+  assert.ok(read.startsWith(`${home}\nmine\nshared\ntemporary\n`), read);
+  assert.doesNotMatch(read, /planted|CredentialKey/);
+  assert.equal(await call(reader, "read", { path: "mine.txt" }), "minemore\n");
+  assert.match(await call(reader, "read", { path: "soft" }), /blocked/);
+  assert.deepEqual(readdirSync(home).sort(), ["mine.txt", "soft"]);
+  assert.equal(readFileSync(join(space, "shared.txt"), "utf8"), "shared");
+  assert.ok(!existsSync(join(space, "new")) && !existsSync("/var/tmp/quenrift-new"));
+  assert.match(await bash(owner, "cat mcp.json"), /planted/);
+});
