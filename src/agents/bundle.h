@@ -40,6 +40,7 @@ class AgentCards;
 class AgentMessages;
 class AgentSessions;
 class ScriptRuntimes;
+class ServerApi;
 class SessionFolders;
 class SessionRuns;
 class SessionTitles;
