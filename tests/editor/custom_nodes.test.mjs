@@ -1,12 +1,17 @@
 // Kinds of nodes that people write themselves: written, tried out, and used in a workflow like any other.
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { administrator } from "../api/people.mjs";
 import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
 import { card } from "./drawing.mjs";
 
+let owner;
 let page;
 
-withEditor(async ({ browser }) => (page = await browser.administrator()));
+withEditor(async ({ server, browser }) => {
+  owner = await administrator(server);
+  page = await browser.administrator();
+});
 
 const field = (name) => page.getByLabel(name, { exact: true });
 const button = (name) => page.getByRole("button", { name, exact: true });
@@ -30,6 +35,11 @@ test("somebody writes a node, tries it, and finds it in the palette", async () =
   await field("Name in the code").fill("times");
   await choose(page, page.getByRole("combobox", { name: "Kind" }), /Number/);
   await expectVisible(page.getByRole("group").filter({ hasText: "Times" }).last());
+  await page.getByRole("button", { name: "Add a setting" }).click();
+  await field("Label").fill("Tone");
+  await choose(page, page.getByRole("combobox", { name: "Kind" }), "Choice");
+  await field("Choices").pressSequentially("warm\ncool\n");
+  await choose(page, page.getByRole("combobox", { name: "Tone" }), "cool");
   await button("Save").click();
   await expectVisible(page.getByText("Saved. You find it in the palette"));
 
@@ -62,4 +72,34 @@ test("the editor says which node has no kind any more", async () => {
   await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
   await expectGone(page.getByRole("row", { name: /Greeting/ }));
   assert.ok(await page.getByText("There are no custom nodes yet.").isVisible());
+});
+
+test("a node whose form makes no sense takes none away", async () => {
+  const properties = {
+    size: { enum: "abc", title: {} },
+    none: null,
+    constructor: { type: "string" },
+    degrees: { type: "number", default: -2.5 },
+  };
+  const parameters_schema = JSON.stringify({ properties });
+  for (const name of ["Odd one", "Even one"])
+    await owner.post("/v1/custom_app/create", {
+      name,
+      code: "let a",
+      ...(name === "Odd one" && { parameters_schema }),
+    });
+  await page.goto("/#/workflow/new");
+  await page
+    .getByRole("button", { name: /Start by hand/ })
+    .last()
+    .click();
+  for (const name of ["Even one", "Odd one"]) {
+    await page.getByTitle("Add the next node").last().click();
+    await page.getByRole("searchbox", { name: "Search" }).fill(name);
+    await page.keyboard.press("Enter");
+    await expectVisible(card(page, name));
+  }
+  for (const name of ["size", "degrees"])
+    await expectVisible(page.getByRole("complementary").getByText(name, { exact: true }));
+  assert.equal(await page.locator(".setting.faulty").count(), 0);
 });

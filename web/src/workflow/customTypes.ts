@@ -50,6 +50,18 @@ export function withKind({ title, description, enum: choices }: Property, kind: 
   return { ...schema, title, description, ...(schema.enum && { enum: choices ?? [] }) };
 }
 
+// Anybody may have written the schema, so what makes no sense in it is left out.
+function propertyIn(read: unknown): Property {
+  if (!isRecord(read)) return {};
+  const { title, description, enum: choices, ...others } = read;
+  return {
+    ...others,
+    ...(typeof title === "string" && { title }),
+    ...(typeof description === "string" && { description }),
+    ...(Array.isArray(choices) && { enum: choices }),
+  };
+}
+
 export function readFields(schema: string): Field[] {
   const read = parseJson(schema);
   if (!isRecord(read) || !isRecord(read.properties)) return [];
@@ -57,7 +69,7 @@ export function readFields(schema: string): Field[] {
   return Object.entries(read.properties).map(([key, property]) => ({
     key,
     required: required.includes(key),
-    property: isRecord(property) ? (property as Property) : {},
+    property: propertyIn(property),
   }));
 }
 
@@ -74,7 +86,8 @@ export function settingOf({ key, required, property }: Field, given: unknown): S
   const initial = given ?? property.default ?? choices?.[0] ?? kinds[kind].initial;
   return {
     key,
-    kind,
+    // A built-in "number" is never negative.
+    kind: kind === "number" ? "integer" : kind,
     required,
     choices,
     initial: kind === "data" && typeof initial !== "string" ? JSON.stringify(initial) : initial,
@@ -85,9 +98,14 @@ export function settingOf({ key, required, property }: Field, given: unknown): S
   };
 }
 
+// Every object has members such as "constructor", so a form without a value would seem to have one.
+const isFree = (key: string) => !(key in {});
+
 // What keeps the code from reading the settings, in words.
 export function fieldProblem(fields: Field[]): string {
   const keys = fields.map(({ key }) => key);
+  const taken = keys.find((key) => !isFree(key));
+  if (taken) return t("custom_nodes.key_taken", { key: taken });
   if (!keys.every((key) => /^[A-Za-z][\w-]*$/.test(key))) return t("designer.key_signs");
   return new Set(keys).size < keys.length ? t("designer.key_twice") : "";
 }
@@ -96,7 +114,9 @@ export function fieldProblem(fields: Field[]): string {
 export function followFields(values: Record<string, unknown>, before: Field[], now: Field[]): Record<string, unknown> {
   const kept = before.flatMap(({ key, property }, at) => {
     const same = now.find((field) => field.key === key) ?? (now.length === before.length ? now[at] : undefined);
-    return same && kindOf(same.property) === kindOf(property) && key in values ? [[same.key, values[key]]] : [];
+    return same && kindOf(same.property) === kindOf(property) && Object.hasOwn(values, key)
+      ? [[same.key, values[key]]]
+      : [];
   });
   const common = (customBase.settings ?? []).flatMap(({ key }) => (key in values ? [[key, values[key]]] : []));
   return Object.fromEntries([...common, ...kept]);
@@ -104,7 +124,7 @@ export function followFields(values: Record<string, unknown>, before: Field[], n
 
 // The settings of a form, and those that every custom node has.
 export function settingsFrom(fields: Field[], defaults: Record<string, unknown>): Setting[] {
-  const own = fields.map((field) => settingOf(field, defaults[field.key]));
+  const own = fields.filter(({ key }) => isFree(key)).map((field) => settingOf(field, defaults[field.key]));
   const common = (customBase.settings ?? []).filter(({ key }) => !own.some((setting) => setting.key === key));
   return [...own, ...common.map((setting) => ({ ...setting, initial: defaults[setting.key] ?? setting.initial }))];
 }

@@ -19,7 +19,7 @@ function isEmpty({ kind }: Setting, value: unknown): boolean {
   if (isOfRows(kind) && Array.isArray(value)) return value.every(isBlankRow);
   // A condition that compares nothing.
   if (Array.isArray(value)) return value.every((part) => !asText(part?.value1 ?? part).trim());
-  return value === undefined || value === null || (value === 0 && kind !== "number");
+  return value === undefined || value === null || (value === 0 && kind !== "number" && kind !== "integer");
 }
 
 // A text with an expression is known only at run time.
