@@ -48,14 +48,16 @@ export const listCustomNodes = ({ keyword, limit, offset }: Query) =>
   ask<Page<StoredNode>>("list", { keyword, page: offset / limit + 1, pageSize: limit });
 export const fetchCustomNode = (id: number, project?: string) => ask<StoredNode>("detail", { id }, project);
 export const createCustomNode = async (node: CustomNode) => (await ask<{ id: number }>("create", node)).id;
-export const updateCustomNode = (id: number, node: CustomNode) => ask<StoredNode>("update", { ...node, id });
+// An empty description would leave the stored one as it is.
+export const updateCustomNode = (id: number, node: CustomNode) =>
+  ask<StoredNode>("update", { ...node, description: node.description || " ", id });
 export const deleteCustomNode = (id: number) => ask("delete", { id });
 export const switchCustomNode = (id: number, on: boolean) => ask("toggle", { id, status: Number(on) });
 
 export const listCustomTemplates = () => call<CustomTemplate[]>("custom_app/templates", { method: "GET" });
 
 export const tryCustomNode = (lang: string, code: string, parameters: object) =>
-  ask<Trial>("debug", { lang, code, parameters });
+  call<Trial>("custom_app/debug", { body: { lang, code, parameters }, patient: true });
 export const findInterpreter = (lang: string) =>
   call<{ available: boolean; version: string }>(`custom_app/check_env?lang=${lang}`, { method: "GET" });
 

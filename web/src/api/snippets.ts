@@ -40,6 +40,6 @@ export const fetchUses = async (id: number) =>
 const withoutTime = (line: string) => line.replace(/^\[[^\]]*\] /, "");
 
 export async function tryCode(language: string, code: string, params: string[]): Promise<Trial> {
-  const { value, error } = await call<Trial>("snippet/debug", { body: { language, code, params } });
+  const { value, error } = await call<Trial>("snippet/debug", { body: { language, code, params }, patient: true });
   return { value, error: withoutTime(error) };
 }

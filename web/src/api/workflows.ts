@@ -43,7 +43,9 @@ export const listWorkflowNames = async () =>
 export const fetchWorkflow = (id: number, project?: string) =>
   call<Workflow>("workflow/get", { body: { id }, project });
 export const createWorkflow = (workflow: Workflow) => call<Created>("workflow/create", { body: workflow });
-export const modifyWorkflow = (workflow: Workflow) => call("workflow/modify", { body: workflow });
+// "patient": it has code that the server compiles before it answers.
+export const modifyWorkflow = (workflow: Workflow, patient: boolean) =>
+  call("workflow/modify", { body: workflow, patient });
 // The server can only toggle the state, and somebody else may have done so since we last read it.
 export async function turnWorkflow(id: number, on: boolean) {
   if ((await fetchWorkflow(id)).enabled !== on) await call("workflow/enabled", { body: { id } });
@@ -61,7 +63,7 @@ export interface GoPluginTrial {
 }
 // The server also wants to know where the code stands.
 export const tryGoPlugin = (workflowId: number, nodeId: string, code: string) =>
-  call<GoPluginTrial>("workflow/debug_go_plugin", { body: { workflowId, nodeId, code } });
+  call<GoPluginTrial>("workflow/debug_go_plugin", { body: { workflowId, nodeId, code }, patient: true });
 
 export const listVersions = (
   workflowId: number,

@@ -83,6 +83,10 @@ export const isApi = (key: string): boolean => Boolean(findType(key)?.api);
 
 export const hasAddress = (key: string): boolean => isApi(key) || Boolean(findType(key)?.address);
 
+// Whether saving compiles code of this kind, which takes its time.
+export const isCompiled = (key: string): boolean =>
+  Boolean(findType(key)?.settings?.some(({ kind }) => kind === "source"));
+
 // The callers of these kinds wait for the run's answer, for `callTimeout` seconds.
 export const keepsCallerWaiting = (key: string): boolean => Boolean(findType(key)?.callerWaits);
 export const callTimeout = 10;

@@ -13,6 +13,7 @@ import { session } from "../../state/session";
 import { compare, isSame, type Difference } from "../../workflow/difference";
 import type { Workflow } from "../../workflow/document";
 import { spread } from "../../workflow/layout";
+import { isCompiled } from "../../workflow/nodeTypes";
 import { useDraft } from "./useDraft";
 import type { Editor } from "../state/useEditor";
 
@@ -87,8 +88,9 @@ export function useSaving(editor: Editor, openedVersion: number) {
 
   async function store(sent: Workflow) {
     const document = { ...sent, workflowId: workflowId.value, enabled: enabled.value, project };
+    const isSlow = sent.apps.some(({ template }) => isCompiled(template));
     try {
-      if (workflowId.value) await modifyWorkflow(document);
+      if (workflowId.value) await modifyWorkflow(document, isSlow);
       else ({ id: workflowId.value, enabled: enabled.value } = await createWorkflow(document));
     } catch (error) {
       if (isRefusal(error, "unreachable")) unconfirmed.push(sent);
