@@ -160,8 +160,7 @@ struct Api::State {
         services.workflows.types, services.workflows.store, services.workflows.publishedApis,
         services.runs.archive,    services.workspace.forms, services.workspace.voiceAssistant};
     WorkflowVersionsApi workflowVersions{services.workflows.types, services.workflows.store, services.workflows.saver};
-    CustomAppApi customApps{services.settings, services.workflows.types, services.workflows.customApps,
-                            services.scripts.runner, trials};
+    CustomAppApi customApps{services.workflows.types, services.workflows.customApps, services.scripts.runner, trials};
     DaemonApi daemons{services.settings, services.databases, services.accounts.projects, services.workflows.saver};
     TemplateApi templates{services.settings, services.catalogues, services.workflows};
     VariableApi variables{services.accounts.envVars, services.runs.localVariables, services.workflows.store};

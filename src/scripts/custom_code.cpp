@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 
+#include <boost/algorithm/string/replace.hpp>
+
 #include <algorithm>
 #include <charconv>
 
@@ -60,8 +62,13 @@ with _wf_io.open(_wf_sys.argv[2], "w", encoding="utf-8", errors="replace") as _w
     process.exit(1);
   };
   if (typeof main_handler !== "function") _wf_fail("main_handler function is not defined");
+  const _wf_unsettled = () => _wf_fail("main_handler returned a promise that nothing settles");
+  process.once("beforeExit", _wf_unsettled);
   Promise.resolve(main_handler(_wf_params))
-    .then((_wf_result) => _wf_fs.writeFileSync(process.argv[3], JSON.stringify(_wf_result) ?? "null"))
+    .then((_wf_result) => {
+      process.off("beforeExit", _wf_unsettled);
+      _wf_fs.writeFileSync(process.argv[3], JSON.stringify(_wf_result) ?? "null");
+    })
     .catch((_wf_error) => _wf_fail(_wf_error?.message || _wf_error));
 })();
 )"},
@@ -181,6 +188,7 @@ CustomResult Runner::RunCustom(const CustomCode& code, const std::stop_token& st
                 .logs = std::move(evaluated.returned.logs),
                 .error = ErrorText(evaluated.returned.error)};
     }
+    if (flag_.isCloudQuenriftHost) return {.error = "Not support"};
     if (!FindProgram(program->command))
         return {.error = fmt::format("{} interpreter not found in PATH, {} mode unavailable: install the Debian "
                                      "package {}",
@@ -193,11 +201,14 @@ CustomResult Runner::RunCustom(const CustomCode& code, const std::stop_token& st
     const std::string output = scratch.AddFile(".json", "{}");
     // Opened now: the code could put a link to any other file in its place.
     const base::File result(::open(output.c_str(), O_RDONLY | O_CLOEXEC));
-    command.arguments.push_back(scratch.AddFile(program->extension, code.code + std::string(program->bootstrap)));
+    const std::string script = scratch.AddFile(program->extension, code.code + std::string(program->bootstrap));
+    command.arguments.push_back(script);
     command.arguments.push_back(scratch.AddFile(".json", json::Text(code.parameters)));
     command.arguments.push_back(output);
 
-    const Ended ended = processes_.Run(command, deadline, stop);
+    Ended ended = processes_.Run(command, deadline, stop);
+    // Nobody chose the file's name.
+    boost::replace_all(ended.errors, script, std::string("script") + program->extension);
     CustomResult custom{.logs = LogOf(ended)};
     if (ended.why == Why::TimedOut) {
         custom.error = kTimedOut;

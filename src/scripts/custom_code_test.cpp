@@ -89,6 +89,10 @@ TEST_F(CustomCodeTest, RunsPrograms) {
         {"python", "x = 1",
          "error: exit status 1: [ERROR] main_handler function is not defined\n | error main_handler function is not "
          "defined"},
+        {"python", "main_handler =",
+         "error: exit status 1:   File \"script.py\", line 1\n    main_handler =\n               "
+         "   ^\nSyntaxError: invalid syntax\n | log File \"script.py\", line 1 | log "
+         "main_handler = | log ^ | log SyntaxError: invalid syntax"},
         // A link in place of the output leads nowhere.
         {"python", "import os, sys\nos.remove(sys.argv[2])\nos.symlink('/etc/hostname', sys.argv[2])\nos._exit(0)",
          "{}"},
@@ -96,12 +100,18 @@ TEST_F(CustomCodeTest, RunsPrograms) {
         {"javascript", "function main_handler() {}", R"("null")"},
         {"javascript", "async function main_handler() { throw new Error('told') }",
          "error: exit status 1: [ERROR] told\n | error told"},
+        {"javascript", "function main_handler() { return new Promise(() => {}) }",
+         "error: exit status 1: [ERROR] main_handler returned a promise that nothing settles\n | error main_handler "
+         "returned a promise that nothing settles"},
     };
     for (const auto& [lang, code, expected] : cases) {
         if (!FindInterpreter(lang).available) continue;
         EXPECT_EQ(Run(lang, code), expected) << code;
     }
     EXPECT_EQ(Run("python", "import time\ntime.sleep(60)", 1s), "error: custom app execution timeout");
+    flag_.isCloudQuenriftHost = true;
+    EXPECT_EQ(Run("python", "def main_handler(p): return 1"), "error: Not support");
+    EXPECT_EQ(Run("js_vm", "exports('a', 1)"), R"({"a":1})");
 }
 
 TEST(CustomLimitTest, TakesWholeSeconds) {

@@ -94,6 +94,8 @@ test("only its author changes a custom node", async () => {
     [changed.name, changed.code, changed.version, changed.output_schema, changed.is_public, changed.user],
     ["Welcome", greet.code, "1.0.0", "", 0, "quenrift"],
   );
+  const describe = async (description) => (await ask(owner, "update", { id, description })).description;
+  assert.deepEqual([await describe("Greets"), await describe(""), await describe(" ")], ["Greets", "Greets", ""]);
   assert.deepEqual(await ask(owner, "delete", { id }), {});
   assert.equal(await message(owner, "detail", { id }), missing);
 

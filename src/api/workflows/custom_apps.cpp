@@ -10,7 +10,6 @@
 #include "api/frame/trials.h"
 #include "base/crypto.h"
 #include "base/values.h"
-#include "config/settings.h"
 #include "scripts/custom_code.h"
 #include "scripts/runner.h"
 #include "storage/database.h"
@@ -180,7 +179,8 @@ void Change(CustomApp& app, const ChangedApp& request) {
         if (!value.empty()) target = value;
     };
     replace(app.name, request.name);
-    replace(app.description, request.description);
+    // A blank one clears it.
+    if (!request.description.empty()) app.description = base::Trim(request.description);
     replace(app.icon, request.icon);
     replace(app.category, request.category);
     replace(app.version, request.version);
@@ -330,8 +330,6 @@ void CustomAppApi::RegisterTrials(Routes& routes) {
         "/custom_app/debug", Right::Write, [this](const Caller& caller, const AppTrial& request, const Reply& reply) {
             if (base::Trim(request.code).empty()) throw caller.Refusal(kInvalidParams, "custom_app_code_missing");
             const std::string lang = request.lang.empty() ? "js_vm" : request.lang;
-            if (settings_.isCloudQuenriftHost && (lang == "python" || lang == "javascript"))
-                base::ThrowInvalid("Not support");
             if (!scripts::FindInterpreter(lang).available)
                 throw caller.Refusal(kInvalidParams,
                                      lang == "javascript" ? "custom_app_node_not_found" : "custom_app_python_not_found",

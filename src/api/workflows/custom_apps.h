@@ -1,8 +1,5 @@
 #pragma once
 
-namespace config {
-struct CmdFlag;
-}
 namespace scripts {
 class Runner;
 }
@@ -19,9 +16,9 @@ class Trials;
 // The kinds of nodes that people write themselves.
 class CustomAppApi {
 public:
-    CustomAppApi(const config::CmdFlag& settings, const workflows::NodeTypes& types, workflows::CustomApps& apps,
-                 scripts::Runner& scripts, Trials& trials)
-        : settings_(settings), types_(types), apps_(apps), scripts_(scripts), trials_(trials) {}
+    CustomAppApi(const workflows::NodeTypes& types, workflows::CustomApps& apps, scripts::Runner& scripts,
+                 Trials& trials)
+        : types_(types), apps_(apps), scripts_(scripts), trials_(trials) {}
 
     void Register(Routes& routes);
 
@@ -30,7 +27,6 @@ private:
     void RegisterExchange(Routes& routes);
     void RegisterTrials(Routes& routes);
 
-    const config::CmdFlag& settings_;
     const workflows::NodeTypes& types_;
     workflows::CustomApps& apps_;
     scripts::Runner& scripts_;
