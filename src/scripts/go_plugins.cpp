@@ -105,10 +105,16 @@ constexpr std::string_view kHasMain = "main redeclared in this block";
 [[noreturn]] void FailToBuild(std::string messages) {
     static const RE2 heading(R"((?m)^# command-line-arguments\n)");
     static const RE2 in_code(R"((?m)^\S*script\.go:\d)");
+    static const RE2 other_package(R"(found packages (?:main \(.*?\) and (\w+)|(\w+) \(.*?\) and main) \()");
     static const RE2 lacks_run(R"((?m)^\S*plugin\.go:\d+.*\bRun\b)");
     RE2::Replace(&messages, heading, "");
     if (!RE2::PartialMatch(messages, in_code) && RE2::PartialMatch(messages, lacks_run))
         base::ThrowInternal("plugin: symbol Run not found in plugin: " + messages, base::Because("no_run"));
+    std::string first;
+    std::string second;
+    if (RE2::PartialMatch(messages, other_package, &first, &second))
+        messages =
+            fmt::format("the code belongs to the package {}{}: it must begin with \"package main\"", first, second);
     Fail(messages);
 }
 

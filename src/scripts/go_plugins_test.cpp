@@ -86,6 +86,8 @@ TEST_F(GoPluginsTest, SaysWhyACallFails) {
         const std::string failure = FailureOf([&] { plugins_.Run("p", code, {}, 2s, {}); });
         EXPECT_NE(failure.find("symbol Run not found"), std::string::npos) << failure;
     }
+    EXPECT_EQ(FailureOf([&] { plugins_.Run("p", "// Tools.\npackage tools\nfunc Run() {}", {}, 2s, {}); }),
+              "internalError: the code belongs to the package tools: it must begin with \"package main\"");
     const std::string ended = FailureOf([&] {
         plugins_.Run("p",
                      "package main\nimport \"os\"\nfunc Run([]string) (string, error) { os.Exit(0); return \"\", nil }",

@@ -72,7 +72,8 @@ void GoPluginApi::Register(Routes& routes) {
 void GoPluginApi::CompileAndUpdateGoPlugin(const Caller& caller, const workflows::WorkflowData& saved,
                                            const Reply& reply) {
     std::vector<Source> sources = SourcesOf(saved, types_);
-    if (sources.empty()) return reply.Send(Ok());
+    // The hosted service never runs them.
+    if (sources.empty() || settings_.isCloudQuenriftHost) return reply.Send(Ok());
     workers_.Post([this, caller, sources = std::move(sources), reply] {
         std::exception_ptr first;
         for (const Source& source : sources) {
