@@ -96,6 +96,8 @@ test("a silent machine is given up", async () => {
   silent.close();
   assert.match(error, /hasn't answered within 15 seconds/);
   assert.equal(reason.code, "no_connection");
+  const nowhere = await (await user({ ...peer.account, host: "my server" })).run("echo in");
+  assert.equal(nowhere.error, '"my server" is no machine\'s name or address');
 });
 
 test("a script can run on the server itself", async () => {

@@ -39,7 +39,8 @@ public:
         const int port = static_cast<int>(account.port);
         const bool no = false;
         Set(SSH_OPTIONS_PROCESS_CONFIG, &no);
-        Set(SSH_OPTIONS_HOST, account.host.c_str());
+        if (::ssh_options_set(Session(), SSH_OPTIONS_HOST, account.host.c_str()) != SSH_OK)
+            FailToConnect(fmt::format("\"{}\" is no machine's name or address", account.host));
         Set(SSH_OPTIONS_PORT, &port);
         Set(SSH_OPTIONS_USER, account.user.c_str());
         ::ssh_set_counters(Session(), &sent_, &received_);
