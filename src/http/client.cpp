@@ -121,6 +121,7 @@ struct Transfer {
     std::string refusal = {};         // why we aborted it
     std::exception_ptr failure = {};  // of the caller's own function
     bool wasSilent = false;
+    bool isComplete = false;  // as the caller says
     int sendings = 0;
     std::size_t headerBytes = 0;
     std::size_t bodyBytes = 0;
@@ -182,7 +183,8 @@ private:
         // Every status line resets the headers: "100 Continue" comes before the real response.
         if (line.starts_with("HTTP/")) response.headers = {};
         else if (colon != line.npos && colon > 0) Field(line.substr(0, colon), base::Trim(line.substr(colon + 1)));
-        return refusal.empty();
+        else if (base::Trim(line).empty()) AskWhetherComplete();
+        return refusal.empty() && !failure && !isComplete;
     }
     void Field(std::string_view name, std::string_view value) {
         // Nested compression multiplies: a few bytes may decompress for hours without any output, so no size limit
@@ -208,8 +210,9 @@ private:
             refusal = fmt::format("the answer is larger than {} bytes", request.sizeLimit);
         else if (request.onBody && IsSuccess()) HandOn(piece);
         else response.body += piece;
+        AskWhetherComplete();
         lastByte = Clock::now();  // the caller's own time isn't the peer's silence
-        return refusal.empty() && !failure;
+        return refusal.empty() && !failure && !isComplete;
     }
     bool IsSuccess() const {
         long status = 0;
@@ -219,6 +222,14 @@ private:
     void HandOn(std::string_view piece) {
         try {
             request.onBody(piece);
+        } catch (...) {
+            failure = std::current_exception();
+        }
+    }
+    void AskWhetherComplete() {
+        if (!request.isComplete || !refusal.empty() || failure || !IsSuccess()) return;
+        try {
+            isComplete = request.isComplete(response);
         } catch (...) {
             failure = std::current_exception();
         }
@@ -426,6 +437,7 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
         while (const CURLMsg* message = curl_multi_info_read(line.multi, &left))
             if (message->msg == CURLMSG_DONE) result = message->data.result;
     }
+    if (transfer.isComplete) result = CURLE_OK;
     if (result == CURLE_OK) {
         long status = 0;
         curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &status);

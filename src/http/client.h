@@ -48,6 +48,9 @@ struct Outgoing {
     // Called with each piece of a successful answer's body as it arrives, on the caller's thread. Response::body is
     // then empty. An exception ends the request and reaches the caller.
     std::function<void(std::string_view)> onBody;
+    // Asked with what has come so far: the head, then with each piece of the body. When it says so, the answer is taken
+    // as it stands, and the rest is left: for a stream whose sender keeps it open.
+    std::function<bool(const Response&)> isComplete;
 };
 
 // An address as it may be shown: without name, password and query.

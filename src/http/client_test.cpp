@@ -115,6 +115,23 @@ TEST(ClientTest, HandsOnEachPieceWhenItComes) {
     EXPECT_EQ(Client().Send({.url = refusing.Url(), .onBody = refuse}).body, "wait");
 }
 
+TEST(ClientTest, TheCallerSaysWhenAnOpenStreamIsComplete) {
+    const Peer open([](const Peer& self, int socket) {
+        self.Send(socket, "HTTP/1.1 200 OK\r\nMcp-Session-Id: 7\r\n\r\none");
+        std::this_thread::sleep_for(20ms);
+        self.Send(socket, "two");
+        self.Stall(socket);
+    });
+    for (const std::string whole : {"", "onetwo"}) {
+        const Response response =
+            Client().Send({.url = open.Url(), .isComplete = [&](const Response& so_far) {
+                               return so_far.headers.Get("Mcp-Session-Id") == "7" && so_far.body == whole;
+                           }});
+        EXPECT_EQ(response.status, 200);
+        EXPECT_EQ(response.body, whole);
+    }
+}
+
 TEST(ClientTest, SilenceHasALimitOfItsOwn) {
     const Peer mute([](const Peer& self, int socket) { self.Stall(socket); });
     EXPECT_NE(FailureOf({.url = mute.Url(), .firstByteLimit = 100ms}).find("was silent for 0.1 s"), std::string::npos);
