@@ -1,5 +1,7 @@
 #include "workflows/bindings/mcp_servers.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/crypto.h"
@@ -147,6 +149,39 @@ std::vector<McpServer> McpServers::GetMCPListByCreator(std::string_view project)
             servers.push_back({std::move(about), std::move(tools)});
         }
         return servers;
+    });
+}
+
+std::vector<McpServer> McpServers::GetMCPToolsWithCheck(std::string_view project,
+                                                        const std::vector<std::int64_t>& tools) {
+    std::vector<McpServer> servers;
+    if (tools.empty()) return servers;
+    for (McpServer& server : GetMCPListByCreator(project)) {
+        std::erase_if(server.tools,
+                      [&](const MCPTool& tool) { return std::ranges::find(tools, tool.id) == tools.end(); });
+        if (!server.tools.empty()) servers.push_back(std::move(server));
+    }
+    return servers;
+}
+
+void McpServers::IsMCPToolValid(std::string_view project, const std::vector<std::int64_t>& tools) {
+    if (tools.empty()) return;
+    const std::vector<McpServer> own = GetMCPListByCreator(project);
+    if (own.empty()) base::ThrowInternal("no enabled tool");
+    databases_.Main().Read([&](storage::Connection& connection) {
+        for (const std::int64_t id : tools) {
+            const auto tool = connection.Find<MCPTool>("where id=?", id);
+            const auto serves = [&](const McpServer& server) { return server.about.workflowId == tool->workflowId; };
+            if (tool && std::ranges::none_of(own, serves)) base::ThrowInternal(fmt::format("not [{}] mcp owner", id));
+        }
+    });
+}
+
+std::string McpServers::GetMCPTokenByTriggerToken(std::string_view project, std::string_view trigger_token) {
+    if (trigger_token.empty()) return {};
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        const auto server = connection.Find<MCP>("where project=? and trigger_token=?", project, trigger_token);
+        return server ? server->token : std::string();
     });
 }
 

@@ -26,6 +26,14 @@ public:
     // Those of the project's enabled workflows, the newest workflow first.
     std::vector<McpServer> GetMCPListByCreator(std::string_view project);
 
+    // For agents that may use only some tools. All of them look at enabled workflows alone.
+    // The servers of these tools, with these tools.
+    std::vector<McpServer> GetMCPToolsWithCheck(std::string_view project, const std::vector<std::int64_t>& tools);
+    // Throws Error when one of the tools isn't the project's. Those that are gone don't count.
+    void IsMCPToolValid(std::string_view project, const std::vector<std::int64_t>& tools);
+    // What the project's server asks of its callers; "" when there is no such server.
+    std::string GetMCPTokenByTriggerToken(std::string_view project, std::string_view trigger_token);
+
     void Check(Change& change) override;
     void Write(storage::Connection& connection, const Change& change) override;
 
