@@ -43,7 +43,9 @@ void Reply::SetHeader(std::string name, std::string value) const {
 
 void Reply::Send(const Result& result) const {
     if (!result.value) return SendRaw({});
-    if (state_->log) base::log::Info("request:{}, response:{}", state_->route, MaskedText(*result.value));
+    if (state_->log)
+        base::log::Info("request:{}, response:{}", state_->route,
+                        result.isLogged ? MaskedText(*result.value) : std::string(kMask));
     SendEnvelope(SuccessBody(*result.value));
 }
 

@@ -17,6 +17,7 @@ namespace api {
 // What a handler returns. It travels as {"response": value}; without a value the body stays empty.
 struct Result {
     std::optional<json::Value> value;
+    bool isLogged = true;
 };
 
 inline Result Ok() { return {json::Object()}; }
@@ -25,6 +26,11 @@ Result Ok(const T& value) {
     return {json::ToValue(value)};
 }
 inline Result Empty() { return {}; }
+// For an answer with secrets that the log can't tell from other texts.
+inline Result Unlogged(Result result) {
+    result.isLogged = false;
+    return result;
+}
 
 // A page of a list, with the number of all entries.
 template <class T>
