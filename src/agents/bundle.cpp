@@ -6,6 +6,8 @@
 #include "agents/hosts/web_chat.h"
 #include "agents/hosts/web_profile.h"
 #include "agents/hosts/work_places.h"
+#include "agents/mcp/external_mcps.h"
+#include "agents/mcp/mcp_prompts.h"
 #include "agents/sessions/agent_messages.h"
 #include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/session_folders.h"
@@ -14,11 +16,13 @@
 #include "agents/tools/builtin_tools.h"
 #include "agents/tools/host_info.h"
 #include "agents/tools/platform/platform_tools.h"
+#include "agents/tools/use_mcp_tool.h"
 #include "ai/bundle.h"
 #include "base/workers.h"
 #include "scripts/bundle.h"
 #include "state/bundle.h"
 #include "state/membership.h"
+#include "workflows/bundle.h"
 #include "workspace/bundle.h"
 
 namespace agents {
@@ -29,8 +33,8 @@ constexpr int kMaxRuns = 1000;
 }  // namespace
 
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
-               scripts::Bundle& scripts, workspace::Bundle& workspace, ai::Bundle& ai,
-               const config::Catalogues& catalogues, const config::CmdFlag& settings,
+               scripts::Bundle& scripts, workflows::Bundle& workflows, workspace::Bundle& workspace, ai::Bundle& ai,
+               http::Client& client, const config::Catalogues& catalogues, const config::CmdFlag& settings,
                const std::filesystem::path& folder)
     : uids(services_.Make<base::UidGenerator>(state.membership->Self().nodeNumber)),
       cards(services_.Make<AgentCards>(databases, catalogues, uids)),
@@ -40,9 +44,16 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       runs(services_.Make<SessionRuns>(*state.locks, *state.asks)),
       places(services_.Make<WorkPlaces>(folder, accounts.users)),
       runtimes(services_.Make<ScriptRuntimes>(scripts.runner)),
+      localMcpServers(services_.Make<LocalMcpServers>(scripts.runner)),
+      externalMcpFiles(services_.Make<ExternalMcpFiles>(folder / "space", workspace.files, localMcpServers)),
+      externalMcps(services_.Make<ExternalMcps>(externalMcpFiles, localMcpServers, client)),
+      mcpPrompts(services_.Make<McpPrompts>(settings, workflows.mcpServers, externalMcpFiles)),
       tools(services_.Make<Tools>()),
-      profiles(services_.Make<WebProfiles>(WebProfiles::Services{
-          .tools = tools, .languages = accounts.languages, .knowledge = ai.knowledgeBases, .runtimes = runtimes})),
+      profiles(services_.Make<WebProfiles>(WebProfiles::Services{.tools = tools,
+                                                                 .languages = accounts.languages,
+                                                                 .knowledge = ai.knowledgeBases,
+                                                                 .runtimes = runtimes,
+                                                                 .mcp = mcpPrompts})),
       traceWriter(services_.Make<TraceWriter>(databases)),
       hostServices(services_.Make<HostServices>(HostServices{
           .settings = settings,
@@ -63,6 +74,11 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                             .locks = *state.locks,
                             .search = ai.webSearch,
                             .knowledge = ai.knowledgeBases});
+    tools.Register(UseMcpTool({.settings = settings,
+                               .workflows = workflows.mcpServers,
+                               .files = externalMcpFiles,
+                               .external = externalMcps,
+                               .api = api}));
 }
 
 void Bundle::Start(const workflows::NodeTypes& types) { LayBuiltInSkills(places.ServerFolder(), types); }
@@ -70,6 +86,7 @@ void Bundle::Start(const workflows::NodeTypes& types) { LayBuiltInSkills(places.
 void Bundle::Stop() {
     runs.StopAll();
     workers.Stop();
+    localMcpServers.CloseAllStdioSessions();
 }
 
 }  // namespace agents

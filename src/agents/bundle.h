@@ -18,6 +18,9 @@ namespace config {
 class Catalogues;
 struct CmdFlag;
 }  // namespace config
+namespace http {
+class Client;
+}
 namespace scripts {
 struct Bundle;
 }
@@ -29,7 +32,8 @@ class Databases;
 }
 namespace workflows {
 class NodeTypes;
-}
+struct Bundle;
+}  // namespace workflows
 namespace workspace {
 struct Bundle;
 }
@@ -39,6 +43,10 @@ namespace agents {
 class AgentCards;
 class AgentMessages;
 class AgentSessions;
+class ExternalMcpFiles;
+class ExternalMcps;
+class LocalMcpServers;
+class McpPrompts;
 class ScriptRuntimes;
 class ServerApi;
 class SessionFolders;
@@ -58,15 +66,13 @@ private:
 
 public:
     Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts, scripts::Bundle& scripts,
-           workspace::Bundle& workspace, ai::Bundle& ai, const config::Catalogues& catalogues,
-           const config::CmdFlag& settings, const std::filesystem::path& folder);
+           workflows::Bundle& workflows, workspace::Bundle& workspace, ai::Bundle& ai, http::Client& client,
+           const config::Catalogues& catalogues, const config::CmdFlag& settings, const std::filesystem::path& folder);
 
     // Lays out the skills that come with the program.
     void Start(const workflows::NodeTypes& types);
     // Stops the agents that are at work, and waits for them.
     void Stop();
-
-    ServerApi* api = nullptr;  // set before the server answers requests
 
     base::UidGenerator& uids;
     AgentCards& cards;
@@ -76,6 +82,10 @@ public:
     SessionRuns& runs;
     WorkPlaces& places;
     ScriptRuntimes& runtimes;
+    LocalMcpServers& localMcpServers;
+    ExternalMcpFiles& externalMcpFiles;
+    ExternalMcps& externalMcps;
+    McpPrompts& mcpPrompts;
     Tools& tools;
     WebProfiles& profiles;
     TraceWriter& traceWriter;
@@ -84,6 +94,8 @@ public:
     SessionTitles& titles;
     // Each agent at work holds one of these threads, and so none of those that answer requests.
     base::Workers& workers;
+    // Set before the server answers requests, and for as long as agents work.
+    ServerApi* api = nullptr;
 };
 
 }  // namespace agents

@@ -16,6 +16,7 @@
 #include "api/accounts/variables.h"
 #include "api/agents/cards.h"
 #include "api/agents/chat.h"
+#include "api/agents/external_mcp.h"
 #include "api/agents/sessions.h"
 #include "api/agents/skills.h"
 #include "api/ai/chat_history.h"
@@ -120,6 +121,7 @@ struct Api::State {
         agentSessions.Register(routes);
         skills.Register(routes);
         agentCards.Register(routes);
+        externalMcp.Register(routes);
         files.Register(routes);
         uploads.Register(routes);
         forms.Register(routes);
@@ -190,6 +192,7 @@ struct Api::State {
     AgentSessionApi agentSessions{services.agents};
     SkillApi skills{services.settings, services.agents};
     AgentCardApi agentCards{services.agents, services.ai};
+    ExternalMcpApi externalMcp{services.agents};
     FileApi files{services.workspace.files, services.accounts.usage};
     UploadApi uploads{services.workspace.uploads, services.accounts.projects, services.accounts.usage};
     FormApi forms{services.settings, services.workspace.forms, services.workspace.formTasks, services.workflows.store};

@@ -17,7 +17,7 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
       triggers(*databases, *state, accounts, scripts, workflows, runs, settings),
       workspace(*databases, *state, accounts, workflows, runs, client, catalogues, settings, folder),
       ai(*databases, *state, accounts, workspace, client, settings),
-      agents(*databases, *state, accounts, scripts, workspace, ai, catalogues, settings, folder),
+      agents(*databases, *state, accounts, scripts, workflows, workspace, ai, client, catalogues, settings, folder),
       chat(*databases, *state, runs, client, settings),
       factory(settings.isCloudQuenriftHost),
       engine(runs.live, factory, accounts.envVars, *state->locks, settings) {

@@ -141,6 +141,13 @@ GET:/v1/system/skill_md?dir=form                     ok       ok       ok       
 /v1/system/upload_skill                              invalid  invalid  denied   invalid  denied   sign-in
 /v1/system/save_skill_md                             invalid  invalid  denied   invalid  denied   sign-in
 /v1/system/delete_skill                              invalid  invalid  denied   invalid  denied   sign-in
+/v1/external_mcp/list                                ok       ok       ok       ok       denied   sign-in
+GET:/v1/external_mcp/config                          ok       ok       denied   ok       denied   sign-in
+PUT:/v1/external_mcp/config                          invalid  invalid  denied   invalid  denied   sign-in
+PUT:/v1/external_mcp/x/toggle                        invalid  invalid  denied   invalid  denied   sign-in
+PUT:/v1/external_mcp/x/tools                         invalid  invalid  denied   invalid  denied   sign-in  {"all":true}
+/v1/external_mcp/x/refresh                           invalid  invalid  denied   invalid  denied   sign-in
+DELETE:/v1/external_mcp/x                            invalid  invalid  denied   invalid  denied   sign-in
 GET:/v1/agent/session-folders                        ok       ok       ok       ok       denied   sign-in
 /v1/agent/session-folders                            ok       ok       ok       ok       denied   sign-in  {"name":"x"}
 PUT:/v1/agent/session-folders/x                      invalid  invalid  invalid  invalid  denied   sign-in  {"name":"x"}

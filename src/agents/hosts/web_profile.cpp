@@ -7,6 +7,7 @@
 
 #include "accounts/languages.h"
 #include "accounts/users.h"
+#include "agents/mcp/mcp_prompts.h"
 #include "agents/tools/host_info.h"
 #include "agents/tools/platform/platform_tools.h"
 #include "ai/knowledge/knowledge_bases.h"
@@ -113,8 +114,12 @@ Profile WebProfiles::BuildWebProfile(const WebChatConfig& config, const WorkPlac
     const auto add = [&](const char* title, std::string content) {
         if (!content.empty()) profile.sections.push_back({title, std::move(content)});
     };
+    McpPrompts::Sections mcp = services_.mcp.PrepareMCPPrompt(config, profile.tools);
+    add("MCP SERVERS", std::move(mcp.servers));
     add("KNOWLEDGE BASES", KnowledgeSection(config, profile.tools));
     add("AVAILABLE SKILLS", SkillSection(config, place));
+    add("EXTERNAL MCP SERVERS", std::move(mcp.external));
+    add("EXTERNAL MCP CONFIG", services_.mcp.ConfigSection(config));
     add("USER CONTEXT", UserContext(config));
     return profile;
 }

@@ -13,6 +13,7 @@ class KnowledgeBases;
 
 namespace agents {
 
+class McpPrompts;
 class ScriptRuntimes;
 
 // Tells a model of the agents that it can call.
@@ -26,6 +27,7 @@ public:
         accounts::Languages& languages;
         ai::KnowledgeBases& knowledge;
         ScriptRuntimes& runtimes;
+        McpPrompts& mcp;
     };
     explicit WebProfiles(const Services& services) : services_(services) {}
 

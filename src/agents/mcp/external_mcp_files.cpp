@@ -1,0 +1,243 @@
+#include "agents/mcp/external_mcp_files.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/json/indented.h"
+#include "base/values.h"
+#include "workspace/files/project_files.h"
+
+namespace agents {
+namespace {
+
+constexpr const char* kDocument = "mcp.json";
+constexpr const char* kCache = "mcp-probe-cache.json";
+constexpr std::string_view kConnected = "connected";
+constexpr std::string_view kDisconnected = "disconnected";
+// They hold tokens.
+constexpr mode_t kMode = 0600;
+
+struct CacheFile {
+    McpCache servers;
+};
+BOOST_DESCRIBE_STRUCT(CacheFile, (), (servers))
+
+McpCache ParseCache(std::string_view text) { return json::To<CacheFile>(json::Parse(text)).servers; }
+
+// Which tools agents may use, as people can also write it into the text of a server.
+struct InlineSelection {
+    std::optional<std::vector<std::string>> enabledTools;
+    std::optional<bool> toolAllowlist;
+};
+BOOST_DESCRIBE_STRUCT(InlineSelection, (), (enabledTools, toolAllowlist))
+
+std::vector<std::string> Cleaned(std::vector<std::string> names) {
+    for (std::string& name : names) name = std::string(base::Trim(name));
+    std::erase(names, "");
+    std::ranges::sort(names);
+    names.erase(std::ranges::unique(names).begin(), names.end());
+    return names;
+}
+
+McpCacheEntry SeenOf(const McpCache& cache, const std::string& id) {
+    const auto seen = cache.find(id);
+    return seen == cache.end() ? McpCacheEntry() : seen->second;
+}
+
+ExternalMCPView ViewOf(const std::string& name, McpServerConfig server, McpCacheEntry seen) {
+    ExternalMCPView view{.id = std::move(server.id),
+                         .name = name,
+                         .url = std::move(server.url),
+                         .command = std::move(server.command),
+                         .args = std::move(server.args),
+                         .type = std::move(server.type),
+                         .category = std::move(server.category),
+                         .enabled = server.enabled,
+                         .token = std::move(server.token),
+                         .status = seen.status.empty() ? "unknown" : seen.status,
+                         .allToolsEnabled = seen.AllowsAll()};
+    view.toolCount = static_cast<std::int64_t>(seen.tools.size());
+    view.enabledToolCount = std::ranges::count_if(seen.tools, [&](const auto& tool) { return seen.Allows(tool.name); });
+    view.tools = std::move(seen.tools);
+    view.enabledToolNames = std::move(seen.enabledTools);
+    return view;
+}
+
+}  // namespace
+
+std::filesystem::path ExternalMcpFiles::ExternalMCPConfigPath(const std::string& project) const {
+    return root_ / base::Segment(project) / kDocument;
+}
+
+void ExternalMcpFiles::WriteDocument(const std::string& project, const json::Object& document) const {
+    spaces_.Inner(project).Write(kDocument, json::IndentedText(document), kMode);
+}
+
+void ExternalMcpFiles::WriteCache(const std::string& project, const McpCache& cache) const {
+    spaces_.Inner(project).Write(kCache, json::Text(json::ToValue(CacheFile{cache})), kMode);
+}
+
+void ExternalMcpFiles::Release(const std::string& project, const McpServerConfigs& servers) {
+    std::vector<StdioMCPSpec> wanted;
+    for (const auto& [name, server] : servers)
+        if (server.enabled && server.IsLocal()) wanted.push_back(server.Spec());
+    local_.ReleaseUnusedStdioSessions(project, wanted);
+}
+
+json::Object& ExternalMcpFiles::Files::EntryOf(const std::string& id) {
+    const auto found = std::ranges::find_if(servers, [&](const auto& server) { return server.second.id == id; });
+    if (found == servers.end()) throw base::Error(base::codes::kNotExist, "external mcp not found");
+    return document.at("mcpServers").at(found->first).get_object();
+}
+
+ExternalMcpFiles::Files ExternalMcpFiles::ReadLocked(const std::string& project) {
+    const base::Folder folder = spaces_.Inner(project);
+    Files files;
+    if (const auto text = folder.Read(kDocument)) {
+        files.document = ParseMcpDocument(text->bytes);
+        // Agents and people who edit the file know nothing of ids.
+        if (AddMissingIds(files.document)) WriteDocument(project, files.document);
+    } else {
+        files.document = {{"mcpServers", json::Object()}};
+        WriteDocument(project, files.document);
+    }
+    files.servers = ServersOf(files.document, WrongEntries::LeftOut);
+    if (const auto text = folder.Read(kCache)) files.cache = ParseCache(text->bytes);
+    return files;
+}
+
+ExternalMcpFiles::Files ExternalMcpFiles::Read(const std::string& project) {
+    Files files;
+    {
+        const auto lock = locks_.Lock(project, kDocument, {});
+        files = ReadLocked(project);
+    }
+    Release(project, files.servers);
+    return files;
+}
+
+void ExternalMcpFiles::Change(const std::string& project, const std::function<void(Files&)>& change) {
+    McpServerConfigs servers;
+    {
+        const auto lock = locks_.Lock(project, kDocument, {});
+        Files files = ReadLocked(project);
+        change(files);
+        servers = ServersOf(files.document, WrongEntries::LeftOut);
+    }
+    Release(project, servers);
+}
+
+std::vector<ExternalMCPView> ExternalMcpFiles::ListExternalMCPFile(const std::string& project) {
+    Files files = Read(project);
+    std::vector<ExternalMCPView> views;
+    for (auto& [name, server] : files.servers) {
+        McpCacheEntry seen = SeenOf(files.cache, server.id);
+        views.push_back(ViewOf(name, std::move(server), std::move(seen)));
+    }
+    return views;
+}
+
+std::string ExternalMcpFiles::ReadExternalMCPConfig(const std::string& project) {
+    return json::IndentedText(Read(project).document);
+}
+
+void ExternalMcpFiles::SaveExternalMCPConfig(const std::string& project, std::string_view text) {
+    json::Object document = ParseMcpDocument(text);
+    ServersOf(document, WrongEntries::Refused);
+    AddMissingIds(document);
+    const McpServerConfigs servers = ServersOf(document, WrongEntries::Refused);
+    {
+        const auto lock = locks_.Lock(project, kDocument, {});
+        McpCache old;
+        try {
+            if (const auto former = spaces_.Inner(project).Read(kCache)) old = ParseCache(former->bytes);
+        } catch (const base::Error&) {
+            // It doesn't parse. This replaces it.
+        }
+        McpCache cache;
+        for (const auto& [name, server] : servers) {
+            const auto selection = json::To<InlineSelection>(document.at("mcpServers").at(name));
+            const bool is_known = old.contains(server.id);
+            if (!is_known && !selection.enabledTools && !selection.toolAllowlist) continue;
+            McpCacheEntry& seen = cache[server.id];
+            if (is_known) seen = std::move(old[server.id]);
+            if (selection.enabledTools || selection.toolAllowlist) {
+                seen.enabledTools = Cleaned(selection.enabledTools.value_or(std::vector<std::string>()));
+                seen.toolAllowlist = selection.toolAllowlist.value_or(!seen.enabledTools.empty());
+            }
+        }
+        WriteDocument(project, {{"mcpServers", json::ToValue(servers)}});
+        WriteCache(project, cache);
+    }
+    Release(project, servers);
+}
+
+void ExternalMcpFiles::DeleteExternalMCPFile(const std::string& project, const std::string& id) {
+    Change(project, [&](Files& files) {
+        files.EntryOf(id);
+        const auto found = std::ranges::find_if(files.servers, [&](const auto& one) { return one.second.id == id; });
+        files.document.at("mcpServers").get_object().stable_erase(found->first);
+        WriteDocument(project, files.document);
+        if (files.cache.erase(id) > 0) WriteCache(project, files.cache);
+    });
+}
+
+void ExternalMcpFiles::ToggleExternalMCPFile(const std::string& project, const std::string& id, bool enabled) {
+    Change(project, [&](Files& files) {
+        files.EntryOf(id)["enabled"] = enabled;
+        WriteDocument(project, files.document);
+    });
+}
+
+void ExternalMcpFiles::SetExternalMCPEnabledTools(const std::string& project, const std::string& id,
+                                                  std::optional<std::vector<std::string>> names) {
+    Change(project, [&](Files& files) {
+        files.EntryOf(id);
+        McpCacheEntry& seen = files.cache[id];
+        seen.toolAllowlist = names.has_value();
+        seen.enabledTools = Cleaned(std::move(names).value_or(std::vector<std::string>()));
+        WriteCache(project, files.cache);
+    });
+}
+
+void ExternalMcpFiles::SaveExternalMCPProbe(const std::string& project, const std::string& id,
+                                            std::optional<std::vector<MCPToolDef>> tools) {
+    Change(project, [&](Files& files) {
+        files.EntryOf(id);
+        McpCacheEntry& seen = files.cache[id];
+        seen.status = tools ? kConnected : kDisconnected;
+        if (tools) seen.tools = *std::move(tools);
+        WriteCache(project, files.cache);
+    });
+}
+
+std::optional<ExternalMcpFiles::Found> ExternalMcpFiles::FindById(const std::string& project, const std::string& id) {
+    const Files files = Read(project);
+    for (const auto& [name, server] : files.servers)
+        if (server.id == id) return Found{server, SeenOf(files.cache, id)};
+    return std::nullopt;
+}
+
+std::optional<ExternalMcpFiles::Found> ExternalMcpFiles::FindByReference(const std::string& project,
+                                                                         std::string_view reference) {
+    const Files files = Read(project);
+    for (const auto& [name, server] : files.servers)
+        if (server.IsLocal() ? server.enabled && name == reference : server.url == reference)
+            return Found{server, SeenOf(files.cache, server.id)};
+    return std::nullopt;
+}
+
+std::vector<ExternalMCPExposed> ExternalMcpFiles::LoadExposedExternalMCPs(const std::string& project) {
+    const Files files = Read(project);
+    std::vector<ExternalMCPExposed> exposed;
+    for (const auto& [name, server] : files.servers) {
+        if (!server.enabled) continue;
+        McpCacheEntry seen = SeenOf(files.cache, server.id);
+        std::erase_if(seen.tools, [&](const MCPToolDef& tool) { return !seen.Allows(tool.name); });
+        if (!seen.tools.empty())
+            exposed.push_back({server.id, server.IsLocal() ? name : server.url, std::move(seen.tools)});
+    }
+    return exposed;
+}
+
+}  // namespace agents

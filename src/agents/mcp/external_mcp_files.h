@@ -1,0 +1,108 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agents/mcp/external_servers.h"
+#include "base/files/paths.h"
+
+namespace workspace {
+class ProjectFiles;
+}
+
+namespace agents {
+
+// A server as people see it.
+struct ExternalMCPView {
+    std::string id;
+    std::string name;
+    std::string url;
+    std::string command;
+    std::vector<std::string> args;
+    std::string type;
+    std::string category;
+    bool enabled = false;
+    std::string token;
+    std::string status;  // "connected", "disconnected", or "unknown" when it was never tried
+    std::int64_t toolCount = 0;
+    std::int64_t enabledToolCount = 0;
+    std::vector<MCPToolDef> tools;
+    std::vector<std::string> enabledToolNames;
+    bool allToolsEnabled = false;
+};
+BOOST_DESCRIBE_STRUCT(ExternalMCPView, (),
+                      (id, name, url, command, args, type, category, enabled, token, status, toolCount,
+                       enabledToolCount, tools, enabledToolNames, allToolsEnabled))
+
+// A server with the tools that agents may use.
+struct ExternalMCPExposed {
+    std::string id;
+    std::string url;  // of a local one its name: how agents call it
+    std::vector<MCPToolDef> tools;
+};
+
+// The two files in each project's folder that hold its external MCP servers: "mcp.json", which people and agents also
+// edit by hand, and "mcp-probe-cache.json". One lock covers both, in all processes. Local servers end when no entry
+// names them any more. All operations throw Error; a server that isn't there has the code kNotExist.
+class ExternalMcpFiles {
+public:
+    // The root holds a folder for each project.
+    ExternalMcpFiles(const std::filesystem::path& external_mcp_space_root, const workspace::ProjectFiles& locks,
+                     LocalMcpServers& local)
+        : root_(std::filesystem::absolute(external_mcp_space_root)), spaces_(root_), locks_(locks), local_(local) {}
+
+    std::filesystem::path ExternalMCPConfigPath(const std::string& project) const;
+
+    std::vector<ExternalMCPView> ListExternalMCPFile(const std::string& project);  // by name
+    std::string ReadExternalMCPConfig(const std::string& project);
+    // Throws Error (kInvalidParams) that says what is wrong with the text.
+    void SaveExternalMCPConfig(const std::string& project, std::string_view text);
+
+    void DeleteExternalMCPFile(const std::string& project, const std::string& id);
+    void ToggleExternalMCPFile(const std::string& project, const std::string& id, bool enabled);
+    // Nothing: all tools, also those that the server gets later.
+    void SetExternalMCPEnabledTools(const std::string& project, const std::string& id,
+                                    std::optional<std::vector<std::string>> names);
+    // Nothing when the server couldn't be reached: its former tools stay.
+    void SaveExternalMCPProbe(const std::string& project, const std::string& id,
+                              std::optional<std::vector<MCPToolDef>> tools);
+
+    struct Found {
+        McpServerConfig server;
+        McpCacheEntry seen;
+
+        bool Allows(std::string_view tool) const { return server.enabled && seen.Allows(tool); }
+    };
+    std::optional<Found> FindById(const std::string& project, const std::string& id);
+    // By what agents call it: an address, or the name of a local server that is enabled.
+    std::optional<Found> FindByReference(const std::string& project, std::string_view reference);
+    // Those that are enabled and have tools for agents, by name.
+    std::vector<ExternalMCPExposed> LoadExposedExternalMCPs(const std::string& project);
+
+private:
+    struct Files {
+        json::Object document;
+        McpServerConfigs servers;
+        McpCache cache;
+
+        json::Object& EntryOf(const std::string& id);
+    };
+    Files Read(const std::string& project);
+    Files ReadLocked(const std::string& project);
+    // Changes the files while nobody else does.
+    void Change(const std::string& project, const std::function<void(Files&)>& change);
+    void WriteDocument(const std::string& project, const json::Object& document) const;
+    void WriteCache(const std::string& project, const McpCache& cache) const;
+    void Release(const std::string& project, const McpServerConfigs& servers);
+
+    const std::filesystem::path root_;
+    const base::Folder spaces_;
+    const workspace::ProjectFiles& locks_;
+    LocalMcpServers& local_;
+};
+
+}  // namespace agents

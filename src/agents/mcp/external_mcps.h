@@ -1,0 +1,42 @@
+#pragma once
+
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agents/mcp/external_mcp_files.h"
+
+namespace http {
+class Client;
+}
+
+namespace agents {
+
+// Talks to the external MCP servers of projects, wherever they run.
+class ExternalMcps {
+public:
+    ExternalMcps(ExternalMcpFiles& files, LocalMcpServers& local, http::Client& client);
+
+    struct Probe {
+        std::vector<MCPToolDef> tools;
+        std::optional<std::string> error;  // why the server can't be used
+    };
+    // Asks a server for its tools, and keeps the outcome. Nothing when the project has no such server.
+    std::optional<Probe> Refresh(const std::string& project, const std::string& id);
+
+    // Calls a tool for an agent. `arguments` is an object or null. Throws Error.
+    std::string Call(const McpUser& user, const McpServerConfig& server, const std::string& tool, json::Value arguments,
+                     const std::stop_token& stop);
+
+private:
+    std::vector<MCPToolDef> AskForTools(const std::string& project, const McpServerConfig& server);
+
+    ExternalMcpFiles& files_;
+    LocalMcpServers& local_;
+    http::Client& client_;
+    const base::PeriodicTask watching_;
+};
+
+}  // namespace agents

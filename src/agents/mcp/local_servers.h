@@ -1,0 +1,106 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <tuple>
+#include <vector>
+
+#include "agents/mcp/mcp_client.h"
+#include "base/workers.h"
+
+namespace scripts {
+struct Command;
+class LineProcess;
+class Runner;
+}  // namespace scripts
+
+namespace agents {
+
+struct StdioMCPSpec {
+    std::string command;
+    std::vector<std::string> args;
+    std::map<std::string, std::string> env;
+
+    auto operator<=>(const StdioMCPSpec&) const = default;
+};
+
+// For whom a local server works.
+struct McpUser {
+    std::string project;
+    std::string user = {};              // whose rights it has, if that person may not change the project; else ""
+    std::filesystem::path folder = {};  // where it starts; "": in the project's folder
+    std::vector<std::filesystem::path> closedFiles = {};  // that it may not read
+
+    auto operator<=>(const McpUser&) const = default;
+};
+
+// MCP servers that this one starts as programs and talks to over their standard input and output. They have the rights
+// of the project's scripts. Each serves all requests that name the same program, one at a time, until nobody needs it.
+class LocalMcpServers {
+    using Clock = std::chrono::steady_clock;
+
+public:
+    explicit LocalMcpServers(scripts::Runner& runner);
+    ~LocalMcpServers();
+
+    struct Limits {
+        std::chrono::milliseconds time;  // with the start, and the wait for other requests
+        std::stop_token stop = {};
+    };
+    using Work = std::function<void(McpConnection&)>;
+    // Starts the server unless it runs. When it dies at work, a new one does all the work again, once. Throws Error.
+    void Use(const McpUser& user, const StdioMCPSpec& spec, const Limits& limits, const Work& work);
+    // The same with a process of its own, which ends with the work.
+    void UseOnce(const McpUser& user, const StdioMCPSpec& spec, const Limits& limits, const Work& work);
+
+    // Ends the project's servers that are none of `wanted`, and waits for that.
+    void ReleaseUnusedStdioSessions(const std::string& project, const std::vector<StdioMCPSpec>& wanted);
+    std::vector<std::string> Projects();  // that have some
+    // Ends all, and starts no more.
+    void CloseAllStdioSessions();
+
+private:
+    struct Key {
+        McpUser user;
+        StdioMCPSpec spec;
+        std::int64_t once = 0;  // a number of its own; 0: for everybody
+
+        auto operator<=>(const Key&) const = default;
+    };
+    struct Session {
+        std::unique_ptr<scripts::LineProcess> process;
+        std::int64_t lastId = 0;
+        bool isBusy = false;  // then only its user touches what stands above
+        int waiting = 0;
+        std::stop_source end;
+        Clock::time_point lastUse;
+    };
+    using Sessions = std::map<Key, Session>;
+    class Connection;
+
+    void Use(const Key& key, const Limits& limits, const Work& work);
+    Sessions::iterator Take(const Key& key, const Limits& limits, Clock::time_point deadline);
+    void Return(Sessions::iterator session);
+    scripts::Command CommandFor(const Key& key);
+    // Waits until the servers have ended, and kills those that take too long.
+    void End(const std::function<bool(const Key&, const Session&)>& chosen);
+    void Tend();
+
+    scripts::Runner& runner_;
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    Sessions sessions_;
+    std::int64_t last_once_ = 0;
+    bool is_closed_ = false;
+    std::optional<base::PeriodicTask> tending_;
+};
+
+}  // namespace agents

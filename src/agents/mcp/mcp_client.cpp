@@ -1,0 +1,124 @@
+#include "agents/mcp/mcp_client.h"
+
+#include <fmt/format.h>
+
+#include <iterator>
+
+#include "http/client.h"
+
+namespace agents {
+namespace {
+
+struct ToolPage {
+    std::vector<MCPToolDef> tools;
+    std::string nextCursor;
+};
+BOOST_DESCRIBE_STRUCT(ToolPage, (), (tools, nextCursor))
+
+void ThrowRefusal(const McpAnswer& answer) {
+    const json::Value* const error = answer.response ? answer.response->if_contains("error") : nullptr;
+    if (!error || error->is_null()) return;
+    const json::Object* const members = error->if_object();
+    const json::Value* const message = members ? members->if_contains("message") : nullptr;
+    throw McpRefusal(message && message->is_string() ? std::string(message->get_string()) : std::string());
+}
+
+const json::Value& ResultOf(const McpAnswer& answer) {
+    // Never missing: what else is a response holds an error.
+    return answer.response->at("result");
+}
+
+// Of several texts each is a part of the answer.
+std::string TextsOf(const json::Value& result) {
+    const json::Object* const members = result.if_object();
+    const json::Value* const content = members ? members->if_contains("content") : nullptr;
+    std::string texts;
+    if (!content || !content->is_array()) return texts;
+    for (const json::Value& value : content->get_array()) {
+        const json::Object* const item = value.if_object();
+        const json::Value* const type = item ? item->if_contains("type") : nullptr;
+        const json::Value* const text = item ? item->if_contains("text") : nullptr;
+        if (!type || *type != "text" || !text || !text->is_string() || text->get_string().empty()) continue;
+        if (!texts.empty()) texts += '\n';
+        texts += std::string_view(text->get_string());
+    }
+    return texts;
+}
+
+}  // namespace
+
+McpRefusal::McpRefusal(std::string message)
+    : Error(base::codes::kInternal, message.empty() ? "rpc error" : "rpc error: " + message),
+      message_(std::move(message)) {}
+
+bool IsResponse(const json::Object& message) {
+    const auto has = [&](std::string_view key) {
+        const json::Value* const value = message.if_contains(key);
+        return value && !value->is_null();
+    };
+    return has("result") || has("error");
+}
+
+json::Object McpRequest(std::optional<std::int64_t> id, std::string_view method, std::optional<json::Object> params) {
+    json::Object message{{"jsonrpc", "2.0"}};
+    if (id) message["id"] = *id;
+    message["method"] = method;
+    if (params) message["params"] = *std::move(params);
+    return message;
+}
+
+void Initialize(McpConnection& server) {
+    try {
+        ThrowRefusal(
+            server.Ask("initialize", {{"protocolVersion", "2025-03-26"},
+                                      {"capabilities", json::Object()},
+                                      {"clientInfo", {{"name", "quenrift-mcp-client"}, {"version", "1.0.0"}}}}));
+    } catch (const base::Error& error) {
+        base::ThrowInternal(fmt::format("initialize failed: {}", error.what()));
+    }
+    server.Notify("notifications/initialized");
+}
+
+std::vector<MCPToolDef> ListTools(McpConnection& server) {
+    std::vector<MCPToolDef> tools;
+    std::size_t bytes = 0;
+    for (std::string cursor;;) {
+        McpAnswer answer;
+        try {
+            answer = server.Ask("tools/list", cursor.empty() ? json::Object() : json::Object{{"cursor", cursor}});
+        } catch (const McpStatusError&) {
+            throw;
+        } catch (const base::Error& error) {
+            base::ThrowInternal(fmt::format("tools/list failed: {}", error.what()));
+        }
+        ThrowRefusal(answer);
+        if (!answer.response) base::ThrowInternal(answer.problem);
+        ToolPage page;
+        try {
+            json::Read(ResultOf(answer), page);
+        } catch (const base::Error& error) {
+            base::ThrowInternal(fmt::format("parse json failed: {}", error.what()));
+        }
+        std::ranges::move(page.tools, std::back_inserter(tools));
+        // A server may name further pages for ever.
+        bytes += answer.text.size();
+        if (bytes > http::kMaxAnswerBytes) base::ThrowInternal("tools/list failed: the list is too long");
+        if (page.nextCursor.empty() || page.nextCursor == cursor) return tools;
+        cursor = std::move(page.nextCursor);
+    }
+}
+
+std::string CallTool(McpConnection& server, std::string_view tool, json::Value arguments) {
+    McpAnswer answer;
+    try {
+        answer = server.Ask("tools/call", {{"name", tool}, {"arguments", std::move(arguments)}});
+    } catch (const base::Error& error) {
+        base::ThrowInternal(fmt::format("tools/call failed: {}", error.what()));
+    }
+    ThrowRefusal(answer);
+    if (!answer.response && !answer.problem.empty()) base::ThrowInternal(answer.problem);
+    std::string texts = answer.response ? TextsOf(ResultOf(answer)) : "";
+    return texts.empty() ? std::move(answer.text) : texts;
+}
+
+}  // namespace agents

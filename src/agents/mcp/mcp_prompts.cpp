@@ -1,0 +1,117 @@
+#include "agents/mcp/mcp_prompts.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <map>
+
+#include "agents/mcp/external_mcp_files.h"
+#include "base/json/sort_keys.h"
+#include "base/log/log.h"
+#include "base/values.h"
+#include "config/links.h"
+#include "workflows/bindings/mcp_servers.h"
+
+namespace agents {
+namespace {
+
+constexpr std::string_view kTool = "use_mcp_tool";
+constexpr std::string_view kIntroduction =
+    "Call the tools below with use_mcp_tool. Set server to the heading after ##, and tool to the tool name.\n\n"
+    "# Connected MCP Servers\n\n";
+constexpr std::string_view kConfig =
+    "External MCP servers for this project are stored in this JSON file:\n{}\n\n"
+    "To add, update or remove a server, edit that file, and keep its top-level mcpServers object, in which each key "
+    "names a server.\n"
+    "- A remote server needs a url that begins with \"http://\" or \"https://\". type (\"streamable_http\"), category, "
+    "enabled (default true) and token are optional.\n"
+    "- A local stdio server needs a command, and may have args and env. Omit url, or set type to \"stdio\".\n"
+    "- To call a server's tools, set server to the url of a remote server, or to the key under mcpServers of a local "
+    "one.\n"
+    "- Which tools of a server are enabled doesn't belong in this file: it lies beside the connection cache, and "
+    "people "
+    "change it in the MCP market.\n"
+    "- Never create or edit a probe cache: people refresh the status and the tools of a server in the MCP market. Tell "
+    "the user to do so after you have added one.";
+
+std::string Heading(std::string_view server) { return fmt::format("## {}\n### Available Tools\n", server); }
+
+std::string DescribeTool(std::string_view name, std::string_view description, const json::Object& schema,
+                         std::string_view schema_text) {
+    std::map<std::string_view, std::string_view> arguments;
+    const json::Value* const properties = schema.if_contains("properties");
+    if (properties && properties->is_object())
+        for (const auto& [key, value] : properties->get_object()) {
+            const json::Object* const property = value.if_object();
+            const json::Value* const text = property ? property->if_contains("description") : nullptr;
+            arguments[key] = text && text->is_string() ? std::string_view(text->get_string()) : std::string_view();
+        }
+    std::string lines;
+    for (const auto& [key, text] : arguments) lines += fmt::format("    {}: {}\n", key, text);
+    return fmt::format("- {}: {}\nArgs:\n{}\n    Input Schema:\n    {}\n", name, description, lines, schema_text);
+}
+
+json::Object SchemaOf(const workflows::MCPTool& tool) {
+    try {
+        return json::To<json::Object>(json::Parse(tool.inputSchema));
+    } catch (const base::Error&) {
+        return {};
+    }
+}
+
+}  // namespace
+
+std::string McpPrompts::GetMCPServersPrompt(const std::string& project, const std::vector<std::int64_t>& tools) {
+    std::string prompt;
+    for (const workflows::McpServer& server : workflows_.GetMCPToolsWithCheck(project, tools)) {
+        prompt += Heading(config::PublicLink(settings_, "/v1/workflow/mcp/" + server.about.triggerToken));
+        for (const workflows::MCPTool& tool : server.tools)
+            prompt += DescribeTool(tool.name, tool.desc, SchemaOf(tool), tool.inputSchema);
+        prompt += '\n';
+    }
+    return prompt;
+}
+
+std::string McpPrompts::GetExternalMCPPrompt(const std::string& project, const std::vector<std::string>& selected) {
+    if (selected.empty()) return {};
+    std::vector<ExternalMCPExposed> servers;
+    try {
+        servers = external_.LoadExposedExternalMCPs(project);
+    } catch (const base::Error& error) {
+        base::log::Warning("[web_agent] load external mcp: {}", error.what());
+    }
+    std::string prompt;
+    for (const ExternalMCPExposed& server : servers) {
+        if (std::ranges::find(selected, server.id) == selected.end()) continue;
+        prompt += Heading(server.url);
+        for (const MCPToolDef& tool : server.tools) {
+            json::Value schema = tool.inputSchema;
+            json::SortKeys(schema);
+            prompt +=
+                DescribeTool(tool.name, tool.description, tool.inputSchema, json::Text(schema, json::Escape::Html));
+        }
+        prompt += '\n';
+    }
+    return prompt;
+}
+
+McpPrompts::Sections McpPrompts::PrepareMCPPrompt(const WebChatConfig& config, std::vector<std::string>& tools) {
+    if (std::ranges::find(tools, kTool) == tools.end()) return {};
+    const std::string workflows = GetMCPServersPrompt(config.project, config.mcpTools);
+    Sections sections{.external =
+                          std::string(base::Trim(GetExternalMCPPrompt(config.project, config.selectedExternalMCPs)))};
+    if (!workflows.empty()) sections.servers = std::string(kIntroduction).append(base::Trim(workflows));
+    if (sections.servers.empty() && sections.external.empty()) std::erase(tools, kTool);
+    return sections;
+}
+
+std::string McpPrompts::ConfigSection(const WebChatConfig& config) const {
+    const auto has = [&](std::string_view key) {
+        return std::ranges::find(config.builtInTools, key) != config.builtInTools.end();
+    };
+    // The file holds tokens, so the agents of those who may only read the project don't see it.
+    if (!config.mayWrite || (!has("read") && !has("write"))) return {};
+    return fmt::format(kConfig, external_.ExternalMCPConfigPath(config.project).native());
+}
+
+}  // namespace agents

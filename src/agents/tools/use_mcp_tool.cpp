@@ -1,0 +1,168 @@
+#include "agents/tools/use_mcp_tool.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "agents/loop/tool_context.h"
+#include "agents/mcp/external_mcps.h"
+#include "agents/server_api.h"
+#include "base/addresses.h"
+#include "base/values.h"
+#include "config/links.h"
+#include "workflows/bindings/mcp_servers.h"
+
+namespace agents {
+namespace {
+
+constexpr const char* kTitle = "USE MCP Tool";
+constexpr std::string_view kWorkflowPath = "/v1/workflow/mcp/";
+constexpr std::chrono::seconds kWorkflowLimit{60};
+
+struct Outcome {
+    std::string output;
+    std::string executionUid = {};
+    std::string error = {};
+};
+
+std::string TextAt(const json::Value& value, std::initializer_list<std::string_view> path) {
+    const json::Value* at = &value;
+    for (const std::string_view key : path) {
+        const json::Object* const members = at->if_object();
+        at = members ? members->if_contains(key) : nullptr;
+        if (!at) return {};
+    }
+    return at->is_string() ? std::string(at->get_string()) : std::string();
+}
+
+// The path, if an address leads to this very server.
+std::optional<std::string> OwnPath(const config::CmdFlag& settings, const std::string& url) {
+    const std::string own = config::PublicLink(settings, "/");
+    if (url.starts_with(own)) return url.substr(own.size() - 1);
+    for (const std::string_view scheme : {"http://", "https://"}) {
+        for (const std::string& host : {std::string("localhost"), std::string("127.0.0.1"), base::GetLocalIpV4()}) {
+            const std::string local = fmt::format("{}{}:{}/", scheme, host, settings.port);
+            if (url.starts_with(local)) return url.substr(local.size() - 1);
+        }
+    }
+    return std::nullopt;
+}
+
+json::Value ParseArguments(const std::string& text) {
+    try {
+        json::Value arguments = json::Parse(text);
+        if (arguments.is_object() || arguments.is_null()) return arguments;
+    } catch (const base::Error& error) {
+        base::ThrowInternal(fmt::format("invalid arguments JSON: {}", error.what()));
+    }
+    base::ThrowInternal("invalid arguments JSON: an object is expected");
+}
+
+std::string ArgumentsOf(const ToolCall& call) {
+    std::string text = call.Str("arguments");
+    const json::Value* const value = call.args.if_contains("arguments");
+    if (!value || !value->is_string()) return text;
+    text = std::string(base::Trim(text));
+    std::erase_if(text, [](char c) { return c == '\n' || c == '\t'; });
+    return text;
+}
+
+// A workflow of this server answers in the same process, whatever the server's address is outside.
+Outcome CallWorkflow(const McpToolServices& services, const ToolContext& context, const std::string& token,
+                     const std::string& secret, const std::string& tool, json::Value arguments) {
+    if (!services.api) base::ThrowInternal("the server doesn't answer requests yet");
+    http::Request request;
+    request.method = "POST";
+    request.rawPath = request.path = std::string(kWorkflowPath).append(token);
+    request.peer = "127.0.0.1";
+    request.headers.Add("Content-Type", "application/json");
+    if (!secret.empty()) request.headers.Add("Authorization", "Bearer " + secret);
+    request.body = json::Text(json::Object{{"method", "tools/call"},
+                                           {"params", {{"name", tool}, {"arguments", std::move(arguments)}}},
+                                           {"jsonrpc", "2.0"},
+                                           {"id", context.executionUid}});
+    const auto response = services.api->Call(nullptr, std::move(request),
+                                             std::chrono::steady_clock::now() + kWorkflowLimit, context.stop);
+    if (!response) base::ThrowInternal("the workflow gives no answer in time");
+    const json::Value answer = json::Parse(response->body);
+    if (const std::string refusal = TextAt(answer, {"error", "message"}); !refusal.empty())
+        return {.output = {},
+                .executionUid = TextAt(answer, {"error", "data", "executionUid"}),
+                .error = "rpc error: " + refusal};
+    Outcome outcome{.output = {}, .executionUid = TextAt(answer, {"result", "_meta", "executionUid"})};
+    const json::Value* const content = answer.is_object() && answer.get_object().contains("result")
+                                           ? answer.at("result").as_object().if_contains("content")
+                                           : nullptr;
+    if (!content || !content->is_array()) base::ThrowInternal("the workflow's answer has no result");
+    if (!content->get_array().empty()) outcome.output = TextAt(content->get_array().front(), {"text"});
+    return outcome;
+}
+
+Outcome Call(const McpToolServices& services, const ToolContext& context, const std::string& reference,
+             const std::string& tool, const std::string& arguments_text) {
+    const auto listed = services.files.FindByReference(context.project, reference);
+    if (listed && !listed->Allows(tool)) base::ThrowInternal(fmt::format("mcp tool \"{}\" is disabled", tool));
+    json::Value arguments = ParseArguments(arguments_text);
+    const McpServerConfig server = listed ? listed->server : McpServerConfig{.url = reference};
+
+    const auto own_path = OwnPath(services.settings, reference);
+    if (own_path && !own_path->starts_with(kWorkflowPath))
+        base::ThrowInternal("this address is no MCP server: it belongs to the server on which you work");
+    if (own_path || (!listed && !IsWebAddress(reference))) {
+        const std::string token = reference.substr(reference.rfind('/') + 1);
+        std::string secret = services.workflows.GetMCPTokenByTriggerToken(context.project, token);
+        if (secret.empty()) secret = server.token;
+        return CallWorkflow(services, context, token, secret, tool, std::move(arguments));
+    }
+
+    McpUser user{.project = context.project};
+    if (!context.mayWrite) {
+        user.user = context.user;
+        user.folder = context.workDir;
+        user.closedFiles = context.closedFiles;
+    }
+    return {services.external.Call(user, server, tool, std::move(arguments), context.stop)};
+}
+
+ToolResult Run(const McpToolServices& services, const ToolContext& context, const ToolCall& call) {
+    const std::string server(base::Trim(call.Str("server")));
+    const std::string tool(base::Trim(call.Str("tool")));
+    const std::string arguments = ArgumentsOf(call);
+    if (tool.empty()) {
+        constexpr const char* kMissing = "tool is required";
+        context.EmitToolResult(kTitle, "", kMissing);
+        return {.observation = fmt::format("Failed to parse use_mcp_tool parameters: {}", kMissing)};
+    }
+    Outcome outcome;
+    try {
+        outcome = Call(services, context, server, tool, arguments);
+    } catch (const base::Error& error) {
+        outcome.error = error.what();
+    }
+    context.EmitToolResult(kTitle, "", outcome.error);
+    return {.observation = fmt::format(" The mcp tool '{}' is executed.\nOutput:\n{}\nError:{}", tool, outcome.output,
+                                       outcome.error.empty() ? "<nil>" : outcome.error),
+            .argsSummary = json::Text(json::Object{{"arguments", arguments}, {"server", server}, {"tool", tool}}),
+            .subExecutionUid = std::move(outcome.executionUid)};
+}
+
+}  // namespace
+
+Tool UseMcpTool(const McpToolServices& services) {
+    return {
+        .name = "use_mcp_tool",
+        .display = kTitle,
+        .description =
+            "Call a tool provided by an MCP (Model Context Protocol) server. Use this when you need to "
+            "access external capabilities or data sources exposed via MCP.",
+        .params = {{.name = "server",
+                    .required = true,
+                    .description = "The server heading exactly as listed after ## in the MCP server sections below "
+                                   "(a URL, or a name for local servers)"},
+                   {.name = "tool", .required = true, .description = "The name of the tool to call on the MCP server"},
+                   {.name = "arguments", .required = true, .description = "The JSON arguments for the tool call"}},
+        .run = [services](ToolContext& context, const ToolCall& call) { return Run(services, context, call); }};
+}
+
+}  // namespace agents

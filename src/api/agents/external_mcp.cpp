@@ -1,0 +1,120 @@
+#include "api/agents/external_mcp.h"
+
+#include "agents/mcp/external_mcps.h"
+#include "api/frame/masking.h"
+#include "api/frame/routes.h"
+#include "api/workflows/secrets.h"
+#include "base/values.h"
+#include "http/client.h"
+
+namespace api {
+namespace {
+
+using agents::ExternalMCPView;
+using base::codes::kInternal;
+using base::codes::kInvalidParams;
+using base::codes::kNotExist;
+
+struct ExternalMCPConfigSaveRequest {
+    std::string content;
+};
+BOOST_DESCRIBE_STRUCT(ExternalMCPConfigSaveRequest, (), (content))
+
+struct ServerId {
+    std::string id;
+
+    std::string Checked() const {
+        std::string checked(base::Trim(id));
+        if (checked.empty()) base::ThrowInvalid("id required");
+        return checked;
+    }
+};
+BOOST_DESCRIBE_STRUCT(ServerId, (), (id))
+
+struct ExternalMCPToggleRequest : ServerId {
+    bool enabled = false;
+};
+BOOST_DESCRIBE_STRUCT(ExternalMCPToggleRequest, (ServerId), (enabled))
+
+struct ExternalMCPToolsRequest : ServerId {
+    bool all = false;
+    std::optional<std::vector<std::string>> names;
+};
+BOOST_DESCRIBE_STRUCT(ExternalMCPToolsRequest, (ServerId), (all, names))
+
+// Callers learn which server is missing or what is wrong with their text, and of other failures only `otherwise`.
+template <class Work>
+auto Guarded(const Work& work, std::string_view otherwise = kInternal) {
+    try {
+        return work();
+    } catch (const base::Error& error) {
+        if (error.Code() == kNotExist) base::ThrowInvalid("not found");
+        if (error.Code() == kInvalidParams && otherwise == kInternal) throw;
+        throw base::Error(kInternal, std::string(otherwise), std::string(error.what()) + ": " + error.Cause());
+    }
+}
+
+constexpr std::string_view kUnreadable = "external mcp config invalid";
+
+// Arguments and addresses often hold keys, too.
+void HideSecrets(ExternalMCPView& server) {
+    Mask(server.token);
+    for (std::string& argument : server.args) Mask(argument);
+    if (!server.url.empty()) server.url = http::WithoutSecrets(server.url);
+}
+
+}  // namespace
+
+void ExternalMcpApi::Register(Routes& routes) {
+    routes.Post("/external_mcp/list", Right::Read, [this](const Caller& caller) {
+        auto list = Guarded([&] { return agents_.externalMcpFiles.ListExternalMCPFile(caller.project); }, kUnreadable);
+        for (ExternalMCPView& server : list) {
+            server.token = base::MaskApiKey(server.token);
+            if (!caller.MayWrite()) HideSecrets(server);
+        }
+        return Unlogged(Ok(json::Object{{"list", json::ToValue(list)}}));
+    });
+    routes.Get("/external_mcp/config", Right::Write, [this](const Caller& caller) {
+        agents::ExternalMcpFiles& files = agents_.externalMcpFiles;
+        return Unlogged(Ok(json::Object{
+            {"path", files.ExternalMCPConfigPath(caller.project).native()},
+            {"content", Guarded([&] { return files.ReadExternalMCPConfig(caller.project); }, kUnreadable)}}));
+    });
+    routes.Put("/external_mcp/config", Right::Write,
+               [this](const Caller& caller, const ExternalMCPConfigSaveRequest& request) {
+                   Guarded([&] { agents_.externalMcpFiles.SaveExternalMCPConfig(caller.project, request.content); });
+                   return Ok();
+               });
+    routes.Delete("/external_mcp/:id", Right::Write, [this](const Caller& caller, const ServerId& request) {
+        Guarded([&] { agents_.externalMcpFiles.DeleteExternalMCPFile(caller.project, request.Checked()); });
+        return Ok();
+    });
+    routes.Put("/external_mcp/:id/toggle", Right::Write,
+               [this](const Caller& caller, const ExternalMCPToggleRequest& request) {
+                   Guarded([&] {
+                       agents_.externalMcpFiles.ToggleExternalMCPFile(caller.project, request.Checked(),
+                                                                      request.enabled);
+                   });
+                   return Ok();
+               });
+    routes.Put("/external_mcp/:id/tools", Right::Write,
+               [this](const Caller& caller, const ExternalMCPToolsRequest& request) {
+                   const std::string id = request.Checked();
+                   if (!request.all && !request.names) base::ThrowInvalid("names required");
+                   Guarded([&] {
+                       agents_.externalMcpFiles.SetExternalMCPEnabledTools(caller.project, id,
+                                                                           request.all ? std::nullopt : request.names);
+                   });
+                   return Ok();
+               });
+    routes.Post("/external_mcp/:id/refresh", Right::Write, [this](const Caller& caller, const ServerId& request) {
+        const std::string id = request.Checked();
+        const auto probe = Guarded([&] { return agents_.externalMcps.Refresh(caller.project, id); });
+        if (!probe) base::ThrowInvalid("not found");
+        json::Object answer{{"connected", !probe->error}, {"tools", json::ToValue(probe->tools)}};
+        if (probe->error) answer["error"] = *probe->error;
+        return Ok(answer);
+    });
+}
+
+}  // namespace api

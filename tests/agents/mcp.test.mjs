@@ -1,0 +1,282 @@
+// Agents use the tools of MCP servers: local programs, remote servers, and workflows of this very server.
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import { join } from "node:path";
+import { text as read } from "node:stream/consumers";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import { colleague, query } from "../api/people.mjs";
+import { addKey, say, startChats } from "./chats.mjs";
+
+const everything = fileURLToPath(
+  new URL("../../web/node_modules/@modelcontextprotocol/server-everything/dist/index.js", import.meta.url),
+);
+const peer = fileURLToPath(new URL("mcp_peer.mjs", import.meta.url));
+
+let models, server, owner, stop, space;
+before(async () => {
+  ({ models, server, owner, stop } = await startChats());
+  const { defaultProjectUuid } = await owner.post("/v1/user/info");
+  space = join(server.folder, "space", defaultProjectUuid);
+  await say(owner, "Hello"); // makes the card
+});
+after(async () => {
+  await stop?.();
+  notes.forEach((file) => rmSync(file, { force: true }));
+});
+
+const put = async (path, body) => JSON.parse((await owner.send("PUT", `/v1/external_mcp/${path}`, body)).body).response;
+const save = (mcpServers) => put("config", { content: JSON.stringify({ mcpServers }) });
+const servers = async () => (await owner.post("/v1/external_mcp/list")).list;
+const refresh = (id) => owner.post(`/v1/external_mcp/${id}/refresh`);
+
+// Lets the agent use tools of workflows, and external servers.
+const choose = (...tools) =>
+  query(server, `update agent set mcp_tools='${JSON.stringify(tools.map((tool) => [tool]))}'`);
+
+// Enters servers for the agent, and resolves to what the server says of their tools.
+async function connect(mcpServers) {
+  assert.deepEqual(await save(mcpServers), {});
+  const answers = {};
+  const list = await servers();
+  for (const { id, name } of list) answers[name] = await refresh(id);
+  choose(...list.map(({ id }) => `external#${id}`));
+  return answers;
+}
+
+// Has somebody's agent call a tool, and resolves to what it was told and has read.
+async function call(server, tool, args = {}, { somebody = owner, ...more } = {}) {
+  let answered;
+  models.answer = (question) => {
+    const { role } = question.messages.at(-1);
+    if (role === "tool") answered = question;
+    if (role === "tool" || !question.tools?.length) return { text: "Done." };
+    return { calls: [{ name: "use_mcp_tool", args: { server, tool, arguments: JSON.stringify(args) } }] };
+  };
+  await say(somebody, "Please.", more);
+  return { said: answered?.messages.at(-1).text, prompt: answered?.messages[0].text };
+}
+
+// The processes that peers have noted.
+const notes = [];
+function localPeer(manner) {
+  const file = join(server.folder, "..", `mcp-peer-${process.pid}-${notes.length}`);
+  notes.push(file);
+  const started = () => (existsSync(file) ? readFileSync(file, "utf8").trim().split("\n").map(Number) : []);
+  const running = () => started().filter((id) => existsSync(`/proc/${id}`) && !/^State:\s+Z/m.test(statusOf(id)));
+  return { config: { command: "node", args: [peer, manner], env: { STARTED: file } }, started, running };
+}
+function statusOf(id) {
+  try {
+    return readFileSync(`/proc/${id}/status`, "utf8");
+  } catch {
+    return "State: Z";
+  }
+}
+async function until(condition) {
+  for (let tries = 0; !condition() && tries < 100; ++tries) await pause(50);
+  assert.ok(condition());
+}
+
+test("a real server works as a program and over HTTP", async () => {
+  const port = 20_000 + (process.pid % 20_000);
+  const remote = spawn("node", [everything, "streamableHttp"], { env: { ...process.env, PORT: port }, stdio: "pipe" });
+  try {
+    await once(remote.stderr, "data");
+    const url = `http://127.0.0.1:${port}/mcp`;
+    const found = await connect({ everything: { command: "node", args: [everything] }, remote: { url } });
+    for (const name of ["everything", "remote"]) {
+      assert.ok(found[name].connected, found[name].error);
+      assert.ok(found[name].tools.some((tool) => tool.name === "echo" && tool.inputSchema.properties.message));
+    }
+    const views = await servers();
+    for (const name of ["everything", url]) {
+      const { said, prompt } = await call(name, "echo", { message: "Hello" });
+      assert.equal(said, " The mcp tool 'echo' is executed.\nOutput:\nEcho: Hello\nError:<nil>");
+      assert.match(prompt, new RegExp(`EXTERNAL MCP SERVERS[^]*## ${name}\n### Available Tools\n[^]*- echo: `));
+    }
+    assert.deepEqual(await put(`${views[0].id}/tools`, { names: [" get-sum ", "", "get-sum"] }), {});
+    assert.match((await call("everything", "echo")).said, /Error:mcp tool "echo" is disabled$/);
+    assert.equal((await servers())[0].enabledToolCount, 1);
+  } finally {
+    remote.kill();
+  }
+});
+
+test("a local server serves until it is switched off, and nothing of it is left", async () => {
+  const { config, started, running } = localPeer("forks");
+  const found = await connect({ peer: config });
+  assert.deepEqual(
+    found.peer.tools.map(({ name }) => name),
+    ["echo", "last"],
+  );
+  for (const n of [1, 2])
+    assert.match((await call("peer", "echo", { n })).said, /Output:\n{"n":\d,"pong":{}}\ndone\nE/);
+  assert.equal(started().length, 2);
+  assert.equal(running().length, 2);
+  const [{ id }] = await servers();
+  assert.deepEqual(await put(`${id}/toggle`, { enabled: false }), {});
+  assert.deepEqual(running(), []);
+  assert.ok((await refresh(id)).connected);
+  await until(() => running().length === 0);
+  assert.equal(started().length, 4);
+});
+
+test("a server that dies is started again, once, and a broken one says why", async () => {
+  const dying = localPeer("dies");
+  const broken = localPeer("broken");
+  const found = await connect({ broken: broken.config, dying: dying.config });
+  assert.match(found.broken.error, /initialize failed: the server has ended: exit status 3: no licence found/);
+  assert.equal(broken.started().length, 2);
+  assert.match((await call("dying", "echo", { n: 1 })).said, /{"n":1,/);
+  assert.equal(dying.started().length, 2);
+});
+
+test("a stopped run ends a server that floods or is silent", async () => {
+  for (const manner of ["floods", "mute"]) {
+    const { config, running } = localPeer(manner);
+    await connect({ peer: config });
+    const { uid: sessionId } = await owner.post("/v1/agent/sessions", {});
+    const answer = call("peer", "echo", {}, { sessionId });
+    await pause(1000);
+    assert.equal(running().length, 1);
+    await owner.post(`/v1/agent/sessions/${sessionId}/stop`);
+    await answer;
+    await until(() => running().length === 0);
+  }
+});
+
+test("no local server outlives this one, however it ends", async () => {
+  const { config, running } = localPeer("forks");
+  await connect({ peer: config });
+  for (const end of ["end", "kill"]) {
+    assert.equal(running().length, 2);
+    await server[end]();
+    await until(() => running().length === 0);
+    await server.start();
+    assert.ok((await refresh((await servers())[0].id)).connected);
+  }
+});
+
+test("a remote server may keep its streams open, and its failures are told", async () => {
+  const seen = [];
+  const remote = createServer(async (request, response) => {
+    const message = JSON.parse(await read(request));
+    seen.push([message.method, request.headers.authorization, request.headers["mcp-session-id"]]);
+    if (request.url === "/closed") return response.writeHead(401).end(" go away ");
+    response.writeHead(200, { "Content-Type": "text/event-stream", "Mcp-Session-Id": "7" });
+    response.write("event: message\ndata: not JSON\n\n");
+    if (message.id === undefined) return;
+    response.write('data: {"jsonrpc":"2.0","method":"notifications/progress"}\n\n');
+    const result = message.method === "tools/list" ? { tools: [{ name: "look" }] } : { content: [] };
+    response.write(`data: ${JSON.stringify({ jsonrpc: "2.0", id: message.id, result })}\n\n`);
+  }).listen(0, "127.0.0.1");
+  await once(remote, "listening");
+  const url = `http://127.0.0.1:${remote.address().port}`;
+  try {
+    const began = Date.now();
+    const found = await connect({
+      closed: { url: `${url}/closed` },
+      open: { url: `${url}/open`, headers: { Authorization: "Bearer secret-token-1" } },
+    });
+    assert.ok(Date.now() - began < 5000);
+    assert.deepEqual(found.closed, {
+      connected: false,
+      tools: [],
+      error: "initialize failed: http 401: go away",
+    });
+    assert.deepEqual(found.open.tools, [{ name: "look", description: "", inputSchema: {} }]);
+    assert.deepEqual(seen.slice(1), [
+      ["initialize", "Bearer secret-token-1", undefined],
+      ["notifications/initialized", "Bearer secret-token-1", "7"],
+      ["tools/list", "Bearer secret-token-1", "7"],
+    ]);
+    assert.deepEqual(
+      (await servers()).map(({ name, status, token }) => [name, status, token]),
+      [
+        ["closed", "disconnected", ""],
+        ["open", "connected", "sec****en-1"],
+      ],
+    );
+    assert.ok(!server.output.includes("secret-token"));
+  } finally {
+    remote.close();
+    remote.closeAllConnections();
+  }
+});
+
+test("people and agents may write the file by hand", async () => {
+  await save({});
+  const file = join(space, "mcp.json");
+  assert.equal(statSync(file).mode & 0o777, 0o600);
+  const entries = { a: { command: "true" }, b: { type: "sse", url: "http://127.0.0.1:1/", id: "x" }, c: {}, d: null };
+  writeFileSync(file, JSON.stringify({ mcpServers: { ...entries, e: { url: "https://127.0.0.1:1/", id: "x" } } }));
+  const listed = await servers();
+  assert.deepEqual(
+    listed.map(({ name, type, enabled, status }) => [name, type, enabled, status]),
+    [
+      ["a", "stdio", true, "unknown"],
+      ["b", "streamable_http", true, "unknown"],
+      ["e", "streamable_http", true, "unknown"],
+    ],
+  );
+  assert.equal(new Set(listed.map(({ id }) => id)).size, 3);
+  assert.deepEqual(await servers(), listed);
+  assert.deepEqual((await owner.send("DELETE", `/v1/external_mcp/${listed[0].id}`)).status, 200);
+  const kept = JSON.parse((await owner.get("/v1/external_mcp/config")).content).mcpServers;
+  assert.deepEqual(Object.keys(kept), ["b", "c", "d", "e"]);
+
+  writeFileSync(file, "{");
+  assert.deepEqual((await owner.post("/v1/external_mcp/list")).error, {
+    code: "internalError",
+    message: "external mcp config invalid",
+  });
+  for (const [config, message] of [
+    [{}, /^invalid external mcp config: mcpServers required$/],
+    [{ mcpServers: { a: null } }, /^invalid external mcp config: a$/],
+    [{ mcpServers: { a: { type: "stdio" } } }, /^invalid external mcp config: a command required$/],
+    [{ mcpServers: { a: { url: "ftp://x" } } }, /^invalid external mcp config: a invalid url$/],
+    [{ mcpServers: { a: { url: "http://x" }, b: { url: "http://x" } } }, /^external mcp url exists: a and b$/],
+  ]) {
+    const { error } = await put("config", { content: JSON.stringify(config) });
+    assert.equal(error.code, "requestError.invalidParams");
+    assert.match(error.message, message);
+  }
+  assert.deepEqual(await save({ a: { command: "true", enabledTools: ["x"] } }), {});
+  assert.deepEqual((await servers())[0].enabledToolNames, ["x"]);
+});
+
+test("an agent calls a workflow of its own project, with the workflow's token", async () => {
+  const node = (instId, template, parameters, ...connections) => ({
+    ...{ instId, name: instId, template, positions: [0, 0], parameters, connections },
+  });
+  const schema = JSON.stringify({ type: "object", properties: { what: { type: "string" } } });
+  const shop = {
+    ...{ name: "Shop", desc: "", engine: "standard", enabled: true },
+    apps: [
+      node("start", "mcp-trigger", { name: "Shop", type: "streamable_http", token: "open-sesame" }, "find"),
+      node("find", "mcp-tool", { name: "find", desc: "Finds it", input_schema: schema }, "found"),
+      node("found", "workflow-output", { workflow_output: "found {{find.output.0.params.arguments.what}}" }),
+    ],
+  };
+  const open = async (somebody) => {
+    await somebody.post("/v1/workflow/create", shop);
+    return (await somebody.post("/v1/workflow/mcps")).list[0];
+  };
+  const { url, mcpTools } = await open(owner);
+  choose(mcpTools[0].id);
+  const { said, prompt } = await call(url, "find", { what: "tea" });
+  assert.match(said, /Output:\nfound tea\nError:<nil>$/);
+  assert.match(prompt, /# Connected MCP Servers\n\n## http[^\n]*\n### Available Tools/);
+  assert.match((await call(new URL("/v1/user/info", server.url).href, "x")).said, /is no MCP server/);
+
+  const stranger = await colleague(server, owner, "stranger");
+  await addKey(stranger, models);
+  await say(stranger, "Hello");
+  choose((await open(stranger)).mcpTools[0].id);
+  assert.match((await call(url, "find", {}, { somebody: stranger })).said, /Error:rpc error: Authorization/);
+});
