@@ -2,6 +2,7 @@
 
 #include "accounts/accounts.h"
 #include "agents/cards/agent_cards.h"
+#include "agents/cards/card_tools.h"
 #include "agents/hosts/session_titles.h"
 #include "agents/hosts/web_chat.h"
 #include "agents/hosts/web_profile.h"
@@ -43,6 +44,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       messages(services_.Make<AgentMessages>(databases, uids)),
       runs(services_.Make<SessionRuns>(*state.locks, *state.asks)),
       places(services_.Make<WorkPlaces>(folder, accounts.users)),
+      cardTools(services_.Make<CardTools>(
+          CardTools{.places = places, .knowledge = ai.knowledgeBases, .mcpServers = workflows.mcpServers})),
       runtimes(services_.Make<ScriptRuntimes>(scripts.runner)),
       localMcpServers(services_.Make<LocalMcpServers>(scripts.runner)),
       externalMcpFiles(services_.Make<ExternalMcpFiles>(folder / "space", workspace.files, localMcpServers)),

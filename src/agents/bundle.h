@@ -43,6 +43,7 @@ namespace agents {
 class AgentCards;
 class AgentMessages;
 class AgentSessions;
+struct CardTools;
 class ExternalMcpFiles;
 class ExternalMcps;
 class LocalMcpServers;
@@ -81,6 +82,7 @@ public:
     AgentMessages& messages;
     SessionRuns& runs;
     WorkPlaces& places;
+    const CardTools& cardTools;
     ScriptRuntimes& runtimes;
     LocalMcpServers& localMcpServers;
     ExternalMcpFiles& externalMcpFiles;

@@ -14,6 +14,7 @@
 #include "api/accounts/project.h"
 #include "api/accounts/role.h"
 #include "api/accounts/variables.h"
+#include "api/agents/card_exchange.h"
 #include "api/agents/cards.h"
 #include "api/agents/chat.h"
 #include "api/agents/external_mcp.h"
@@ -120,6 +121,7 @@ struct Api::State {
         agentChat.Register(routes);
         agentSessions.Register(routes);
         skills.Register(routes);
+        agentExchange.Register(routes);
         agentCards.Register(routes);
         externalMcp.Register(routes);
         files.Register(routes);
@@ -191,6 +193,7 @@ struct Api::State {
     AgentChatApi agentChat{services.agents, services.ai, services.accounts.projects};
     AgentSessionApi agentSessions{services.agents};
     SkillApi skills{services.settings, services.agents};
+    AgentExchangeApi agentExchange{services.agents};
     AgentCardApi agentCards{services.agents, services.ai};
     ExternalMcpApi externalMcp{services.agents};
     FileApi files{services.workspace.files, services.accounts.usage};

@@ -123,6 +123,8 @@ PUT:/v1/agent/x                                      denied   denied   denied   
 DELETE:/v1/agent/x                                   denied   denied   denied   denied   denied   sign-in
 GET:/v1/agent/settings                               ok       ok       ok       ok       denied   sign-in
 PUT:/v1/agent/settings                               invalid  invalid  invalid  invalid  denied   sign-in  {"agentUid":"x"}
+GET:/v1/agent/export?agentUid=x                      invalid  invalid  invalid  invalid  denied   sign-in
+/v1/agent/import                                     invalid  invalid  invalid  invalid  denied   sign-in
 GET:/v1/agent/env                                    ok       ok       ok       ok       denied   sign-in
 GET:/v1/agent/bootstrap-status                       ok       ok       ok       ok       denied   sign-in
 /v1/agent/quick-setup                                invalid  invalid  denied   invalid  denied   sign-in

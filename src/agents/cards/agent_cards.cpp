@@ -144,6 +144,17 @@ std::vector<std::string> AgentCards::DeleteAgentByUid(const AgentCard& card) {
     });
 }
 
+void AgentCards::AddSubAgents(const std::string& uid, const std::vector<std::string>& more) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        auto card = connection.Find<AgentCard>("where uid=?", uid);
+        if (!card) return;
+        std::vector<std::string> uids = ParseJSONStringArray(card->subAgents);
+        uids.insert(uids.end(), more.begin(), more.end());
+        card->subAgents = json::Text(json::ToValue(uids));
+        connection.Update<AgentCard>("sub_agents=? where id=?", CheckedSubAgents(connection, *card), card->id);
+    });
+}
+
 void AgentCards::UpdateAgentSkills(const std::string& uid, const std::vector<std::string>& skills) {
     const std::string text = json::Text(json::ToValue(skills));
     databases_.Main().Write(

@@ -37,6 +37,8 @@ public:
     void UpdateAgent(AgentCard card);
     // With its parts; no card names them afterwards. Returns the uids that are gone.
     std::vector<std::string> DeleteAgentByUid(const AgentCard& card);
+    // Has the card name further ones. Throws Error like UpdateAgent.
+    void AddSubAgents(const std::string& uid, const std::vector<std::string>& more);
     // Stores only this list of names.
     void UpdateAgentSkills(const std::string& uid, const std::vector<std::string>& skills);
     // At start: mends what crashes and earlier versions have left. Clears parents that are gone, and drops references

@@ -63,11 +63,9 @@ std::vector<SkillFolder> WorkPlaces::SkillFolders(const std::string& project, co
     return places;
 }
 
-bool WorkPlaces::IsSkillName(const std::string& name) { return !name.empty() && SanitizeSkillDirName(name) == name; }
-
 bool WorkPlaces::HasSkill(const std::string& name, const std::string& project, const std::string& agent) const {
     std::error_code missing;
-    return IsSkillName(name) && std::ranges::any_of(SkillDirs(project, agent), [&](const fs::path& folder) {
+    return IsSkillDirName(name) && std::ranges::any_of(SkillDirs(project, agent), [&](const fs::path& folder) {
                return fs::is_directory(folder / name, missing);
            });
 }

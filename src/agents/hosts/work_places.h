@@ -39,7 +39,6 @@ public:
     std::vector<SkillFolder> SkillFolders(const std::string& project, const std::string& agent) const;
     // Whether one of these has a folder of that name.
     bool HasSkill(const std::string& name, const std::string& project, const std::string& agent) const;
-    static bool IsSkillName(const std::string& name);
     // What an agent has of its own, once its card is gone.
     void RemoveAgentFolder(const std::string& project, const std::string& agent) const;
 

@@ -7,6 +7,7 @@
 #include "agents/cards/agent_cards.h"
 #include "agents/cards/selections.h"
 #include "agents/hosts/work_places.h"
+#include "agents/skills/skill_names.h"
 #include "base/error.h"
 #include "base/values.h"
 
@@ -20,7 +21,7 @@ std::vector<std::string> RestoreImportedSkills(const WorkPlaces& places, AgentCa
     const base::Folder folder = places.SkillFolders(card.projectId, card.uid).back().folder;
     for (const AgentSkillPackage& package : packages) {
         const std::string name(base::Trim(package.dir));
-        if (!WorkPlaces::IsSkillName(name)) {
+        if (!IsSkillDirName(name)) {
             warnings.push_back(fmt::format("skill \"{}\" was not restored: invalid skill name", package.dir));
             continue;
         }
@@ -37,7 +38,7 @@ std::vector<std::string> RestoreImportedSkills(const WorkPlaces& places, AgentCa
     for (const std::string& sent : names) {
         const std::string name(base::Trim(sent));
         if (std::ranges::find(kept, name) != kept.end()) continue;
-        if (!WorkPlaces::IsSkillName(name))
+        if (!IsSkillDirName(name))
             warnings.push_back(fmt::format("skill \"{}\" was ignored: invalid skill name", sent));
         else if (!places.HasSkill(name, card.projectId, card.uid))
             warnings.push_back(fmt::format("skill \"{}\" was not found in this project and was ignored", name));

@@ -26,6 +26,8 @@ std::string SanitizeSkillDirName(std::string_view name) {
     }
 }
 
+bool IsSkillDirName(std::string_view name) { return !name.empty() && SanitizeSkillDirName(name) == name; }
+
 std::string SlugSkillDirName(std::string_view title) {
     std::string slug;
     for (const char c : base::Lower(base::Trim(title))) {

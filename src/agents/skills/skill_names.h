@@ -8,6 +8,7 @@ namespace agents {
 
 // A proposed name as it may be used, "" when nothing of it can. A name that is clean stays as it is.
 std::string SanitizeSkillDirName(std::string_view name);
+bool IsSkillDirName(std::string_view name);
 // A folder's name made from a title: "My great skill!" gives "my-great-skill". "" when it has no ASCII letter or digit.
 std::string SlugSkillDirName(std::string_view title);
 // The other way round: "goal-decide" gives "Goal Decide".

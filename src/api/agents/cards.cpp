@@ -4,11 +4,12 @@
 #include <map>
 
 #include "agents/cards/agent_cards.h"
+#include "agents/cards/card_tools.h"
 #include "agents/cards/selections.h"
 #include "agents/hosts/work_places.h"
+#include "agents/skills/skill_names.h"
 #include "agents/tools/host_info.h"
 #include "ai/bundle.h"
-#include "ai/knowledge/knowledge_bases.h"
 #include "ai/models/llm_settings.h"
 #include "api/agents/card_view.h"
 #include "api/frame/routes.h"
@@ -121,13 +122,6 @@ json::Array ListItems(const std::vector<AgentCard>& all, bool with_parts) {
 
 }  // namespace
 
-void AgentCardApi::CheckTools(const Caller& caller, const AgentCard& card) {
-    agents_.places.CheckWorkDir(caller.user, caller.project, card.workDir);
-    const std::vector<std::int64_t> wanted = agents::ParseInt64Array(card.knowledges);
-    if (!wanted.empty() && ai_.knowledgeBases.GetKnowledges(caller.project, wanted).size() != wanted.size())
-        base::ThrowInvalid("invalid knowledges");
-}
-
 void AgentCardApi::Fill(const Caller& caller, const AgentRequest& request, AgentCard& card) {
     card.name = request.name;
     card.description = request.description;
@@ -152,7 +146,7 @@ void AgentCardApi::Fill(const Caller& caller, const AgentRequest& request, Agent
     card.compactionReserveTokens = request.compactionReserveTokens;
     card.compactionKeepRecentTokens = request.compactionKeepRecentTokens;
     if (request.parentAgentUid) card.parentAgentUid = base::Trim(*request.parentAgentUid);
-    CheckTools(caller, card);
+    agents_.cardTools.Check(card);
 }
 
 void AgentCardApi::Register(Routes& routes) {
@@ -209,11 +203,11 @@ void AgentCardApi::RegisterSettings(Routes& routes) {
                    card.mcpTools = request.mcpTools.is_null() ? "[]" : json::Text(request.mcpTools);
                    card.knowledges = Stored(request.knowledges);
                    for (const std::string& name : request.skills.value_or(std::vector<std::string>()))
-                       if (!agents::WorkPlaces::IsSkillName(name)) base::ThrowInvalid("Invalid skill name");
+                       if (!agents::IsSkillDirName(name)) base::ThrowInvalid("Invalid skill name");
                    card.skills = Stored(request.skills);
                    card.subAgents = Stored(request.subAgents);
                    card.workDir = request.workDir;
-                   CheckTools(caller, card);
+                   agents_.cardTools.Check(card);
                    agents_.cards.UpdateAgent(std::move(card));
                    return Ok();
                });

@@ -28,7 +28,6 @@ private:
 
     // Puts what a person has sent into the card, after looking at it.
     void Fill(const Caller& caller, const AgentRequest& request, agents::AgentCard& card);
-    void CheckTools(const Caller& caller, const agents::AgentCard& card);
 
     agents::Bundle& agents_;
     ai::Bundle& ai_;

@@ -249,7 +249,7 @@ void SkillApi::RegisterChanges(Routes& routes) {
     routes.Post("/system/delete_skill", Right::Write, [this](const Caller& caller, const SkillId& request) {
         if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);
         if (request.dir.empty()) base::ThrowInvalid("Skill directory is required");
-        if (!agents::WorkPlaces::IsSkillName(request.dir)) base::ThrowInvalid("Invalid skill directory");
+        if (!agents::IsSkillDirName(request.dir)) base::ThrowInvalid("Invalid skill directory");
         const Scope scope = ScopeOf(agents_, caller, request.agentUid);
         if (!Has(scope.Own(), request.dir)) {
             if (Has(scope.BuiltIn(), request.dir))

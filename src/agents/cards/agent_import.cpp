@@ -1,0 +1,151 @@
+#include "agents/cards/agent_import.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "agents/cards/agent_cards.h"
+#include "agents/cards/card_tools.h"
+#include "base/values.h"
+
+namespace agents {
+namespace {
+
+std::string Stored(const auto& list) { return json::Text(json::ToValue(list)); }
+
+// The cause is more to the point than what the editor shows of a choice that it offered itself.
+std::string WordsOf(const base::Error& error) { return error.Cause().empty() ? error.what() : error.Cause(); }
+
+}  // namespace
+
+AgentImport::AgentImport(AgentCards& cards, const CardTools& tools, std::string user, std::string project)
+    : cards_(cards), tools_(tools), user_(std::move(user)), project_(std::move(project)) {
+    for (const AgentCard& card : cards.GetAgentList(user_, project_)) byName_[card.name] = card.uid;
+}
+
+AgentImportResult AgentImport::Import(const std::vector<AgentNode>& nodes) {
+    for (const AgentNode& node : nodes) {
+        const std::string name(base::Trim(node.name));
+        ++result_.total;
+        try {
+            ImportAgentNode(node);
+        } catch (const base::Error& error) {
+            result_.failed.push_back({.name = name, .error = WordsOf(error)});
+        }
+    }
+    return std::move(result_);
+}
+
+void AgentImport::ImportAgentNode(const AgentNode& node) {
+    const std::string name(base::Trim(node.name));
+    if (name.empty()) base::ThrowInvalid("name is required");
+    if (byName_.contains(name)) base::ThrowInvalid(fmt::format("agent \"{}\" already exists", name));
+    for (const std::string& other : node.subAgents.names)
+        if (!byName_.contains(other))
+            base::ThrowInvalid(fmt::format("sub-agent \"{}\" does not exist in this project", other));
+    const AgentCard card = CreateImportedAgent(node, "");
+    std::vector<std::string> warnings = Restore(card, node);
+    const std::size_t place = result_.imported.size();
+    result_.imported.push_back({.uid = card.uid, .name = name});
+
+    std::vector<std::string> more;
+    for (const AgentNode& part : node.embeddedSubAgents)
+        if (std::string uid = ImportEmbeddedNode(part, card, warnings); !uid.empty()) more.push_back(std::move(uid));
+    if (!more.empty()) try {
+            cards_.AddSubAgents(card.uid, more);
+        } catch (const base::Error& error) {
+            warnings.push_back(fmt::format("sub-agent references were not saved: {}", error.what()));
+        }
+    result_.imported[place].warnings = std::move(warnings);
+}
+
+std::string AgentImport::ImportEmbeddedNode(const AgentNode& node, const AgentCard& parent,
+                                            std::vector<std::string>& warnings) {
+    ++result_.total;
+    const std::string name(base::Trim(node.name));
+    if (name.empty()) {
+        warnings.emplace_back("embedded sub-agent name is required");
+    } else if (!node.embeddedSubAgents.empty()) {
+        warnings.push_back(fmt::format(
+            "sub-agent \"{}\" cannot have its own sub-agents; only one level of composition is supported", name));
+    } else if (!node.subAgents.empty()) {
+        warnings.push_back(fmt::format("sub-agent \"{}\" cannot delegate to other agents", name));
+    } else if (const auto taken = byName_.find(name); taken != byName_.end()) {
+        return ReuseName(node, parent, taken->second, warnings);
+    } else try {
+            const AgentCard card = CreateImportedAgent(node, parent.uid);
+            std::vector<std::string> own = Restore(card, node);
+            warnings.insert(warnings.end(), own.begin(), own.end());
+            result_.imported.push_back({.uid = card.uid, .name = name, .warnings = std::move(own), .embedded = true});
+        } catch (const base::Error& error) {
+            warnings.push_back(fmt::format("sub-agent \"{}\": {}", name, WordsOf(error)));
+        }
+    return {};
+}
+
+std::string AgentImport::ReuseName(const AgentNode& node, const AgentCard& parent, const std::string& uid,
+                                   std::vector<std::string>& warnings) {
+    const std::string name(base::Trim(node.name));
+    const auto card = cards_.GetAgentByUid(uid);
+    if (!card) {
+        warnings.push_back(fmt::format("sub-agent \"{}\": {}", name, "agent not found"));
+    } else if (uid == parent.uid) {
+        warnings.push_back(fmt::format("sub-agent \"{}\" has the name of the agent that it belongs to", name));
+    } else if (card->parentAgentUid.empty()) {
+        warnings.push_back(
+            fmt::format("sub-agent \"{}\" already exists as a top-level agent; imported as a reference", name));
+        return uid;
+    } else if (card->parentAgentUid != parent.uid) {
+        warnings.push_back(fmt::format("sub-agent \"{}\" belongs to another agent", name));
+    } else try {
+            // The same agent's part was named twice.
+            AgentCard changed = CardOf(node);
+            changed.uid = uid;
+            changed.parentAgentUid = parent.uid;
+            tools_.Check(changed);
+            cards_.UpdateAgent(changed);
+            std::ranges::copy(Restore(changed, node), std::back_inserter(warnings));
+        } catch (const base::Error& error) {
+            warnings.push_back(fmt::format("sub-agent \"{}\" was not updated: {}", name, WordsOf(error)));
+        }
+    return {};
+}
+
+AgentCard AgentImport::CreateImportedAgent(const AgentNode& node, const std::string& parent) {
+    AgentCard card = CardOf(node);
+    card.parentAgentUid = parent;
+    tools_.Check(card);
+    card = cards_.CreateAgent(std::move(card));
+    byName_[card.name] = card.uid;
+    return card;
+}
+
+AgentCard AgentImport::CardOf(const AgentNode& node) const {
+    std::vector<std::string> asked;
+    for (const std::string& name : node.subAgents.names)
+        if (const auto other = byName_.find(name); other != byName_.end()) asked.push_back(other->second);
+    const AgentCompactionNode compaction = node.compaction.value_or(AgentCompactionNode());
+    return {.userId = user_,
+            .projectId = project_,
+            .name = std::string(base::Trim(node.name)),
+            .description = node.description,
+            .systemPrompt = node.systemPrompt,
+            .workDir = node.workDir,
+            .avatar = node.avatar,
+            .mcpTools = node.mcpTools.is_null() ? "[]" : json::Text(node.mcpTools),
+            .knowledges = Stored(node.knowledges),
+            .builtinTools = Stored(node.builtinTools),
+            .skills = Stored(node.skills),
+            .subAgents = Stored(asked),
+            .enableThinking = node.enableThinking.value_or(true),
+            .compactionEnabled = compaction.enabled.value_or(true),
+            .compactionMaxTokens = compaction.maxContextTokens,
+            .compactionReserveTokens = compaction.reserveTokens,
+            .compactionKeepRecentTokens = compaction.keepRecentTokens};
+}
+
+std::vector<std::string> AgentImport::Restore(const AgentCard& card, const AgentNode& node) const {
+    return RestoreImportedSkills(tools_.places, cards_, card, node.privateSkills);
+}
+
+}  // namespace agents

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agents/cards/agent_card.h"
+#include "agents/cards/agent_node.h"
+
+namespace agents {
+
+class AgentCards;
+struct CardTools;
+
+struct AgentImportItem {
+    std::string uid;
+    std::string name;
+    std::string error;
+    std::vector<std::string> warnings;
+    bool embedded = false;
+
+    static constexpr std::string_view kJsonOptional[] = {"uid", "error", "warnings", "embedded"};
+};
+BOOST_DESCRIBE_STRUCT(AgentImportItem, (), (uid, name, error, warnings, embedded))
+
+struct AgentImportResult {
+    std::vector<AgentImportItem> imported;
+    std::vector<AgentImportItem> failed;
+    std::int64_t total = 0;
+};
+BOOST_DESCRIBE_STRUCT(AgentImportResult, (), (imported, failed, total))
+
+// Makes cards of the nodes of a document, one after the other. A node that fails stops no other one, and what has been
+// made stays. Names lead to the person's cards in the project, and to those of the same document that came before.
+class AgentImport {
+public:
+    AgentImport(AgentCards& cards, const CardTools& tools, std::string user, std::string project);
+
+    AgentImportResult Import(const std::vector<AgentNode>& nodes);
+
+private:
+    void ImportAgentNode(const AgentNode& node);
+    // Returns the uid of a card that the parent is to name, or "".
+    std::string ImportEmbeddedNode(const AgentNode& node, const AgentCard& parent, std::vector<std::string>& warnings);
+    std::string ReuseName(const AgentNode& node, const AgentCard& parent, const std::string& uid,
+                          std::vector<std::string>& warnings);
+    AgentCard CreateImportedAgent(const AgentNode& node, const std::string& parent);
+    AgentCard CardOf(const AgentNode& node) const;
+    std::vector<std::string> Restore(const AgentCard& card, const AgentNode& node) const;
+
+    AgentCards& cards_;
+    const CardTools& tools_;
+    const std::string user_;
+    const std::string project_;
+    std::map<std::string, std::string> byName_;  // uids
+    AgentImportResult result_;
+};
+
+}  // namespace agents

@@ -1,0 +1,25 @@
+#pragma once
+
+namespace ai {
+class KnowledgeBases;
+}
+namespace workflows {
+class McpServers;
+}
+
+namespace agents {
+
+struct AgentCard;
+class WorkPlaces;
+
+// What a card may choose: only what its person and their project have.
+struct CardTools {
+    const WorkPlaces& places;
+    ai::KnowledgeBases& knowledge;
+    workflows::McpServers& mcpServers;
+
+    // Throws Error.
+    void Check(const AgentCard& card) const;
+};
+
+}  // namespace agents
