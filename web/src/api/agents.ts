@@ -124,4 +124,19 @@ export const fetchAgent = (uid: string) => call<AgentCard>(`agent/${uid}`, { met
 export const createAgent = async (card: Partial<AgentCard>) =>
   (await call<{ uid: string }>("agent/create", { body: card })).uid;
 export const updateAgent = (uid: string, card: Partial<AgentCard>) => put(uid, card);
+
+// An agent as a file, with its parts and its own skills.
+export interface AgentDocument {
+  version: number;
+  agents: object[];
+  warnings?: string[] | null;
+}
+interface ImportedAgent {
+  name: string;
+  error?: string;
+  warnings?: string[];
+}
+export const exportAgent = (uid: string) => call<AgentDocument>(`agent/export?agentUid=${uid}`, { method: "GET" });
+export const importAgents = (document: unknown) =>
+  call<{ imported: ImportedAgent[]; failed: ImportedAgent[] }>("agent/import", { body: document as AgentDocument });
 export const deleteAgent = (uid: string) => remove(uid);
