@@ -43,9 +43,8 @@ public:
 
     ai::Completion CallModel(const Messages& messages, const std::vector<ai::ToolSchema>& tools) {
         bool has_streamed = false;
-        session_.NoteProgress();
         ai::Completion completion = CallLLMWithRetry([&] { return Record(messages, tools, has_streamed); },
-                                                     [&] { return has_streamed; }, session_.Silence());
+                                                     [&] { return has_streamed; }, session_.Stop());
         transcript_.SetRaw(completion.text);
         return completion;
     }
@@ -70,8 +69,7 @@ private:
 
     ai::Completion CallOnce(const Messages& messages, const std::vector<ai::ToolSchema>& tools, bool& has_streamed,
                             base::Time& first, std::string& reasoning) {
-        const auto note_progress = [&] {
-            session_.NoteProgress();
+        const auto note_first = [&] {
             if (first == base::Time()) first = base::Now();
         };
         StreamSanitizer sanitizer([&](std::string_view text) {
@@ -86,13 +84,13 @@ private:
                             .tools = tools,
                             .temperature = config_.temperature,
                             .thinking = config_.enableThinking,
-                            .stop = session_.Silence()};
+                            .stop = session_.Stop()};
         request.onText = [&](std::string_view text) {
-            note_progress();
+            note_first();
             sanitizer.Write(text);
         };
         request.onReasoning = [&](std::string_view text) {
-            note_progress();
+            note_first();
             reasoning += text;
             has_streamed = true;
             transcript_.AddThinking(text);

@@ -8,7 +8,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kStopLimit = 5s;
-constexpr auto kMaxSilence = 2s;  // of a model whose run was stopped
 const std::string kStopTopic = "agent_session_stop";
 
 std::string LockOf(const std::string& session) { return "agent_session#" + session; }
@@ -22,8 +21,7 @@ SessionRuns::SessionRuns(state::Locks& locks, state::Asks& asks)
                           [this](const std::string& session) {
                               StopHere(session);
                               return std::string();
-                          })),
-      cutting_("stop silent models", 500ms, [this](const std::stop_token&) { CutSilence(); }) {}
+                          })) {}
 
 std::shared_ptr<SessionRuns::Run> SessionRuns::Begin(const std::string& session) {
     auto run = std::make_shared<Run>();
@@ -66,22 +64,7 @@ void SessionRuns::StopAll() {
         for (const auto& [session, run] : runs_)
             if (auto living = run.lock()) all.push_back(std::move(living));
     }
-    for (const auto& run : all) {
-        run->stop_.request_stop();
-        run->silence_.request_stop();
-    }
-}
-
-void SessionRuns::CutSilence() {
-    std::vector<std::shared_ptr<Run>> silent;
-    {
-        const std::lock_guard lock(mutex_);
-        for (const auto& [session, run] : runs_)
-            if (auto living = run.lock(); living && living->stop_.stop_requested() &&
-                                          std::chrono::steady_clock::now() - living->progress_.load() > kMaxSilence)
-                silent.push_back(std::move(living));
-    }
-    for (const auto& run : silent) run->silence_.request_stop();
+    for (const auto& run : all) run->stop_.request_stop();
 }
 
 }  // namespace agents

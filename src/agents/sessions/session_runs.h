@@ -1,7 +1,5 @@
 #pragma once
 
-#include <atomic>
-#include <chrono>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -10,7 +8,6 @@
 #include <string>
 #include <unordered_map>
 
-#include "base/workers.h"
 #include "state/asks.h"
 #include "state/locks.h"
 
@@ -25,21 +22,15 @@ public:
     // A run's hold on its session, which begins before it reads the history and ends after its last row.
     class Run {
     public:
-        // Requested by a person who stops the run, or when the server ends. The run ends before its next turn.
+        // Requested by a person who stops the run, or when the server ends.
         std::stop_token Stop() const { return stop_.get_token(); }
-        // The same for a call of a model, which may finish what it is saying: only silence is cut off.
-        std::stop_token Silence() const { return silence_.get_token(); }
-        // The model has said something.
-        void NoteProgress() { progress_ = std::chrono::steady_clock::now(); }
 
     private:
         friend class SessionRuns;
 
         state::LockHandle lock_;
         std::stop_source stop_;
-        std::stop_source silence_;
         std::optional<std::stop_callback<std::function<void()>>> lock_lost_;
-        std::atomic<std::chrono::steady_clock::time_point> progress_{std::chrono::steady_clock::now()};
     };
     // Waits while another run holds the session. Null when the server ends.
     std::shared_ptr<Run> Begin(const std::string& session);
@@ -54,7 +45,6 @@ public:
 
 private:
     void StopHere(const std::string& session);
-    void CutSilence();
 
     state::Locks& locks_;
     state::Asks& asks_;
@@ -62,7 +52,6 @@ private:
     std::mutex mutex_;
     std::unordered_map<std::string, std::weak_ptr<Run>> runs_;
     state::Subscription serving_;
-    base::PeriodicTask cutting_;
 };
 
 }  // namespace agents
