@@ -24,7 +24,10 @@ test("everybody has a default card that can't go", async () => {
   const [first] = await Promise.all([list(), list(), list()]);
   assert.equal(first.length, 1);
   const [card] = first;
-  assert.deepEqual([card.isDefault, card.sortOrder, card.name, card.skills], [true, -1, "Default Agent", ["platform"]]);
+  assert.deepEqual(
+    [card.isDefault, card.sortOrder, card.name, card.skills],
+    [true, -1, "Default Agent", ["platform", "workflow"]],
+  );
   assert.equal((await call("DELETE", card.uid)).error.message, "cannot delete default agent");
   assert.match(await change(card.uid, { parentAgentUid: await make("Owner") }), /default agent cannot become/);
 });

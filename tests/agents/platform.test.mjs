@@ -15,8 +15,6 @@ before(async () => {
   const { url } = await owner.post("/v1/project/createInviteUrl", { uuid: owner.project });
   await reader.get(new URL(url).pathname);
   reader.headers.Project = owner.project;
-  for (const somebody of [owner, reader])
-    await somebody.send("PUT", "/v1/agent/settings", { skills: ["platform", "workflow"] });
 });
 after(() => stop?.());
 

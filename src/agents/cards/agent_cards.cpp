@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::string_view kDefaultTools =
     R"(["read","write","edit","bash","web_search","search_knowledge","use_mcp_tool","ask_followup_question"])";
-constexpr std::string_view kDefaultSkills = R"(["platform"])";
+constexpr std::string_view kDefaultSkills = R"(["platform","workflow"])";
 
 // Cards of former versions lack what every default card has. Returns whether there was anything to mend.
 bool Mend(AgentCard& card) {
