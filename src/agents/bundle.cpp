@@ -19,6 +19,7 @@
 #include "agents/tools/platform/platform_tools.h"
 #include "agents/tools/use_mcp_tool.h"
 #include "ai/bundle.h"
+#include "base/log/log.h"
 #include "base/workers.h"
 #include "scripts/bundle.h"
 #include "state/bundle.h"
@@ -84,7 +85,14 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                .api = api}));
 }
 
-void Bundle::Start(const workflows::NodeTypes& types) { LayBuiltInSkills(places.ServerFolder(), types); }
+void Bundle::Start(const workflows::NodeTypes& types) {
+    LayBuiltInSkills(places.ServerFolder(), types);
+    try {
+        cards.NormalizeAgentComposition();
+    } catch (const base::Error& error) {
+        base::log::Warning("[agent composition] normalize failed: {} {}", error.what(), error.Cause());
+    }
+}
 
 void Bundle::Stop() {
     runs.StopAll();
