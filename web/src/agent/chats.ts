@@ -88,9 +88,10 @@ export async function say(open: Chat, message: string, images: string[], begun: 
   } catch (error) {
     open.problem = explain(error);
   }
+  const isKnown = hasEnded && !open.isStopping;
   open.isRunning = open.isStopping = false;
-  // The connection broke off, but the agent works on.
-  if (!hasEnded && open.uid) await load(open);
+  // The connection broke off, but the agent works on. Or it was stopped, and the server tells what is left.
+  if (!isKnown && open.uid) await load(open);
 }
 
 export async function stop(chat: Chat) {

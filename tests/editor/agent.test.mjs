@@ -1,0 +1,108 @@
+// A newcomer talks with an agent, which builds something for them.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { administrator } from "../api/people.mjs";
+import { startModels } from "../support/models/peer.mjs";
+import { startServer } from "../support/server.mjs";
+import { choose, expectGone, expectVisible, openBrowser } from "./browser.mjs";
+
+let models, server, browser, page;
+before(async () => {
+  models = await startModels();
+  server = await startServer({ settings: models.settings });
+  browser = await openBrowser(server);
+  page = await browser.administrator();
+});
+after(async () => {
+  await browser?.close();
+  await server?.stop();
+  models?.stop();
+});
+
+const button = (name) => page.getByRole("button", { name, exact: true });
+const text = (words) => page.getByText(words).last();
+const say = async (words) => {
+  await page.getByLabel("Write a message").fill(words);
+  await page.keyboard.press("Enter");
+};
+
+// Does as its skills tell it: looks up how a workflow is written, and builds the one that stands there.
+function build({ messages }) {
+  const { role, text } = messages.at(-1);
+  const call = (name, args) => ({ calls: [{ name, args }] });
+  if (messages[0].text.includes("title")) return { text: "A greeting" };
+  if (role === "user")
+    return {
+      reasoning: "How are they written?",
+      ...call("read", { path: /[^\s`]+\/workflow\/SKILL\.md/.exec(messages[0].text)[0] }),
+    };
+  const [, example] = /```json create_workflow\n(.*?)```/s.exec(text) ?? [];
+  if (example) return call("create_workflow", { workflow_json: example });
+  return {
+    text: [
+      "Your workflow **works**. Call it so:",
+      "```js",
+      'fetch("/greeting"); // with a name',
+      "```",
+      '<img src="/v1/sign" onerror="document.title = `taken`"><script>document.title = "taken"</script>',
+      "[Look](javascript:alert(1)) ![dot](https://example.com/dot.png)",
+    ].join("\n"),
+    gap: 5,
+  };
+}
+
+test("a newcomer enters a key, has a workflow built, and calls it", async () => {
+  await page.goto("/#/agent");
+  await choose(page, page.getByRole("combobox", { name: "Provider" }), "GLM");
+  await page.getByLabel("API key", { exact: true }).fill("wrong");
+  await button("Begin").click();
+  await say("Hello");
+  await expectVisible(text(/Incorrect API key/));
+  await page.getByRole("link", { name: "Keys and models" }).click();
+  await button("Change the key").click();
+  await page.getByRole("dialog").getByLabel("API key").fill(models.keys.glm);
+  await page.getByRole("dialog").getByRole("button", { name: "Save" }).click();
+  await expectGone(page.getByRole("dialog"));
+  await page.goBack();
+  await page.getByRole("link", { name: "New conversation" }).click();
+
+  models.answer = build;
+  await say("Build a workflow that greets people");
+  await expectVisible(page.getByRole("strong").filter({ hasText: "works" }));
+  await expectVisible(page.getByRole("img", { name: "Greeting" }));
+  await expectVisible(page.getByRole("link", { name: "Open the workflow" }));
+  assert.ok((await page.locator("article pre span").count()) > 0, "the code has no colours");
+  assert.equal(await page.locator("article img, article a[href^=javascript]").count(), 0);
+  assert.notEqual(await page.title(), "taken");
+
+  const owner = await administrator(server);
+  const { list } = await owner.post("/v1/workflow/list", { keyword: "Greeting", limit: 1 });
+  const answer = await owner.send("POST", new URL(list[0].triggerUrl).pathname, { name: "Ada" });
+  assert.match(answer.body, /Ada/);
+});
+
+test("the agent asks back, is stopped, and all is there after a reload", async () => {
+  models.answer = ({ messages }) => {
+    const { text } = messages.at(-1);
+    if (text === "Paint it") {
+      const args = { question: "Which colour?", options: ["Red", "Blue"] };
+      return { calls: [{ name: "ask_followup_question", args }] };
+    }
+    return { text: Array(500).fill(`${text} it is. `).join(""), gap: 30 };
+  };
+  await say("Paint it");
+  await button("Blue").click();
+  await expectVisible(text(/Blue it is/));
+  await button("Stop").click();
+  await expectVisible(text("You stopped the agent."));
+
+  await page.reload();
+  for (const words of ["Build a workflow that greets people", "Which colour?", "You stopped the agent."])
+    await expectVisible(text(words));
+  await expectVisible(page.getByRole("navigation").getByText("A greeting"));
+  await expectGone(button("Stop"));
+  models.answer = () => ({ text: "All is well." });
+  await say("Go on");
+  await expectVisible(text("All is well."));
+  assert.ok(await text("All is well.").evaluate((end) => end.getBoundingClientRect().bottom < innerHeight - 100));
+});
