@@ -48,7 +48,7 @@ bool ReadDateAndTime(std::string_view& text, char separator, std::time_t& shown,
         !Digits(text, 2, minute) || !Skip(text, ':') || !Digits(text, 2, second))
         return false;
     const std::chrono::year_month_day date{std::chrono::year(year), std::chrono::month(month), std::chrono::day(day)};
-    if (!date.ok()) return false;
+    if (!date.ok() || hour > 23 || minute > 59 || second > 60) return false;
     const auto days = std::chrono::sys_days(date).time_since_epoch();
     shown = seconds(days).count() + hour * 3600 + minute * 60 + second;
     if (Skip(text, '.')) {
