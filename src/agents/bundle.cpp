@@ -14,6 +14,7 @@
 #include "agents/sessions/session_folders.h"
 #include "agents/sessions/session_runs.h"
 #include "agents/skills/built_in_skills.h"
+#include "agents/tasks/task_runs.h"
 #include "agents/tools/builtin_tools.h"
 #include "agents/tools/host_info.h"
 #include "agents/tools/platform/platform_tools.h"
@@ -21,6 +22,7 @@
 #include "ai/bundle.h"
 #include "base/log/log.h"
 #include "base/workers.h"
+#include "config/settings.h"
 #include "scripts/bundle.h"
 #include "state/bundle.h"
 #include "state/membership.h"
@@ -71,7 +73,20 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
           .traces = {.databases = databases, .locks = *state.locks, .writer = traceWriter, .uids = uids}})),
       chats(services_.Make<WebChats>(hostServices)),
       titles(services_.Make<SessionTitles>(sessions, ai.completions)),
-      workers(services_.Make<base::Workers>("agents", kMaxRuns)) {
+      workers(services_.Make<base::Workers>("agents", kMaxRuns)),
+      tasks(services_.Make<ScheduledTasks>(databases, uids)),
+      taskRuns(services_.Make<TaskRuns>(TaskRuns::Services{.tasks = tasks,
+                                                           .cards = cards,
+                                                           .sessions = sessions,
+                                                           .folders = folders,
+                                                           .sessionRuns = runs,
+                                                           .chats = chats,
+                                                           .users = accounts.users,
+                                                           .projects = accounts.projects,
+                                                           .llmSettings = ai.llmSettings,
+                                                           .membership = *state.membership,
+                                                           .uids = uids,
+                                                           .workers = workers})) {
     AddPlatformTools(tools, {.api = api, .keys = accounts.apiKeys});
     AddBuiltinTools(tools, {.runner = scripts.runner,
                             .files = workspace.files,
@@ -92,9 +107,11 @@ void Bundle::Start(const workflows::NodeTypes& types) {
     } catch (const base::Error& error) {
         base::log::Warning("[agent composition] normalize failed: {} {}", error.what(), error.Cause());
     }
+    taskRuns.Start(hostServices.settings.HasSchedulingRole());
 }
 
 void Bundle::Stop() {
+    taskRuns.Stop();
     runs.StopAll();
     workers.Stop();
     localMcpServers.CloseAllStdioSessions();

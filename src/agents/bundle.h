@@ -48,11 +48,13 @@ class ExternalMcpFiles;
 class ExternalMcps;
 class LocalMcpServers;
 class McpPrompts;
+class ScheduledTasks;
 class ScriptRuntimes;
 class ServerApi;
 class SessionFolders;
 class SessionRuns;
 class SessionTitles;
+class TaskRuns;
 class Tools;
 class TraceWriter;
 class WebChats;
@@ -96,6 +98,8 @@ public:
     SessionTitles& titles;
     // Each agent at work holds one of these threads, and so none of those that answer requests.
     base::Workers& workers;
+    ScheduledTasks& tasks;
+    TaskRuns& taskRuns;
     // Set before the server answers requests, and for as long as agents work.
     ServerApi* api = nullptr;
 };

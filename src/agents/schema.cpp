@@ -3,6 +3,7 @@
 #include "agents/cards/agent_card.h"
 #include "agents/sessions/agent_message.h"
 #include "agents/sessions/agent_session.h"
+#include "agents/tasks/scheduled_task.h"
 #include "agents/traces/agent_trace.h"
 
 namespace agents {
@@ -77,11 +78,49 @@ storage::Layout AgentTraceLLMCall::Table() {
             .indexes = {storage::Unique("agent_trace_llm_call_uniq", {"uid"})}};
 }
 
+storage::Layout AgentScheduledTask::Table() {
+    return {.table = "agent_scheduled_task",
+            .lengths = {{"uid", 32},
+                        {"project", 100},
+                        {"user_id", 100},
+                        {"name", 200},
+                        {"schedule_type", 20},
+                        {"day_time", 5},
+                        {"weekdays", 20},
+                        {"month_days", 100},
+                        {"lang", 20},
+                        {"last_status", 20},
+                        {"agent_uid", 32},
+                        {"last_session_uid", 32},
+                        {"folder_uid", 32}},
+            .indexed = {"next_run_at", "agent_uid"},
+            .indexes = {storage::Unique("agent_scheduled_task_uniq", {"uid"}),
+                        {"agent_scheduled_task_owner", {"project", "user_id"}}}};
+}
+
+storage::Layout AgentScheduledTaskRun::Table() {
+    return {.table = "agent_scheduled_task_run",
+            .lengths = {{"uid", 32},
+                        {"task_uid", 32},
+                        {"agent_uid", 32},
+                        {"trigger_type", 20},
+                        {"status", 20},
+                        {"session_uid", 32}},
+            .indexed = {"status"},
+            .indexes = {storage::Unique("agent_scheduled_task_run_uniq", {"uid"}),
+                        {"agent_scheduled_task_run_task", {"task_uid", "id"}}}};
+}
+
 std::vector<storage::Table> Tables() {
-    return {storage::TableOf<AgentCard>(),          storage::TableOf<AgentSession>(),
-            storage::TableOf<AgentSessionFolder>(), storage::TableOf<AgentMessage>(),
-            storage::TableOf<AgentTrace>(),         storage::TableOf<AgentTraceSpan>(),
-            storage::TableOf<AgentTraceLLMCall>()};
+    return {storage::TableOf<AgentCard>(),
+            storage::TableOf<AgentSession>(),
+            storage::TableOf<AgentSessionFolder>(),
+            storage::TableOf<AgentMessage>(),
+            storage::TableOf<AgentTrace>(),
+            storage::TableOf<AgentTraceSpan>(),
+            storage::TableOf<AgentTraceLLMCall>(),
+            storage::TableOf<AgentScheduledTask>(),
+            storage::TableOf<AgentScheduledTaskRun>()};
 }
 
 }  // namespace agents

@@ -20,6 +20,7 @@
 #include "api/agents/external_mcp.h"
 #include "api/agents/sessions.h"
 #include "api/agents/skills.h"
+#include "api/agents/tasks.h"
 #include "api/ai/chat_history.h"
 #include "api/ai/knowledge.h"
 #include "api/ai/models.h"
@@ -122,6 +123,7 @@ struct Api::State {
         agentSessions.Register(routes);
         skills.Register(routes);
         agentExchange.Register(routes);
+        scheduledTasks.Register(routes);
         agentCards.Register(routes);
         externalMcp.Register(routes);
         files.Register(routes);
@@ -194,6 +196,7 @@ struct Api::State {
     AgentSessionApi agentSessions{services.agents};
     SkillApi skills{services.settings, services.agents};
     AgentExchangeApi agentExchange{services.agents};
+    ScheduledTaskApi scheduledTasks{services.agents, services.catalogues};
     AgentCardApi agentCards{services.agents, services.ai};
     ExternalMcpApi externalMcp{services.agents};
     FileApi files{services.workspace.files, services.accounts.usage};

@@ -50,17 +50,19 @@ const requests = {
   create_data_table: (example) => ["/v1/data_table/create", example],
   create_snippet: (example) => ["/v1/snippet/edit", { id: 0, ...example }],
   create_env_variable: (example) => ["/v1/env_variable/create", example],
+  create_scheduled_task: async (example) => {
+    const [{ uid }] = (await owner.get("/v1/agent/list")).list;
+    return ["/v1/agent/scheduled-tasks", { ...example, agentUid: uid }];
+  },
   create_skill: (example) => ["/v1/system/save_skill_md", { dir: "", agentUid: "", ...example }],
 };
 
 test("the server accepts every example of the built-in skills", async () => {
   const all = await examples();
   const tools = new Set(all.map(({ tool }) => tool));
-  // Scheduled tasks have no route yet.
-  assert.deepEqual([...tools].sort(), [...Object.keys(requests), "create_scheduled_task"].sort());
+  assert.deepEqual([...tools].sort(), Object.keys(requests).sort());
   const refused = [];
   for (const { file, tool, example } of all) {
-    if (!requests[tool]) continue;
     const answer = await owner.post(...(await requests[tool](example, file)));
     if (!answer || answer.error) refused.push(`${file}, ${tool}: ${JSON.stringify(answer)} ${JSON.stringify(example)}`);
   }

@@ -156,6 +156,11 @@ const requests = {
   "execution/retry": [run],
   "execution/pause": [run],
   "execution/resume": [run],
+  "agent/scheduled-tasks/preview": [
+    { scheduleType: "monthly", dayTime: "09:30", monthDays: [1, 31, -1], weekdays: [1], startAt: "2030-01-01 08:00" },
+    { scheduleType: "interval", intervalSeconds: 90, endAt: "2036-01-01T00:00:00Z" },
+    { scheduleType: "once", runAt: "2036-01-01 00:00:00" },
+  ],
   "user/set_log_config": [{ days: "30", enabled: true }],
 };
 

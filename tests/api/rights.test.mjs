@@ -137,6 +137,15 @@ DELETE:/v1/agent/sessions/x                          ok       ok       ok       
 /v1/agent/sessions/x/stop                            invalid  invalid  invalid  invalid  denied   sign-in
 GET:/v1/agent/sessions/x/messages                    invalid  invalid  invalid  invalid  denied   sign-in
 DELETE:/v1/agent/sessions/x/messages                 invalid  invalid  invalid  invalid  denied   sign-in
+GET:/v1/agent/scheduled-tasks                        ok       ok       ok       ok       denied   sign-in
+/v1/agent/scheduled-tasks                            invalid  invalid  invalid  invalid  denied   sign-in
+/v1/agent/scheduled-tasks/preview                    invalid  invalid  invalid  invalid  denied   sign-in
+GET:/v1/agent/scheduled-tasks/x                      invalid  invalid  invalid  invalid  denied   sign-in
+PUT:/v1/agent/scheduled-tasks/x                      invalid  invalid  invalid  invalid  denied   sign-in
+DELETE:/v1/agent/scheduled-tasks/x                   invalid  invalid  invalid  invalid  denied   sign-in
+PUT:/v1/agent/scheduled-tasks/x/enable               invalid  invalid  invalid  invalid  denied   sign-in
+/v1/agent/scheduled-tasks/x/run                      invalid  invalid  invalid  invalid  denied   sign-in
+GET:/v1/agent/scheduled-tasks/x/runs                 invalid  invalid  invalid  invalid  denied   sign-in
 /v1/agent/image                                      invalid  invalid  invalid  invalid  denied   sign-in
 GET:/v1/system/skills                                ok       ok       ok       ok       denied   sign-in
 GET:/v1/system/skill_md?dir=form                     ok       ok       ok       ok       denied   sign-in

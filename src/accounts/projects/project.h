@@ -36,6 +36,10 @@ inline constexpr std::string_view kOwner = "owner";
 inline constexpr std::string_view kWrite = "write";
 inline constexpr std::string_view kRead = "read";
 inline constexpr std::string_view kSigned = "rw";
+
+inline bool AllowWriting(std::string_view permission) {
+    return permission == kOwner || permission == kWrite || permission == kSigned;
+}
 }  // namespace permissions
 
 struct ProjectMember {

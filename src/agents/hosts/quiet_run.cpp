@@ -30,8 +30,7 @@ RunResult RunQuietly(const HostServices& services, const QuietRun& run) {
     const WebChatConfig& config = run.config;
     const WorkPlace place = services.places.Of(config);
     Profile profile = services.profiles.BuildWebProfile(config, place);
-    // Nobody would answer.
-    std::erase(profile.tools, std::exchange(profile.protocol.askUser, {}));
+    profile.LeaveOutQuestions();
     profile.inlineTools = run.inlineTools;
     if (!run.inlineTools.empty()) profile.sections.push_back(SubAgentSection());
 

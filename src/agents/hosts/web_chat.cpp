@@ -146,7 +146,8 @@ void CompactSession(const HostServices& services, const std::string& message, bo
 
 }  // namespace
 
-void WebChats::RunWebChat(const std::string& message, const WebStreamCallback& callback, const WebChatConfig& config) {
+RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallback& callback,
+                               const WebChatConfig& config) {
     const auto session = services_.runs.Begin(config.sessionUid);
     if (!session) base::ThrowInternal("the server is shutting down");
     const WorkPlace place = services_.places.Of(config);
@@ -157,7 +158,7 @@ void WebChats::RunWebChat(const std::string& message, const WebStreamCallback& c
     const std::string text(split.rest);
     if (split.command == SlashCommand::Compact) {
         CompactSession(services_, message, text.empty(), config, *session, transcript);
-        if (text.empty()) return;
+        if (text.empty()) return {};
     }
 
     const auto recorder = services_.Trace(config, text);
@@ -170,6 +171,7 @@ void WebChats::RunWebChat(const std::string& message, const WebStreamCallback& c
                                .progress = [&](const SubAgentStep& step) { transcript.NoteStep(step); }};
 
     Profile profile = services_.profiles.BuildWebProfile(config, place);
+    if (!callback) profile.LeaveOutQuestions();
     profile.inlineTools = sub_agents.MakeTools();
     if (!profile.inlineTools.empty()) profile.sections.push_back(SubAgentSection());
     Messages messages = ReplayHistory(services_.messages.GetActiveAgentMessages(config.sessionUid));
@@ -186,7 +188,7 @@ void WebChats::RunWebChat(const std::string& message, const WebStreamCallback& c
     std::vector<Hook*> hooks{&run};
     if (trace) hooks.push_back(&*trace);
     const auto began = std::chrono::steady_clock::now();
-    const RunResult result =
+    RunResult result =
         Agent{profile, services_.tools, context, model, QuietCaller(services_, config, false), hooks}.Run(
             std::move(messages), session->Stop());
     if (result.stopReason == stop_reason::kStopped)
@@ -198,6 +200,7 @@ void WebChats::RunWebChat(const std::string& message, const WebStreamCallback& c
         recorder->Finish(result);
     }
     if (result.error) std::rethrow_exception(result.error);
+    return result;
 }
 
 }  // namespace agents

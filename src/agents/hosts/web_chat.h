@@ -13,8 +13,9 @@ public:
     explicit WebChats(const HostServices& services) : services_(services) {}
 
     // One turn of a person: the agent answers `message`. Waits while another run holds the session. What happens is
-    // told to `callback`, if there is one, and stored either way. Throws Error when the model gives no answer.
-    void RunWebChat(const std::string& message, const WebStreamCallback& callback, const WebChatConfig& config);
+    // told to `callback`, and stored either way. Without one nobody watches, so the agent can't ask back. Throws Error
+    // when the model gives no answer.
+    RunResult RunWebChat(const std::string& message, const WebStreamCallback& callback, const WebChatConfig& config);
 
 private:
     const HostServices& services_;

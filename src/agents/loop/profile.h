@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "agents/loop/tools.h"
@@ -59,6 +60,9 @@ struct Profile {
     CompactionSettings compaction;
     bool textEndsTurn = false;  // an answer without a tool call ends the run
     std::string continueNote;   // else: what the model is told then
+
+    // For a run that nobody watches: nobody would answer.
+    void LeaveOutQuestions() { std::erase(tools, std::exchange(protocol.askUser, {})); }
 
     // Those that the prompt lists, each once: the protocol's, those of this run, and `tools`.
     std::vector<const Tool*> ResolveTools(const Tools& all) const;

@@ -48,6 +48,14 @@ void SessionFolders::UpdateAgentSessionFolderName(const std::string& uid, const 
     });
 }
 
+void SessionFolders::ReplaceName(const std::string& uid, const std::string& former, const std::string& name) {
+    const std::string stored = NameOf(name);
+    const std::string replaced = NameOf(former);
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Update<AgentSessionFolder>("name=? where uid=? and name=?", stored, uid, replaced);
+    });
+}
+
 void SessionFolders::DeleteAgentSessionFolder(const std::string& uid) {
     databases_.Main().Write([&](storage::Connection& connection) {
         // Not through Update: the sessions keep their places in the list.

@@ -20,6 +20,8 @@ public:
     std::vector<AgentSessionFolder> GetAgentSessionFolders(const std::string& user, const std::string& project);
     std::optional<AgentSessionFolder> GetAgentSessionFolderByUid(const std::string& uid, const std::string& user);
     void UpdateAgentSessionFolderName(const std::string& uid, const std::string& name);
+    // Only while it still has the former name: a person may have changed it meanwhile.
+    void ReplaceName(const std::string& uid, const std::string& former, const std::string& name);
     // Its sessions stay.
     void DeleteAgentSessionFolder(const std::string& uid);
     // The sessions in it that lists show.

@@ -8,6 +8,7 @@
 #include "agents/cards/selections.h"
 #include "agents/hosts/work_places.h"
 #include "agents/skills/skill_names.h"
+#include "agents/tasks/scheduled_tasks.h"
 #include "agents/tools/host_info.h"
 #include "ai/bundle.h"
 #include "ai/models/llm_settings.h"
@@ -188,6 +189,9 @@ void AgentCardApi::Register(Routes& routes) {
         if (card.isDefault) base::ThrowInvalid("cannot delete default agent");
         for (const std::string& uid : agents_.cards.DeleteAgentByUid(card))
             agents_.places.RemoveAgentFolder(caller.project, uid);
+        agents_.tasks.RebindAgentTasksAndPause(
+            card.uid, agents_.cards.EnsureDefaultAgent(caller.user, caller.project, caller.lang).uid,
+            "schedule_agent_deleted_paused");
         return Ok();
     });
 }

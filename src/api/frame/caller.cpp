@@ -1,8 +1,11 @@
 #include "api/frame/caller.h"
 
+#include "accounts/projects/project.h"
 #include "config/catalogues.h"
 
 namespace api {
+
+bool Caller::MayWrite() const { return OwnsProject() || accounts::permissions::AllowWriting(projectPermission); }
 
 std::string Caller::Text(std::string_view key) const { return std::string(catalogues->Text(lang, key)); }
 

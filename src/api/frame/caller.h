@@ -25,10 +25,7 @@ struct Caller {
     const config::Catalogues* catalogues = nullptr;
 
     bool OwnsProject() const { return !user.empty() && user == projectOwner; }
-    bool MayWrite() const {
-        return OwnsProject() || projectPermission == "owner" || projectPermission == "write" ||
-               projectPermission == "rw";
-    }
+    bool MayWrite() const;
 
     // A text of the catalogues in the caller's language.
     std::string Text(std::string_view key) const;

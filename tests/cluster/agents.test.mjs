@@ -1,0 +1,50 @@
+// What agents do by themselves in a cluster.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { clock, path, scheduler } from "../agents/schedules.mjs";
+import { addKey } from "../agents/chats.mjs";
+import { administrator } from "../api/people.mjs";
+import { until } from "../api/trials.mjs";
+import { startCluster } from "../support/cluster.mjs";
+import { startModels } from "../support/models/peer.mjs";
+
+let models, cluster, owner;
+before(async () => {
+  models = await startModels();
+  const settings = Object.fromEntries(models.settings.split("\n").map((line) => line.split(" = ")));
+  cluster = await startCluster({ roles: ["both", "both", "worker"], leaseSeconds: 5, settings });
+  // The worker makes the tasks.
+  owner = await administrator(cluster.processes[2]);
+  await addKey(owner, models);
+});
+after(async () => {
+  await cluster?.stop();
+  models?.stop();
+});
+
+const { make, change, get, runsOf, ended } = scheduler(() => owner);
+
+test("two scheduling processes run each task once", async () => {
+  const runAt = clock(3);
+  const tasks = await Promise.all(Array.from({ length: 12 }, () => make({ scheduleType: "once", runAt })));
+  for (const task of tasks) {
+    assert.equal((await ended(task)).status, "success");
+    assert.equal((await runsOf(task)).length, 1);
+    assert.equal((await get(task)).finished, true);
+  }
+  const prompts = models.questions.filter(({ messages }) => messages.at(-1).text.includes("Run #1"));
+  assert.equal(prompts.length, tasks.length);
+});
+
+test("another process ends the run of a killed one, and takes the next due time", async () => {
+  const [cut, next] = [await make(), await make()];
+  let answer;
+  models.answer = () => new Promise((resolve) => (answer = resolve));
+  await (await administrator(cluster.processes[0])).post(`${path}/${cut.uid}/run`);
+  await until(() => answer);
+  await cluster.processes[0].kill();
+  models.answer = () => ({ text: "Done." });
+  await change(next, { scheduleType: "once", runAt: clock(2) });
+  assert.equal((await ended(next)).status, "success");
+  assert.deepEqual([(await ended(cut)).status, (await runsOf(cut)).length], ["failed", 1]);
+});
