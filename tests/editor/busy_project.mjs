@@ -80,6 +80,9 @@ export async function fillProject(server) {
   await post("credential/create", { name: longName, desc: "Reads only", template: "database-config", parameters });
   await post("env_variable/create", { key: "SUPPORT_ADDRESS", type: "string", value: longName.repeat(3) });
   await post("snippet/edit", { filename: "format_the_address_for_the_label.py", language: "python3", code: "print()" });
+  const [{ uid: agentUid }] = (await owner.get("/v1/agent/list")).list;
+  const task = { name: longName, agentUid, taskPrompt: "Count the orders.", scheduleType: "weekly", dayTime: "08:00" };
+  await post("agent/scheduled-tasks", { ...task, weekdays: [1, 2, 3, 4, 5] });
   await post("project/create", { name: longName });
   await post("role/create", { name: "bookkeeping", description: longName });
   await colleague(server, owner, "maximiliane.oberhausen@accounting.example.com");

@@ -61,9 +61,9 @@ async function walk({ locale, width, colorScheme }) {
       await inspect(page, `the menu of ${address}`);
       await page.keyboard.press("Escape");
     }
-    // New workflows and custom nodes have pages of their own.
+    // New workflows, custom nodes and scheduled tasks have pages of their own.
     const button = page.locator("main > header button").last();
-    if (!/workflow_list$|custom_app_list/.test(address) && (await button.count())) {
+    if (!/workflow_list$|custom_app_list|agent_scheduled_tasks/.test(address) && (await button.count())) {
       await button.click();
       await expectVisible(page.locator(".el-dialog"));
       await inspect(page, `the dialog of ${address}`);

@@ -14,6 +14,7 @@ export interface AgentSession {
 export interface SessionFolder {
   uid: string;
   name: string;
+  source: "manual" | "scheduled_task"; // by whom it was made
 }
 
 // One row of it, as it is stored.
@@ -59,9 +60,11 @@ export const chat = (saying: Saying, take: (event: AgentEvent) => void, signal: 
 const put = (path: string, body: object) => call(`agent/${path}`, { method: "PUT", body });
 const remove = (path: string) => call(`agent/${path}`, { method: "DELETE" });
 
-export const listSessions = (page: number, archived: boolean) =>
+// People's own conversations, those of scheduled tasks, or what of both was archived.
+export type SessionScope = "chat" | "scheduled" | "archived";
+export const listSessions = (page: number, scope: SessionScope) =>
   call<{ list: AgentSession[]; total: number }>(
-    `agent/sessions?page=${page}&pageSize=30&scope=chat&archived=${archived ? 1 : 0}`,
+    `agent/sessions?page=${page}&pageSize=30&scope=${scope}&archived=${scope === "archived" ? 1 : 0}`,
     { method: "GET" },
   );
 export const renameSession = (uid: string, title: string) => put(`sessions/${uid}`, { title });
