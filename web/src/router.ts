@@ -70,6 +70,13 @@ const pages = [
   projectPage("agent_scheduled_tasks", "agent_scheduled_task_menu", () => import("./pages/agent/ScheduledTasks.vue")),
   projectPage("agent_scheduled_tasks/task", "scheduled_tasks.name", () => import("./pages/agent/ScheduledTask.vue")),
   projectPage("agent_scheduled_tasks/runs", "task_runs.title", () => import("./pages/agent/TaskRuns.vue")),
+  projectPage("tool_market", "tool_market_title", () => import("./pages/toolMarket/Skills.vue")),
+  projectPage("tool_market/servers", "external_servers.title", () => import("./pages/toolMarket/ExternalServers.vue")),
+  projectPage(
+    "tool_market/workflows",
+    "external_servers.workflows",
+    () => import("./pages/toolMarket/WorkflowServers.vue"),
+  ),
   projectPage("knowledge_list", "knowledge_menu", () => import("./pages/knowledge/KnowledgeBases.vue")),
   projectPage("local_file", "local_file", () => import("./pages/files/Files.vue")),
   projectPage("form_list", "form_menu", () => import("./pages/forms/Forms.vue")),

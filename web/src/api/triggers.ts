@@ -31,7 +31,7 @@ export interface McpServer {
   workflowId: number;
   name: string;
   url: string;
-  mcpTools: { name: string; desc: string }[];
+  mcpTools: { id: number; name: string; desc: string }[];
 }
 
 // A workflow that keeps a script running.

@@ -1,0 +1,11 @@
+// A skill is Markdown below a front matter in YAML, which names and describes it.
+const frontMatter = /^---[ \t]*\r?\n([^]*?)\r?\n---[ \t]*(\r?\n|$)/;
+
+export const bodyOf = (text: string): string => text.replace(frontMatter, "");
+
+export const titleIn = (text: string): string =>
+  /^name:[ \t]*(["']?)(.*?)\1[ \t]*$/m.exec(frontMatter.exec(text)?.[1] ?? "")?.[2] ?? "";
+
+// A text in JSON's quotes is YAML, too.
+export const skillText = (name: string, description: string, body: string): string =>
+  `---\nname: ${JSON.stringify(name)}\ndescription: ${JSON.stringify(description)}\n---\n\n${body.trim()}\n`;

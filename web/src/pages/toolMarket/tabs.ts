@@ -1,0 +1,8 @@
+import { t } from "../../state/language";
+import type { Tab } from "../PageHeader.vue";
+
+export const marketTabs = (): Tab[] => [
+  ["/tool_market", t("skills.title")],
+  ["/tool_market/servers", t("external_servers.title")],
+  ["/tool_market/workflows", t("external_servers.workflows")],
+];
