@@ -32,7 +32,7 @@ struct AgentTrace {
     std::string product;
     std::string model;
     std::string status{kRunning};  // or "done", "stopped", "error"
-    std::string stopReason;
+    std::string stopReason;        // how the loop ended, or "config_error", "interrupted"
     std::string error;
     std::int64_t turns = 0;
     std::int64_t llmCalls = 0;
@@ -45,6 +45,9 @@ struct AgentTrace {
     base::Time finishedAt;
     std::int64_t durationMs = 0;
     base::Time createAt;
+    // How often each tool was called and how often it failed, {"bash":[3,1]}, so that figures needn't look at the
+    // spans. Written when the trace ends.
+    std::string tools;
 
     static storage::Layout Table();
 };
@@ -52,7 +55,7 @@ BOOST_DESCRIBE_STRUCT(AgentTrace, (),
                       (id, uid, sessionId, source, sourceUid, agentUid, agentName, prompt, workflowId, workflowName,
                        executionUid, nodeKey, nodeName, user, project, product, model, status, stopReason, error, turns,
                        llmCalls, toolCalls, compactions, promptTokens, completionTokens, cachedTokens, startedAt,
-                       finishedAt, durationMs, createAt))
+                       finishedAt, durationMs, createAt, tools))
 
 // A step of it: "turn", "llm", "tool", "compaction", "followup", "stop" or "subagent".
 struct AgentTraceSpan {
@@ -111,5 +114,14 @@ BOOST_DESCRIBE_STRUCT(AgentTraceLLMCall, (),
                       (id, uid, traceUid, spanUid, turn, requestJson, responseJson, encoding, truncated, requestBytes,
                        responseBytes, ttftMs, durationMs, promptTokens, completionTokens, cachedTokens, finishReason,
                        createAt))
+
+// As it is shown and exported: without its sum of tools, and a time that isn't set is null.
+template <class T>
+json::Object TraceView(const T& row) {
+    json::Object view = json::ToValue(row).as_object();
+    view.erase("tools");
+    if (row.finishedAt == base::Time()) view["finishedAt"] = nullptr;
+    return view;
+}
 
 }  // namespace agents

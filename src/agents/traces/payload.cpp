@@ -10,7 +10,6 @@
 namespace agents {
 namespace {
 
-constexpr std::size_t kMaxPayload = 16 << 20;
 constexpr std::size_t kMaxPlain = 16 << 10;
 constexpr std::size_t kMaxPrompt = 200;
 

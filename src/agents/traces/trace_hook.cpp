@@ -70,7 +70,7 @@ void TraceHook::OnToolResult(const ToolCall& call, const ToolResult& result) {
 
 ai::Completion TraceHook::Record(std::string_view product, std::string_view model, const Messages& messages,
                                  const std::vector<ai::ToolSchema>& tools, const TraceRecorder::Ask& ask) {
-    return recorder_.Record(Parent(), turn_, product, model, messages, tools, ask);
+    return recorder_.Record(Parent(), turn_, requests_.Add(product, model, messages, tools), ask);
 }
 
 void TraceHook::End(const RunResult& result, const std::string& answer) {

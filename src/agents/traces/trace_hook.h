@@ -35,6 +35,7 @@ private:
     void AddMoment(AgentTraceSpan span, std::string_view result);
 
     TraceRecorder& recorder_;
+    TracedRequests requests_;
     std::optional<TraceRecorder::Span> own_;  // of a sub-agent
     std::string root_;
     int turn_ = 0;

@@ -4,47 +4,17 @@
 
 #include "agents/hosts/secrets.h"
 #include "agents/traces/payload.h"
+#include "agents/traces/trace_end.h"
 #include "base/utf8.h"
 
 namespace agents {
 namespace {
 
 constexpr std::size_t kMaxResult = 16 << 10;
-constexpr std::size_t kMaxPayload = 16 << 20;  // more of a request isn't kept
 
 std::string Cut(std::string_view text) {
     if (text.size() <= kMaxResult) return std::string(text);
     return fmt::format("{}\n… [truncated, {} bytes total]", base::FirstBytes(text, kMaxResult), text.size());
-}
-
-std::size_t SizeOf(const Messages& messages) {
-    std::size_t bytes = 0;
-    for (const ai::Message& message : messages) {
-        bytes += message.content.size();
-        for (const std::string& image : message.images) bytes += image.size();
-    }
-    return bytes;
-}
-
-json::Array ToolsOf(const std::vector<ai::ToolSchema>& tools) {
-    json::Array all;
-    for (const ai::ToolSchema& tool : tools)
-        all.push_back(
-            json::Object{{"name", tool.name}, {"description", tool.description}, {"parameters", tool.parameters}});
-    return all;
-}
-
-// As the model has read it, but for the secrets that its calls held.
-std::string RequestText(std::string_view product, std::string_view model, Messages messages,
-                        const std::vector<ai::ToolSchema>& tools) {
-    for (ai::Message& message : messages)
-        for (ai::FunctionCall& call : message.toolCalls) call = WithoutSecrets({call});
-    json::Object request{{"model", model}};
-    if (!product.empty()) request.emplace("product", product);
-    request.emplace("messages", json::ToValue(messages));
-    if (!tools.empty()) request.emplace("tools", ToolsOf(tools));
-    request.emplace("messageCount", messages.size());
-    return json::Text(request, json::Escape::Html);
 }
 
 std::string ResponseText(const ai::Completion& completion, const std::string& reasoning,
@@ -89,10 +59,15 @@ TraceRecorder::TraceRecorder(const Services& services, AgentTrace trace)
       uids_(services.uids),
       trace_(Prepared(std::move(trace), uids_.GenerateUid())),
       lock_(services.locks.TryLock(LockOf(trace_.uid))) {
-    services.databases.Main().Write([this](storage::Connection& connection) {
-        AgentTrace row = trace_;
+    if (!lock_) base::ThrowInternal("the database is unreachable");
+    writer_.Add([trace = trace_](storage::Connection& connection) {
+        AgentTrace row = trace;
         connection.Insert(row);
     });
+}
+
+TraceRecorder::~TraceRecorder() {
+    if (lock_) Abort("the run has failed");
 }
 
 TraceRecorder::Span TraceRecorder::Start(AgentTraceSpan span) {
@@ -144,9 +119,8 @@ std::string TraceRecorder::SpanOf(const std::string& call_id) {
     return found == calls_.end() ? "" : found->second;
 }
 
-ai::Completion TraceRecorder::Record(const std::string& parent, int turn, std::string_view product,
-                                     std::string_view model, const Messages& messages,
-                                     const std::vector<ai::ToolSchema>& tools, const Ask& ask) {
+ai::Completion TraceRecorder::Record(const std::string& parent, int turn, TracedRequests::Request request,
+                                     const Ask& ask) {
     const Span span = Start(
         {.parentUid = parent, .turn = turn, .type = "llm", .name = "llm", .displayName = fmt::format("Turn {}", turn)});
     base::Time first;
@@ -169,24 +143,23 @@ ai::Completion TraceRecorder::Record(const std::string& parent, int turn, std::s
         call.cachedTokens = completion.usage->cachedTokens;
     }
     const std::string meta = json::Text(json::Object{
-        {"finishReason", call.finishReason}, {"ttftMs", call.ttftMs}, {"truncated", SizeOf(messages) > kMaxPayload}});
+        {"finishReason", call.finishReason}, {"ttftMs", call.ttftMs}, {"truncated", request.size > kMaxPayload}});
     const SpanEnd end{.status = failure ? AgentTrace::kError : AgentTrace::kDone,
                       .error = TextOf(failure),
                       .meta = meta,
                       .tokensIn = call.promptTokens,
                       .tokensOut = call.completionTokens,
                       .at = now};
-    // A long conversation takes a while to write down and to compress: not on the run's time.
-    writer_.Add(
-        [call = std::move(call), product = std::string(product), model = std::string(model), messages, tools,
-         completion, reasoning = std::move(reasoning),
-         has_failed = failure != nullptr](storage::Connection& connection) {
+    const std::size_t bytes = request.newBytes;
+    writer_.AddCall(
+        [call = std::move(call), request = std::move(request), completion, reasoning = std::move(reasoning),
+         has_failed = failure != nullptr] {
             AgentTraceLLMCall row = call;
-            PackPayloads(RequestText(product, model, messages, tools),
-                         ResponseText(completion, reasoning, has_failed ? "error" : row.finishReason), row);
-            connection.Insert(row);
+            PackPayloads(request.Text(), ResponseText(completion, reasoning, has_failed ? "error" : row.finishReason),
+                         row);
+            return row;
         },
-        SizeOf(messages));
+        bytes);
     Finish(span, end);
     if (failure) std::rethrow_exception(failure);
     return completion;
@@ -220,18 +193,8 @@ void TraceRecorder::Abort(const std::string& error) {
 void TraceRecorder::Close(AgentTrace finished) {
     finished.finishedAt = base::Now();
     finished.durationMs = (finished.finishedAt - trace_.startedAt).count();
-    writer_.AddSurely([uid = trace_.uid, finished = std::move(finished)](storage::Connection& connection) {
-        connection.Update<AgentTraceSpan>(
-            "status='error', error='unclosed', meta='{\"unclosed\":true}', finished_at=? "
-            "where trace_uid=? and status='running'",
-            finished.finishedAt, uid);
-        connection.Update<AgentTrace>(
-            "status=?, stop_reason=?, error=?, turns=?, llm_calls=?, tool_calls=?, compactions=?, prompt_tokens=?, "
-            "completion_tokens=?, cached_tokens=?, finished_at=?, duration_ms=? where uid=?",
-            finished.status, finished.stopReason, finished.error, finished.turns, finished.llmCalls, finished.toolCalls,
-            finished.compactions, finished.promptTokens, finished.completionTokens, finished.cachedTokens,
-            finished.finishedAt, finished.durationMs, uid);
-    });
+    writer_.AddSurely([uid = trace_.uid, finished = std::move(finished), held = std::exchange(lock_, nullptr)](
+                          storage::Connection& connection) { EndTrace(connection, uid, finished); });
 }
 
 }  // namespace agents

@@ -12,6 +12,7 @@
 #include "agents/loop/agent.h"
 #include "agents/traces/agent_trace.h"
 #include "agents/traces/trace_writer.h"
+#include "agents/traces/traced_requests.h"
 #include "base/uid.h"
 #include "state/locks.h"
 
@@ -21,15 +22,17 @@ namespace agents {
 class TraceRecorder {
 public:
     struct Services {
-        storage::Databases& databases;
         state::Locks& locks;
         TraceWriter& writer;
         base::UidGenerator& uids;
     };
-    // Stores the trace. Throws Error when that fails: the run goes on without a recorder then.
+    // Throws Error when the database is unreachable: the run goes on without a recorder then.
     TraceRecorder(const Services& services, AgentTrace trace);
+    // A run that has told no end has failed.
+    ~TraceRecorder();
+    TraceRecorder(const TraceRecorder&) = delete;
 
-    // Held by a living recorder. A trace that is "running" without it was cut off.
+    // Held until the trace's end is stored. One that is "running" without it was cut off.
     static std::string LockOf(const std::string& trace) { return "agent_trace#" + trace; }
 
     const std::string& Uid() const { return trace_.uid; }
@@ -55,8 +58,7 @@ public:
 
     // Asks a model and records the question and the answer. `first` tells when the answer began to arrive, if it did.
     using Ask = std::function<ai::Completion(base::Time& first, std::string& reasoning)>;
-    ai::Completion Record(const std::string& parent, int turn, std::string_view product, std::string_view model,
-                          const Messages& messages, const std::vector<ai::ToolSchema>& tools, const Ask& ask);
+    ai::Completion Record(const std::string& parent, int turn, TracedRequests::Request request, const Ask& ask);
 
     // The run has ended so. What is still open is marked as "unclosed".
     void Finish(const RunResult& result);
@@ -69,7 +71,7 @@ private:
     TraceWriter& writer_;
     base::UidGenerator& uids_;
     const AgentTrace trace_;
-    const state::LockHandle lock_;
+    state::LockHandle lock_;  // none after the end
     std::atomic<std::int64_t> seq_ = 0;
     std::mutex mutex_;
     std::set<std::string> open_;

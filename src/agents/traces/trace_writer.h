@@ -5,36 +5,45 @@
 #include <deque>
 #include <functional>
 #include <mutex>
+#include <span>
 #include <thread>
 
+#include "agents/traces/agent_trace.h"
 #include "storage/database.h"
 
 namespace agents {
 
-// Writes the traces of all runs on a thread of its own, so that no run waits for the database. What doesn't fit into
-// its queue is dropped, and counted in the log.
+// Writes the traces of all runs on a thread of its own, so that no run waits for the database. When the database is too
+// slow, calls of models are dropped first, and counted in the log.
 class TraceWriter {
 public:
     explicit TraceWriter(storage::Databases& databases);
     // Writes what is left.
     ~TraceWriter();
 
-    // Prepares a row, on the writer's thread. Each runs once, in the order of their calls.
+    // They are stored in the order in which they were added. `bytes` is what one holds in memory.
     using Write = std::function<void(storage::Connection&)>;
-    // `bytes` is what the write holds in memory.
     void Add(Write write, std::size_t bytes = 0);
     // For what must not be lost: waits a moment for room.
     void AddSurely(Write write);
+    // Long texts take a while to write down and to compress. `make` does it on the writer's thread.
+    using MakeCall = std::function<AgentTraceLLMCall()>;
+    void AddCall(MakeCall make, std::size_t bytes);
 
 private:
     struct Entry {
-        Write write;
-        std::size_t bytes;
+        std::size_t bytes = 0;
+        Write write = {};
+        MakeCall make = {};
+        AgentTraceLLMCall call = {};  // made by `make`
     };
 
-    bool HasRoom(std::size_t bytes) const;
+    void TryAdd(Entry entry, std::size_t max_bytes);
     void Run();
-    void Store(std::deque<Entry>& entries);
+    std::vector<Entry> TakeSome();
+    void Store(std::span<Entry> entries);
+    void Commit(std::span<Entry> entries);
+    bool WaitForDatabase();
 
     storage::Databases& databases_;
     std::mutex mutex_;
