@@ -19,6 +19,8 @@
 #include "agents/tools/host_info.h"
 #include "agents/tools/platform/platform_tools.h"
 #include "agents/tools/use_mcp_tool.h"
+#include "agents/traces/agent_traces.h"
+#include "agents/traces/trace_maintenance.h"
 #include "ai/bundle.h"
 #include "base/log/log.h"
 #include "base/workers.h"
@@ -61,16 +63,18 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                                  .runtimes = runtimes,
                                                                  .mcp = mcpPrompts})),
       traceWriter(services_.Make<TraceWriter>(databases)),
-      hostServices(services_.Make<HostServices>(HostServices{
-          .settings = settings,
-          .tools = tools,
-          .cards = cards,
-          .messages = messages,
-          .runs = runs,
-          .profiles = profiles,
-          .places = places,
-          .completions = ai.completions,
-          .traces = {.databases = databases, .locks = *state.locks, .writer = traceWriter, .uids = uids}})),
+      traces(services_.Make<AgentTraces>(databases)),
+      traceMaintenance(services_.Make<TraceMaintenance>(settings, databases, *state.locks, traces)),
+      hostServices(services_.Make<HostServices>(
+          HostServices{.settings = settings,
+                       .tools = tools,
+                       .cards = cards,
+                       .messages = messages,
+                       .runs = runs,
+                       .profiles = profiles,
+                       .places = places,
+                       .completions = ai.completions,
+                       .traces = {.locks = *state.locks, .writer = traceWriter, .uids = uids}})),
       chats(services_.Make<WebChats>(hostServices)),
       titles(services_.Make<SessionTitles>(sessions, ai.completions)),
       workers(services_.Make<base::Workers>("agents", kMaxRuns)),
@@ -108,10 +112,12 @@ void Bundle::Start(const workflows::NodeTypes& types) {
         base::log::Warning("[agent composition] normalize failed: {} {}", error.what(), error.Cause());
     }
     taskRuns.Start(hostServices.settings.HasSchedulingRole());
+    traceMaintenance.Start();
 }
 
 void Bundle::Stop() {
     taskRuns.Stop();
+    traceMaintenance.Stop();
     runs.StopAll();
     workers.Stop();
     localMcpServers.CloseAllStdioSessions();

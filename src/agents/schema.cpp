@@ -46,22 +46,22 @@ storage::Layout AgentMessage::Table() {
 }
 
 storage::Layout AgentTrace::Table() {
-    return {
-        .table = "agent_trace",
-        .lengths = {{"uid", 32},
-                    {"session_id", 32},
-                    {"source", 30},
-                    {"source_uid", 64},
-                    {"agent_uid", 32},
-                    {"execution_uid", 64},
-                    {"node_key", 100},
-                    {"user", 100},
-                    {"project", 100},
-                    {"product", 50},
-                    {"status", 20},
-                    {"stop_reason", 30}},
-        .indexed = {"started_at", "session_id", "execution_uid", "status"},
-        .indexes = {storage::Unique("agent_trace_uniq", {"uid"}), {"agent_trace_project", {"project", "started_at"}}}};
+    return {.table = "agent_trace",
+            .lengths = {{"uid", 32},
+                        {"session_id", 32},
+                        {"source", 30},
+                        {"source_uid", 64},
+                        {"agent_uid", 32},
+                        {"execution_uid", 64},
+                        {"node_key", 100},
+                        {"user", 100},
+                        {"project", 100},
+                        {"product", 50},
+                        {"status", 20},
+                        {"stop_reason", 30}},
+            .indexed = {"started_at", "session_id", "execution_uid", "status"},
+            .indexes = {storage::Unique("agent_trace_uniq", {"uid"}),
+                        {"agent_trace_list", {"project", "started_at", "session_id", "execution_uid"}}}};
 }
 
 storage::Layout AgentTraceSpan::Table() {

@@ -21,6 +21,7 @@
 #include "api/agents/sessions.h"
 #include "api/agents/skills.h"
 #include "api/agents/tasks.h"
+#include "api/agents/traces.h"
 #include "api/ai/chat_history.h"
 #include "api/ai/knowledge.h"
 #include "api/ai/models.h"
@@ -126,6 +127,7 @@ struct Api::State {
         scheduledTasks.Register(routes);
         agentCards.Register(routes);
         externalMcp.Register(routes);
+        agentTraces.Register(routes);
         files.Register(routes);
         uploads.Register(routes);
         forms.Register(routes);
@@ -172,7 +174,8 @@ struct Api::State {
     VariableApi variables{services.accounts.envVars, services.runs.localVariables, services.workflows.store};
     CredentialApi credentials{services.accounts.credentials};
     ExecutionApi executions{services.workflows.types, services.runs.live};
-    HistoryApi history{services.settings, services.accounts.configs, services.runs.archive, services.runs.live};
+    HistoryApi history{services.settings, services.accounts.configs, services.runs.archive, services.runs.live,
+                       services.agents.traces};
     AnalyticsApi analytics{services.workflows.store, services.runs.archive};
     WebHookApi webHooks{services.settings, services.runs.live, services.workspace.emailApprovals,
                         services.workspace.emailApprovalPages};
@@ -199,6 +202,7 @@ struct Api::State {
     ScheduledTaskApi scheduledTasks{services.agents, services.catalogues};
     AgentCardApi agentCards{services.agents, services.ai};
     ExternalMcpApi externalMcp{services.agents};
+    AgentTraceApi agentTraces{services.agents, services.accounts.users};
     FileApi files{services.workspace.files, services.accounts.usage};
     UploadApi uploads{services.workspace.uploads, services.accounts.projects, services.accounts.usage};
     FormApi forms{services.settings, services.workspace.forms, services.workspace.formTasks, services.workflows.store};

@@ -164,6 +164,16 @@ GET:/v1/agent/session-folders                        ok       ok       ok       
 PUT:/v1/agent/session-folders/x                      invalid  invalid  invalid  invalid  denied   sign-in  {"name":"x"}
 DELETE:/v1/agent/session-folders/x                   invalid  invalid  invalid  invalid  denied   sign-in
 DELETE:/v1/agent/session-folders/x/sessions          invalid  invalid  invalid  invalid  denied   sign-in
+GET:/v1/agent_trace/list                             ok       ok       ok       ok       denied   sign-in
+GET:/v1/agent_trace/stats                            ok       ok       ok       ok       denied   sign-in
+GET:/v1/agent_trace/sessions                         ok       ok       ok       ok       denied   sign-in
+/v1/agent_trace/export                               missing  missing  missing  missing  denied   sign-in  {"traceUid":"x"}
+GET:/v1/agent_trace/execution/x                      ok       ok       ok       ok       denied   sign-in
+GET:/v1/agent_trace/session/x                        ok       ok       ok       ok       denied   sign-in
+GET:/v1/agent_trace/span/x/payload                   missing  missing  missing  missing  denied   sign-in
+GET:/v1/agent_trace/x                                missing  missing  missing  missing  denied   sign-in
+GET:/v1/agent_trace/x/spans                          missing  missing  missing  missing  denied   sign-in
+DELETE:/v1/agent_trace/x                             missing  missing  missing  missing  denied   sign-in
 /v1/env_variable/create                              ok       ok       denied   ok       denied   sign-in  {"key":"KEY","value":"","type":"string"}
 /v1/env_variable/modify                              ok       ok       denied   ok       denied   sign-in  {"key":"KEY","value":"x"}
 /v1/env_variable/list                                ok       ok       ok       ok       denied   sign-in

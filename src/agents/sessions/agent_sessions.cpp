@@ -3,6 +3,8 @@
 #include <limits>
 
 #include "agents/sessions/agent_message.h"
+#include "agents/traces/agent_traces.h"
+#include "base/log/log.h"
 
 namespace agents {
 
@@ -77,6 +79,11 @@ void AgentSessions::DeleteAgentSession(const std::string& uid) {
         connection.Update<AgentSession>("status=? where uid=?", AgentSession::kDeleted, uid);
         connection.Delete<AgentMessage>("where session_id=?", uid);
     });
+    try {
+        AgentTraces(databases_).DeleteTracesOfSession(uid);
+    } catch (const base::Error& error) {
+        base::log::Warning("[agent_session] delete traces of session {}: {} {}", uid, error.what(), error.Cause());
+    }
 }
 
 }  // namespace agents

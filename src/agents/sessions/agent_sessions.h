@@ -42,7 +42,7 @@ public:
     void SetAgentSessionArchived(const std::string& uid, bool archived);
     // "" takes it out of its folder.
     void UpdateAgentSessionFolder(const std::string& uid, const std::string& folder);
-    // With its messages.
+    // With its messages and the traces of its runs.
     void DeleteAgentSession(const std::string& uid);
 
 private:

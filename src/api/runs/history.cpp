@@ -5,8 +5,10 @@
 #include <charconv>
 
 #include "accounts/projects/configs.h"
+#include "agents/traces/agent_traces.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
+#include "base/log/log.h"
 #include "config/settings.h"
 #include "runs/history/archive.h"
 #include "runs/live/runs.h"
@@ -139,11 +141,30 @@ ListedFastRun Show(const runs::FastExecution& run) {
             .mode = run.mode};
 }
 
+// How many agents have worked in each of the runs. A list is worth more than these counts.
+std::map<std::string, std::int64_t> CountTraces(agents::AgentTraces& traces, const std::string& project,
+                                                const std::vector<std::string>& runs) {
+    try {
+        return traces.CountAgentTracesByExecutions(project, runs);
+    } catch (const base::Error& error) {
+        base::log::Warning("can't count the traces of runs: {} {}", error.what(), error.Cause());
+        return {};
+    }
+}
+
 // `workflow_id` is what the caller asked for.
 template <class T>
-Result RunList(std::int64_t workflow_id, const accounts::Page<T>& page) {
+Result RunList(agents::AgentTraces& traces, const std::string& project, std::int64_t workflow_id,
+               const accounts::Page<T>& page) {
+    std::vector<std::string> uids;
+    for (const T& run : page.list) uids.push_back(run.uid);
+    const auto counts = CountTraces(traces, project, uids);
     json::Array list;
-    for (const T& run : page.list) list.push_back(json::ToValue(Show(run)));
+    for (const T& run : page.list) {
+        auto shown = Show(run);
+        if (const auto count = counts.find(run.uid); count != counts.end()) shown.agentTraceCount = count->second;
+        list.push_back(json::ToValue(shown));
+    }
     return {json::Object{{"workflowId", workflow_id}, {"total", page.total}, {"list", std::move(list)}}};
 }
 
@@ -182,11 +203,13 @@ void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
         // The search looks into the runs' values, so it would give a masked one away letter by letter.
         if (!request.keyword.empty() && !caller.MayWrite())
             throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
-        return RunList(request.workflowId, archive_.history.GetExecutionList(request.Filter(caller)));
+        return RunList(traces_, caller.project, request.workflowId,
+                       archive_.history.GetExecutionList(request.Filter(caller)));
     });
 
     routes.Post(family + "fast_list", Right::Read, [this](const Caller& caller, const RunListRequest& request) {
-        return RunList(request.workflowId, archive_.fastLog.GetAllFastExecutionLogCache(request.Filter(caller)));
+        return RunList(traces_, caller.project, request.workflowId,
+                       archive_.fastLog.GetAllFastExecutionLogCache(request.Filter(caller)));
     });
 }
 

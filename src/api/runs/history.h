@@ -5,6 +5,9 @@
 namespace accounts {
 class Configs;
 }
+namespace agents {
+class AgentTraces;
+}
 namespace config {
 struct CmdFlag;
 }
@@ -20,8 +23,9 @@ class Routes;
 // Looking through the runs of a project, starting one again, and how long they are kept.
 class HistoryApi {
 public:
-    HistoryApi(const config::CmdFlag& settings, accounts::Configs& configs, runs::Archive& archive, runs::Runs& runs)
-        : settings_(settings), configs_(configs), archive_(archive), runs_(runs) {}
+    HistoryApi(const config::CmdFlag& settings, accounts::Configs& configs, runs::Archive& archive, runs::Runs& runs,
+               agents::AgentTraces& traces)
+        : settings_(settings), configs_(configs), archive_(archive), runs_(runs), traces_(traces) {}
 
     void Register(Routes& routes);
 
@@ -34,6 +38,7 @@ private:
     accounts::Configs& configs_;
     runs::Archive& archive_;
     runs::Runs& runs_;
+    agents::AgentTraces& traces_;
 };
 
 }  // namespace api

@@ -1,0 +1,79 @@
+#include "agents/traces/trace_maintenance.h"
+
+#include "agents/sessions/agent_message.h"
+#include "agents/sessions/agent_session.h"
+#include "agents/traces/trace_end.h"
+#include "agents/traces/trace_recorder.h"
+
+namespace agents {
+namespace {
+
+using std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr auto kMaxAge = std::chrono::hours(30 * 24);
+constexpr int kMaxBatch = 500;  // rows of one transaction, which others wait for
+
+}  // namespace
+
+void TraceMaintenance::Start() {
+    if (!settings_.HasSchedulingRole()) return;
+    next_ = steady_clock::now() + 1min;
+    duty_.emplace(locks_, "RunAgentTraceMaintenance", 1min,
+                  [this](const std::stop_token& stop) { RunAgentTraceMaintenance(stop); });
+}
+
+void TraceMaintenance::RunAgentTraceMaintenance(const std::stop_token& stop) {
+    EndInterrupted();
+    if (steady_clock::now() < next_) return;
+    DeleteOld(stop);
+    next_ = steady_clock::now() + 24h;
+}
+
+void TraceMaintenance::EndInterrupted() {
+    const auto running = databases_.Main().Read([](storage::Connection& connection) {
+        return connection.Select<AgentTrace>("where status=? order by id", AgentTrace::kRunning);
+    });
+    for (const AgentTrace& trace : running) {
+        if (locks_.HolderOf(TraceRecorder::LockOf(trace.uid))) continue;
+        databases_.Main().Write([&](storage::Connection& connection) {
+            // It may have ended just before its lock was free.
+            if (connection.Find<AgentTrace>("where uid=? and status=?", trace.uid, AgentTrace::kRunning))
+                EndInterruptedTrace(connection, trace);
+        });
+    }
+}
+
+void TraceMaintenance::DeleteOld(const std::stop_token& stop) {
+    const std::string gone = "not exists (select 1 from agent_session where uid=session_id and status<>?)";
+    const auto traces = databases_.Main().Read([&](storage::Connection& connection) {
+        auto uids =
+            connection.List<std::string>("select uid from agent_trace where started_at<? or session_id<>'' and " + gone,
+                                         base::Now() - kMaxAge, AgentSession::kDeleted);
+        // A run may still have written steps when its trace was deleted.
+        const auto lost = connection.List<std::string>(
+            "select trace_uid from (select distinct trace_uid from agent_trace_span) s "
+            "where not exists (select 1 from agent_trace where uid=trace_uid)");
+        uids.insert(uids.end(), lost.begin(), lost.end());
+        return uids;
+    });
+    for (const std::string& uid : traces) {
+        if (stop.stop_requested()) return;
+        traces_.DeleteAgentTraceCascade(uid);
+    }
+    const auto sessions = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.List<std::string>(
+            "select session_id from (select distinct session_id from agent_message) m where " + gone,
+            AgentSession::kDeleted);
+    });
+    for (const std::string& session : sessions)
+        for (std::int64_t deleted = kMaxBatch; deleted == kMaxBatch && !stop.stop_requested();)
+            deleted = databases_.Main().Write([&](storage::Connection& connection) {
+                const auto ids = connection.List<std::int64_t>(
+                    "select id from agent_message where session_id=? order by id limit ?", session, kMaxBatch);
+                if (!ids.empty()) connection.Delete<AgentMessage>("where session_id=? and id<=?", session, ids.back());
+                return std::ssize(ids);
+            });
+}
+
+}  // namespace agents

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <chrono>
+#include <optional>
+#include <stop_token>
+
+#include "agents/traces/agent_traces.h"
+#include "config/settings.h"
+#include "state/duty.h"
+#include "state/locks.h"
+
+namespace agents {
+
+// Ends the traces of runs that were cut off, and deletes old ones. One process of the installation does it.
+class TraceMaintenance {
+public:
+    TraceMaintenance(const config::CmdFlag& settings, storage::Databases& databases, state::Locks& locks,
+                     AgentTraces& traces)
+        : settings_(settings), databases_(databases), locks_(locks), traces_(traces) {}
+
+    // Only the scheduling role begins.
+    void Start();
+    void Stop() { duty_.reset(); }
+
+    // A trace that is "running" while nobody holds its lock was cut off: its process was killed.
+    void EndInterrupted();
+    // What began over 30 days ago, and what belongs to deleted conversations. Conversations themselves don't expire.
+    void DeleteOld(const std::stop_token& stop);
+
+private:
+    void RunAgentTraceMaintenance(const std::stop_token& stop);
+
+    const config::CmdFlag& settings_;
+    storage::Databases& databases_;
+    state::Locks& locks_;
+    AgentTraces& traces_;
+    std::chrono::steady_clock::time_point next_;  // when to delete
+    std::optional<state::Duty> duty_;
+};
+
+}  // namespace agents

@@ -1,0 +1,120 @@
+// What an agent did and what it has cost: for all who share its project, also after a crash.
+import assert from "node:assert/strict";
+import { readFile } from "node:fs/promises";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { colleague } from "../api/people.mjs";
+import { addKey, say, startChats } from "./chats.mjs";
+
+let models, server, owner, stop;
+before(async () => ({ models, server, owner, stop } = await startChats()));
+after(() => stop?.());
+
+async function traceOf({ events }, somebody = owner) {
+  const { traceUid } = events.find(({ type }) => type === "usage");
+  for (let tries = 0; tries < 100; ++tries) {
+    const trace = await somebody.get(`/v1/agent_trace/${traceUid}`);
+    if (trace.status && trace.status !== "running") return trace;
+    await pause(50);
+  }
+  throw new Error(`the trace ${traceUid} doesn't end`);
+}
+
+test("a trace shows each step, what the model was sent, and what it has answered", async () => {
+  models.replies.push(
+    { text: "I'll look.", calls: [{ name: "read", args: { path: "missing.txt" } }] },
+    { text: "There is no such file." },
+  );
+  const { uid: agentUid } = await owner.post("/v1/agent/create", { name: "Lead" });
+  const { uid: clerk } = await owner.post("/v1/agent/create", { name: "Clerk", parentAgentUid: agentUid });
+  const trace = await traceOf(await say(owner, "What does missing.txt say?\nPlease look.", { agentUid }));
+  assert.deepEqual(
+    [trace.status, trace.prompt, trace.turns, trace.llmCalls, trace.toolCalls, trace.source, "tools" in trace],
+    ["done", "What does missing.txt say?", 2, 2, 1, "chat", false],
+  );
+  assert.ok(trace.sessionTitle);
+
+  const { list: spans, hasPayloadMap } = await owner.get(`/v1/agent_trace/${trace.uid}/spans`);
+  const typeOf = Object.fromEntries(spans.map(({ uid, type }) => [uid, type]));
+  assert.deepEqual(
+    spans.map(({ type, turn, status, parentUid }) => [type, turn, status, typeOf[parentUid] ?? ""].join(" ")),
+    ["turn 1 done ", "llm 1 done turn", "tool 1 error turn", "turn 2 done ", "llm 2 done turn"],
+  );
+  const calls = spans.filter(({ type }) => type === "llm");
+  assert.deepEqual(
+    Object.keys(hasPayloadMap),
+    calls.map(({ uid }) => uid),
+  );
+  const payload = await owner.get(`/v1/agent_trace/span/${calls[1].uid}/payload`);
+  const request = JSON.parse(payload.request);
+  assert.equal(request.messageCount, request.messages.length);
+  assert.deepEqual(
+    request.messages.map(({ role }) => role),
+    ["system", "user", "assistant", "tool"],
+  );
+  assert.ok(request.tools.some(({ name, parameters }) => name === `agent_${clerk}` && parameters));
+  assert.equal(JSON.parse(payload.response).text, "There is no such file.");
+
+  const of = async (path) => (await owner.get(`/v1/agent_trace/${path}`)).list.map(({ uid }) => uid);
+  assert.deepEqual(await of(`session/${trace.sessionId}`), [trace.uid]);
+  assert.deepEqual(await of("list?toolKey=read&status=done&startFrom=2020-01-01&keyword=MISSING"), [trace.uid]);
+  assert.deepEqual(await of("list?startTo=2020-01-01"), []);
+  const { stats, failTools } = await owner.get("/v1/agent_trace/stats");
+  assert.equal(stats.total, 1);
+  assert.deepEqual(failTools, [{ toolKey: "read", name: "read", calls: 1, fails: 1 }]);
+
+  const exported = await owner.post("/v1/agent_trace/export", { traceUid: ` ${trace.uid} ` });
+  const file = JSON.parse(await readFile(exported.path, "utf8"));
+  assert.deepEqual([file.trace.uid, file.spans.length, file.llmCalls.length], [trace.uid, 5, 2]);
+  assert.equal(file.llmCalls[1].response, payload.response);
+  assert.match(exported.relPath, /^agent_traces\/agent-trace-\d+\.json$/);
+  assert.equal((await owner.post("/v1/agent_trace/export", {})).error.message, "traceUid is required");
+});
+
+test("colleagues see a trace, but only whoever has run it or an administrator deletes it", async () => {
+  const member = await colleague(server, owner, "member");
+  const reader = await colleague(server, owner, "reader");
+  await addKey(member, models);
+  const { url } = await member.post("/v1/project/createInviteUrl", { uuid: member.project });
+  await reader.get(new URL(url).pathname);
+  const trace = await traceOf(await say(member, "Hello"), member);
+  const ask = async (somebody, method, project) => {
+    const { body } = await somebody.send(method, `/v1/agent_trace/${trace.uid}`, "", { Project: project });
+    const { uid, error } = JSON.parse(body).response;
+    return error?.message ?? uid;
+  };
+  assert.equal(await ask(reader, "GET", member.project), trace.uid);
+  assert.equal(await ask(reader, "GET", "0"), "trace not found");
+  assert.equal(await ask(reader, "DELETE", member.project), "permission_denied");
+  assert.equal(await ask(member, "DELETE", member.project), trace.uid);
+  assert.equal(await ask(member, "GET", member.project), "trace not found");
+});
+
+test("after a crash no trace stays open, and a deleted conversation takes its traces along", async () => {
+  models.replies.push({ calls: [{ name: "read", args: { path: "a" } }] }, { text: "slow answer", gap: 20_000 });
+  const said = owner.send("POST", "/v1/agent/chat", { message: "Take your time" }).catch(() => {});
+  const latest = async () => (await owner.get("/v1/agent_trace/list")).list[0];
+  const until = async (fits) => {
+    for (let tries = 0; tries < 200; ++tries) {
+      const trace = await latest();
+      if (trace && (await fits(trace))) return trace;
+      await pause(50);
+    }
+    throw new Error("the trace doesn't come to that");
+  };
+  const { uid } = await until(async (trace) => {
+    const { list } = await owner.get(`/v1/agent_trace/${trace.uid}/spans`);
+    return trace.status === "running" && list.filter(({ type }) => type === "llm").length === 2;
+  });
+  await server.kill();
+  await said;
+  await server.start();
+  const trace = await until(({ status }) => status !== "running");
+  assert.deepEqual(
+    [trace.uid, trace.status, trace.stopReason, trace.turns, trace.toolCalls],
+    [uid, "error", "interrupted", 2, 1],
+  );
+
+  await owner.send("DELETE", `/v1/agent/sessions/${trace.sessionId}`);
+  assert.equal((await owner.get(`/v1/agent_trace/${uid}`)).error.message, "trace not found");
+});
