@@ -32,6 +32,7 @@ export interface AgentUsage {
   totalTokens: number;
   duration: number;
   llmCalls: number;
+  traceUid?: string;
 }
 
 // What happens while an agent works, as far as the page shows it.

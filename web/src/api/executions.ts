@@ -13,6 +13,8 @@ export interface ExecutionRow {
   executor?: string;
   engine: string;
   mode: string;
+  // How many agents have worked in it.
+  agentTraceCount: number;
 }
 
 // The workflow as it ran, with each node's input and output.

@@ -1,0 +1,31 @@
+import type { Span, Trace } from "../../api/traces";
+import { statusName, wordFor } from "../../editor/words";
+import { isAdministrator, session } from "../../state/session";
+import { t } from "../../state/language";
+import type { Tab } from "../PageHeader.vue";
+
+// A trace has the states of a run, by other names.
+const states: Record<Trace["status"], string> = { running: "doing", done: "done", stopped: "stop", error: "error" };
+export const stateOf = (status: Trace["status"]): string => states[status] ?? status;
+export const traceStatus = (status: Trace["status"]): string => statusName(stateOf(status));
+export const traceStates = Object.keys(states) as Trace["status"][];
+
+export const sources = ["chat", "workflow", "scheduled_task"];
+export const sourceName = (source: string): string => wordFor("traces.source", source);
+export const reasonName = (reason: string): string => wordFor("traces.reason", reason);
+
+// An agent calls another one by a tool that is named after its uid.
+export const toolName = (key: string): string => (/^agent_\d+$/.test(key) ? t("traces.handover") : key);
+
+export function stepName({ type, name, turn }: Span): string {
+  if (type === "subagent") return name;
+  return type === "tool" ? toolName(name) : t(`traces.step_${type}`, { turn });
+}
+
+export const tabs = (): Tab[] => [
+  ["/agent_trace", t("traces.runs")],
+  ["/agent_trace/conversations", t("traces.conversations")],
+  ["/agent_trace/figures", t("traces.figures")],
+];
+
+export const mayDelete = (trace: Trace): boolean => isAdministrator.value || trace.user === session.me?.user;
