@@ -3,6 +3,7 @@
 #include "accounts/accounts.h"
 #include "agents/cards/agent_cards.h"
 #include "agents/cards/card_tools.h"
+#include "agents/goal/goal_agents.h"
 #include "agents/hosts/session_titles.h"
 #include "agents/hosts/web_chat.h"
 #include "agents/hosts/web_profile.h"
@@ -51,6 +52,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       places(services_.Make<WorkPlaces>(folder, accounts.users)),
       cardTools(services_.Make<CardTools>(
           CardTools{.places = places, .knowledge = ai.knowledgeBases, .mcpServers = workflows.mcpServers})),
+      goalAgents(services_.Make<GoalAgents>(databases, cards, places, catalogues, uids)),
       runtimes(services_.Make<ScriptRuntimes>(scripts.runner)),
       localMcpServers(services_.Make<LocalMcpServers>(scripts.runner)),
       externalMcpFiles(services_.Make<ExternalMcpFiles>(folder / "space", workspace.files, localMcpServers)),

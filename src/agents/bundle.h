@@ -46,6 +46,7 @@ class AgentSessions;
 struct CardTools;
 class ExternalMcpFiles;
 class ExternalMcps;
+class GoalAgents;
 class LocalMcpServers;
 class McpPrompts;
 class ScheduledTasks;
@@ -87,6 +88,7 @@ public:
     SessionRuns& runs;
     WorkPlaces& places;
     const CardTools& cardTools;
+    GoalAgents& goalAgents;
     ScriptRuntimes& runtimes;
     LocalMcpServers& localMcpServers;
     ExternalMcpFiles& externalMcpFiles;

@@ -22,8 +22,8 @@ const change = async (uid, more) => {
 
 test("everybody has a default card that can't go", async () => {
   const [first] = await Promise.all([list(), list(), list()]);
-  assert.equal(first.length, 1);
-  const [card] = first;
+  const [card, goal] = first;
+  assert.deepEqual([first.length, goal.name, goal.componentCount], [2, "Goal", 2]);
   assert.deepEqual(
     [card.isDefault, card.sortOrder, card.name, card.skills],
     [true, -1, "Default Agent", ["platform", "workflow"]],

@@ -122,7 +122,7 @@ test("people's agents see and change only their own cards", async () => {
     const { list } = JSON.parse(await call(somebody, "list_agents", {})).response;
     assert.deepEqual(
       list.filter(({ isDefault }) => !isDefault).map((card) => card.name),
-      [name],
+      [name, "Goal"],
     );
     for (const [other, uid] of Object.entries(uids)) {
       const code = other === name ? undefined : "permissionDenied";

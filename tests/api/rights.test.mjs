@@ -213,6 +213,7 @@ GET:/v1/approval/get/1                               missing  missing  missing  
 /v1/file/upload                                      invalid  invalid  denied   invalid  denied   sign-in
 /v1/file/list                                        ok       ok       ok       ok       denied   sign-in
 /v1/file/detail                                      ok       ok       ok       ok       denied   sign-in  {"key":"a/b"}
+/v1/file/goal                                        illegal  illegal  illegal  illegal  denied   sign-in
 GET:/v1/file/download?key=a/b                        ok       ok       ok       ok       denied   sign-in
 /v1/file/open_location                               illegal  illegal  denied   illegal  denied   sign-in  {"key":".."}
 /v1/file/delete                                      ok       ok       denied   ok       denied   sign-in  {"keyList":["a"]}

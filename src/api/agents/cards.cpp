@@ -6,6 +6,7 @@
 #include "agents/cards/agent_cards.h"
 #include "agents/cards/card_tools.h"
 #include "agents/cards/selections.h"
+#include "agents/goal/goal_agents.h"
 #include "agents/hosts/work_places.h"
 #include "agents/skills/skill_names.h"
 #include "agents/tasks/scheduled_tasks.h"
@@ -153,6 +154,7 @@ void AgentCardApi::Fill(const Caller& caller, const AgentRequest& request, Agent
 void AgentCardApi::Register(Routes& routes) {
     routes.Get("/agent/list", Right::Read, [this](const Caller& caller, const AgentListRequest& request) {
         agents_.cards.EnsureDefaultAgent(caller.user, caller.project, caller.lang);
+        agents_.goalAgents.EnsureGoalAgents(caller.user, caller.project, caller.lang);
         const bool with_parts = request.includeSubAgents == "1" || request.includeSubAgents == "true";
         json::Array items = ListItems(agents_.cards.GetAgentList(caller.user, caller.project), with_parts);
         const std::size_t total = items.size();

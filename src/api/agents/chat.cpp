@@ -2,6 +2,7 @@
 
 #include "accounts/projects/projects.h"
 #include "agents/cards/agent_cards.h"
+#include "agents/goal/goal_agents.h"
 #include "agents/hosts/session_titles.h"
 #include "agents/hosts/web_chat.h"
 #include "agents/sessions/agent_sessions.h"
@@ -142,6 +143,7 @@ void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, 
             if (event == "content" && answer.size() < kMaxForTitle) answer += payload["content"].as_string();
             events.Write(event, std::move(payload));
         };
+        if (is_new) agents_.goalAgents.EnsureGoalAgents(asker.user, asker.project, asker.lang);
         std::optional<agents::AgentCard> card;
         try {
             card = agents_.cards.FindOwn(session.agentUid, asker.user, asker.project);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "accounts/projects/usage.h"
+#include "agents/goal/goal_folder.h"
 #include "api/frame/file_response.h"
 #include "api/frame/routes.h"
 #include "api/workspace/sent_file.h"
@@ -125,6 +126,11 @@ void FileApi::Register(Routes& routes) {
                                   .modTime = base::SecondsText(changed_at),
                                   .size = size});
         });
+    });
+
+    // How the work towards a goal stands whose task folder this is.
+    routes.Post("/file/goal", Right::Read, [this](const Caller& caller, const Directory& request) {
+        return WithCode(kIllegalParams, [&] { return Ok(agents::LoadGoalDir(files_, caller.project, request.dir)); });
     });
 
     routes.Get("/file/download", Right::Read, [this](const Caller& caller, const Key& request, const Reply& reply) {
