@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -16,11 +17,14 @@ namespace engine {
 // slow nodes never hold up quick ones.
 class Pools {
 public:
-    // At most `max_parallel` nodes work in each named pool, and in that of the other "outside" nodes.
+    // At most `max_parallel` nodes work in each named pool that has no size of its own, and in that of the other
+    // "outside" nodes.
     Pools(std::string engine, int max_parallel);
 
     void PostFlow(std::function<void()> job) { flow_.Post(std::move(job)); }
-    void Post(const workflows::NodeType& type, std::function<void()> job);
+    // Agents wait for the runs that they start. At each depth there are other threads, or those that wait could hold
+    // all that they wait for.
+    void Post(const workflows::NodeType& type, std::int64_t agent_depth, std::function<void()> job);
     // Slots are the threads for the "outside" nodes that name no pool. The number of free slots is negative when nodes
     // wait for one.
     static bool TakesSlot(const workflows::NodeType& type) { return type.effect == "outside" && type.pool.empty(); }
@@ -29,7 +33,7 @@ public:
     void Stop();
 
 private:
-    base::Workers& Of(const workflows::NodeType& type);
+    base::Workers& Of(const workflows::NodeType& type, std::int64_t agent_depth);
 
     const std::string engine_;
     const int max_parallel_;

@@ -29,7 +29,8 @@ ToolContext ContextFor(const WebChatConfig& config, const WorkPlace& place, cons
     ToolContext context;
     context.project = config.project;
     context.user = config.user;
-    context.executionUid = config.sessionUid;
+    context.executionUid = config.node.executionUid.empty() ? config.sessionUid : config.node.executionUid;
+    context.node = config.node;
     context.sessionUid = config.sessionUid;
     context.product = config.product;
     context.model = config.model;

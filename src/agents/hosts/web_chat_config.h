@@ -7,6 +7,7 @@
 
 #include "agents/cards/agent_card.h"
 #include "agents/loop/profile.h"
+#include "agents/loop/tool_context.h"
 #include "agents/traces/agent_trace.h"
 
 namespace agents {
@@ -22,6 +23,7 @@ struct Asker {
     std::string product;
     std::string model;
     std::string apiKey;
+    HostNode node;
 };
 
 // All that one run of an agent is told, whoever hosts it. It doesn't change while the run lasts.

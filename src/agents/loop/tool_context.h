@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <vector>
@@ -21,15 +22,24 @@ public:
     virtual void OnToolResult(const std::string& title, const std::string& result, const std::string& error) = 0;
 };
 
+// The node of a workflow that hosts a run.
+struct HostNode {
+    std::string executionUid;  // "": none does
+    std::int64_t workflowId = 0;
+    std::string appInstId;
+    std::string name;
+    std::int64_t depth = 0;  // how many agents have started each other's workflows in a row to get here
+    // The only workflows that the agent may run; nothing: any of the project.
+    std::optional<std::vector<std::int64_t>> workflows;
+};
+
 // For whom and where a run works. Its tools share it, on any thread, and don't change it.
 class ToolContext {
 public:
     std::string project;
     std::string user;
     std::string executionUid;
-    std::int64_t workflowId = 0;  // of the node that hosts the run; 0: none does
-    std::string appInstId;
-    int hostDepth = 0;   // how many agents have started each other's workflows in a row to get here
+    HostNode node;
     std::string chatId;  // of a chat platform's conversation
     std::string bot;
     std::string sessionUid;

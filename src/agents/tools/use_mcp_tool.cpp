@@ -8,6 +8,7 @@
 #include "agents/loop/tool_context.h"
 #include "agents/mcp/external_mcps.h"
 #include "agents/server_api.h"
+#include "agents/tools/platform/platform_call.h"
 #include "base/addresses.h"
 #include "base/values.h"
 #include "config/links.h"
@@ -77,6 +78,7 @@ Outcome CallWorkflow(const McpToolServices& services, const ToolContext& context
     request.rawPath = request.path = std::string(kWorkflowPath).append(token);
     request.peer = "127.0.0.1";
     request.headers.Add("Content-Type", "application/json");
+    AddSource(context.node, request.headers);
     if (!secret.empty()) request.headers.Add("Authorization", "Bearer " + secret);
     request.body = json::Text(json::Object{{"method", "tools/call"},
                                            {"params", {{"name", tool}, {"arguments", std::move(arguments)}}},

@@ -224,7 +224,7 @@ void HistoryApi::RegisterChanges(Routes& routes, const std::string& family) {
                 copy_form = [&](storage::Connection& connection, const std::string& uid) {
                     workspace::FormTasks::CopyStart(connection, request.uid, uid);
                 };
-            return Ok(RunId{runs_.RetryExecution(run->execution, copy_form)});
+            return Ok(RunId{runs_.CreateExecutionTask(run->execution, copy_form)});
         } catch (const base::Error& error) {
             if (error.Code() == kNotExist) throw caller.Refusal(kInternal, "notice_run_without_workflow");
             throw base::Error(kInternal, error.what(), error.Cause());

@@ -6,6 +6,7 @@
 #include "api/frame/routes.h"
 #include "api/workflows/published.h"
 #include "api/workflows/secrets.h"
+#include "api/workflows/source.h"
 #include "base/crypto.h"
 #include "base/json/sort_keys.h"
 #include "base/log/log.h"
@@ -198,13 +199,13 @@ void McpApi::Serve(const Caller& caller, const http::Request& http, const Reply&
     const std::string tool = CalledTool(request);
     if (std::ranges::find(server->tools, tool, &workflows::MCPTool::name) == server->tools.end())
         return response.Fail(Refusal::NotFound, "Unknown tool: " + tool);
-    HandleToolRequest(target->workflow, request, response, caller.Text("mcp_execute_timeout_notice"));
+    runs::Execution execution = runs::ExecutionOf(target->workflow);
+    execution.triggerData = TriggerDataOf(request);
+    TakeSource(http.headers, execution);
+    HandleToolRequest(execution, response, caller.Text("mcp_execute_timeout_notice"));
 }
 
-void McpApi::HandleToolRequest(const workflows::Workflow& workflow, const MCPRequest& request,
-                               const MCPResponse& response, std::string too_late) {
-    runs::Execution execution = runs::ExecutionOf(workflow);
-    execution.triggerData = TriggerDataOf(request);
+void McpApi::HandleToolRequest(const runs::Execution& execution, const MCPResponse& response, std::string too_late) {
     const auto answer = [response, too_late = std::move(too_late)](const runs::Result& run) {
         const std::string failure = run.late ? too_late : FailureOf(run);
         if (!failure.empty())
@@ -214,9 +215,9 @@ void McpApi::HandleToolRequest(const workflows::Workflow& workflow, const MCPReq
                                      {"_meta", {{"executionUid", run.uid}}}});
     };
     try {
-        runs_.Call(std::move(execution), answer, kCallTimeout);
+        runs_.Call(execution, answer, kCallTimeout);
     } catch (const base::Error& error) {
-        base::log::Error("add execution with workflow id:{}, name:{}, error:{}", workflow.id, workflow.name,
+        base::log::Error("add execution with workflow id:{}, name:{}, error:{}", execution.workflowId, execution.name,
                          error.what());
         response.Fail(Refusal::Failed, error.what());
     }

@@ -10,11 +10,11 @@ struct Request;
 }
 namespace runs {
 class Runs;
-}
+struct Execution;
+}  // namespace runs
 namespace workflows {
 class McpServers;
 class TriggerTokens;
-struct Workflow;
 }  // namespace workflows
 
 namespace api {
@@ -37,8 +37,7 @@ public:
 private:
     void Serve(const Caller& caller, const http::Request& http, const Reply& reply);
     // `too_late` is the message that the agent gets when the workflow times out.
-    void HandleToolRequest(const workflows::Workflow& workflow, const MCPRequest& request, const MCPResponse& response,
-                           std::string too_late);
+    void HandleToolRequest(const runs::Execution& execution, const MCPResponse& response, std::string too_late);
 
     const config::CmdFlag& settings_;
     workflows::TriggerTokens& tokens_;

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "api/frame/routes.h"
+#include "api/workflows/source.h"
 #include "base/crypto.h"
 #include "base/json/sort_keys.h"
 #include "config/settings.h"
@@ -19,7 +20,6 @@ using base::codes::kNotExist;
 using base::codes::kPermissionDenied;
 
 constexpr std::string_view kNotEnabled = "requestError.workflowNotEnabled";
-constexpr std::size_t kMaxUidLength = 32;
 
 // The path as it came, unless it is written in the usual way.
 std::string RawPathOf(const http::Request& request) {
@@ -84,11 +84,7 @@ void CheckSecrets(const workflows::API& api, const http::Request& request, const
 runs::Execution ExecutionOf(const workflows::Workflow& workflow, const http::Request& request) {
     runs::Execution execution = runs::ExecutionOf(workflow);
     execution.triggerData = TriggerDataOf(request);
-    // A workflow that calls another one by its address names its run in this header.
-    if (const auto uid = request.headers.Get("X-Source-Execution-Uid"); uid.size() <= kMaxUidLength)
-        execution.pUid = uid;
-    execution.pNodeId = request.headers.Get("X-Source-Node-Id");
-    execution.pNodeName = request.headers.Get("X-Source-Node-Name");
+    TakeSource(request.headers, execution);
     return execution;
 }
 

@@ -12,6 +12,7 @@
 #include "api/workflows/published.h"
 #include "api/workflows/read_document.h"
 #include "api/workflows/secrets.h"
+#include "api/workflows/source.h"
 #include "api/workflows/trigger_url.h"
 #include "base/log/log.h"
 #include "config/settings.h"
@@ -97,9 +98,16 @@ http::Request CallOf(const Workflow& workflow, const http::Request& request, con
     call.method = token.substr(0, blank);
     call.path = token.substr(blank + 1);
     if (call.method == "POST") call.body = data;
+    call.headers = request.headers;
     call.peer = request.peer;
     call.peerPort = request.peerPort;
     return call;
+}
+
+runs::Execution TaskOf(const Workflow& workflow, const http::Request& request, const std::string& data) {
+    runs::Execution task{.workflowId = workflow.id, .triggerData = data};
+    TakeSource(request.headers, task);
+    return task;
 }
 
 }  // namespace
@@ -246,8 +254,8 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                     }
                     if (!workflow.enabled) throw base::Error("requestError.workflowNotEnabled", "workflow is disabled");
                     if (const auto& start = types_.Traits(workflow.triggerApp); !start.api || !start.callerWaits)
-                        return reply.Send(Ok(Started{
-                            WithErrorMessage([&] { return runs_.CreateExecutionTask(workflow.id, *run.data); })}));
+                        return reply.Send(Ok(Started{WithErrorMessage(
+                            [&] { return runs_.CreateExecutionTask(TaskOf(workflow, request, *run.data)); })}));
 
                     const auto answer = [reply](const std::string& body) {
                         reply.Send(Ok(json::Object{{"sync", true}, {"body", body}}));

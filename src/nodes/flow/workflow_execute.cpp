@@ -51,7 +51,8 @@ private:
                               .triggerData = Settings().Text("data"),
                               .triggerApp = workflow.triggerApp,
                               .engine = workflow.engine,
-                              .apps = std::string(workflows::kByDigest) + workflow.md5};
+                              .apps = std::string(workflows::kByDigest) + workflow.md5,
+                              .agentDepth = parent.agentDepth};
         runs::SubExecution link{.pWorkflowId = parent.workflowId,
                                 .pUid = parent.uid,
                                 .pName = App().name,

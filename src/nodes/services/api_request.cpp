@@ -117,6 +117,8 @@ private:
         request_.headers.Set("X-Source-Execution-Uid", Execution().Uid());
         request_.headers.Set("X-Source-Node-Id", App().instId);
         request_.headers.Set("X-Source-Node-Name", App().name);
+        if (const std::int64_t depth = Execution().Record().agentDepth; depth > 0)
+            request_.headers.Set("X-Source-Agent-Depth", std::to_string(depth));
     }
 
     // The pieces that have a name and a value.

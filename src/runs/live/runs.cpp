@@ -177,11 +177,12 @@ void Runs::CreateExecutionTasks(std::int64_t workflow_id, std::span<const std::s
     if (!runs.empty()) BeginOrAbort(runs);
 }
 
-std::string Runs::RetryExecution(const Execution& earlier, const ExtraWrite& extra_write) {
-    Execution execution = ExecutionOfStored(earlier.workflowId, earlier.triggerData);
-    execution.pUid = earlier.pUid;
-    execution.pNodeId = earlier.pNodeId;
-    execution.pNodeName = earlier.pNodeName;
+std::string Runs::CreateExecutionTask(const Execution& like, const ExtraWrite& extra_write) {
+    Execution execution = ExecutionOfStored(like.workflowId, like.triggerData);
+    execution.pUid = like.pUid;
+    execution.pNodeId = like.pNodeId;
+    execution.pNodeName = like.pNodeName;
+    execution.agentDepth = like.agentDepth;
     return BeginTask(std::move(execution), extra_write, IfUnclear::Abort);
 }
 

@@ -81,9 +81,9 @@ public:
     // Starts a stored workflow once for each of these data, in their order; all runs share one transaction, so none is
     // stored when this throws. Not for a schedule, which may forbid a second run.
     void CreateExecutionTasks(std::int64_t workflow_id, std::span<const std::string> trigger_data);
-    // As CreateExecutionTask, with the data of an earlier run. It keeps that run's parent, which tells where the data
-    // came from, but its end wakes nobody.
-    std::string RetryExecution(const Execution& earlier, const ExtraWrite& extra_write = {});
+    // The same with the data and the parent that a record names: that of an earlier run, or of one that is called by
+    // another. The parent tells where the data came from; the run's end doesn't wake it.
+    std::string CreateExecutionTask(const Execution& like, const ExtraWrite& extra_write = {});
     // The run that a waiting node instance starts, stored in one transaction with their link. Its end wakes that
     // instance.
     std::string CreateChild(const Run& parent, Execution execution, SubExecution link);

@@ -28,6 +28,7 @@ struct Execution {
     std::string apps;  // the document, or "md5#" and the digest of a stored version
     std::string pNodeId;
     std::string pNodeName;
+    std::int64_t agentDepth = 0;  // how many agents have started each other's workflows in a row to get here
     std::string workflowOutput;
     std::string ipCountry;
     std::string ipProvince;
@@ -43,8 +44,8 @@ struct Execution {
 };
 BOOST_DESCRIBE_STRUCT(Execution, (),
                       (id, workflowId, uid, pUid, name, mode, project, user, executor, status, executeIp, triggerData,
-                       triggerApp, startAppInstId, endAppInstId, engine, apps, pNodeId, pNodeName, workflowOutput,
-                       ipCountry, ipProvince, startAt, endAt, searchText, error, createAt, updateAt))
+                       triggerApp, startAppInstId, endAppInstId, engine, apps, pNodeId, pNodeName, agentDepth,
+                       workflowOutput, ipCountry, ipProvince, startAt, endAt, searchText, error, createAt, updateAt))
 
 inline constexpr std::string_view kFast = "fast";
 inline constexpr std::string_view kStandard = "standard";

@@ -129,7 +129,7 @@ TEST_P(FormsTest, ARetryKeepsWhoHasSubmittedWhat) {
     const auto link = Forms().GetWorkflowFormTriggerMap(stored.id).value();
     const std::string first = Tasks().Start(link, Forms().GetForm("p", form_).value(), "bob", R"({"item":"tea"})");
     EXPECT_EQ(End(first), runs::Status::Done);
-    const std::string again = services_->runs.RetryExecution(
+    const std::string again = services_->runs.CreateExecutionTask(
         services_->runs.GetExecutionById("p", first).value().execution,
         [&](auto& connection, const std::string& uid) { workspace::FormTasks::CopyStart(connection, first, uid); });
     EXPECT_EQ(End(again), runs::Status::Done);

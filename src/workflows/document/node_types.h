@@ -60,6 +60,7 @@ struct NodeType {
     // The threads on which it works, so that slow nodes of one kind hold up no others. "": those of all "outside"
     // nodes, or for a node without an effect whichever thread has reached it.
     std::string pool;
+    int poolSize = 0;  // how many of them work there at once; 0: `MaxAppInstParallel`
 
     bool api = false;            // a start that is published under a method, a module and a function
     std::string address;         // of any other start that is called from outside: the path in front of its token
@@ -91,10 +92,10 @@ struct NodeType {
     std::map<std::string, std::string> keywords;  // further search words for the editor, separated by commas
 };
 BOOST_DESCRIBE_STRUCT(NodeType, (),
-                      (key, group, ico, starts, branches, outlets, choosesSuccessor, fast, hosted, effect, pool, api,
-                       address, callerWaits, catchesErrors, secretOutput, leavesFiles, custom, tool, answers,
-                       givesOutput, example, oneAtATime, language, remark, cloud, converses, frequent, rank, settings,
-                       title, help, keywords))
+                      (key, group, ico, starts, branches, outlets, choosesSuccessor, fast, hosted, effect, pool,
+                       poolSize, api, address, callerWaits, catchesErrors, secretOutput, leavesFiles, custom, tool,
+                       answers, givesOutput, example, oneAtATime, language, remark, cloud, converses, frequent, rank,
+                       settings, title, help, keywords))
 
 class NodeTypes {
 public:

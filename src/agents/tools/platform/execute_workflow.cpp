@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "workflows/workflow.h"
+
 namespace agents {
 namespace {
 
@@ -51,7 +53,10 @@ std::string WaitForEnd(const PlatformCall& call, const std::string& uid) {
 
 std::string ExecuteWorkflow(const PlatformCall& call) {
     const std::int64_t id = WorkflowId(call.Required("workflow_id"));
-    if (call.Context().hostDepth >= kMaxDepth)
+    const HostNode& node = call.Context().node;
+    if (node.workflows && std::ranges::find(*node.workflows, id) == node.workflows->end())
+        base::ThrowInvalid(fmt::format("workflow {} is none of those that you may run", id));
+    if (node.depth >= kMaxDepth)
         base::ThrowInvalid(fmt::format("more than {} agents have started each other's workflows in a row", kMaxDepth));
     const std::string& params = call.Text("params");
     std::string answer = call.Send({.method = "POST",
@@ -61,6 +66,21 @@ std::string ExecuteWorkflow(const PlatformCall& call) {
     const auto started = json::To<Started>(ResultIn(answer));
     if (started.sync) return started.body.empty() ? answer : started.body;
     return started.uid.empty() ? answer : WaitForEnd(call, started.uid);
+}
+
+std::string WorkflowAgentToolsPrompt(const std::vector<workflows::WorkflowInterface>& workflows) {
+    std::string text = "These workflows are enabled as tools. Run one with execute_workflow.\n\n";
+    int number = 0;
+    for (const workflows::WorkflowInterface& workflow : workflows) {
+        text += fmt::format("{}. **{}** (workflow_id: {})\n   Description: {}\n", ++number, workflow.name, workflow.id,
+                            workflow.desc.empty() ? "No description" : workflow.desc);
+        if (!workflow.inputSchema.empty()) text += fmt::format("   Input Schema: {}\n", workflow.inputSchema);
+        if (!workflow.outputSchema.empty()) text += fmt::format("   Output Schema: {}\n", workflow.outputSchema);
+        text += '\n';
+    }
+    return text +
+           "IMPORTANT: Only run the workflows listed above. Pass params as a JSON string that matches the Input "
+           "Schema.";
 }
 
 }  // namespace agents

@@ -2,9 +2,18 @@
 
 #include "agents/tools/platform/platform_call.h"
 
+namespace workflows {
+struct WorkflowInterface;
+}
+
 namespace agents {
+
+inline constexpr std::string_view kExecuteWorkflow = "execute_workflow";
 
 // Runs a workflow and waits for its end. Returns what it has answered, or how it has ended.
 std::string ExecuteWorkflow(const PlatformCall& call);
+
+// Tells a model which workflows it may run, and what they take.
+std::string WorkflowAgentToolsPrompt(const std::vector<workflows::WorkflowInterface>& workflows);
 
 }  // namespace agents

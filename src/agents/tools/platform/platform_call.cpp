@@ -56,6 +56,14 @@ json::Value ListOrNull(const std::vector<std::string>& texts) {
     return texts.empty() ? json::Value(nullptr) : json::ToValue(texts);
 }
 
+void AddSource(const HostNode& caller, http::Headers& headers) {
+    headers.Add("X-Source-Agent-Depth", std::to_string(caller.depth + 1));
+    if (caller.executionUid.empty()) return;
+    headers.Add("X-Source-Execution-Uid", caller.executionUid);
+    headers.Add("X-Source-Node-Id", caller.appInstId);
+    headers.Add("X-Source-Node-Name", caller.name);
+}
+
 json::Value ResultIn(const std::string& answer) {
     try {
         const json::Value envelope = json::Parse(answer);
@@ -151,6 +159,7 @@ std::string PlatformCall::Send(const Request& wanted) const {
     }
     request.query = http::Parameters::Parse(request.rawQuery);
     request.headers.Add("Content-Type", "application/json");
+    AddSource(context_.node, request.headers);
     request.peer = "127.0.0.1";
     const ServerApi::Member member{.user = context_.user, .project = context_.project};
     const auto response = services_.api->Call(&member, std::move(request),

@@ -17,6 +17,9 @@
 namespace accounts {
 class ApiKeys;
 }
+namespace http {
+class Headers;
+}
 
 namespace agents {
 
@@ -77,6 +80,9 @@ private:
     const ToolContext& context_;
     std::map<std::string, std::string, std::less<>> arguments_;
 };
+
+// Tells a workflow that a request starts which node and which row of agents have called it.
+void AddSource(const HostNode& caller, http::Headers& headers);
 
 // What the server has answered, or null when it has refused the request, or answered in another form.
 json::Value ResultIn(const std::string& answer);

@@ -214,7 +214,7 @@ TEST_P(PlatformToolsTest, AWorkflowIsAwaitedUntilItEndsOrTheAgentIsStopped) {
     });
     EXPECT_EQ(Call("execute_workflow", R"({"workflow_id": 7})").observation, R"({"error": "the agent was stopped"})");
 
-    context_.hostDepth = 5;
+    context_.node.depth = 5;
     EXPECT_NE(Does("execute_workflow", R"({"workflow_id": 7})").find("in a row"), std::string::npos);
 }
 
