@@ -4,6 +4,7 @@
 #include "agents/cards/agent_cards.h"
 #include "agents/cards/card_tools.h"
 #include "agents/goal/goal_agents.h"
+#include "agents/hosts/node_folders.h"
 #include "agents/hosts/session_titles.h"
 #include "agents/hosts/web_chat.h"
 #include "agents/hosts/web_profile.h"
@@ -30,6 +31,7 @@
 #include "state/bundle.h"
 #include "state/membership.h"
 #include "workflows/bundle.h"
+#include "workflows/workflow_saver.h"
 #include "workspace/bundle.h"
 
 namespace agents {
@@ -104,6 +106,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                .files = externalMcpFiles,
                                .external = externalMcps,
                                .api = api}));
+    workflows.saver.Bind(services_.Make<NodeFolders>(places));
 }
 
 void Bundle::Start(const workflows::NodeTypes& types) {
@@ -118,6 +121,7 @@ void Bundle::Start(const workflows::NodeTypes& types) {
 }
 
 void Bundle::Stop() {
+    ending.request_stop();
     taskRuns.Stop();
     traceMaintenance.Stop();
     runs.StopAll();

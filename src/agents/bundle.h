@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <stop_token>
 
 #include "base/owner.h"
 
@@ -44,6 +45,7 @@ class AgentCards;
 class AgentMessages;
 class AgentSessions;
 struct CardTools;
+class BotChats;
 class ExternalMcpFiles;
 class ExternalMcps;
 class GoalAgents;
@@ -77,8 +79,9 @@ public:
 
     // Lays out the skills that come with the program.
     void Start(const workflows::NodeTypes& types);
-    // Stops the agents that are at work, and waits for them.
+    // Stops the agents that are at work, and waits for all but those in workflows.
     void Stop();
+    std::stop_source ending;  // requested then
 
     base::UidGenerator& uids;
     AgentCards& cards;
@@ -108,6 +111,7 @@ public:
     TaskRuns& taskRuns;
     // Set before the server answers requests, and for as long as agents work.
     ServerApi* api = nullptr;
+    BotChats* botChats = nullptr;  // null: there are no chat platforms
 };
 
 }  // namespace agents

@@ -8,6 +8,7 @@ namespace nodes {
     Add##Kind(factory, services)
 
 void AddNodes(engine::Factory& factory, const Services& services) {
+    ADD(AgentApp);
     ADD(AggregationCondition);
     ADD(ApiRequest);
     ADD(Approval);
@@ -44,6 +45,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(MultiScript);
     ADD(Provider);
     ADD(PythonScfFunction);
+    ADD(QuenriftAgent);
     ADD(ReadRssFeed);
     ADD(RedisTrigger);
     ADD(RssTrigger);

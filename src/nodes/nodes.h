@@ -6,6 +6,9 @@
 namespace accounts {
 struct Accounts;
 }
+namespace agents {
+struct Bundle;
+}
 namespace ai {
 struct Bundle;
 }
@@ -44,6 +47,7 @@ struct Services {
     runs::Bundle& runs;
     workspace::Bundle& workspace;
     ai::Bundle& ai;
+    agents::Bundle& agents;
 };
 
 // Makes every kind known to the factory, which then holds on to the services.

@@ -29,7 +29,8 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
                               .workflows = workflows,
                               .runs = runs,
                               .workspace = workspace,
-                              .ai = ai});
+                              .ai = ai,
+                              .agents = agents});
     runs.live.SetDriver(engine);
 }
 

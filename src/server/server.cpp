@@ -9,6 +9,7 @@
 #include "http/server.h"
 #include "runs/deleted_projects.h"
 #include "scripts/runner.h"
+#include "server/agent_api.h"
 #include "server/assembly.h"
 #include "state/locks.h"
 #include "state/membership.h"
@@ -50,7 +51,8 @@ struct Server::Parts {
         const state::LockHandle seeding =
             flag.HasSchedulingRole() ? assembly.state->locks->WaitForLock("Seed") : nullptr;
         assembly.accounts.Seed();
-        assembly.agents.api = &api;
+        agentApi.Open(api);
+        assembly.agents.api = &agentApi;
     }
 
     void Listen() {
@@ -64,6 +66,7 @@ struct Server::Parts {
     }
 
     config::CmdFlag& settings;
+    AgentApi agentApi;
     Assembly assembly;
     base::PeriodicTask deletedProjects{
         "stop fast runs of deleted projects", std::chrono::seconds(2),
@@ -99,6 +102,7 @@ Server::Server(config::CmdFlag& settings, const std::string& program_folder, con
 Server::~Server() {
     // Their tools call the API.
     parts_->assembly.agents.Stop();
+    parts_->agentApi.Close();
     parts_->assembly.scripts.runner.StopAll();
     ResetWorkflowsIfAlone(parts_->assembly);
 }

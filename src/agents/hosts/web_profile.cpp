@@ -97,9 +97,9 @@ std::string WebProfiles::KnowledgeSection(const WebChatConfig& config, std::vect
     return {};
 }
 
-Profile WebProfiles::BuildWebProfile(const WebChatConfig& config, const WorkPlace& place) {
+Profile WebProfiles::BuildNodeProfile(const WebChatConfig& config, const WorkPlace& place) {
     Profile profile{.identity = config.systemMessage,
-                    .protocol = {.askUser = "ask_followup_question", .rules = std::string(kImageRule)},
+                    .protocol = {.endSession = "end_session", .askUser = "ask_followup_question"},
                     .env = EnvironmentOf(place),
                     .maxTurns = config.maxTurns,
                     .product = config.product,
@@ -119,8 +119,16 @@ Profile WebProfiles::BuildWebProfile(const WebChatConfig& config, const WorkPlac
     add("KNOWLEDGE BASES", KnowledgeSection(config, profile.tools));
     add("AVAILABLE SKILLS", SkillSection(config, place));
     add("EXTERNAL MCP SERVERS", std::move(mcp.external));
-    add("EXTERNAL MCP CONFIG", services_.mcp.ConfigSection(config));
-    add("USER CONTEXT", UserContext(config));
+    return profile;
+}
+
+Profile WebProfiles::BuildWebProfile(const WebChatConfig& config, const WorkPlace& place) {
+    Profile profile = BuildNodeProfile(config, place);
+    profile.protocol.endSession.clear();
+    profile.protocol.rules = kImageRule;
+    if (std::string external = services_.mcp.ConfigSection(config); !external.empty())
+        profile.sections.push_back({"EXTERNAL MCP CONFIG", std::move(external)});
+    profile.sections.push_back({"USER CONTEXT", UserContext(config)});
     return profile;
 }
 

@@ -7,6 +7,7 @@ namespace agents {
 namespace {
 
 constexpr std::string_view kModel = R"(`{"content": "the answer", "history": [...]}`)";
+constexpr std::string_view kAgent = R"(`{"content": "what the agent says at its end", "token": 1234, ...}`)";
 constexpr std::string_view kComparison = "`true` or `false`";
 constexpr std::string_view kScript =
     "what the script prints, with its line break. When that is a JSON object or list, later nodes can take parts of "
@@ -25,6 +26,8 @@ constexpr std::string_view kForm =
     "`{{<instId>.output.0.submitList.0.submitData.days}}`.";
 
 constexpr std::pair<std::string_view, std::string_view> kOutputs[] = {
+    {"agent-app", kAgent},
+    {"quenrift-agent", kAgent},
     {"kimi", kModel},
     {"llm", kModel},
     {"ollama", kModel},

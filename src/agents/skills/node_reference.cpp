@@ -23,6 +23,8 @@ struct KindOfSetting {
 
 constexpr KindOfSetting kKinds[] = {
     {"addresses", "IP addresses, separated by `;`", R"("127.0.0.1")"},
+    {"agent", "the uid of an agent that belongs to the workflow's owner (`list_agents`)", R"("uid of the agent")"},
+    {"agents", "a list of the uids of such agents", "[]"},
     {"arguments", "a JSON schema of an object, as a text", R"("{}")"},
     {"choice", "one of the words", ""},
     {"choices", "a list of these words", ""},
@@ -45,10 +47,15 @@ constexpr KindOfSetting kKinds[] = {
     {"form", "the uid of a form (`list_forms`)", R"("uid of the form")"},
     {"integer", "a whole number", "0"},
     {"knowledge", "the id of a knowledge base", "1"},
+    {"knowledges", "a list of the ids of knowledge bases", "[]"},
     {"list", "a list of texts", R"(["one"])"},
     {"long-text", "a text", R"("hello")"},
     {"lua", "a condition in Lua, in which expressions stand for values; quotes around them aren't needed",
      R"("{{start.output.0.Body.amount}} > 100")"},
+    {"mcp-tools",
+     R"(a list with `["ID OF THE WORKFLOW", ID OF THE TOOL]` for each tool, the first as a text and the second as a )"
+     "number",
+     "[]"},
     {"nodes", "a list of the `instId` of nodes", "[]"},
     {"number", "a number", "1"},
     {"pairs", "a JSON object of texts, itself as a text", R"("{}")"},
@@ -62,6 +69,7 @@ constexpr KindOfSetting kKinds[] = {
      R"("{\"link\": {\"css\": \"h2 a\", \"value\": \"@href\"}}")"},
     {"sample", "data for tests, as a text; real runs ignore it", ""},
     {"schedule", "a cron expression: minute, hour, day, month, day of the week", ""},
+    {"skills", "a list of the folders of skills (`list_skills`)", "[]"},
     {"snippet", "the `filepath` of a snippet (`list_snippets`)", R"("")"},
     {"snippets", "a list of the `filepath` of snippets (`list_snippets`)", R"([])"},
     {"source", "source code without expressions", ""},
@@ -71,6 +79,7 @@ constexpr KindOfSetting kKinds[] = {
     {"url", "an address", R"("https://example.com/orders")"},
     {"variable", "the name of a variable that the workflow declares", R"("count")"},
     {"workflow", "the id of a workflow (`list_workflows`)", "1"},
+    {"workflows", "a list of the ids of workflows (`list_workflows`)", "[]"},
 };
 
 // Better than what fits any setting of that kind.

@@ -124,6 +124,8 @@ export interface AgentCard {
 
 export const listAgents = async (withParts = false) =>
   (await call<{ list: AgentCard[] }>(`agent/list${withParts ? "?includeSubAgents=1" : ""}`, { method: "GET" })).list;
+export const listSkills = async () =>
+  (await call<{ list: { name: string; dir: string }[] | null }>("system/skills", { method: "GET" })).list ?? [];
 export const fetchAgent = (uid: string) => call<AgentCard>(`agent/${uid}`, { method: "GET" });
 export const createAgent = async (card: Partial<AgentCard>) =>
   (await call<{ uid: string }>("agent/create", { body: card })).uid;

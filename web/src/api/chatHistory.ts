@@ -10,7 +10,11 @@ export interface ChatMessage {
   content: string;
   createAt: string;
   isSummary: number;
+  log: string;
 }
+
+// The tool whose result an agent has got with this message; "" when a person has written it.
+export const toolOf = ({ log }: ChatMessage): string => /^\{"tool":"(\w+)"/.exec(log)?.[1] ?? "";
 
 // The latest of one node, oldest first.
 export const listMessages = async (workflowId: number, appInstId: string): Promise<ChatMessage[]> =>

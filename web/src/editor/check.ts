@@ -1,3 +1,4 @@
+import { listAgents, listSkills } from "../api/agents";
 import { listCredentials } from "../api/credentials";
 import { listForms } from "../api/forms";
 import { listDataTables } from "../api/dataTables";
@@ -5,13 +6,14 @@ import { listCustomTemplates } from "../api/customNodes";
 import { fetchAll } from "../api/page";
 import { listKnowledge } from "../api/knowledge";
 import { listSnippets } from "../api/snippets";
+import { listMcpServers } from "../api/triggers";
 import { listProjectVariables, listWorkflowVariables } from "../api/variables";
 import { listWorkflows } from "../api/workflows";
 import { typeOf } from "../workflow/customTypes";
 import type { Workflow } from "../workflow/document";
 import { customTypes } from "../workflow/nodeTypes";
 import { findProblems, scopeOf } from "../workflow/problems";
-import type { Resources } from "../workflow/resources";
+import { offers, type Resources } from "../workflow/resources";
 import { settingsOf } from "../workflow/settings";
 
 // What the check of a workflow needs from the server.
@@ -30,6 +32,12 @@ export const fetchList: { [Name in List]-?: (workflowId: number) => Promise<Reso
   knowledge: () => fetchAll(listKnowledge),
   snippets: () => fetchAll(listSnippets("")),
   workflows: () => fetchAll(listWorkflows),
+  agents: () => listAgents(),
+  skills: listSkills,
+  mcpTools: async () =>
+    (await listMcpServers()).flatMap(({ workflowId, name, mcpTools }) =>
+      mcpTools.map((tool) => ({ ...tool, workflow: { id: workflowId, name } })),
+    ),
   workflowVariables: async (workflowId) => (workflowId ? listWorkflowVariables(workflowId) : []),
   projectVariables: () => fetchAll(listProjectVariables),
 };
@@ -48,7 +56,7 @@ const listOfKind: Record<string, List> = {
 
 // The lists from which this workflow's nodes choose. The others aren't worth a request.
 export function chosenLists({ apps }: Workflow): List[] {
-  return [...new Set(apps.flatMap(settingsOf).flatMap(({ kind }) => listOfKind[kind] ?? []))];
+  return [...new Set(apps.flatMap(settingsOf).flatMap(({ kind }) => offers[kind]?.list ?? listOfKind[kind] ?? []))];
 }
 
 // The faults of a document that isn't on the canvas, one line for each node. A list that can't be fetched is left out.

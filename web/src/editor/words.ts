@@ -23,6 +23,7 @@ const cloudNames: Record<string, string> = { Nodejs: "Node.js", Php: "PHP" };
 // The same word can mean something else in another setting.
 export function choiceName({ key, cloudChoices, ownWords }: Setting, choice: string): string {
   if (ownWords) return choice;
+  if (key === "builtin_tools") return wordFor("agent_cards.tool", choice);
   if (cloudChoices?.includes(choice))
     return t("canvas.in_cloud", { name: choice.replace(/^\D+/, (word) => `${cloudNames[word] ?? word} `) });
   const own = `${key}_${choice}`;

@@ -11,6 +11,9 @@ export interface Resources {
   forms?: { uid: string; name: string }[];
   snippets?: { id: number; filename: string; filepath: string; language: string }[];
   knowledge?: { id: number; name: string }[];
+  agents?: { uid: string; name: string }[];
+  skills?: { dir: string; name: string }[];
+  mcpTools?: { id: number; name: string; workflow: { id: number; name: string } }[];
   dataTables?: { uid: string; name: string; columns: Column[] }[];
   workflowVariables?: { variableKey: string; variableValue: string }[];
   projectVariables?: { key: string; value: string }[];
@@ -23,6 +26,34 @@ interface Credential {
   others: string;
   default: boolean;
 }
+
+export interface Offer {
+  value: string | number;
+  name: string;
+}
+
+const withUid = (all?: { uid: string; name: string }[]) => all?.map(({ uid, name }) => ({ value: uid, name }));
+const withId = (all?: { id: number; name: string }[]) => all?.map(({ id, name }) => ({ value: id, name }));
+
+// From which list settings of these kinds choose, and what it offers.
+export const offers: Record<string, { list: keyof Resources; of: (known: Resources) => Offer[] | undefined }> = {
+  agent: { list: "agents", of: ({ agents }) => withUid(agents) },
+  agents: { list: "agents", of: ({ agents }) => withUid(agents) },
+  knowledges: { list: "knowledge", of: ({ knowledge }) => withId(knowledge) },
+  "mcp-tools": {
+    list: "mcpTools",
+    of: ({ mcpTools }) =>
+      mcpTools?.map(({ id, name, workflow }) => ({ value: id, name: `${workflow.name} › ${name}` })),
+  },
+  skills: { list: "skills", of: ({ skills }) => skills?.map(({ dir, name }) => ({ value: dir, name })) },
+  workflows: { list: "workflows", of: ({ workflows }) => withId(workflows) },
+};
+
+// The editor stores the way to each tool. Only the tool itself is a number there.
+export const toolsIn = (paths: unknown): number[] =>
+  Array.isArray(paths) ? paths.flat().filter((part) => typeof part === "number") : [];
+export const pathsTo = (tools: unknown[], { mcpTools }: Resources): [string, number][] =>
+  tools.map((id) => [String(mcpTools?.find((tool) => tool.id === id)?.workflow.id ?? ""), Number(id)]);
 
 // Stands for the credential that the project has marked as its default.
 export const projectDefault = -1;
@@ -68,6 +99,10 @@ export function choiceProblem({ kind, choices = [], initial }: Setting, value: u
   if (kind === "data-table" && dataTables?.some(({ uid }) => uid === text) === false) return t("mend.gone");
   if (kind === "knowledge" && Number(text) && knowledge?.some(({ id }) => id === Number(text)) === false)
     return t("mend.gone");
+  // Colleagues' agents aren't known here, and may serve all the same.
+  const offered = kind in offers && !kind.startsWith("agent") && offers[kind].of(resources);
+  const chosen = kind === "mcp-tools" ? toolsIn(value) : [value].flat();
+  if (offered && chosen.some((one) => !offered.some((offer) => offer.value === one))) return t("mend.gone");
   if (kind !== "workflow" || !workflows) return "";
   const child = workflows.find(({ id }) => id === Number(text));
   return !child ? t("mend.gone") : child.enabled ? "" : t("mend.child_off");

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+
+#include "agents/loop/tool_context.h"
+
+namespace runs {
+class Run;
+}
+
+namespace agents {
+
+// A person's chat with a bot, which has started a workflow. The agents in that workflow talk there while they work.
+class BotChat : public EventSink {
+public:
+    virtual std::string ChatId() const = 0;  // of the person
+    virtual std::string Bot() const = 0;     // the platform
+    virtual void SendFile(const std::filesystem::path& file) = 0;
+    // What the agent says at the end. A failure to deliver it is the chat's own affair.
+    virtual void Answer(const std::string& text) = 0;
+};
+
+// The chat platforms plug themselves in here.
+class BotChats {
+public:
+    virtual ~BotChats() = default;
+    // Null when no chat has started the run.
+    virtual std::unique_ptr<BotChat> Of(const runs::Run& run) = 0;
+};
+
+}  // namespace agents

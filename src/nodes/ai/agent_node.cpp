@@ -1,0 +1,118 @@
+#include "nodes/ai/agent_node.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <ranges>
+
+#include "agents/bundle.h"
+#include "agents/hosts/host_services.h"
+#include "agents/hosts/sub_agents.h"
+#include "base/sleep.h"
+#include "base/values.h"
+#include "workflows/workflows.h"
+
+namespace nodes {
+namespace {
+
+namespace stop_reason = agents::stop_reason;
+
+constexpr const char* kTooManyTurns =
+    "The maximum number of ReAct iterations has been reached; the current task is now terminated.";
+constexpr const char* kStoppedByRun = "stopped by workflow execution";
+
+}  // namespace
+
+std::string QuestionText(const agents::AskUserPayload& question) {
+    std::string text = question.question;
+    for (const std::string& option : question.options) text += "\n- " + option;
+    return text;
+}
+
+std::string AnswerOf(const agents::RunResult& result) {
+    if (result.stopReason == stop_reason::kCompletion) return result.completion;
+    if (result.stopReason == stop_reason::kMaxTurns) return kTooManyTurns;
+    if (result.stopReason == stop_reason::kStopped) return kStoppedByRun;
+    const auto last =
+        std::ranges::find(result.messages.rbegin(), result.messages.rend(), "assistant", &ai::Message::role);
+    std::string text = last == result.messages.rend() ? "" : std::string(base::Trim(last->content));
+    if (result.askUser) text += (text.empty() ? "" : "\n\n") + QuestionText(*result.askUser);
+    return text;
+}
+
+AgentNode::AgentNode(const engine::NodeSetup& setup, agents::Bundle& agents, workflows::Workflows& workflows)
+    : BaseApp(setup),
+      agents_(agents),
+      workflows_(workflows),
+      on_run_stop_(StopToken(), [this] { stop_.request_stop(); }),
+      on_server_end_(agents.ending.get_token(), [this] { stop_.request_stop(); }) {}
+
+agents::Asker AgentNode::Asker() const {
+    const runs::Execution& run = Execution().Record();
+    return {.user = run.user,
+            .project = run.project,
+            .mayWrite = true,
+            .node = {.executionUid = run.uid,
+                     .workflowId = run.workflowId,
+                     .appInstId = App().instId,
+                     .name = App().name,
+                     .depth = run.agentDepth}};
+}
+
+void AgentNode::NameOrigin(agents::WebChatConfig& config) const {
+    const std::int64_t workflow = config.node.workflowId;
+    config.origin = {.source = "workflow",
+                     .workflowId = workflow,
+                     .workflowName = workflow > 0 ? workflows_.GetWorkflowNameById(workflow) : "",
+                     .executionUid = config.node.executionUid,
+                     .nodeKey = config.node.appInstId,
+                     .nodeName = config.node.name};
+}
+
+agents::RunResult AgentNode::Trace(agents::WebChatConfig config, const std::string& prompt, const Work& work) const {
+    NameOrigin(config);
+    const auto recorder = agents_.hostServices.Trace(config, prompt);
+    std::optional<agents::TraceHook> trace;
+    if (recorder) trace.emplace(*recorder);
+    const agents::SubAgents sub_agents{
+        .services = agents_.hostServices, .config = config, .stop = AgentStop(), .trace = recorder.get()};
+    try {
+        agents::RunResult result = work(sub_agents.MakeTools(), trace ? &*trace : nullptr);
+        if (trace) {
+            trace->End(result);
+            recorder->Finish(result);
+        }
+        return result;
+    } catch (const base::Error& error) {
+        if (recorder) recorder->Abort(error.what());
+        throw;
+    }
+}
+
+void AgentNode::TraceFailure(agents::WebChatConfig config, const std::string& prompt, const std::string& error) const {
+    NameOrigin(config);
+    if (const auto recorder = agents_.hostServices.Trace(config, prompt)) recorder->Abort(error);
+}
+
+engine::Outcome AgentNode::End(const agents::RunResult& result, AgentOutput output) const {
+    output.token = result.promptTokens + result.completionTokens;
+    output.runId = Execution().Uid();
+    if (result.error) {
+        try {
+            std::rethrow_exception(result.error);
+        } catch (const std::exception& error) {
+            output.content = error.what();
+            return Fail(error.what(), base::ReasonOf(error, base::Because("other").Quoting(error.what())),
+                        json::ToValue(output));
+        }
+    }
+    output.content = AnswerOf(result);
+    if (result.stopReason == stop_reason::kStopped) {
+        // Agents end before the engine. Once that ends, too, it takes this step for interrupted.
+        base::Sleep(std::chrono::hours(1), StopToken());
+        return Fail(output.content, {}, json::ToValue(output));
+    }
+    return Done(json::ToValue(output));
+}
+
+}  // namespace nodes

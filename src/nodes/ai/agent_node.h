@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "agents/hosts/web_chat_config.h"
+#include "agents/loop/agent.h"
+#include "agents/traces/trace_hook.h"
+#include "engine/node.h"
+
+namespace agents {
+struct Bundle;
+}
+namespace workflows {
+class Workflows;
+}
+
+namespace nodes {
+
+struct AgentOutput {
+    std::string content;
+    std::int64_t token = 0;
+    bool isSessionFinish = false;
+    std::string sessionId;
+    std::string userId;
+    std::string runId;
+};
+BOOST_DESCRIBE_STRUCT(AgentOutput, (), (content, token, isSessionFinish, sessionId, userId, runId))
+
+// A node as which an agent works. It holds its thread until the agent is done.
+class AgentNode : public engine::BaseApp {
+protected:
+    AgentNode(const engine::NodeSetup& setup, agents::Bundle& agents, workflows::Workflows& workflows);
+
+    // For whom the agent works, with the project's rights: whoever may not write there can't save a workflow either.
+    agents::Asker Asker() const;
+
+    // Lets an agent work with its sub-agents, which come as tools, and records it all. `work` begins the agent's loop.
+    using Work = std::function<agents::RunResult(std::vector<agents::Tool> sub_agents, agents::TraceHook* trace)>;
+    agents::RunResult Trace(agents::WebChatConfig config, const std::string& prompt, const Work& work) const;
+    // For a run that could not begin, so that it is found among the others.
+    void TraceFailure(agents::WebChatConfig config, const std::string& prompt, const std::string& error) const;
+
+    // The node's end, with what the agent has said as "content".
+    engine::Outcome End(const agents::RunResult& result, AgentOutput output) const;
+
+    // Requested when the run is stopped or the server ends.
+    std::stop_token AgentStop() const { return stop_.get_token(); }
+
+    agents::Bundle& agents_;
+    workflows::Workflows& workflows_;
+
+private:
+    using OnStop = std::stop_callback<std::function<void()>>;
+
+    void NameOrigin(agents::WebChatConfig& config) const;
+
+    std::stop_source stop_;
+    const OnStop on_run_stop_;
+    const OnStop on_server_end_;
+};
+
+// What an agent has to say at its end: its answer, its question, or why there is none.
+std::string AnswerOf(const agents::RunResult& result);
+// A question and the answers to choose from, as one text.
+std::string QuestionText(const agents::AskUserPayload& question);
+
+}  // namespace nodes

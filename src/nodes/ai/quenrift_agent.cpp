@@ -1,0 +1,256 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "accounts/accounts.h"
+#include "accounts/credentials/credentials.h"
+#include "accounts/languages.h"
+#include "agents/bundle.h"
+#include "agents/hosts/bot_chat.h"
+#include "agents/hosts/quiet_run.h"
+#include "agents/hosts/secrets.h"
+#include "agents/hosts/web_profile.h"
+#include "agents/hosts/work_places.h"
+#include "agents/tools/platform/execute_workflow.h"
+#include "ai/bundle.h"
+#include "ai/models/bot_message.h"
+#include "ai/models/completions.h"
+#include "base/files/paths.h"
+#include "base/values.h"
+#include "nodes/ai/agent_node.h"
+#include "nodes/ai/memory.h"
+#include "nodes/nodes.h"
+#include "workflows/bundle.h"
+#include "workflows/workflows.h"
+
+namespace nodes {
+namespace {
+
+constexpr agents::CompactionSettings kCompaction{
+    .enabled = true, .maxContextTokens = 128'000, .reserveTokens = 25'600, .keepRecentTokens = 20'000};
+
+// The whole numbers among the elements of a list.
+std::vector<std::int64_t> NumbersIn(const json::Value* value) {
+    std::vector<std::int64_t> numbers;
+    if (const json::Array* const list = value ? value->if_array() : nullptr)
+        for (const json::Value& element : *list)
+            if (element.is_int64()) numbers.push_back(element.get_int64());
+    return numbers;
+}
+
+// The editor stores a path for each chosen tool, on which only the tool itself is a number.
+std::vector<std::int64_t> McpTools(const json::Value* value) {
+    std::vector<std::int64_t> tools;
+    if (const json::Array* const paths = value ? value->if_array() : nullptr)
+        for (const json::Value& path : *paths) std::ranges::move(NumbersIn(&path), std::back_inserter(tools));
+    return tools;
+}
+
+// Each once and none blank, in their order.
+std::vector<std::string> Distinct(const std::vector<std::string>& texts) {
+    std::vector<std::string> kept;
+    for (const std::string& text : texts)
+        if (const auto trimmed = base::Trim(text); !trimmed.empty() && std::ranges::find(kept, trimmed) == kept.end())
+            kept.emplace_back(trimmed);
+    return kept;
+}
+
+// An agent that the node describes itself: its instructions, its tools and what it remembers. If a chat has started the
+// workflow, the agent talks there.
+class QuenriftAgent final : public AgentNode {
+public:
+    QuenriftAgent(const engine::NodeSetup& setup, agents::Bundle& agents, workflows::Workflows& workflows,
+                  accounts::Accounts& accounts, const config::Catalogues& catalogues, ai::Bundle& ai)
+        : AgentNode(setup, agents, workflows),
+          credential_(accounts.credentials.Need<accounts::LLMApiKey>(Execution().Record().project, "llm-apikey",
+                                                                     Settings().Integer("cred"), App().name)),
+          chat_(agents.botChats ? agents.botChats->Of(Execution()) : nullptr),
+          memory_(ai, catalogues, Settings(),
+                  {.project = Execution().Record().project,
+                   .workflowId = Execution().Record().workflowId,
+                   .appInstId = App().instId,
+                   .userId = chat_ ? chat_->ChatId() : "",
+                   .botType = chat_ ? chat_->Bot() : ""},
+                  accounts.languages.GetLanguage(Execution().Record().user)),
+          workflow_tools_(NumbersIn(Settings().Find("workflow_tools"))) {}
+
+    engine::Outcome Run() override {
+        const agents::WebChatConfig config = Config();
+        const ai::Message question = Question();
+        agents::Messages messages = memory_.Recall({.project = config.project,
+                                                    .provider = config.product,
+                                                    .model = config.model,
+                                                    .apiKey = config.apiKey,
+                                                    .temperature = config.temperature,
+                                                    .stop = AgentStop()});
+        messages.push_back(question);
+        Remember({.role = "user", .content = question.content});
+
+        const agents::RunResult result =
+            Trace(config, question.content, [&](std::vector<agents::Tool> sub_agents, agents::TraceHook* trace) {
+                return Converse(config, std::move(messages), std::move(sub_agents), trace);
+            });
+        if (result.stopReason == agents::stop_reason::kMaxTurns)
+            Warn(fmt::format("turns:{} reached MaxIteration", result.turns));
+        const bool has_ended = !memory_.IsKept() || result.stopReason == agents::stop_reason::kEndSession;
+        engine::Outcome outcome = End(
+            result,
+            {.isSessionFinish = has_ended, .sessionId = memory_.Session(), .userId = memory_.Conversation().userId});
+        if (chat_ && result.stopReason != agents::stop_reason::kStopped)
+            chat_->Answer(std::string(outcome.output.at("content").as_string()));
+        return outcome;
+    }
+
+private:
+    // Keeps what is said for later runs.
+    class Listener final : public agents::Hook {
+    public:
+        explicit Listener(const QuenriftAgent& node) : node_(node) {}
+
+        void OnToolResult(const agents::ToolCall& call, const agents::ToolResult& result) override {
+            if (result.isAskUser) node_.TryToRemember({.role = "assistant", .content = QuestionText(result.askUser)});
+            if (result.EndsRun() || result.observation.empty()) return;
+            node_.TryToRemember({.subExecutionUid = result.subExecutionUid,
+                                 .role = "user",
+                                 .content = result.observation,
+                                 .log = json::Text(json::Object{{"tool", call.name}}),
+                                 .createAt = result.startTime,
+                                 .cost = result.cost * 1000});
+        }
+
+        // Together, the rows of a run hold all that its model has read.
+        void Heard(const agents::Messages& sent, const ai::Completion& answer) {
+            if (sent.size() < logged_) logged_ = 0;  // the older part has become a summary
+            agents::Messages added(sent.begin() + static_cast<std::ptrdiff_t>(logged_), sent.end());
+            logged_ = sent.size();
+            for (ai::Message& message : added)
+                for (ai::FunctionCall& call : message.toolCalls) call = agents::WithoutSecrets({call});
+            const bool ends =
+                std::ranges::find(answer.toolCalls, "end_session", &ai::FunctionCall::name) != answer.toolCalls.end();
+            node_.TryToRemember({.role = "assistant",
+                                 .content = answer.text,
+                                 .isSessionFinish = ends,
+                                 .log = json::Text(json::Object{{"messages", json::ToValue(added)}})});
+        }
+
+    private:
+        const QuenriftAgent& node_;
+        std::size_t logged_ = 0;
+    };
+
+    agents::WebChatConfig Config() const {
+        agents::WebChatConfig config{Asker()};
+        config.product = credential_.product;
+        config.model = Settings().Text("model");
+        config.apiKey = credential_.apiKey;
+        config.temperature = credential_.temperature;
+        if (const std::int64_t turns = Settings().Integer("max_iteration"); turns != 0)
+            config.maxTurns = static_cast<int>(std::clamp<std::int64_t>(turns, 0, 1'000'000));
+        if (Settings().Flag("enable_memory_compression")) config.compaction = kCompaction;
+        config.systemMessage = Settings().Text("system_message");
+        config.workDir =
+            fmt::format("space/{}/{}/{}", config.project, config.node.workflowId, base::Segment(App().instId).native());
+        config.enableThinking = Settings().Flag("enable_thinking");
+        config.mcpTools = McpTools(Settings().Find("mcp_tools"));
+        config.knowledges = NumbersIn(Settings().Find("knowledges"));
+        config.builtInTools = Settings().Texts("builtin_tools");
+        config.skills = Distinct(Settings().Texts("skills"));
+        config.subAgents = Distinct(Settings().Texts("sub_agents"));
+        config.agentName = App().name;
+        return config;
+    }
+
+    // The platforms hand over a message with its pictures as JSON; everything else is the text itself.
+    ai::Message Question() const {
+        ai::Message question{"user", Settings().Trimmed("input")};
+        try {
+            const auto message = json::To<ai::BotRespMessage>(json::Parse(question.content));
+            if (message.type != "text" && message.type != "vision") return question;
+            question.content = message.text;
+            if (IsSupportVisionMessage(credential_.product, Settings().Text("model"), message)) {
+                ai::Message seen = VisionMessage(message);
+                question.images = std::move(seen.images);
+                if (question.content.empty()) question.content = std::move(seen.content);
+            }
+        } catch (const base::Error&) {
+            // It is no JSON.
+        }
+        return question;
+    }
+
+    agents::RunResult Converse(const agents::WebChatConfig& config, agents::Messages messages,
+                               std::vector<agents::Tool> sub_agents, agents::TraceHook* trace) const {
+        const agents::HostServices& services = agents_.hostServices;
+        const agents::WorkPlace place = services.places.Of(config);
+        agents::Profile profile = services.profiles.BuildNodeProfile(config, place);
+        if (!sub_agents.empty()) profile.sections.push_back(agents::SubAgentSection());
+        profile.inlineTools = std::move(sub_agents);
+        const bool may_run_any = AddWorkflowTools(config.project, profile);
+        messages.insert(messages.begin(), {"system", BuildSystemPrompt(profile, services.tools)});
+
+        agents::ToolContext context = ContextFor(config, place, AgentStop());
+        if (!may_run_any) context.node.workflows = workflow_tools_;
+        if (chat_) {
+            context.chatId = memory_.Conversation().userId;
+            context.bot = memory_.Conversation().botType;
+            context.enableStepOutput = Settings().Flag("enable_per_round_output");
+            if (context.enableStepOutput) context.sink = chat_.get();
+            context.fileSender = [this](const std::filesystem::path& file) { chat_->SendFile(file); };
+        }
+
+        Listener listener(*this);
+        const agents::LLMCaller quiet = QuietCaller(services, config, config.enableThinking);
+        const agents::LLMCaller model = [&](const agents::Messages& sent, const std::vector<ai::ToolSchema>& tools,
+                                            const std::stop_token& stop) {
+            ai::Completion answer =
+                trace ? trace->Record(config.product, config.model, sent, tools,
+                                      [&](base::Time&, std::string&) { return quiet(sent, tools, stop); })
+                      : quiet(sent, tools, stop);
+            listener.Heard(sent, answer);
+            return answer;
+        };
+        std::vector<agents::Hook*> hooks{&listener};
+        if (trace) hooks.push_back(trace);
+        return agents::Agent{profile, services.tools, context, model, QuietCaller(services, config, false), hooks}.Run(
+            std::move(messages), AgentStop());
+    }
+
+    // The chosen workflows are tools, too. True when a skill lets the agent run all others as well.
+    bool AddWorkflowTools(const std::string& project, agents::Profile& profile) const {
+        const auto has = [](const std::vector<std::string>& tools) {
+            return std::ranges::find(tools, agents::kExecuteWorkflow) != tools.end();
+        };
+        const bool may_run_any = has(profile.tools) || has(profile.parseOnly);
+        if (workflow_tools_.empty()) return may_run_any;
+        profile.parseOnly.emplace_back(agents::kExecuteWorkflow);
+        const auto workflows = workflows_.GetWorkflowsByIds(project, workflow_tools_);
+        if (!workflows.empty())
+            profile.sections.push_back({"WORKFLOW TOOLS", agents::WorkflowAgentToolsPrompt(workflows)});
+        return may_run_any;
+    }
+
+    void Remember(ai::LLMChatHistory row) const {
+        row.executionUid = Execution().Uid();
+        row.isSessionFinish = row.isSessionFinish || !memory_.IsKept();
+        memory_.Add(std::move(row));
+    }
+    void TryToRemember(ai::LLMChatHistory row) const try {
+        Remember(std::move(row));
+    } catch (const base::Error& error) {
+        Warn(fmt::format("AddLLMChatHistory failed: {} {}", error.what(), error.Cause()));
+    }
+
+    const accounts::LLMApiKey credential_;
+    const std::unique_ptr<agents::BotChat> chat_;
+    Memory memory_;
+    const std::vector<std::int64_t> workflow_tools_;
+};
+
+}  // namespace
+
+void AddQuenriftAgent(engine::Factory& factory, const Services& services) {
+    factory.Add<QuenriftAgent>("quenrift-agent", services.agents, services.workflows.store, services.accounts,
+                               services.catalogues, services.ai);
+}
+
+}  // namespace nodes

@@ -1,0 +1,276 @@
+// Agents that work as nodes of workflows.
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { colleague, query } from "../api/people.mjs";
+import { node, startNode, tryNode, until } from "../api/trials.mjs";
+import { addKey, startChats } from "./chats.mjs";
+
+let models, server, admin, owner, stop, cred;
+before(async () => {
+  ({ models, server, owner: admin, stop } = await startChats());
+  owner = await colleague(server, admin, "owner");
+  cred = await addKey(owner, models);
+});
+after(() => stop?.());
+
+const make = async (name, more = {}) => (await owner.post("/v1/agent/create", { name, ...more })).uid;
+const create = async (name, ...apps) => {
+  const document = { name, desc: "", engine: "standard", enabled: true, apps };
+  const { id, error } = await owner.post("/v1/workflow/create", document);
+  assert.equal(error, undefined);
+  return id;
+};
+const runsOf = async (workflowId) =>
+  (await owner.post("/v1/execution/list", { workflowId, limit: 100, offset: 0 })).list ?? [];
+const endOf = (uid) =>
+  until(
+    async () => !["todo", "doing", "stopping"].includes((await owner.post("/v1/execution/result", { uid })).status),
+  );
+const isAlive = (name) => {
+  try {
+    return execFileSync("pgrep", ["-f", name], { encoding: "utf8" }) !== "";
+  } catch {
+    return false;
+  }
+};
+const traces = (columns, more = "") =>
+  query(server, `select ${columns} from agent_trace where source='workflow' ${more} order by id`).split("\n");
+
+test("a node hands a task to an agent, which leaves a trace", async () => {
+  const agent_uid = await make("Clerk", { systemPrompt: "You are the clerk.", builtinTools: ["write"] });
+  models.replies.push(
+    { text: "I'll write.", calls: [{ name: "write", args: { path: "letter.txt", content: "Dear Ada" } }] },
+    { text: "It is written.", usage: { prompt: 20, completion: 5 } },
+  );
+  const { output, error } = await tryNode(
+    owner,
+    "agent-app",
+    { agent_uid, input: " To {{start.output.0.who}} " },
+    { who: "Ada" },
+  );
+  assert.equal(error, "");
+  assert.deepEqual([output.content, output.userId, output.isSessionFinish], ["It is written.", "owner", false]);
+  assert.ok(output.token >= 25);
+  assert.equal(models.questions.at(-2).messages.at(-1).text, "To Ada");
+  assert.ok(!models.questions.at(-1).tools.includes("ask_followup_question"));
+  const letter = join(server.folder, "space", owner.project, "0", "letter.txt");
+  assert.equal(readFileSync(letter, "utf8"), "Dear Ada");
+  await until(() => traces("status")[0] === "done");
+  assert.deepEqual(traces("agent_name, execution_uid, node_key, node_name, tool_calls"), [
+    `Clerk|${output.runId}|work|Node|1`,
+  ]);
+
+  const stranger = (await admin.post("/v1/agent/create", { name: "Stranger" })).uid;
+  const refused = await tryNode(owner, "agent-app", { agent_uid: stranger, input: "Hello" });
+  assert.match(refused.error, /^agent-app node "Node": agent \d+ does not belong to user "owner"$/);
+  assert.deepEqual(refused.reason, { code: "gone", setting: "agent_uid" });
+  await until(() => traces("stop_reason")[1] === "config_error");
+  assert.match((await tryNode(owner, "agent-app", { agent_uid, input: "  " })).error, /app Node: input is required/);
+});
+
+test("only an administrator lets an agent work outside its project's folder", async () => {
+  const agent_uid = await make("Away");
+  const apps = (work_dir) => [
+    node("start", "start-trigger", {}, "work"),
+    node("work", "agent-app", { agent_uid, input: "Hello", work_dir }),
+  ];
+  const save = (somebody, work_dir) =>
+    somebody.post("/v1/workflow/create", { name: "Away", desc: "", engine: "standard", apps: apps(work_dir) });
+  for (const [somebody, folder, expected] of [
+    [owner, `space/${owner.project}/letters`, undefined],
+    [owner, "/tmp/elsewhere", /only administrators/],
+    [owner, `space/${owner.project}/../x`, /only administrators/],
+    [admin, "/tmp/elsewhere", undefined],
+    [admin, "conf", /holds files of the server/],
+  ]) {
+    const { error } = await save(somebody, folder);
+    if (expected) assert.match(error.message, expected, folder);
+    else assert.equal(error, undefined, folder);
+  }
+  const tried = await tryNode(
+    owner,
+    "agent-app",
+    { agent_uid, input: "x", work_dir: "{{start.output.0.to}}" },
+    { to: "/tmp" },
+  );
+  assert.match(tried.error, /only administrators/);
+});
+
+test("an agent that a node describes works with tools, asks back and remembers", async () => {
+  const parameters = {
+    cred,
+    system_message: "You are the gardener.",
+    builtin_tools: ["bash", "search_knowledge", "use_mcp_tool", "no_such_tool"],
+    enable_conversion_history: true,
+    input: "{{start.output.0.said}}",
+  };
+  const apps = [
+    node("start", "async-api", { module: "m", function: "garden", method: "POST" }, "work"),
+    node("work", "quenrift-agent", parameters, "out"),
+    node("out", "workflow-output", { workflow_output: "{{work.output.0.content}}" }),
+  ];
+  const id = await create("Garden", ...apps);
+  const talk = async (said) => {
+    const { uid } = await owner.post("/v1/workflow/run", { id, data: JSON.stringify({ said }) });
+    await endOf(uid);
+    const { runtime } = (await owner.post("/v1/execution/get", { uid })).apps.find(({ instId }) => instId === "work");
+    return runtime.output[0];
+  };
+  models.replies.push(
+    { text: "I look.", calls: [{ name: "bash", args: { command: "pwd > here; echo roses" } }] },
+    {
+      text: "There are roses.",
+      calls: [{ name: "ask_followup_question", args: { question: "Cut them?", options: ["Yes", "No"] } }],
+    },
+  );
+  const asked = await talk("What grows here?");
+  assert.equal(asked.content, "There are roses.\n\nCut them?\n- Yes\n- No");
+  assert.equal(asked.isSessionFinish, false);
+  assert.ok(existsSync(join(server.folder, "space", owner.project, String(id), "work", "here")));
+  const first = models.questions.at(-1);
+  assert.match(first.messages[0].text, /^You are the gardener\./);
+  assert.deepEqual([...first.tools].sort(), ["ask_followup_question", "bash", "end_session"]);
+
+  models.replies.push({ text: "Done. Bye.", calls: [{ name: "end_session", args: {} }] });
+  const ended = await talk("Yes");
+  assert.deepEqual([ended.content, ended.isSessionFinish, ended.sessionId], ["Done. Bye.", true, asked.sessionId]);
+  const remembered = models.questions.at(-1).messages.map(({ role, text }) => [role, text]);
+  assert.deepEqual(remembered.slice(1), [
+    ["user", "What grows here?"],
+    ["assistant", "I look."],
+    ["user", "roses"],
+    ["assistant", "There are roses.\n\nCut them?\n- Yes\n- No"],
+    ["user", "Yes"],
+  ]);
+
+  assert.notEqual((await talk("Hello again")).sessionId, asked.sessionId);
+  assert.equal(models.questions.at(-1).messages.length, 2);
+});
+
+test("an agent sees the pictures that came with a message", async () => {
+  const visions = [{ type: "image_url", image_url: { url: `${models.origin}/picture` } }];
+  const input = JSON.stringify({ type: "vision", text: "What is it?", visions });
+  const { error } = await tryNode(owner, "quenrift-agent", { cred, model: "auto", input });
+  assert.equal(error, "");
+  const [, { role, text, images }, ...more] = models.questions.at(-1).messages;
+  assert.deepEqual([role, text, images.length, more], ["user", "What is it?", 1, []]);
+});
+
+test("a stopped run ends its agent, its sub-agents, their commands and a silent model", async () => {
+  const helper = await make("Helper", { builtinTools: ["bash"] });
+  const command = "sleep 4711";
+  const sleep = { calls: [{ name: "bash", args: { command } }] };
+  const base = { cred, input: "Go", builtin_tools: ["bash"], sub_agents: [helper] };
+  for (const [what, replies, isAtWork] of [
+    ["a command", [sleep], () => isAlive(command)],
+    ["a sub-agent", [{ calls: [{ name: `agent_${helper}`, args: { task: "Sleep" } }] }, sleep], () => isAlive(command)],
+    ["a model", [{ text: "a b c", stallAfter: 1 }], () => models.replies.length === 0],
+  ]) {
+    models.replies.push(...replies);
+    const uid = await startNode(owner, "quenrift-agent", base);
+    await until(isAtWork, what);
+    await pause(200);
+    const began = Date.now();
+    await owner.post("/v1/execution/stop", { uid });
+    await endOf(uid);
+    await until(() => !isAlive(command), what);
+    assert.ok(Date.now() - began < 1500, `${what}: ${Date.now() - began} ms`);
+    assert.equal((await owner.post("/v1/execution/result", { uid })).status, "stop");
+    await until(() => traces("status", `and execution_uid='${uid}'`)[0] === "stopped", what);
+  }
+});
+
+// The agent in each of these runs the workflow that its instructions name.
+const runner = (input, more) => [
+  node("start", "start-trigger", {}, "work"),
+  node("work", "quenrift-agent", { cred, input, ...more }, "out"),
+  node("out", "workflow-output", { workflow_output: "{{work.output.0.content}}" }),
+];
+const runOnce = ({ messages }) => {
+  const { role, text } = messages.at(-1);
+  const wanted = /^Run (\d+)/.exec(text);
+  if (role === "user" && wanted) return { calls: [{ name: "execute_workflow", args: { workflow_id: wanted[1] } }] };
+  return { text: /more than \d+ agents[^"\\]*|.*/s.exec(text)[0] };
+};
+
+test("an agent runs only the workflows that it was given", async () => {
+  models.answer = runOnce;
+  const child = await create(
+    "Child",
+    ...[node("start", "start-trigger", {}, "out"), node("out", "workflow-output", { workflow_output: "Hi" })],
+  );
+  const ask = async (workflow_tools) =>
+    (await tryNode(owner, "quenrift-agent", { cred, input: `Run ${child}`, workflow_tools })).output.content;
+  assert.match(await ask([child]), /"output":"Hi"/);
+  assert.match(models.questions.at(-1).messages[0].text, new RegExp(`\\*\\*Child\\*\\* \\(workflow_id: ${child}\\)`));
+  assert.match(await ask([child + 1]), /none of those that you may run/);
+  assert.match(await ask([]), /not available/);
+});
+
+test("agents that start each other's workflows come to an end", async () => {
+  models.answer = runOnce;
+  const apps = (id) => runner(`Run ${id}`, { skills: ["workflow"] });
+  const id = await create("Endless", ...apps(0));
+  await owner.post("/v1/workflow/modify", {
+    workflowId: id,
+    name: "Endless",
+    desc: "",
+    engine: "standard",
+    enabled: true,
+    apps: apps(id),
+  });
+  const { uid } = await owner.post("/v1/workflow/run", { id, data: "{}" });
+  await endOf(uid);
+  assert.equal((await runsOf(id)).length, 6);
+  assert.match((await owner.post("/v1/execution/result", { uid })).output, /in a row/);
+  const { nodes } = await owner.get(`/v1/workflow/execution_relation?execution_uid=${uid}`);
+  assert.equal(nodes.length, 6);
+});
+
+test("fifty agents that wait for workflows with agents hold up nothing", async () => {
+  models.answer = async (question) => {
+    if (question.messages.at(-1).text === "Wait") await pause(300);
+    return runOnce(question);
+  };
+  const inner = await create("Inner", ...runner("Wait"));
+  const outer = await create("Outer", ...runner(`Run ${inner}`, { workflow_tools: [inner] }));
+  const quick = await create(
+    "Quick",
+    node("start", "start-trigger", {}, "work"),
+    node("work", "shell-script", { code: "echo 1" }),
+  );
+  const run = async (id) => (await owner.post("/v1/workflow/run", { id, data: "{}" })).uid;
+  const began = Date.now();
+  const all = await Promise.all(Array.from({ length: 50 }, () => run(outer)));
+  const small = Date.now();
+  await endOf(await run(quick));
+  assert.ok(Date.now() - small < 3000, `another run took ${Date.now() - small} ms`);
+  for (const uid of all) await endOf(uid);
+  assert.ok(Date.now() - began < 30_000, `${Date.now() - began} ms`);
+  assert.deepEqual(new Set((await runsOf(outer)).map(({ status }) => status)), new Set(["done"]));
+  assert.equal((await runsOf(inner)).length, 50);
+});
+
+test("agents of a server that ends or is killed count as interrupted", async () => {
+  models.answer = runOnce;
+  const slow = await create(
+    "Slow",
+    node("start", "start-trigger", {}, "wait"),
+    node("wait", "interval", { interval: 3600 }),
+  );
+  for (const way of ["kill", "end"]) {
+    const uid = await startNode(owner, "quenrift-agent", { cred, input: `Run ${slow}`, workflow_tools: [slow] });
+    await until(async () => (await runsOf(slow)).length === (way === "kill" ? 1 : 2), way);
+    const began = Date.now();
+    await server[way]();
+    assert.ok(Date.now() - began < 5000, way);
+    await server.start();
+    await endOf(uid);
+    const { runtime } = (await owner.post("/v1/execution/get", { uid })).apps.find(({ instId }) => instId === "work");
+    assert.match(runtime.error, /interrupted by a restart/, way);
+  }
+});

@@ -1,0 +1,81 @@
+// A person puts agents into a workflow and chooses what they may use.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { administrator } from "../api/people.mjs";
+import { node } from "../api/trials.mjs";
+import { addKey, startChats } from "../agents/chats.mjs";
+import { choose, expectVisible, openBrowser } from "./browser.mjs";
+import { addNext, field, openStep, panel, press, runTest, setting } from "./panels.mjs";
+
+let models, server, owner, stop, browser;
+before(async () => {
+  ({ models, server, owner, stop } = await startChats());
+  browser = await openBrowser(server);
+});
+after(async () => {
+  await browser?.close();
+  await stop?.();
+});
+
+test("an agent gets a task, and another one its tools", async () => {
+  await owner.post("/v1/agent/create", { name: "Clerk" });
+  const helper = (await owner.post("/v1/agent/create", { name: "Helper" })).uid;
+  const document = { name: "Shop", enabled: true, desc: "", engine: "standard" };
+  const apps = [
+    node("start", "mcp-trigger", { name: "Shop", type: "streamable_http", token: "t" }, "hours"),
+    node("hours", "mcp-tool", { name: "opening_hours", desc: "Tells them.", arguments: "{}" }, "out"),
+    node("out", "workflow-output", { workflow_output: "Always" }),
+  ];
+  const { id: shop } = await owner.post("/v1/workflow/create", { ...document, apps });
+
+  const page = await browser.administrator();
+  await page.goto("/#/workflow/0");
+  await page
+    .getByRole("button", { name: /API with answer/ })
+    .last()
+    .click();
+  await addNext(page, "Hand a task to an agent");
+  await choose(page, panel(page).getByLabel("Agent", { exact: true }), "Clerk");
+  await field(page, "Task").fill("Write a letter.");
+  models.replies.push({ text: "It is written." });
+  await runTest(page);
+  await openStep(page, "Hand a task to an agent");
+  await expectVisible(panel(page).getByText("It is written."));
+
+  await panel(page).getByRole("tab", { name: "Settings" }).click();
+  await addNext(page, "Let a model work with tools");
+  await field(page, "Question").fill("When is the shop open?");
+  for (const [key, option] of [
+    ["mcp_tools", "Shop › opening_hours"],
+    ["workflow_tools", /^Shop$/],
+    ["skills", "workflow"],
+    ["sub_agents", "Helper"],
+  ]) {
+    await choose(page, setting(page, key).getByRole("combobox"), option);
+    await page.keyboard.press("Escape");
+  }
+  await press(page, "Save");
+  await expectVisible(page.getByRole("status").getByText("Saved", { exact: true }));
+  const { id } = (await owner.post("/v1/workflow/list", { limit: 10, offset: 0, enabled: -1 })).list[0];
+  const stored = (await owner.post("/v1/workflow/get", { id })).apps.find(
+    ({ template }) => template === "quenrift-agent",
+  );
+  const { mcp_tools, workflow_tools, skills, sub_agents } = stored.parameters;
+  assert.deepEqual([workflow_tools, skills, sub_agents], [[shop], ["workflow"], [helper]]);
+  assert.equal(mcp_tools[0][0], String(shop));
+
+  const look = { name: "bash", args: { command: "echo day and night" } };
+  models.replies.push({ text: "Written." }, { calls: [look] }, { text: "It never closes." });
+  await runTest(page);
+  const { messages, tools } = models.questions.at(-1);
+  assert.match(messages[0].text, /opening_hours: Tells them/);
+  assert.ok(tools.includes(`agent_${helper}`) && tools.includes("use_mcp_tool"));
+
+  await page.locator(".node-card", { hasText: "Let a model" }).click();
+  await panel(page).getByRole("tab", { name: "Settings" }).click();
+  await press(panel(page), "What people have asked here");
+  const dialog = page.getByRole("dialog", { name: "What people have asked here" });
+  await expectVisible(dialog.getByText("It never closes."));
+  await dialog.getByText("Run commands").click();
+  await expectVisible(dialog.getByText("day and night"));
+});
