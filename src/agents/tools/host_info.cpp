@@ -15,7 +15,7 @@
 namespace agents {
 namespace {
 
-constexpr auto kRemembered = std::chrono::minutes(1);
+constexpr std::string_view kUnknownVersion = "available";
 
 std::string Architecture() {
     struct utsname system {};
@@ -35,7 +35,7 @@ std::filesystem::path Shell() {
 // "Python 3.11.2", "v20.11.1", "PHP 8.2.7 (cli) ...", "GNU bash, version 5.2.15(1)-release ..."
 std::string NumberIn(std::string_view line) {
     const std::size_t begin = line.find_first_of("0123456789");
-    if (begin == line.npos) return "available";
+    if (begin == line.npos) return std::string(kUnknownVersion);
     line.remove_prefix(begin);
     return std::string(line.substr(0, line.find_first_of(" (-")));
 }
@@ -50,10 +50,7 @@ SystemInfo GetSystemInfo() {
 }
 
 std::vector<ScriptRuntimeInfo> ScriptRuntimes::DetectScriptRuntimes() {
-    const std::lock_guard lock(mutex_);
-    const auto now = std::chrono::steady_clock::now();
-    if (now < expires_) return found_;
-    found_.clear();
+    std::vector<ScriptRuntimeInfo> found;
     const std::pair<const char*, std::vector<const char*>> languages[] = {
         {"python3", {"python3", "python"}}, {"javascript", {"node"}}, {"php", {"php"}}, {"shell", {"bash", "sh"}}};
     for (const auto& [language, programs] : languages) {
@@ -61,13 +58,23 @@ std::vector<ScriptRuntimeInfo> ScriptRuntimes::DetectScriptRuntimes() {
         for (const char* program : programs) {
             const auto path = scripts::FindProgram(program);
             if (!path) continue;
-            info = {language, true, NumberIn(runner_.VersionOf(*path, "--version")), *path};
+            info = {language, true, VersionOf(*path), *path};
             break;
         }
-        found_.push_back(std::move(info));
+        found.push_back(std::move(info));
     }
-    expires_ = now + kRemembered;
-    return found_;
+    return found;
+}
+
+std::string ScriptRuntimes::VersionOf(const std::string& program) {
+    std::error_code unreadable;
+    const auto changed = std::filesystem::last_write_time(program, unreadable);
+    const std::lock_guard lock(mutex_);
+    if (const auto known = versions_.find(program); known != versions_.end() && known->second.changed == changed)
+        return known->second.version;
+    std::string version = NumberIn(runner_.VersionOf(program, "--version"));
+    if (version != kUnknownVersion) versions_[program] = {changed, version};
+    return version;
 }
 
 }  // namespace agents

@@ -1,6 +1,7 @@
 #pragma once
 
-#include <chrono>
+#include <filesystem>
+#include <map>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -42,14 +43,20 @@ class ScriptRuntimes {
 public:
     explicit ScriptRuntimes(scripts::Runner& runner) : runner_(runner) {}
 
-    // Remembered for a minute, since each program is asked for its version.
+    // Each program is asked for its version once, and again when its file has changed.
     std::vector<ScriptRuntimeInfo> DetectScriptRuntimes();
 
 private:
+    std::string VersionOf(const std::string& program);
+
+    struct Known {
+        std::filesystem::file_time_type changed;
+        std::string version;
+    };
+
     scripts::Runner& runner_;
     std::mutex mutex_;
-    std::vector<ScriptRuntimeInfo> found_;
-    std::chrono::steady_clock::time_point expires_;
+    std::map<std::string, Known> versions_;  // by path
 };
 
 }  // namespace agents
