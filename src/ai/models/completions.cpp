@@ -50,6 +50,13 @@ std::string ModelFor(const Request& request, const Provider& provider, const LLM
                         base::Because("no_model").At("model").With("provider", provider.name));
 }
 
+// As in a conversation that was stored in the middle of a task. A provider may refuse to think on from there, which
+// says nothing about other conversations.
+bool LacksReasoning(const std::vector<Message>& messages) {
+    return std::ranges::any_of(messages,
+                               [](const Message& message) { return !message.toolCalls.empty() && !message.reasoning; });
+}
+
 // What a refusal names of the options that were sent.
 std::optional<Option> NamedOption(const Exchange& exchange, const Refusal& refusal) {
     if (refusal.status != 400 || exchange.HasSpoken()) return std::nullopt;
@@ -162,7 +169,8 @@ Completion Completions::Converse(Call call, const std::string& url) {
         const std::lock_guard lock(mutex_);
         if (const auto known = refused_.find(key); known != refused_.end()) call.refused = known->second;
     }
-    for (bool has_learned = false;; has_learned = true) {
+    std::set<Option> learned;
+    for (;;) {
         const auto exchange = NewExchange(call);
         const std::string address = url + exchange->Path();
         std::string start;
@@ -175,13 +183,14 @@ Completion Completions::Converse(Call call, const std::string& url) {
         } catch (const Refusal& refusal) {
             if (const auto option = NamedOption(*exchange, refusal)) {
                 call.refused.insert(*option);
+                if (*option != Option::Thinking || !LacksReasoning(call.request.messages)) learned.insert(*option);
                 continue;
             }
             throw Refused(address, refusal.status, refusal.body, call.key, call.model);
         }
-        if (has_learned) {
+        if (!learned.empty()) {
             const std::lock_guard lock(mutex_);
-            refused_[key] = call.refused;
+            refused_[key].merge(learned);
         }
         return exchange->Finish();
     }

@@ -253,6 +253,21 @@ TEST_F(CompletionsTest, AnOptionThatAModelRefusesIsLeftOut) {
     EXPECT_TRUE(LastQuestion()["body"].get_object().contains("thinking"));
 }
 
+TEST_F(CompletionsTest, ATaskThatHasLostItsReasoningDoesNotEndThatOfOthers) {
+    Message call{"assistant", ""};
+    call.toolCalls = {{"1", "weather", {}}};
+    Message result{"tool", "Rain"};
+    result.toolCallId = "1";
+    Request request = Ask("anthropic", {{"user", "Weather?"}, call, result});
+    request.tools = {kWeather};
+    request.thinking = true;
+    EXPECT_FALSE(completions_.Complete(request).text.empty());
+    EXPECT_FALSE(LastQuestion()["thinking"].as_bool());
+    request.messages = {{"user", "Weather?"}};
+    completions_.Complete(request);
+    EXPECT_TRUE(LastQuestion()["thinking"].as_bool());
+}
+
 TEST_F(CompletionsTest, AutoTakesTheModelThatFits) {
     LLMProvider own;
     own.provider = "qwen";

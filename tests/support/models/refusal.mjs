@@ -10,6 +10,7 @@ export function require(condition, message) {
 }
 
 const callId = /^[\w-]+$/;
+const callName = /^[\w-]{1,64}$/;
 
 // The rules for tools that all providers share: sound schemas, and each call answered once, right after it was made.
 export function checkTools(messages, schemas) {
@@ -31,7 +32,10 @@ export function checkTools(messages, schemas) {
       continue;
     }
     require(open.length === 0, `tool calls without a result: ${open}`);
-    for (const { id } of calls) require(callId.test(id), `String should match pattern '^[a-zA-Z0-9_-]+$': ${id}`);
+    for (const { id, name } of calls) {
+      require(callId.test(id), `String should match pattern '^[a-zA-Z0-9_-]+$': ${id}`);
+      require(callName.test(name), `String should match pattern '^[a-zA-Z0-9_-]{1,64}$': ${name}`);
+    }
     open = calls.map(({ id }) => id);
   }
   require(open.length === 0, `tool calls without a result: ${open}`);

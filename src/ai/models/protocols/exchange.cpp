@@ -8,6 +8,8 @@
 namespace ai {
 namespace {
 
+constexpr std::size_t kMaxName = 64;
+
 // Providers write the status of such an error as a number, a text or not at all.
 int StatusOf(const json::Value& error) {
     const json::Value* const code = error.is_object() ? error.get_object().if_contains("code") : nullptr;
@@ -109,6 +111,9 @@ void Exchange::AddReasoning(std::string_view piece) {
 
 const std::string& Exchange::AddCall(std::string id, std::string name, std::string_view arguments) {
     if (id.empty()) id = "call_" + base::RandomHex(12);
+    // A model may make names up. Providers refuse a conversation with any that no function can have.
+    name = SafeCallId(name).substr(0, kMaxName);
+    if (name.empty()) name = "unnamed";
     json::Object args;
     try {
         json::Value value = json::Parse(arguments);
