@@ -37,3 +37,29 @@ test("an answer streams in, is stored, and names the session", async () => {
     ["system", "What time is it, and how late will it be in an hour?", "It <b>is</b> noon.", "And now?"],
   );
 });
+
+test("a long task stays within what the model can read, and so does all that follows", async () => {
+  models.window = 128_000;
+  const content = "A line of text.\n".repeat(500);
+  let turns = 0;
+  models.answer = ({ messages, tools }) => {
+    if (!tools.length) return { text: "It went on." };
+    const { text } = messages.at(-1);
+    // More in one turn than any model could read.
+    if (text === "Count.") return { calls: Array(8).fill({ name: "bash", args: { command: "seq 100000" } }) };
+    if (text === "Thanks." || ++turns > 300) return { text: "Done." };
+    const path = `note${turns % 3}.txt`;
+    return {
+      calls: [turns % 2 ? { name: "write", args: { path, content } } : { name: "bash", args: { command: "seq 3000" } }],
+    };
+  };
+  const long = await say(owner, "Write three hundred notes.");
+  assert.deepEqual([long.text, long.error], ["Done.", ""]);
+  for (const message of ["Thanks.", "Count.", "Thanks.", "x".repeat(600_000), "Thanks."]) {
+    const next = await say(owner, message, { sessionId: long.session });
+    // A text that is refused for its length doesn't stand in the way of the next one.
+    if (message.length < 100) assert.deepEqual([next.text, next.error], ["Done.", ""]);
+  }
+  const summary = await say(owner, "/compact", { sessionId: long.session });
+  assert.match(summary.text, /上下文已压缩/);
+});

@@ -7,6 +7,7 @@
 #include <set>
 #include <thread>
 
+#include "agents/loop/fair_share.h"
 #include "base/crypto.h"
 #include "base/error.h"
 #include "base/log/log.h"
@@ -19,8 +20,9 @@ namespace {
 constexpr int kMaxTurns = 25;
 constexpr int kMaxParallel = 16;
 constexpr int kMaxTruncated = 3;
-// What the model reads of one result. It stays in the conversation, so a larger one would end the session for good.
-constexpr std::size_t kMaxObservation = 200'000;
+// What the model reads of a turn's results. They stay in the conversation, so larger ones would end the session for
+// good.
+constexpr std::size_t kMaxObservations = 200'000;
 constexpr std::string_view kContinue = "You have not called a tool. Call one to continue.";
 constexpr std::string_view kTruncated =
     "Tool call was not executed: the response hit the output token limit, so its arguments may be truncated. Re-issue "
@@ -31,11 +33,11 @@ std::int64_t Seconds(base::Time time) {
 }
 
 // Of a long text both ends, and always valid UTF-8.
-std::string Shown(const std::string& text) {
-    if (text.size() <= kMaxObservation) return base::ToUtf8(text);
+std::string Shown(const std::string& text, std::size_t max) {
+    if (text.size() <= max) return base::ToUtf8(text);
     const std::string_view all = text;
-    const std::string_view head = base::FirstBytes(all, kMaxObservation / 2);
-    std::string_view tail = all.substr(all.size() - kMaxObservation / 2);
+    const std::string_view head = base::FirstBytes(all, max / 2);
+    std::string_view tail = all.substr(all.size() - max / 2);
     while (!tail.empty() && (static_cast<unsigned char>(tail.front()) & 0xC0) == 0x80) tail.remove_prefix(1);
     return base::ToUtf8(
         fmt::format("{}\n\n[... {} bytes left out ...]\n\n{}", head, all.size() - head.size() - tail.size(), tail));
@@ -190,7 +192,6 @@ private:
             if (result.cost == 0) result.cost = Seconds(base::Now()) - Seconds(began);
         }
         if (result.argsSummary.empty()) result.argsSummary = prepared.call.ArgsJson();
-        result.observation = Shown(result.observation);
         return result;
     }
 
@@ -216,6 +217,10 @@ private:
         for (std::size_t at = 1; at < ParallelOf(batch); ++at) threads.emplace_back(work);
         work();
         threads.clear();
+        std::vector<std::size_t> sizes;
+        for (const ToolResult& result : results) sizes.push_back(result.observation.size());
+        const std::size_t max = FairShare(std::move(sizes), kMaxObservations);
+        for (ToolResult& result : results) result.observation = Shown(result.observation, max);
         return results;
     }
 
@@ -259,11 +264,9 @@ private:
         const std::int64_t max = settings.maxContextTokens - settings.reserveTokens;
         if (!settings.enabled || messages_.size() <= 3 || tokens <= max || tokens < try_again_at_) return;
         const base::Time began = base::Now();
-        // What would be kept must leave room, or each turn would compact again.
-        const std::int64_t keep = std::min(settings.keepRecentTokens, max / 2);
         std::optional<CompactResult> compacted;
         try {
-            compacted = Compact(messages_, keep, agent_.summaries, stop_);
+            compacted = Compact(messages_, settings, agent_.summaries, stop_);
         } catch (const base::Error& error) {
             base::log::Warning("[kernel/compact] compaction failed, continuing without: {}", error.what());
         }

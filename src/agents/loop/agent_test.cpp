@@ -158,16 +158,27 @@ TEST(Compaction, KeepsTheFirstMessageAndTheLatestQuestions) {
     };
     const Messages messages = {
         {"system", "s"}, {"user", "one"}, {"assistant", "1"}, {"user", "two"}, {"assistant", "2"}};
-    const auto first = Compact(messages, 1, model, {});
+    const CompactionSettings settings{.maxContextTokens = 1000, .keepRecentTokens = 1};
+    const auto first = Compact(messages, settings, model, {});
     ASSERT_TRUE(first);
     const Messages shorter = WithSummary(*first);
     EXPECT_EQ(shorter.size(), 5u);
     EXPECT_EQ(shorter[3].content, "two");
     EXPECT_NE(shorter[1].content.find("<compaction_summary>\nsum\n</compaction_summary>"), std::string::npos);
     // Only an earlier summary could go: that frees nothing.
-    EXPECT_FALSE(Compact(shorter, 1, model, {}));
-    EXPECT_EQ(ForceCompact(shorter, model, {})->summary, "newer");
-    EXPECT_FALSE(ForceCompact({{"system", "s"}, {"user", "one"}}, model, {}));
+    EXPECT_FALSE(Compact(shorter, settings, model, {}));
+    EXPECT_EQ(ForceCompact(shorter, settings, model, {})->summary, "newer");
+    // A message that no model can read goes, too, and what is to be summed up fits into the window.
+    const std::string huge(100'000, 'x');
+    const LLMCaller reader = [&](const Messages& asked, const auto&, const std::stop_token&) {
+        EXPECT_LE(TokensOf(asked), 2000);
+        return Says("sum");
+    };
+    const auto freed =
+        Compact({{"system", "s"}, {"user", huge}, {"assistant", huge}, {"user", "two"}}, settings, reader, {});
+    ASSERT_TRUE(freed);
+    EXPECT_EQ(freed->kept.size(), 2u);
+    EXPECT_FALSE(ForceCompact({{"system", "s"}, {"user", "one"}}, settings, model, {}));
 }
 
 TEST(SystemPrompt, SaysWhatTheRunCanDo) {

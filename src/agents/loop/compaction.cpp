@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <span>
 
+#include "agents/loop/fair_share.h"
 #include "base/error.h"
 #include "base/utf8.h"
 #include "base/values.h"
@@ -71,28 +72,40 @@ bool HasNews(Part head) {
     });
 }
 
-std::string Serialized(Part head) {
-    std::string text;
-    const auto add = [&](std::string_view entry) { text.append(text.empty() ? "" : "\n\n").append(entry); };
+std::string Serialized(Part head, std::size_t max_bytes) {
+    std::vector<std::string> entries;
     for (const ai::Message& message : head) {
-        if (message.role == "user") add("[User]: " + message.content);
+        if (message.role == "user") entries.push_back("[User]: " + message.content);
         if (message.role == "assistant") {
             if (const auto content = base::Trim(message.content); !content.empty())
-                add(fmt::format("[Assistant]: {}", content));
+                entries.push_back(fmt::format("[Assistant]: {}", content));
             for (const ai::FunctionCall& call : message.toolCalls)
-                add(fmt::format("[Assistant tool call] {} {}", call.name,
-                                Shortened(ToolCall{call}.ArgsJson(), kMaxArguments)));
+                entries.push_back(fmt::format("[Assistant tool call] {} {}", call.name,
+                                              Shortened(ToolCall{call}.ArgsJson(), kMaxArguments)));
         }
         if (message.role == "tool")
-            add(fmt::format("[Tool result] {}: {}", message.name.empty() ? message.toolCallId : message.name,
-                            Shortened(message.content, kMaxToolText)));
+            entries.push_back(fmt::format("[Tool result] {}: {}",
+                                          message.name.empty() ? message.toolCallId : message.name,
+                                          Shortened(message.content, kMaxToolText)));
     }
+    std::vector<std::size_t> sizes;
+    for (const std::string& entry : entries) sizes.push_back(entry.size());
+    const std::size_t max = FairShare(std::move(sizes), max_bytes);
+    std::string text;
+    for (const std::string& entry : entries) text.append(text.empty() ? "" : "\n\n").append(Shortened(entry, max));
     return text;
 }
 
-CompactResult Summarize(Part head, Messages kept, std::int64_t tokens_before, const LLMCaller& model,
-                        const std::stop_token& stop) {
-    std::string question = fmt::format("<conversation>\n{}\n</conversation>\n\n", Serialized(head));
+// What a conversation may have. The rest of the window is for the answer.
+std::int64_t MaxTokens(const CompactionSettings& settings) {
+    return std::max<std::int64_t>(settings.maxContextTokens - settings.reserveTokens, 0);
+}
+
+CompactResult Summarize(Part head, Messages kept, std::int64_t tokens_before, const CompactionSettings& settings,
+                        const LLMCaller& model, const std::stop_token& stop) {
+    // Two bytes a token: a summary must also come of a conversation that has outgrown the window by far.
+    const auto max_bytes = static_cast<std::size_t>(MaxTokens(settings)) * 2;
+    std::string question = fmt::format("<conversation>\n{}\n</conversation>\n\n", Serialized(head, max_bytes));
     const std::string_view previous = PreviousSummary(head);
     if (!previous.empty()) question += fmt::format("<previous-summary>\n{}\n</previous-summary>\n\n", previous);
     question.append(previous.empty() ? kFirst : kUpdate).append(kSections);
@@ -106,12 +119,24 @@ CompactResult Summarize(Part head, Messages kept, std::int64_t tokens_before, co
     return {std::move(summary), std::move(kept), tokens_before};
 }
 
-// The latest message from which on the estimate reaches `keep`, else 1.
-std::size_t CutFor(const Messages& messages, std::int64_t keep) {
+// The latest message from which on the estimate reaches `keep`, else 1. One that would leave no room for others is
+// behind the cut.
+std::size_t CutFor(const Messages& messages, std::int64_t keep, std::int64_t max) {
     std::int64_t sum = 0;
     for (std::size_t at = messages.size(); at-- > 1;)
-        if ((sum += TokensOf(messages[at])) >= keep) return at;
+        if ((sum += TokensOf(messages[at])) >= keep) return sum > max && at + 1 < messages.size() ? at + 1 : at;
     return 1;
+}
+
+// Arguments and reasoning go back to the model, too.
+std::size_t BytesOf(const json::Value& value) {
+    std::size_t bytes = 1;
+    if (value.is_string()) bytes = value.get_string().size();
+    if (value.is_array())
+        for (const json::Value& each : value.get_array()) bytes += BytesOf(each);
+    if (value.is_object())
+        for (const auto& [key, each] : value.get_object()) bytes += key.size() + BytesOf(each);
+    return bytes;
 }
 
 // The nearest message of this role at or before `at`, else 1.
@@ -125,6 +150,9 @@ std::size_t Back(const Messages& messages, std::size_t at, std::string_view role
 std::int64_t TokensOf(const ai::Message& message) {
     std::size_t bytes = message.content.size();
     for (const std::string& image : message.images) bytes += image.size();
+    for (const ai::FunctionCall& call : message.toolCalls)
+        for (const auto& [key, value] : call.args) bytes += key.size() + BytesOf(value);
+    if (message.reasoning) bytes += BytesOf(message.reasoning->parts);
     return static_cast<std::int64_t>(bytes / 3) + 4;
 }
 
@@ -134,11 +162,13 @@ std::int64_t TokensOf(const Messages& messages) {
     return sum;
 }
 
-std::optional<CompactResult> Compact(const Messages& messages, std::int64_t keep_recent_tokens, const LLMCaller& model,
-                                     const std::stop_token& stop) {
+std::optional<CompactResult> Compact(const Messages& messages, const CompactionSettings& settings,
+                                     const LLMCaller& model, const std::stop_token& stop) {
     if (messages.size() < 2) return std::nullopt;
     const Part all(messages);
-    const std::size_t wanted = CutFor(messages, keep_recent_tokens);
+    // What is kept must leave room, or each turn would compact again.
+    const std::int64_t most = MaxTokens(settings) / 2;
+    const std::size_t wanted = CutFor(messages, std::min(settings.keepRecentTokens, most), most);
     const std::size_t user = Back(messages, wanted, "user");
     const auto from = [&](std::size_t at) {
         return Messages(all.begin() + static_cast<std::ptrdiff_t>(at), all.end());
@@ -146,7 +176,7 @@ std::optional<CompactResult> Compact(const Messages& messages, std::int64_t keep
     Messages kept{messages.front()};
     if (HasNews(all.subspan(1, user - 1))) {
         std::ranges::move(from(user), std::back_inserter(kept));
-        return Summarize(all.subspan(1, user - 1), std::move(kept), TokensOf(messages), model, stop);
+        return Summarize(all.subspan(1, user - 1), std::move(kept), TokensOf(messages), settings, model, stop);
     }
     // All that could go belongs to the question at hand: it stays, and its older steps become the summary. A step is an
     // answer with the results of its calls.
@@ -154,13 +184,13 @@ std::optional<CompactResult> Compact(const Messages& messages, std::int64_t keep
     if (messages[user].role != "user" || !SummaryIn(messages[user]).empty() || step <= user + 1) return std::nullopt;
     kept.push_back(messages[user]);
     std::ranges::move(from(step), std::back_inserter(kept));
-    return Summarize(all.subspan(1, step - 1), std::move(kept), TokensOf(messages), model, stop);
+    return Summarize(all.subspan(1, step - 1), std::move(kept), TokensOf(messages), settings, model, stop);
 }
 
-std::optional<CompactResult> ForceCompact(const Messages& messages, const LLMCaller& model,
-                                          const std::stop_token& stop) {
+std::optional<CompactResult> ForceCompact(const Messages& messages, const CompactionSettings& settings,
+                                          const LLMCaller& model, const std::stop_token& stop) {
     if (messages.size() < 3) return std::nullopt;
-    return Summarize(Part(messages).subspan(1), {messages.front()}, TokensOf(messages), model, stop);
+    return Summarize(Part(messages).subspan(1), {messages.front()}, TokensOf(messages), settings, model, stop);
 }
 
 ai::Message CompactionSummaryMessage(std::string_view summary) {

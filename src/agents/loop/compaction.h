@@ -21,7 +21,7 @@ using LLMCaller = std::function<ai::Completion(const Messages& messages, const s
 
 // Replaces the older part of a conversation by a summary of it, so that it stays within what a model can read.
 
-// An estimate that needs no tokenizer. Calls aren't counted.
+// An estimate that needs no tokenizer.
 std::int64_t TokensOf(const ai::Message& message);
 std::int64_t TokensOf(const Messages& messages);
 
@@ -33,11 +33,11 @@ struct CompactResult {
 
 // Nothing when there is nothing worth a summary; else the conversation goes on with `WithSummary`. Both throw Error
 // when the model gives none.
-std::optional<CompactResult> Compact(const Messages& messages, std::int64_t keep_recent_tokens, const LLMCaller& model,
-                                     const std::stop_token& stop);
+std::optional<CompactResult> Compact(const Messages& messages, const CompactionSettings& settings,
+                                     const LLMCaller& model, const std::stop_token& stop);
 // All but the first message.
-std::optional<CompactResult> ForceCompact(const Messages& messages, const LLMCaller& model,
-                                          const std::stop_token& stop);
+std::optional<CompactResult> ForceCompact(const Messages& messages, const CompactionSettings& settings,
+                                          const LLMCaller& model, const std::stop_token& stop);
 
 Messages WithSummary(const CompactResult& compacted);
 // Carries a summary in a conversation, where a later compaction finds it.
