@@ -73,8 +73,10 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
           HostServices{.settings = settings,
                        .tools = tools,
                        .cards = cards,
+                       .sessions = sessions,
                        .messages = messages,
                        .runs = runs,
+                       .projects = accounts.projects,
                        .profiles = profiles,
                        .places = places,
                        .completions = ai.completions,
@@ -111,6 +113,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
 
 void Bundle::Start(const workflows::NodeTypes& types) {
     LayBuiltInSkills(places.ServerFolder(), types);
+    // Ahead of the first message, which would wait for it.
+    workers.Post([this] { runtimes.DetectScriptRuntimes(); });
     try {
         cards.NormalizeAgentComposition();
     } catch (const base::Error& error) {

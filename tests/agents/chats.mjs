@@ -16,12 +16,12 @@ export async function startChats(options = {}) {
   return { models, server, owner, stop };
 }
 
-export const addKey = (somebody, models) =>
+export const addKey = (somebody, models, product = "glm") =>
   somebody.post("/v1/credential/create", {
     name: "Model",
     template: "llm-apikey",
     default: true,
-    parameters: { product: "glm", api_key: models.keys.glm },
+    parameters: { product, api_key: models.keys[product] },
   });
 
 export const eventsIn = (text) =>

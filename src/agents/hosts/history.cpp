@@ -84,6 +84,19 @@ private:
 
 }  // namespace
 
+std::vector<AgentMessage> LoadHistory(AgentMessages& messages, const std::string& session) {
+    std::vector<AgentMessage> rows = messages.GetActiveAgentMessages(session);
+    for (AgentMessage& row : rows) {
+        if (row.role != "tool") continue;
+        MessageMeta meta = MessageMeta::Read(row.metadata);
+        if (meta.status != "running") continue;
+        meta.status = "done";
+        row.metadata = meta.Text();
+        messages.UpdateAgentMessageMetadata(row.uid, row.metadata);
+    }
+    return rows;
+}
+
 Messages ReplayHistory(const std::vector<AgentMessage>& rows) { return RepairToolPairs(Replay(rows).Run()); }
 
 Messages RepairToolPairs(const Messages& messages) {

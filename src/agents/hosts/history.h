@@ -3,9 +3,13 @@
 #include <vector>
 
 #include "agents/loop/compaction.h"
-#include "agents/sessions/agent_message.h"
+#include "agents/sessions/agent_messages.h"
 
 namespace agents {
+
+// The rows from which a session goes on. Only its run may ask: a tool that still counts as running was interrupted, and
+// its row is closed.
+std::vector<AgentMessage> LoadHistory(AgentMessages& messages, const std::string& session);
 
 // A session's rows as a model reads them. Each call of a tool is followed by its result, whatever ended the run that
 // made it: a provider refuses the whole conversation otherwise.

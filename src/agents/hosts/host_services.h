@@ -5,6 +5,9 @@
 #include "agents/hosts/web_chat_config.h"
 #include "agents/traces/trace_recorder.h"
 
+namespace accounts {
+class Projects;
+}
 namespace ai {
 class Completions;
 }
@@ -16,6 +19,7 @@ namespace agents {
 
 class AgentCards;
 class AgentMessages;
+class AgentSessions;
 class SessionRuns;
 class WebProfiles;
 class WorkPlaces;
@@ -26,8 +30,10 @@ struct HostServices {
     const config::CmdFlag& settings;
     const Tools& tools;
     AgentCards& cards;
+    AgentSessions& sessions;
     AgentMessages& messages;
     SessionRuns& runs;
+    accounts::Projects& projects;
     WebProfiles& profiles;
     const WorkPlaces& places;
     ai::Completions& completions;

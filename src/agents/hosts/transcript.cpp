@@ -123,22 +123,32 @@ AgentMessage Transcript::MessageOf(std::string content, std::string raw, Message
 }
 
 // The turn's message comes before the rows of its tools, and names their calls.
-void Transcript::StoreTurn(const std::vector<Call>& calls) {
+AgentMessage Transcript::TurnMessage(const std::vector<Call>& calls) {
+    turn_.isStored = true;
     for (const Call& call : calls) turn_.meta.toolCalls.push_back(WithoutSecrets(call.call));
-    if (!turn_.isStored) {
-        turn_.isStored = true;
-        turn_.messageUid = Store(MessageOf(std::exchange(turn_.clean, {}), "", turn_.meta),
-                                 "save intermediate assistant message error");
-    } else if (!turn_.messageUid.empty()) {
-        Try("update tool_calls metadata error",
-            [&] { messages_.UpdateAgentMessageMetadata(turn_.messageUid, turn_.meta.Text()); });
-    }
+    AgentMessage message = MessageOf(std::exchange(turn_.clean, {}), "", turn_.meta);
+    message.sessionId = session_;
+    return message;
 }
 
 void Transcript::BeginCalls(const std::vector<Call>& calls) {
     if (calls.empty()) return;
-    StoreTurn(calls);
+    std::vector<AgentMessage> rows{TurnMessage(calls)};
     std::string raw = raw_;
+    for (const Call& call : calls) {
+        const MessageMeta meta{.toolCallId = call.call.id, .name = call.call.name, .status = "running"};
+        rows.push_back({.sessionId = session_,
+                        .role = "tool",
+                        .toolName = call.label,
+                        .toolArgs = WithoutSecrets(call.call).ArgsJson(),
+                        .metadata = meta.Text(),
+                        .raw = std::exchange(raw, {})});
+    }
+    Try("begin tool messages error", [&] {
+        rows = messages_.AddAll(std::move(rows));
+        turn_.messageUid = rows.front().uid;
+        for (std::size_t at = 0; at < calls.size(); ++at) turn_.toolRows[calls[at].call.id] = rows[at + 1].uid;
+    });
     for (const Call& call : calls) {
         const std::string args = WithoutSecrets(call.call).ArgsJson();
         const std::string path(base::Trim(call.call.Str("path")));
@@ -146,15 +156,17 @@ void Transcript::BeginCalls(const std::vector<Call>& calls) {
         if (!args.empty()) event.emplace("toolArgs", args);
         if (!path.empty()) event.emplace("path", path);
         Emit("tool_start", std::move(event));
-        MessageMeta meta{.toolCallId = call.call.id, .name = call.call.name, .status = "running"};
-        const std::string uid = Store({.role = "tool",
-                                       .toolName = call.label,
-                                       .toolArgs = args,
-                                       .metadata = meta.Text(),
-                                       .raw = std::exchange(raw, {})},
-                                      "begin tool message error");
-        if (!uid.empty()) turn_.toolRows[call.call.id] = uid;
     }
+}
+
+void Transcript::AddToTurn(const Call& call) {
+    if (!turn_.isStored) {
+        turn_.messageUid = Store(TurnMessage({call}), "save intermediate assistant message error");
+        return;
+    }
+    turn_.meta.toolCalls.push_back(WithoutSecrets(call.call));
+    Try("update tool_calls metadata error",
+        [&] { messages_.UpdateAgentMessageMetadata(turn_.messageUid, turn_.meta.Text()); });
 }
 
 void Transcript::EndCall(const Call& call, const ToolResult& result) {
@@ -175,7 +187,7 @@ void Transcript::EndCall(const Call& call, const ToolResult& result) {
     } else {
         // One that was never begun, because the model's answer was cut off.
         if (std::ranges::find(turn_.meta.toolCalls, call.call.id, &ai::FunctionCall::id) == turn_.meta.toolCalls.end())
-            StoreTurn({call});
+            AddToTurn(call);
         Store({.role = "tool",
                .content = text,
                .toolName = call.label,

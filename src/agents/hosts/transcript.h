@@ -68,7 +68,8 @@ private:
     };
 
     AgentMessage MessageOf(std::string content, std::string raw, MessageMeta& meta);
-    void StoreTurn(const std::vector<Call>& calls);
+    AgentMessage TurnMessage(const std::vector<Call>& calls);
+    void AddToTurn(const Call& call);
     // Returns the uid, "" when it can't be stored.
     std::string Store(AgentMessage row, std::string_view what);
     void Try(std::string_view what, const std::function<void()>& store) const;

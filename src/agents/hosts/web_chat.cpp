@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "accounts/projects/projects.h"
 #include "agents/hosts/history.h"
 #include "agents/hosts/quiet_run.h"
 #include "agents/hosts/slash_commands.h"
@@ -9,6 +10,7 @@
 #include "agents/hosts/work_places.h"
 #include "agents/loop/model_retry.h"
 #include "agents/sessions/agent_messages.h"
+#include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/session_runs.h"
 #include "agents/stream/stream_sanitizer.h"
 #include "ai/models/completions.h"
@@ -31,6 +33,8 @@ public:
           trace_(trace) {}
 
     void OnTurnStart(int) override { transcript_.BeginTurn(); }
+    // Who has left the project, or the whole server, has no agent at work in it.
+    bool ShouldStop(int) override { return !services_.projects.GetProjectMemberRow(config_.project, config_.user); }
     void OnToolCallsStart(int, const std::vector<ToolCall>& calls) override {
         std::vector<Transcript::Call> shown;
         for (const ToolCall& call : calls)
@@ -119,7 +123,7 @@ private:
 // The instruction to put a summary in the place of what was said so far.
 void CompactSession(const HostServices& services, const std::string& message, bool is_all, const WebChatConfig& config,
                     const SessionRuns::Run& session, Transcript& transcript) {
-    const std::vector<AgentMessage> rows = services.messages.GetActiveAgentMessages(config.sessionUid);
+    const std::vector<AgentMessage> rows = LoadHistory(services.messages, config.sessionUid);
     std::int64_t last_id = rows.empty() ? 0 : rows.back().id;
     if (is_all)
         last_id = services.messages.Add({.sessionId = config.sessionUid, .role = "user", .content = message}).id;
@@ -128,7 +132,8 @@ void CompactSession(const HostServices& services, const std::string& message, bo
     messages.insert(messages.begin(), {.role = "system"});
     std::string reply;
     try {
-        const auto compacted = ForceCompact(messages, QuietCaller(services, config, false), session.Stop());
+        const auto compacted =
+            ForceCompact(messages, config.compaction, QuietCaller(services, config, false), session.Stop());
         if (!compacted) return transcript.SaveReply("当前没有可压缩的历史消息。");
         services.messages.AddSummaryMessage(config.sessionUid, compacted->summary, last_id);
         base::log::Info("[web_agent] session={} compacted {} messages, tokens_before={}", config.sessionUid,
@@ -150,6 +155,8 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
                                const WebChatConfig& config) {
     const auto session = services_.runs.Begin(config.sessionUid);
     if (!session) base::ThrowInternal("the server is shutting down");
+    // It may have been deleted while this run waited for another.
+    if (!services_.sessions.GetAgentSession(config.sessionUid)) base::ThrowInvalid("session not found");
     const WorkPlace place = services_.places.Of(config);
     Transcript transcript(services_.messages, config.sessionUid,
                           {services_.places.ProjectSpaceDir(config.project), {place.workDir}}, callback);
@@ -174,7 +181,7 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
     if (!callback) profile.LeaveOutQuestions();
     profile.inlineTools = sub_agents.MakeTools();
     if (!profile.inlineTools.empty()) profile.sections.push_back(SubAgentSection());
-    Messages messages = ReplayHistory(services_.messages.GetActiveAgentMessages(config.sessionUid));
+    Messages messages = ReplayHistory(LoadHistory(services_.messages, config.sessionUid));
     messages.insert(messages.begin(), {.role = "system", .content = BuildSystemPrompt(profile, services_.tools)});
     messages.push_back({.role = "user", .content = text, .images = config.images});
     transcript.SaveUserMessage(text, config.images);

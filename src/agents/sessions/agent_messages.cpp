@@ -14,11 +14,19 @@ constexpr std::size_t kMaxToolName = 100;
 }  // namespace
 
 AgentMessage AgentMessages::Add(AgentMessage row) {
-    row.uid = uids_.GenerateUid();
-    row.toolName = base::FirstCharacters(row.toolName, kMaxToolName);
-    return databases_.Main().Write([&row](storage::Connection& connection) {
-        AgentMessage stored = row;
-        connection.Insert(stored);
+    std::vector<AgentMessage> rows;
+    rows.push_back(std::move(row));
+    return std::move(AddAll(std::move(rows)).front());
+}
+
+std::vector<AgentMessage> AgentMessages::AddAll(std::vector<AgentMessage> rows) {
+    for (AgentMessage& row : rows) {
+        row.uid = uids_.GenerateUid();
+        row.toolName = base::FirstCharacters(row.toolName, kMaxToolName);
+    }
+    return databases_.Main().Write([&rows](storage::Connection& connection) {
+        std::vector<AgentMessage> stored = rows;
+        for (AgentMessage& row : stored) connection.Insert(row);
         return stored;
     });
 }

@@ -18,6 +18,8 @@ public:
 
     // Stores a new row, which gets its id and uid.
     AgentMessage Add(AgentMessage row);
+    // The same for several, all or none.
+    std::vector<AgentMessage> AddAll(std::vector<AgentMessage> rows);
     // These do nothing for an empty uid.
     void UpdateAgentMessageMetadata(const std::string& uid, const std::string& metadata);
     void UpdateAgentToolMessage(const std::string& uid, const std::string& arguments, const std::string& result,

@@ -15,13 +15,10 @@ std::string LockOf(const std::string& session) { return "agent_session#" + sessi
 }  // namespace
 
 SessionRuns::SessionRuns(state::Locks& locks, state::Asks& asks)
-    : locks_(locks),
-      asks_(asks),
-      serving_(asks.Serve(kStopTopic,
-                          [this](const std::string& session) {
-                              StopHere(session);
-                              return std::string();
-                          })) {}
+    : locks_(locks), asks_(asks), serving_(asks.Serve(kStopTopic, [this](const std::string& session) {
+          StopHere(session);
+          return std::string();
+      })) {}
 
 std::shared_ptr<SessionRuns::Run> SessionRuns::Begin(const std::string& session) {
     auto run = std::make_shared<Run>();

@@ -63,6 +63,8 @@ async function stream(response, protocol, question, reply) {
 //                 breakAfter, endAfter, stallAfter, errorAfter    after so many events the connection breaks, the answer
 //                                    ends, it goes silent, or the provider reports an error in it
 //   answer      gives the reply to a question once there are no `replies`; repeats what was said unless you set it
+//   refused     what it refused because it was wrong, not because it was told to: the reasons
+//   window      if set: how many tokens a model can read, of three bytes each
 //   rate        if set: the maximum number of requests in a second; further ones are refused with status 429
 //   stop()
 export async function startModels() {
@@ -70,6 +72,7 @@ export async function startModels() {
     keys: Object.fromEntries(providers.map(({ key }) => [key, `${key}-key`])),
     questions: [],
     replies: [],
+    refused: [],
     answer: (question) => ({ text: `You said: ${lastText(question)}` }),
   };
   let times = [];
@@ -94,11 +97,14 @@ export async function startModels() {
     const provider = providers.find((each) => each.key === key);
     if (!provider) return response.writeHead(404).end("<h1>Not found</h1>");
     const protocol = protocols[provider.protocol ?? "openai"];
+    let isPlanned = false;
     try {
       const given = protocol.keyOf(request.headers, searchParams);
       if (provider.needsKey !== false && given !== peer.keys[key]) throw new Refusal(401, "Incorrect API key provided");
       if (isLimited()) throw new Refusal(429, "Rate limit reached for requests");
-      const body = request.method === "POST" ? JSON.parse(await read(request)) : undefined;
+      const sent = request.method === "POST" ? await read(request) : "";
+      if (peer.window < sent.length / 3) throw new Refusal(400, "This model's maximum context length is exceeded");
+      const body = sent && JSON.parse(sent);
       const json = (answer) =>
         response.writeHead(200, { "Content-Type": "application/json" }).end(JSON.stringify(answer));
       if (request.method === "GET" && path === protocol.modelsPath) return json(protocol.models(key));
@@ -113,10 +119,12 @@ export async function startModels() {
       if (question.model === "no-such-model") throw new Refusal(404, `The model ${question.model} does not exist`);
       peer.questions.push(question);
       const reply = peer.replies.shift() ?? (await peer.answer(question));
-      if (reply.status) throw new Refusal(reply.status, reply.error ?? "Something went wrong");
+      isPlanned = Boolean(reply.status);
+      if (isPlanned) throw new Refusal(reply.status, reply.error ?? "Something went wrong");
       await stream(response, protocol, question, reply);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
+      if (!isPlanned) peer.refused.push(`${key}: ${error.message}`);
       const answer = JSON.stringify(protocol.refusal(error));
       response.writeHead(error.status, { "Content-Type": "application/json" }).end(answer);
     }
