@@ -31,6 +31,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(FormTask);
     ADD(FormTrigger);
     ADD(GoPlugin);
+    ADD(GroupMessage);
     ADD(HtmlExtract);
     ADD(If);
     ADD(Interval);

@@ -19,6 +19,9 @@ function signs(query) {
   return Math.abs(Date.now() - timestamp) < 3_600_000 && query.get("sign") === wanted;
 }
 
+const feishuSign = ({ timestamp }) =>
+  createHmac("sha256", `${timestamp}\n${signingSecret}`).update("").digest("base64");
+
 // Telegram's older Markdown wants each of these marks twice.
 const isMarkdown = (text) => ["*", "_", "`"].every((mark) => text.split(mark).length % 2 === 1);
 
@@ -29,7 +32,7 @@ const accepted = { errcode: 0, errmsg: "ok" };
 const platforms = {
   wecom: {
     path: /^\/cgi-bin\/webhook\/send$/,
-    text: ({ markdown }) => markdown.content,
+    text: ({ markdown, text }) => (markdown ?? text).content,
     answer({ query, text }) {
       if (query.get("key") !== keys.wecom) return [200, refusal(93000, "invalid webhook url")];
       return [200, Buffer.byteLength(text) > 4096 ? refusal(40058, "markdown.content exceed max length") : accepted];
@@ -37,7 +40,7 @@ const platforms = {
   },
   dingtalk: {
     path: /^\/robot\/send$/,
-    text: ({ markdown }) => markdown.text,
+    text: ({ markdown, text }) => markdown?.text ?? text.content,
     answer({ query }) {
       if (query.get("access_token") !== keys.dingtalk) return [200, refusal(300005, "token is not exist")];
       return [200, signs(query) ? accepted : refusal(310000, "sign not match")];
@@ -45,11 +48,12 @@ const platforms = {
   },
   feishu: {
     path: /^\/open-apis\/bot\/v2\/hook\/(.*)$/,
-    text: ({ card }) => `${card.header.title.content}\n${card.elements[0].content}`,
-    answer: ({ key }) => [
-      200,
-      key === keys.feishu ? { code: 0, msg: "success" } : { code: 19001, msg: "param invalid" },
-    ],
+    text: ({ card, content }) => content?.text ?? `${card.header.title.content}\n${card.elements[0].content}`,
+    answer({ key, body }) {
+      if (key !== keys.feishu) return [200, { code: 19001, msg: "param invalid" }];
+      if (body.sign && body.sign !== feishuSign(body)) return [200, { code: 19021, msg: "sign match fail" }];
+      return [200, { code: 0, msg: "success" }];
+    },
   },
   telegram: {
     path: /^\/bot(.*)\/sendMessage$/,
@@ -69,7 +73,7 @@ const platforms = {
 //   env           variables that let a server trust the peer
 //   settings      lines for its conf/app.conf
 //   options       the alert settings that fit, by their keys; all channels are on
-//   messages      what was accepted: { platform, text }
+//   messages      what was accepted: { platform, text, body }
 //   silent        names of platforms that take requests and never answer
 //   stop()
 export async function startChatPlatforms() {
@@ -88,7 +92,7 @@ export async function startChatPlatforms() {
     if (peer.silent.has(name)) return;
     const text = platform.text(body);
     const [status, answer] = platform.answer({ query, key: platform.path.exec(pathname)[1], body, text });
-    if (status === 200 && !answer.errcode && !answer.code) peer.messages.push({ platform: name, text });
+    if (status === 200 && !answer.errcode && !answer.code) peer.messages.push({ platform: name, text, body });
     response.writeHead(status, { "Content-Type": "application/json" }).end(JSON.stringify(answer));
   }).listen(0, "127.0.0.1");
   await once(server, "listening");

@@ -12,15 +12,21 @@ std::string Dingtalk::Sign(std::int64_t timestamp, std::string_view secret) {
     return http::EncodePercent(base::Base64(base::HmacSha256(fmt::format("{}\n{}", timestamp, secret), secret)));
 }
 
-void Dingtalk::SendToGroup(const std::string& webhook, const std::string& secret, const std::string& title,
-                           const std::string& markdown, std::stop_token stop) {
+json::Object Dingtalk::PostToGroup(const std::string& webhook, const std::string& secret, const json::Object& message,
+                                   std::stop_token stop) {
     std::string url(base::Trim(webhook));
     if (!secret.empty()) {
         const std::int64_t now = base::Now().time_since_epoch().count();
         url += fmt::format("{}timestamp={}&sign={}", url.find('?') == url.npos ? "?" : "&", now, Sign(now, secret));
     }
-    const json::Object body{{"msgtype", "markdown"}, {"markdown", json::Object{{"title", title}, {"text", markdown}}}};
-    Post(client_, url, body, {.code = "errcode", .reason = "errmsg"}, std::move(stop));
+    return Post(client_, url, message, {.code = "errcode", .reason = "errmsg"}, std::move(stop));
+}
+
+void Dingtalk::SendToGroup(const std::string& webhook, const std::string& secret, const std::string& title,
+                           const std::string& markdown, std::stop_token stop) {
+    PostToGroup(webhook, secret,
+                {{"msgtype", "markdown"}, {"markdown", json::Object{{"title", title}, {"text", markdown}}}},
+                std::move(stop));
 }
 
 }  // namespace chat

@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/json/json.h"
+
 namespace http {
 class Client;
 }
@@ -16,7 +18,10 @@ class Dingtalk {
 public:
     explicit Dingtalk(http::Client& client) : client_(client) {}
 
-    // Lets the group robot behind this webhook write to its group. Without a `secret` the request isn't signed.
+    // Lets the group robot behind this webhook post a message to its group, in the form that DingTalk wants. Returns
+    // the answer. Without a `secret` the request isn't signed.
+    json::Object PostToGroup(const std::string& webhook, const std::string& secret, const json::Object& message,
+                             std::stop_token stop = {});
     void SendToGroup(const std::string& webhook, const std::string& secret, const std::string& title,
                      const std::string& markdown, std::stop_token stop = {});
 

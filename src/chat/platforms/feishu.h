@@ -3,6 +3,8 @@
 #include <stop_token>
 #include <string>
 
+#include "base/json/json.h"
+
 namespace http {
 class Client;
 }
@@ -13,6 +15,11 @@ namespace chat {
 class Feishu {
 public:
     explicit Feishu(http::Client& client) : client_(client) {}
+
+    // Lets the group robot behind this webhook write a text to its group, and mention everybody if `for_all`. Returns
+    // the answer. Without a `secret` the request isn't signed.
+    json::Object SendText(const std::string& webhook, const std::string& secret, const std::string& text, bool for_all,
+                          std::stop_token stop = {});
 
     // Lets the group robot behind this webhook show a card with a red head to its group.
     void SendToGroup(const std::string& webhook, const std::string& title, const std::string& markdown,

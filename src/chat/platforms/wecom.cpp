@@ -4,9 +4,12 @@
 
 namespace chat {
 
+json::Object Wecom::PostToGroup(const std::string& webhook, const json::Object& message, std::stop_token stop) {
+    return Post(client_, webhook, message, {.code = "errcode", .reason = "errmsg"}, std::move(stop));
+}
+
 void Wecom::SendToGroup(const std::string& webhook, const std::string& markdown, std::stop_token stop) {
-    const json::Object body{{"msgtype", "markdown"}, {"markdown", json::Object{{"content", markdown}}}};
-    Post(client_, webhook, body, {.code = "errcode", .reason = "errmsg"}, std::move(stop));
+    PostToGroup(webhook, {{"msgtype", "markdown"}, {"markdown", json::Object{{"content", markdown}}}}, std::move(stop));
 }
 
 }  // namespace chat

@@ -3,6 +3,8 @@
 #include <stop_token>
 #include <string>
 
+#include "base/json/json.h"
+
 namespace http {
 class Client;
 }
@@ -14,7 +16,9 @@ class Wecom {
 public:
     explicit Wecom(http::Client& client) : client_(client) {}
 
-    // Lets the group robot behind this webhook write to its group.
+    // Lets the group robot behind this webhook post a message to its group, in the form that WeCom wants. Returns the
+    // answer.
+    json::Object PostToGroup(const std::string& webhook, const json::Object& message, std::stop_token stop = {});
     void SendToGroup(const std::string& webhook, const std::string& markdown, std::stop_token stop = {});
 
 private:

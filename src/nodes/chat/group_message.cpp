@@ -1,0 +1,119 @@
+#include "accounts/accounts.h"
+#include "accounts/credentials/credentials.h"
+#include "chat/platforms/dingtalk.h"
+#include "chat/platforms/feishu.h"
+#include "chat/platforms/wecom.h"
+#include "http/client.h"
+#include "nodes/nodes.h"
+
+namespace nodes {
+namespace {
+
+constexpr std::string_view kEverybody = "@all";
+
+// Lets the robot of a group write to it.
+class GroupMessage : public engine::BaseApp {
+public:
+    engine::Outcome Run() final try { return Done(Send()); } catch (const base::Error& error) {
+        Error(error.what());
+        return Fail(error.what(), base::ReasonOf(error, base::Because("other").At("cred").Quoting(error.what())));
+    }
+
+protected:
+    GroupMessage(const engine::NodeSetup& setup)
+        : BaseApp(setup), chat_(Settings().Text("chat_id")), content_(Settings().Text("content")) {}
+
+    template <class Robot>
+    Robot Need(accounts::Credentials& credentials, const char* kind) const {
+        auto robot =
+            credentials.Need<Robot>(Execution().Record().project, kind, Settings().Integer("cred"), App().name);
+        if (robot.webhookUrl.empty()) Refuse("webhook_url should be set", base::Because("empty").At("cred"));
+        return robot;
+    }
+    // What the platform answers. Throws Error when it hasn't taken the message.
+    virtual json::Object Send() = 0;
+
+    const std::string chat_;
+    const std::string content_;
+};
+
+class DingtalkMessage final : public GroupMessage {
+public:
+    DingtalkMessage(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client)
+        : GroupMessage(setup),
+          dingtalk_(client),
+          robot_(Need<accounts::DingTalkBot>(credentials, "dingtalk-bot")),
+          is_markdown_(Settings().Text("msg_type") == "Markdown"),
+          title_(Settings().Text("title")) {}
+
+private:
+    json::Object Send() override {
+        const json::Object at{{"atUserIds", json::Array()}, {"isAtAll", chat_ == kEverybody}};
+        const json::Object message =
+            is_markdown_ ? json::Object{{"at", at},
+                                        {"markdown", json::Object{{"title", title_.empty() ? "quenrift" : title_},
+                                                                  {"text", content_}}},
+                                        {"msgtype", "markdown"}}
+                         : json::Object{{"at", at}, {"text", json::Object{{"content", content_}}}, {"msgtype", "text"}};
+        return dingtalk_.PostToGroup(robot_.webhookUrl, robot_.secret, message, StopToken());
+    }
+
+    chat::Dingtalk dingtalk_;
+    const accounts::DingTalkBot robot_;
+    const bool is_markdown_;
+    const std::string title_;
+};
+
+class FeishuMessage final : public GroupMessage {
+public:
+    FeishuMessage(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client)
+        : GroupMessage(setup), feishu_(client), robot_(Need<accounts::FeishuBot>(credentials, "feishu-bot")) {}
+
+private:
+    json::Object Send() override {
+        return feishu_.SendText(robot_.webhookUrl, robot_.secret, content_, chat_ == kEverybody, StopToken());
+    }
+
+    chat::Feishu feishu_;
+    const accounts::FeishuBot robot_;
+};
+
+class WecomMessage final : public GroupMessage {
+public:
+    WecomMessage(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client)
+        : GroupMessage(setup),
+          wecom_(client),
+          robot_(Need<accounts::WeChatWorkBot>(credentials, "wechat-work-bot")),
+          kind_(Settings().Text("msg_type")) {
+        const std::string members = Settings().Text("mentioned_list");
+        for (std::size_t begin = 0, end = 0; end != members.npos; begin = end + 1) {
+            end = members.find('|', begin);
+            mentioned_.emplace_back(members.substr(begin, end - begin));
+        }
+    }
+
+private:
+    json::Object Send() override {
+        if (kind_ != "text" && kind_ != "markdown") base::ThrowInternal(" invalid message type");
+        return wecom_.PostToGroup(robot_.webhookUrl,
+                                  {{"chatid", chat_},
+                                   {"msgtype", kind_},
+                                   {kind_, json::Object{{"content", content_}, {"mentioned_list", mentioned_}}}},
+                                  StopToken());
+    }
+
+    chat::Wecom wecom_;
+    const accounts::WeChatWorkBot robot_;
+    const std::string kind_;
+    json::Array mentioned_;
+};
+
+}  // namespace
+
+void AddGroupMessage(engine::Factory& factory, const Services& services) {
+    factory.Add<DingtalkMessage>("send-dingtalk-bot-group-msg", services.accounts.credentials, services.client);
+    factory.Add<FeishuMessage>("send-feishu-bot-msg", services.accounts.credentials, services.client);
+    factory.Add<WecomMessage>("send-wechat-work-bot-msg", services.accounts.credentials, services.client);
+}
+
+}  // namespace nodes
