@@ -5,6 +5,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <optional>
 
 #include "base/utf8.h"
 #include "base/values.h"
@@ -183,18 +184,52 @@ void ReadInteger(const Value& value, Integer& target) {
     target = static_cast<Integer>(value.get_int64());
 }
 
-}  // namespace
-
-Value Parse(std::string_view text) {
+Value TryParse(std::string_view text, boost::system::error_code& failure) {
     boost::json::parse_options options;
     options.max_depth = kMaxDepth;
     boost::json::basic_parser<Builder> parser(options);
-    boost::system::error_code failure;
     const std::size_t used = parser.write_some(false, text.data(), text.size(), failure);
     if (!failure && !parser.done()) failure = boost::json::error::incomplete;
     if (!failure && used != text.size()) failure = boost::json::error::extra_data;
-    if (failure) throw base::Error(base::codes::kInvalidParams, failure.message());
-    return parser.handler().Release();
+    return failure ? Value() : parser.handler().Release();
+}
+
+// The number of an escape such as \ud83d, if it is half of a character.
+std::optional<unsigned> SurrogateAt(std::string_view text, std::size_t at) {
+    constexpr std::size_t kEscape = 6;
+    if (at + kEscape > text.size() || !text.substr(at).starts_with("\\u")) return std::nullopt;
+    unsigned number = 0;
+    const char* const end = text.data() + at + kEscape;
+    const bool is_number = std::from_chars(text.data() + at + 2, end, number, 16).ptr == end;
+    return is_number && number >= 0xD800 && number <= 0xDFFF ? std::optional(number) : std::nullopt;
+}
+
+// Replaces the halves that stand alone.
+std::string WithoutLoneSurrogates(std::string text) {
+    constexpr unsigned kFirstLow = 0xDC00;
+    for (std::size_t at = text.find('\\'); at < text.size(); at = text.find('\\', at)) {
+        const auto first = SurrogateAt(text, at);
+        const auto second = first ? SurrogateAt(text, at + 6) : std::nullopt;
+        const bool is_pair = second && *first < kFirstLow && *second >= kFirstLow;
+        if (first && !is_pair) text.replace(at, 6, "\\ufffd");
+        at += is_pair ? 12 : 2;
+    }
+    return text;
+}
+
+}  // namespace
+
+Value Parse(std::string_view text) {
+    boost::system::error_code failure;
+    Value value = TryParse(text, failure);
+    if (!failure) return value;
+    // JavaScript and Python write half a character when a text was cut within an emoji.
+    if (const std::string repaired = WithoutLoneSurrogates(std::string(text)); repaired != text) {
+        boost::system::error_code still;
+        value = TryParse(repaired, still);
+        if (!still) return value;
+    }
+    throw base::Error(base::codes::kInvalidParams, failure.message());
 }
 
 std::string Text(const Value& value, Escape escape) {

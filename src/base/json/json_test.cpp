@@ -4,6 +4,8 @@
 
 #include <limits>
 
+#include "base/utf8.h"
+
 namespace {
 
 struct Inner {
@@ -53,6 +55,16 @@ TEST(Json, TextIsAlwaysValidUtf8) {
               "b\xc3\xa4"
               "\xEF\xBF\xBD\xEF\xBF\xBD\xEF\xBF\xBD\"");
     EXPECT_EQ(json::Text(json::Value("<a>&\n\x01"), json::Escape::Html), R"("\u003ca\u003e\u0026\n\u0001")");
+}
+
+TEST(Json, HalfACharacterIsReplaced) {
+    const std::string whole = R"("\ud83d\ude00 \\ud83d")";
+    EXPECT_EQ(json::Parse(whole), "\xF0\x9F\x98\x80 \\ud83d");
+    for (const char* const half : {R"(\ud83d)", R"(\uDE00)", R"(\ud83d\n)", R"(\ud83d\ud83d\ude00)"}) {
+        const json::Value list = json::Parse("[" + whole + ",\"" + half + "\"]");
+        EXPECT_EQ(list.at(0), json::Parse(whole));
+        EXPECT_TRUE(std::string_view(list.at(1).get_string()).starts_with(base::kReplacement)) << half;
+    }
 }
 
 TEST(Json, MalformedTextThrowsInsteadOfCrashing) {

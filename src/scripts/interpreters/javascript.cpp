@@ -125,14 +125,6 @@ constexpr const char* kCall = R"((handler, parameters) => {
     return call;
 })";
 
-// Cutting a string may leave a lone surrogate, half of an emoji for example. In JSON that is an invalid escape, and the
-// engine writes no other escape that begins with "d".
-std::string WithoutLoneSurrogates(std::string text) {
-    for (std::size_t at = text.find('\\'); at != std::string::npos; at = text.find('\\', at + 2))
-        if (text.compare(at, 3, "\\ud") == 0) text.replace(at, 6, "\\ufffd");
-    return text;
-}
-
 }  // namespace
 
 JavaScript::JavaScript() : engine_(std::make_unique<Engine>()) {}
@@ -166,7 +158,7 @@ Returned JavaScript::Run(const Job& job) {
         std::string text = js.Take(js.JSValueCreateJSONString(js.context, value, 0, &exception));
         js.Check(exception);
         // A function has no JSON form, and neither has undefined.
-        if (!text.empty()) returned.value = json::Parse(WithoutLoneSurrogates(std::move(text)));
+        if (!text.empty()) returned.value = json::Parse(text);
     } catch (const base::Error& error) {
         returned = {};
         returned.error = error.what();
@@ -183,8 +175,7 @@ Returned JavaScript::RunCustom(const Job& job) {
     const auto call_host = [](JSContextRef context, JSObjectRef, JSObjectRef, std::size_t, const JSValueRef arguments[],
                               JSValueRef* exception) {
         const std::string request = engine->Take(engine->JSValueToStringCopy(context, arguments[0], exception));
-        const JSStringRef answer =
-            engine->JSStringCreateWithUTF8CString(CallHost(WithoutLoneSurrogates(request)).c_str());
+        const JSStringRef answer = engine->JSStringCreateWithUTF8CString(CallHost(request).c_str());
         const JSValueRef value = engine->JSValueMakeString(context, answer);
         engine->JSStringRelease(answer);
         return value;
@@ -197,8 +188,7 @@ Returned JavaScript::RunCustom(const Job& job) {
     if (exception) js.Call(js.Object(js.Member(runtime, "fail")), {exception});
     else js.Call(js.Object(js.Member(runtime, "run")), {});
     const JSValueRef report = js.Call(js.Object(js.Member(runtime, "report")), {});
-    return json::To<Returned>(
-        json::Parse(WithoutLoneSurrogates(js.Take(js.JSValueToStringCopy(js.context, report, nullptr)))));
+    return json::To<Returned>(json::Parse(js.Take(js.JSValueToStringCopy(js.context, report, nullptr))));
 }
 
 }  // namespace scripts
