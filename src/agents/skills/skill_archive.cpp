@@ -7,11 +7,12 @@
 
 #include <algorithm>
 #include <memory>
-#include <optional>
+#include <set>
 #include <vector>
 
 #include "agents/skills/front_matter.h"
 #include "agents/skills/skills.h"
+#include "base/crypto.h"
 #include "base/error.h"
 
 namespace agents {
@@ -56,23 +57,18 @@ public:
         return entries;
     }
 
-    // Calls `take` with each piece.
-    template <class Take>
-    void Read(const Entry& entry, const Take& take) const {
+    std::string Read(const Entry& entry, std::size_t max) const {
         const std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> file(zip_fopen_index(archive_.get(), entry.index, 0),
                                                                      zip_fclose);
+        std::string content;
         char piece[64 << 10];
         for (;;) {
             const zip_int64_t size = file ? zip_fread(file.get(), piece, sizeof piece) : -1;
             if (size < 0) base::ThrowInternal(entry.name + " can't be unpacked");
-            if (size == 0) return;
-            take(std::string_view(piece, static_cast<std::size_t>(size)));
+            if (size == 0) return content;
+            content.append(piece, static_cast<std::size_t>(size));
+            if (content.size() > max) base::ThrowInternal("the archive unpacks to more than 200 MB");
         }
-    }
-    std::string Read(const Entry& entry) const {
-        std::string content;
-        Read(entry, [&](std::string_view piece) { content += piece; });
-        return content;
     }
 
 private:
@@ -103,39 +99,66 @@ bool IsNoPath(const Entry& entry) {
 
 bool IsFolder(const Entry& entry) { return entry.name.ends_with('/'); }
 
-// Throws for what must not be written at all.
-void Check(const Archive& archive, const std::vector<Entry>& entries) {
-    const auto skill = std::ranges::find(entries, kSkillFile, &Entry::name);
-    if (skill == entries.end()) base::ThrowInternal("SKILL.md file not found in zip");
-    std::size_t unpacked = 0;
-    for (const Entry& entry : entries)
-        if (!IsFolder(entry))
-            archive.Read(entry, [&](std::string_view piece) {
-                unpacked += piece.size();
-                if (unpacked > kMaxUnpacked) base::ThrowInternal("the archive unpacks to more than 200 MB");
-            });
-    try {
-        CheckSkillFrontMatter(archive.Read(*skill));
-    } catch (const base::Error& error) {
-        base::ThrowInternal(error.what());
+struct Paths {
+    std::set<fs::path> folders;
+    std::set<fs::path> files;
+};
+
+Paths Unpack(const Archive& archive, const std::vector<Entry>& entries, const base::Folder& folder) {
+    Paths paths;
+    std::size_t left = kMaxUnpacked;
+    for (const Entry& entry : entries) {
+        const fs::path path = fs::path(entry.name).lexically_normal();
+        if (IsFolder(entry)) {
+            paths.folders.insert(path.parent_path());
+            continue;
+        }
+        const std::string content = archive.Read(entry, left);
+        left -= content.size();
+        const mode_t permissions = entry.mode & 0777;
+        folder.Write(path, content, permissions ? permissions : 0644);
+        paths.folders.insert(path.parent_path());
+        paths.files.insert(path);
     }
+    return paths;
+}
+
+// Changes nothing unless every file can take its place.
+void MoveIn(const base::Folder& skill, const std::string& from, const Paths& paths) {
+    for (const fs::path& path : paths.folders) skill.Make(path, 0755);
+    for (const fs::path& path : paths.files)
+        if (skill.List(path)) base::ThrowInternal(path.native() + " is a folder of the skill that is there");
+    for (const fs::path& path : paths.files) skill.Move(from / path, path);
 }
 
 }  // namespace
 
-void UnzipSkill(std::string_view content, const base::Folder& folder) {
+void UnzipSkill(std::string_view content, const base::Folder& skills, const std::string& name) {
     const Archive archive(content);
     std::vector<Entry> entries = archive.Entries();
     RemoveCommonFolder(entries);
     std::erase_if(entries, IsNoPath);
-    Check(archive, entries);
-    folder.Make("", 0755);
-    for (const Entry& entry : entries) {
-        const mode_t permissions = entry.mode & 0777;
-        const fs::path path = fs::path(entry.name).lexically_normal();
-        if (IsFolder(entry)) folder.Make(path.parent_path(), 0755);
-        else folder.Write(path, archive.Read(entry), permissions ? permissions : 0644);
+    if (std::ranges::find(entries, kSkillFile, &Entry::name) == entries.end())
+        base::ThrowInternal("SKILL.md file not found in zip");
+
+    const base::Folder skill = skills.Inner(name);
+    const std::string unpacked = ".unpacked-" + base::UUID();
+    const auto clean_up = [&] {
+        skill.RemoveAll(unpacked);
+        const auto rest = skills.List(name);
+        if (rest && rest->empty()) skills.RemoveAll(name);
+    };
+    try {
+        skill.Make("", 0755);
+        const base::Folder folder = skill.Inner(unpacked);
+        const Paths paths = Unpack(archive, entries, folder);
+        CheckSkillFrontMatter(folder.Read(kSkillFile).value().bytes);
+        MoveIn(skill, unpacked, paths);
+    } catch (const base::Error& error) {
+        clean_up();
+        base::ThrowInternal(error.what());
     }
+    clean_up();
 }
 
 }  // namespace agents

@@ -146,11 +146,11 @@ std::string Zip(const std::vector<Packed>& files) {
 }
 
 TEST_F(SkillsTest, AnArchiveIsUnpackedWholeOrNotAtAll) {
-    const base::Folder folder(top_ / "skill");
+    const base::Folder skills(top_);
     Write("skill/SKILL.md", "old");
     const auto fault = [&](std::string_view archive) -> std::string {
         try {
-            UnzipSkill(archive, folder);
+            UnzipSkill(archive, skills, "skill");
             return "";
         } catch (const base::Error& error) {
             return error.what();
@@ -161,7 +161,15 @@ TEST_F(SkillsTest, AnArchiveIsUnpackedWholeOrNotAtAll) {
     EXPECT_NE(fault(Zip({{"SKILL.md", "---\nname: a\n---\n"}, {"new", ""}})).find("description"), std::string::npos);
     EXPECT_NE(fault(Zip({{"SKILL.md", Text("a")}, {"bomb", std::string(201 << 20, ' ')}})).find("200 MB"),
               std::string::npos);
+    // A file can't be a folder, too, neither in the archive nor beside what is there.
+    EXPECT_NE(fault(Zip({{"SKILL.md", Text("a")}, {"new", ""}, {"new/below", ""}})), "");
+    Write("skill/part/old", "old");
+    EXPECT_NE(fault(Zip({{"SKILL.md", Text("a")}, {"new", ""}, {"part", ""}})).find("part is a folder"),
+              std::string::npos);
     EXPECT_EQ(Read("skill/SKILL.md") + Read("skill/new"), "oldnone");
+    fs::remove_all(top_ / "skill/part");
+    EXPECT_THROW(UnzipSkill(Zip({{"SKILL.md", "no skill"}}), skills, "refused"), base::Error);
+    EXPECT_FALSE(fs::exists(top_ / "refused"));
 
     Write("skill/kept", "kept");
     EXPECT_EQ(fault(Zip({{"pack/SKILL.md", Text("a")},

@@ -171,7 +171,7 @@ std::string Upload(const Scope& scope, const SentFile& sent) {
         const std::string name = NameOfArchive(sent.name);
         RefuseNoName(name);
         RefuseBuiltIn(scope, name);
-        agents::UnzipSkill(sent.content, scope.Own().folder.Inner(name));
+        agents::UnzipSkill(sent.content, scope.Own().folder, name);
         return name;
     }
     if (!file.ends_with(".md") && !file.ends_with(".markdown"))

@@ -185,6 +185,16 @@ void Folder::Append(const fs::path& path, std::string_view content, mode_t mode)
     FailOnFile("can't write", top_ / path, reason);
 }
 
+void Folder::Move(const fs::path& from, const fs::path& to) const {
+    const fs::path old_name = Segment(from.filename().native());
+    const fs::path new_name = Segment(to.filename().native());
+    const File source = OpenBeneath(from.parent_path(), kAsFolder);
+    const File target = OpenBeneath(to.parent_path(), kAsFolder);
+    if (!source.IsOpen() || !target.IsOpen() ||
+        ::renameat(source.Number(), old_name.c_str(), target.Number(), new_name.c_str()) != 0)
+        FailOnFile("can't write", top_ / to, errno);
+}
+
 void Folder::Make(const fs::path& path, mode_t mode) const {
     if (!MakeFolders(path, mode).IsOpen()) FailOnFile("can't make the folder", top_ / path, errno);
 }

@@ -70,6 +70,8 @@ public:
     bool Create(const std::filesystem::path& path, std::string_view content, mode_t mode) const;
     // Adds to the end of the file.
     void Append(const std::filesystem::path& path, std::string_view content, mode_t mode) const;
+    // Replaces a file that is there.
+    void Move(const std::filesystem::path& from, const std::filesystem::path& to) const;
     // Makes a folder, unless it is there.
     void Make(const std::filesystem::path& path, mode_t mode) const;
 
