@@ -96,13 +96,18 @@ test("what makes no schedule is refused in words", async () => {
   assert.ok(preview.nextRunTimes.every((time) => [1, 3].includes(new Date(time).getDay()) && / 09:05:00$/.test(time)));
 });
 
-test("a task waits when its agent is deleted", async () => {
-  const { uid } = await owner.post("/v1/agent/create", { name: "Clerk" });
-  const task = await make({ agentUid: uid });
-  await owner.send("DELETE", `/v1/agent/${uid}`);
-  const { enabled, nextRunAt, lastError, agentName } = await get(task);
-  assert.deepEqual([enabled, nextRunAt, agentName], [false, "", "Default Agent"]);
-  assert.match(lastError, /agent was deleted/);
+test("a task waits when its agent is deleted, alone or as a part of another one", async () => {
+  const [clerk, part, team] = await Promise.all(
+    ["Clerk", "Part", "Team"].map(async (name) => (await owner.post("/v1/agent/create", { name })).uid),
+  );
+  const tasks = await Promise.all([clerk, part].map((agentUid) => make({ agentUid })));
+  await owner.send("PUT", `/v1/agent/${part}`, { name: "Part", parentAgentUid: team });
+  for (const uid of [clerk, team]) await owner.send("DELETE", `/v1/agent/${uid}`);
+  for (const task of tasks) {
+    const { enabled, nextRunAt, lastError, agentName } = await get(task);
+    assert.deepEqual([enabled, nextRunAt, agentName], [false, "", "Default Agent"]);
+    assert.match(lastError, /agent was deleted/);
+  }
 });
 
 test("nobody's tasks run once that person is deleted, switched off or out of the project", async () => {

@@ -6,6 +6,7 @@
 
 #include "agents/cards/composition.h"
 #include "agents/cards/selections.h"
+#include "agents/tasks/scheduled_tasks.h"
 #include "base/values.h"
 #include "config/catalogues.h"
 
@@ -130,14 +131,17 @@ void AgentCards::UpdateAgent(AgentCard card) {
     });
 }
 
-std::vector<std::string> AgentCards::DeleteAgentByUid(const AgentCard& card) {
+std::vector<std::string> AgentCards::DeleteAgentByUid(const AgentCard& card, const std::string& heir) {
     return databases_.Main().Write([&](storage::Connection& connection) {
         std::vector<std::string> gone{card.uid};
         for (std::size_t at = 0; at < gone.size(); ++at)
             for (const std::string& part :
                  connection.List<std::string>("select uid from agent where parent_agent_uid=?", gone[at]))
                 if (std::ranges::find(gone, part) == gone.end()) gone.push_back(part);
-        for (const std::string& uid : gone) connection.Delete<AgentCard>("where uid=?", uid);
+        for (const std::string& uid : gone) {
+            connection.Delete<AgentCard>("where uid=?", uid);
+            ScheduledTasks::RebindAgentTasksAndPause(connection, uid, heir, "schedule_agent_deleted_paused");
+        }
         DropReferences(connection, card.projectId,
                        [&](const std::string& uid) { return std::ranges::find(gone, uid) != gone.end(); });
         return gone;

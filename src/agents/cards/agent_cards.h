@@ -35,8 +35,9 @@ public:
     AgentCard CreateAgent(AgentCard card);
     // Replaces all that people edit.
     void UpdateAgent(AgentCard card);
-    // With its parts; no card names them afterwards. Returns the uids that are gone.
-    std::vector<std::string> DeleteAgentByUid(const AgentCard& card);
+    // With its parts; no card names them afterwards, and their scheduled tasks go to the agent `heir` and are paused.
+    // Returns the uids that are gone.
+    std::vector<std::string> DeleteAgentByUid(const AgentCard& card, const std::string& heir);
     // Has the card name further ones. Throws Error like UpdateAgent.
     void AddSubAgents(const std::string& uid, const std::vector<std::string>& more);
     // Stores only this list of names.

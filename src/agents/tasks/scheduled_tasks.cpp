@@ -138,12 +138,10 @@ void ScheduledTasks::DeleteAgentScheduledTask(const std::string& uid) {
     databases_.Main().Write([&](Connection& connection) { connection.Delete<AgentScheduledTask>("where uid=?", uid); });
 }
 
-void ScheduledTasks::RebindAgentTasksAndPause(const std::string& from, const std::string& to,
+void ScheduledTasks::RebindAgentTasksAndPause(Connection& connection, const std::string& from, const std::string& to,
                                               const std::string& error) {
-    databases_.Main().Write([&](Connection& connection) {
-        connection.Update<AgentScheduledTask>("agent_uid=?, enabled=0, next_run_at=0, last_error=? where agent_uid=?",
-                                              to, error, from);
-    });
+    connection.Update<AgentScheduledTask>("agent_uid=?, enabled=0, next_run_at=0, last_error=? where agent_uid=?", to,
+                                          error, from);
 }
 
 std::vector<AgentScheduledTask> ScheduledTasks::GetDueTasks(Moment now) {

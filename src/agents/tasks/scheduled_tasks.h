@@ -41,8 +41,10 @@ public:
     void SetAgentScheduledTaskEnabled(const std::string& uid, bool enabled, triggers::Moment now);
     // Its runs stay.
     void DeleteAgentScheduledTask(const std::string& uid);
-    // For an agent that is deleted: its tasks are another one's now, and wait until a person has looked at them.
-    void RebindAgentTasksAndPause(const std::string& from, const std::string& to, const std::string& error);
+    // A part of the transaction that deletes an agent: its tasks are another one's now, and wait until a person has
+    // looked at them.
+    static void RebindAgentTasksAndPause(storage::Connection& connection, const std::string& from,
+                                         const std::string& to, const std::string& error);
 
     std::vector<AgentScheduledTask> GetDueTasks(triggers::Moment now);
     // Leaves this due time out.

@@ -9,7 +9,6 @@
 #include "agents/goal/goal_agents.h"
 #include "agents/hosts/work_places.h"
 #include "agents/skills/skill_names.h"
-#include "agents/tasks/scheduled_tasks.h"
 #include "agents/tools/host_info.h"
 #include "ai/bundle.h"
 #include "ai/models/llm_settings.h"
@@ -189,11 +188,9 @@ void AgentCardApi::Register(Routes& routes) {
     routes.Delete("/agent/:agentUid", Right::Read, [this](const Caller& caller, const AgentId& request) {
         const AgentCard card = Need(agents_, caller, request.agentUid);
         if (card.isDefault) base::ThrowInvalid("cannot delete default agent");
-        for (const std::string& uid : agents_.cards.DeleteAgentByUid(card))
+        const AgentCard heir = agents_.cards.EnsureDefaultAgent(caller.user, caller.project, caller.lang);
+        for (const std::string& uid : agents_.cards.DeleteAgentByUid(card, heir.uid))
             agents_.places.RemoveAgentFolder(caller.project, uid);
-        agents_.tasks.RebindAgentTasksAndPause(
-            card.uid, agents_.cards.EnsureDefaultAgent(caller.user, caller.project, caller.lang).uid,
-            "schedule_agent_deleted_paused");
         return Ok();
     });
 }
