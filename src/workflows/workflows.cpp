@@ -71,6 +71,8 @@ Workflow MakeWorkflow(std::string_view project, std::string_view user, WorkflowD
     for (std::size_t at = 0; at < document.apps.size(); ++at) {
         document.apps[at].isInLoop = graph.inLoop[at];
         document.apps[at].exprNodeList = GetAppDataExprNodeList(document.apps[at]);
+        // Programs don't care where a node is drawn. The editor spreads those that lie in one place.
+        if (document.apps[at].positions.empty()) document.apps[at].positions = {0, 0};
     }
     // The first save of a workflow doesn't know its id yet, and the second one must still find the same text.
     document.workflowId = 0;
