@@ -74,6 +74,13 @@ async function makeSlowWorkflow(seconds = 0.3) {
   return (await ask("create_workflow", { workflow_json: document })).id;
 }
 
+test("a workflow runs wherever its nodes are drawn", async () => {
+  const document = greeting("anywhere", "Hi", { enabled: true });
+  for (const app of document.apps) delete app.positions;
+  const { id } = await ask("create_workflow", { workflow_json: document });
+  assert.match(await call(owner, "execute_workflow", { workflow_id: id }), /Hi/);
+});
+
 test("a workflow that takes its time is awaited", async () => {
   const workflow_id = await makeSlowWorkflow();
   const { uid, status, output } = await ask("execute_workflow", { workflow_id });
@@ -100,7 +107,11 @@ test("an agent that is stopped waits no longer, and the workflow goes on", async
 
 test("a credential's secret reaches only its tool", async () => {
   const parameters = { host: "example.invalid", port: 25, password: "planted-secret" };
-  const talk = await callTools(models, owner, [["create_credential", { name: "Mail", template: "smtp", parameters }]]);
+  const form = { name: "Mail", template: "smtp" };
+  const talk = await callTools(models, owner, [
+    ["create_credential", { ...form, parameters }],
+    ["create_credential", { ...form, Parameters: parameters }], // a model's slip
+  ]);
   const id = JSON.parse(talk.read[0]).response;
   assert.equal((await owner.post("/v1/credential/get", { id })).parameters.password, "planted-secret");
   const rows = await messagesOf(owner, talk.session);

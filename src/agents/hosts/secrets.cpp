@@ -1,14 +1,25 @@
 #include "agents/hosts/secrets.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace agents {
 namespace {
 
 bool HasSecrets(const ToolCall& call) { return call.name == "create_credential" || call.name == "modify_credential"; }
 
+// A model may also misspell the argument that holds the secret.
+bool MayBeShown(std::string_view argument) {
+    static constexpr std::string_view kShown[] = {"id", "name", "desc", "template", "default"};
+    return std::ranges::find(kShown, argument) != std::end(kShown);
+}
+
 }  // namespace
 
 ToolCall WithoutSecrets(ToolCall call) {
-    if (HasSecrets(call) && call.args.contains("parameters")) call.args["parameters"] = kRedacted;
+    if (!HasSecrets(call)) return call;
+    for (auto& [name, value] : call.args)
+        if (!MayBeShown(name)) value = kRedacted;
     return call;
 }
 
