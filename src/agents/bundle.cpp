@@ -58,7 +58,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       runtimes(services_.Make<ScriptRuntimes>(scripts.runner)),
       localMcpServers(services_.Make<LocalMcpServers>(scripts.runner)),
       externalMcpFiles(services_.Make<ExternalMcpFiles>(folder / "space", workspace.files, localMcpServers)),
-      externalMcps(services_.Make<ExternalMcps>(externalMcpFiles, localMcpServers, client)),
+      externalMcps(services_.Make<ExternalMcps>(externalMcpFiles, localMcpServers, client, accounts.projects)),
       mcpPrompts(services_.Make<McpPrompts>(settings, workflows.mcpServers, externalMcpFiles)),
       tools(services_.Make<Tools>()),
       profiles(services_.Make<WebProfiles>(WebProfiles::Services{.tools = tools,

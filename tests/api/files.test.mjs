@@ -124,6 +124,9 @@ test("the server's own folders stay, and readers see no tokens", async () => {
   assert.equal((await file("detail", { key: "mcp.json" })).size, 14);
   assert.equal(codeOf(await reader.post("/v1/file/detail", { key: "/mcp.json" })), "permissionDenied");
   assert.equal(codeOf(await reader.get("/v1/file/download?key=mcp.json/")), "permissionDenied");
+  // As a save leaves it that was cut off.
+  await write("mcp.json.x7aB2c", '{"token": "t"}');
+  assert.equal(codeOf(await reader.post("/v1/file/detail", { key: "mcp.json.x7aB2c" })), "permissionDenied");
 });
 
 test("files of any kind go up into a folder and come down again", async () => {

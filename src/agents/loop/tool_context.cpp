@@ -35,8 +35,9 @@ fs::path ToolContext::Check(const std::string& path, const std::vector<std::stri
     const fs::path target = Canonical(base / path);
     // System calls would open the path before the zero byte.
     const bool has_zero = path.find('\0') != path.npos;
-    const bool is_closed =
-        std::ranges::any_of(closedFiles, [&](const fs::path& file) { return Canonical(file) == target; });
+    // A save, or one that was cut off, has a file beside them whose name begins in the same way.
+    const bool is_closed = std::ranges::any_of(
+        closedFiles, [&](const fs::path& file) { return target.native().starts_with(Canonical(file).native()); });
     const bool is_open = work_dir.empty() || IsInside(Canonical(base), target) ||
                          std::ranges::any_of(more, [&](const std::string& folder) {
                              return IsInside(Canonical(fs::absolute(folder)), target);

@@ -36,6 +36,9 @@ TEST(ToolContext, KeepsPathsWithinTheWorkingFolder) {
                                     std::string("link/../x/../../y"), (top / "skills" / "s").string(), work + "er"})
         EXPECT_EQ(judged(path), "refused") << path;
     EXPECT_EQ(context.CheckReadPath(top / "skills" / "s"), top / "skills" / "s");
+    context.closedFiles = {top / "skills" / "secret"};
+    for (const char* name : {"secret", "secret.x7aB2c"})
+        EXPECT_THROW(context.CheckReadPath(top / "skills" / name), base::Error) << name;
 
     context.workDir.clear();
     EXPECT_EQ(judged("/etc/passwd"), "/etc/passwd");

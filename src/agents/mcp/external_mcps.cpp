@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "accounts/projects/projects.h"
 #include "agents/mcp/http_connection.h"
 #include "base/log/log.h"
 
@@ -15,25 +16,27 @@ constexpr auto kLocalProbeLimit = 45s;
 constexpr auto kHttpProbeLimit = 15s;  // of each request
 constexpr auto kWatchInterval = 60s;
 
-// Other processes, people and agents change the files, too.
-void EndUnused(ExternalMcpFiles& files, LocalMcpServers& local) {
-    for (const std::string& project : local.Projects()) {
+}  // namespace
+
+ExternalMcps::ExternalMcps(ExternalMcpFiles& files, LocalMcpServers& local, http::Client& client,
+                           accounts::Projects& projects)
+    : files_(files),
+      local_(local),
+      client_(client),
+      projects_(projects),
+      watching_("watch external MCP servers", kWatchInterval, [this](const std::stop_token&) { EndUnused(); }) {}
+
+// Other processes, people and agents change the files, too, and projects are deleted.
+void ExternalMcps::EndUnused() {
+    for (const std::string& project : local_.Projects()) {
         try {
-            files.ListExternalMCPFile(project);
+            if (projects_.GetProjectByUuid(project)) files_.ListExternalMCPFile(project);
+            else local_.ReleaseUnusedStdioSessions(project, {});
         } catch (const base::Error& error) {
             base::log::Warning("[mcp] the servers of project {} can't be read: {}", project, error.what());
         }
     }
 }
-
-}  // namespace
-
-ExternalMcps::ExternalMcps(ExternalMcpFiles& files, LocalMcpServers& local, http::Client& client)
-    : files_(files),
-      local_(local),
-      client_(client),
-      watching_("watch external MCP servers", kWatchInterval,
-                [this](const std::stop_token&) { EndUnused(files_, local_); }) {}
 
 std::vector<MCPToolDef> ExternalMcps::AskForTools(const std::string& project, const McpServerConfig& server) {
     std::vector<MCPToolDef> tools;

@@ -8,6 +8,9 @@
 
 #include "agents/mcp/external_mcp_files.h"
 
+namespace accounts {
+class Projects;
+}
 namespace http {
 class Client;
 }
@@ -17,7 +20,7 @@ namespace agents {
 // Talks to the external MCP servers of projects, wherever they run.
 class ExternalMcps {
 public:
-    ExternalMcps(ExternalMcpFiles& files, LocalMcpServers& local, http::Client& client);
+    ExternalMcps(ExternalMcpFiles& files, LocalMcpServers& local, http::Client& client, accounts::Projects& projects);
 
     struct Probe {
         std::vector<MCPToolDef> tools;
@@ -31,11 +34,13 @@ public:
                      const std::stop_token& stop);
 
 private:
+    void EndUnused();
     std::vector<MCPToolDef> AskForTools(const std::string& project, const McpServerConfig& server);
 
     ExternalMcpFiles& files_;
     LocalMcpServers& local_;
     http::Client& client_;
+    accounts::Projects& projects_;
     const base::PeriodicTask watching_;
 };
 

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/utf8.h"
 #include "base/values.h"
 #include "http/status.h"
@@ -94,8 +96,14 @@ void ThrowOnFailure(const http::Response& response) {
 }  // namespace
 
 http::Outgoing HttpMcpConnection::Post(const json::Object& message) const {
-    http::Outgoing request{
-        .method = "POST", .url = server_.url, .body = json::Text(message), .timeLimit = limit_, .stop = stop_};
+    using std::chrono::milliseconds;
+    const auto left = std::chrono::duration_cast<milliseconds>(deadline_ - std::chrono::steady_clock::now());
+    if (left <= milliseconds::zero()) base::ThrowInternal("the server takes too long");
+    http::Outgoing request{.method = "POST",
+                           .url = server_.url,
+                           .body = json::Text(message),
+                           .timeLimit = std::min(limit_, left),
+                           .stop = stop_};
     request.headers.Add("Content-Type", "application/json");
     request.headers.Add("Accept", "application/json, text/event-stream");
     request.headers.Add("MCP-Protocol-Version", "2025-03-26");
@@ -116,9 +124,9 @@ McpAnswer HttpMcpConnection::Ask(std::string_view method, json::Object params) {
 }
 
 void HttpMcpConnection::Notify(std::string_view method) {
-    http::Outgoing request = Post(McpRequest({}, method, {}));
-    request.isComplete = IsStream;
     try {
+        http::Outgoing request = Post(McpRequest({}, method, {}));
+        request.isComplete = IsStream;
         client_.Send(request);
     } catch (const base::Error&) {
         // Whether the server has heard it shows at the next request.

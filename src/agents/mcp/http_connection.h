@@ -15,7 +15,7 @@ public:
         std::string url;
         std::string token;  // "": none is sent
     };
-    // The limit is that of each request.
+    // The limit is that of each request. All together may take three times as long: as the handshake and one question.
     HttpMcpConnection(http::Client& client, Server server, std::chrono::milliseconds limit, std::stop_token stop)
         : client_(client), server_(std::move(server)), limit_(limit), stop_(std::move(stop)) {}
 
@@ -28,6 +28,7 @@ private:
     http::Client& client_;
     const Server server_;
     const std::chrono::milliseconds limit_;
+    const std::chrono::steady_clock::time_point deadline_ = std::chrono::steady_clock::now() + 3 * limit_;
     const std::stop_token stop_;
     std::string session_;
     std::int64_t last_id_ = 0;

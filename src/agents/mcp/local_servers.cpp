@@ -194,14 +194,18 @@ scripts::Command LocalMcpServers::CommandFor(const Key& key) {
     std::vector<std::string> arguments{key.spec.command};
     arguments.insert(arguments.end(), key.spec.args.begin(), key.spec.args.end());
     const McpUser& user = key.user;
-    scripts::Command command = user.user.empty() ? runner_.CommandFor(user.project, std::move(arguments))
-                                                 : runner_.CommandForMember({.project = user.project,
-                                                                             .user = user.user,
-                                                                             .folder = user.folder,
-                                                                             .mayWrite = false,
-                                                                             .closedFiles = user.closedFiles},
-                                                                            std::move(arguments));
-    if (!user.folder.empty()) command.folder = user.folder;
+    scripts::Command command = runner_.CommandFor(user.project, arguments);
+    if (!user.user.empty()) {
+        const std::filesystem::path start = command.folder;
+        command = runner_.CommandForMember({.project = user.project,
+                                            .user = user.user,
+                                            .folder = user.folder,
+                                            .mayWrite = false,
+                                            .closedFiles = user.closedFiles},
+                                           std::move(arguments));
+        // Not among the member's own files: one of them could take the program's place, and read its variables.
+        command.folder = start;
+    }
     // A path is meant as seen from where the program starts.
     std::string& program = command.arguments.front();
     if (program.find('/') != std::string::npos) program = std::filesystem::path(command.folder) / program;

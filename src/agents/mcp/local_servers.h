@@ -36,7 +36,7 @@ struct StdioMCPSpec {
 struct McpUser {
     std::string project;
     std::string user = {};              // whose rights it has, if that person may not change the project; else ""
-    std::filesystem::path folder = {};  // where it starts; "": in the project's folder
+    std::filesystem::path folder = {};  // the only one of the project's that it may then change
     std::vector<std::filesystem::path> closedFiles = {};  // that it may not read
 
     auto operator<=>(const McpUser&) const = default;

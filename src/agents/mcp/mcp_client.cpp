@@ -2,18 +2,28 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <iterator>
 
-#include "http/client.h"
+#include "base/values.h"
 
 namespace agents {
 namespace {
+
+// Of all tools of a server. Its descriptions are read by models, which take far less.
+constexpr std::size_t kMaxListBytes = 4 << 20;
 
 struct ToolPage {
     std::vector<MCPToolDef> tools;
     std::string nextCursor;
 };
 BOOST_DESCRIBE_STRUCT(ToolPage, (), (tools, nextCursor))
+
+// To a model, a name with a line break could look like the heading of another server.
+bool IsToolName(std::string_view name) {
+    const auto is_control = [](unsigned char c) { return c < ' ' || c == 0x7F; };
+    return !base::Trim(name).empty() && std::ranges::none_of(name, is_control);
+}
 
 void ThrowRefusal(const McpAnswer& answer) {
     const json::Value* const error = answer.response ? answer.response->if_contains("error") : nullptr;
@@ -99,10 +109,11 @@ std::vector<MCPToolDef> ListTools(McpConnection& server) {
         } catch (const base::Error& error) {
             base::ThrowInternal(fmt::format("parse json failed: {}", error.what()));
         }
+        std::erase_if(page.tools, [](const MCPToolDef& tool) { return !IsToolName(tool.name); });
         std::ranges::move(page.tools, std::back_inserter(tools));
         // A server may name further pages for ever.
         bytes += answer.text.size();
-        if (bytes > http::kMaxAnswerBytes) base::ThrowInternal("tools/list failed: the list is too long");
+        if (bytes > kMaxListBytes) base::ThrowInternal("tools/list failed: the list is too long");
         if (page.nextCursor.empty() || page.nextCursor == cursor) return tools;
         cursor = std::move(page.nextCursor);
     }

@@ -19,6 +19,11 @@ constexpr std::string_view kTool = "use_mcp_tool";
 constexpr std::string_view kIntroduction =
     "Call the tools below with use_mcp_tool. Set server to the heading after ##, and tool to the tool name.\n\n"
     "# Connected MCP Servers\n\n";
+// A server may describe its tools at any length, but all of it must fit into a model's window beside the conversation.
+constexpr std::size_t kMaxExternal = 200'000;
+constexpr std::string_view kLeftOut =
+    "{} more tools are left out here, since their descriptions are too long. People choose a server's tools in the MCP "
+    "market.\n";
 constexpr std::string_view kConfig =
     "External MCP servers for this project are stored in this JSON file:\n{}\n\n"
     "To add, update or remove a server, edit that file, and keep its top-level mcpServers object, in which each key "
@@ -81,17 +86,21 @@ std::string McpPrompts::GetExternalMCPPrompt(const std::string& project, const s
         base::log::Warning("[web_agent] load external mcp: {}", error.what());
     }
     std::string prompt;
+    int left_out = 0;
     for (const ExternalMCPExposed& server : servers) {
         if (std::ranges::find(selected, server.id) == selected.end()) continue;
         prompt += Heading(server.url);
         for (const MCPToolDef& tool : server.tools) {
             json::Value schema = tool.inputSchema;
             json::SortKeys(schema);
-            prompt +=
+            const std::string text =
                 DescribeTool(tool.name, tool.description, tool.inputSchema, json::Text(schema, json::Escape::Html));
+            if (prompt.size() + text.size() > kMaxExternal) ++left_out;
+            else prompt += text;
         }
         prompt += '\n';
     }
+    if (left_out > 0) prompt += fmt::format(kLeftOut, left_out);
     return prompt;
 }
 

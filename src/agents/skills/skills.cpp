@@ -7,6 +7,7 @@
 
 #include "base/error.h"
 #include "base/log/log.h"
+#include "base/utf8.h"
 #include "base/values.h"
 
 namespace agents {
@@ -19,6 +20,9 @@ constexpr std::string_view kIntroduction =
     "request, load the skill with the read tool before you begin, and follow it. The read tool opens this path and the "
     "other files of the skill's folder, also outside the working directory. Read only that skill and the files that it "
     "refers you to: no second one to compare, and none because it might contain something similar.\n\n";
+
+// Every turn of every agent that has the skill pays for its description.
+constexpr std::size_t kMaxDescription = 2000;
 
 Skill Make(SkillFrontMatter matter, std::string file_name, fs::path path) {
     return {.name = matter.name.empty() ? std::move(matter.id) : std::move(matter.name),
@@ -80,7 +84,8 @@ std::string GenerateSkillDescriptionPrompt(const std::vector<Skill>& skills) {
     int number = 0;
     for (const Skill& skill : skills) {
         prompt += fmt::format("- **Skill {}: {}**\n", ++number, skill.name);
-        if (!skill.description.empty()) prompt += fmt::format("  Description: {}\n", skill.description);
+        if (!skill.description.empty())
+            prompt += fmt::format("  Description: {}\n", base::FirstCharacters(skill.description, kMaxDescription));
         prompt += fmt::format("  Path: `{}`\n", skill.filePath.native());
         if (!skill.tags.empty()) prompt += fmt::format("  Tags: {}\n", fmt::join(skill.tags, ", "));
         prompt += "\n";
