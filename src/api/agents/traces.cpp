@@ -116,6 +116,12 @@ AgentTrace Need(agents::AgentTraces& traces, const Caller& caller, const std::st
     return *std::move(trace);
 }
 
+// What an agent has read may hold secrets, which a member who may only read doesn't get.
+void CheckContent(const Caller& caller, const AgentTrace& trace) {
+    if (!caller.MayWrite() && trace.user != caller.user)
+        throw base::Error(base::codes::kPermissionDenied, "permission_denied");
+}
+
 json::Array Items(agents::AgentTraces& traces, std::vector<AgentTrace> list) {
     traces.FillDerivedTracePrompts(list);
     std::vector<std::string> sessions;
@@ -148,6 +154,7 @@ void AgentTraceApi::Register(Routes& routes) {
 
     routes.Get("/agent_trace/:traceUid/spans", Right::Read, [this](const Caller& caller, const TraceId& request) {
         const AgentTrace trace = Need(agents_.traces, caller, request.traceUid);
+        CheckContent(caller, trace);
         json::Array spans;
         json::Object with_payload;
         OrFail("list spans failed", [&] {
@@ -163,8 +170,9 @@ void AgentTraceApi::Register(Routes& routes) {
 
     routes.Get("/agent_trace/span/:spanUid/payload", Right::Read, [this](const Caller& caller, const SpanId& request) {
         const auto call = agents_.traces.GetAgentTraceLLMCallBySpan(request.spanUid);
-        if (!call || !agents_.traces.GetAgentTraceByUid(call->traceUid, caller.project))
-            throw base::Error(base::codes::kNotExist, "trace payload not found");
+        const auto trace = call ? agents_.traces.GetAgentTraceByUid(call->traceUid, caller.project) : std::nullopt;
+        if (!trace) throw base::Error(base::codes::kNotExist, "trace payload not found");
+        CheckContent(caller, *trace);
         const auto decode = [&](const std::string& text, std::string_view failure) {
             return OrFail(failure, [&] { return agents::DecodeTracePayload(text, call->encoding); });
         };
@@ -190,6 +198,7 @@ void AgentTraceApi::Register(Routes& routes) {
         const std::string uid(base::Trim(wanted.traceUid));
         if (uid.empty()) base::ThrowInvalid("traceUid is required");
         const AgentTrace trace = Need(agents_.traces, caller, uid);
+        CheckContent(caller, trace);
         const auto spans =
             OrFail("load trace spans failed", [&] { return agents_.traces.ListAgentTraceSpans(trace.uid); });
         return Ok(OrFail("export trace failed", [&] {
