@@ -33,7 +33,7 @@ test("a task runs at its time, in a conversation of its own", async () => {
   assert.ok(tools.includes("read") && !tools.includes("ask_followup_question"));
   assert.doesNotMatch(messages[0].text, /ask_followup_question/);
   const trace = () => query(server, `select source, source_uid from agent_trace where session_id='${run.sessionUid}'`);
-  assert.equal(trace(), `scheduled_task|${task.uid}`);
+  await until(() => trace() === `scheduled_task|${task.uid}`, "the run has no trace");
 });
 
 test("one run goes on at a time, and stopping its conversation ends it", async () => {

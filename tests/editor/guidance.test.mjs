@@ -219,7 +219,7 @@ test("the palette leaves its node in view, and finds nodes by the words that peo
     merge: ["Join branches"],
     response: ["Output"],
     delay: ["Wait"],
-    code: ["Script", "JavaScript", "Lua", "PHP", "Python", "Shell"],
+    code: ["Script", "Go function", "JavaScript", "Lua", "Several scripts", "PHP", "Python", "Shell"],
   };
   for (const [word, expected] of Object.entries(cases)) {
     await palette.getByRole("searchbox").fill(word);
