@@ -14,13 +14,14 @@ using triggers::Moment;
 using Run = AgentScheduledTaskRun;
 
 constexpr std::size_t kMaxError = 900;
-constexpr auto kMaxClockDifference = std::chrono::minutes(1);  // a larger one is a mistake that was put right since
+constexpr auto kMaxClockDifference = std::chrono::days(1);  // a larger one is a mistake that was put right since
 // Whoever begins a run locks its task's row first, and then sees all runs before it.
 constexpr auto kRunIsolation = storage::Isolation::ReadCommitted;
 
 std::int64_t SecondsOf(Moment moment) { return moment.time_since_epoch().count(); }
 
-// The first due time that nobody has taken. Whoever took the last one may have a clock that is a little ahead.
+// The first due time that nobody has taken. Whoever took the last one may have a clock that is ahead, or the clock was
+// set back since.
 std::int64_t NextRunOf(const AgentScheduledTask& task, Moment now) try {
     const Moment due{std::chrono::seconds(task.nextRunAt)};
     const Moment last{std::chrono::seconds(task.lastRunAt)};
@@ -31,6 +32,12 @@ std::int64_t NextRunOf(const AgentScheduledTask& task, Moment now) try {
 } catch (const base::Error& error) {
     base::log::Error("[agenttask] task {} invalid schedule: {}", task.uid, error.what());
     return 0;
+}
+
+// The same, whatever was planned.
+std::int64_t PlannedAnew(AgentScheduledTask task, Moment now) {
+    task.nextRunAt = 0;
+    return NextRunOf(task, now);
 }
 
 std::optional<AgentScheduledTask> Find(Connection& connection, const std::string& uid) {
@@ -112,9 +119,8 @@ void ScheduledTasks::UpdateAgentScheduledTask(const AgentScheduledTask& task, Mo
         const bool is_due = next != 0 && next <= SecondsOf(now);
         if (stored->enabled && !is_due) {
             AgentScheduledTask planned = task;
-            planned.nextRunAt = 0;
             planned.lastRunAt = stored->lastRunAt;
-            next = NextRunOf(planned, now);
+            next = PlannedAnew(std::move(planned), now);
         }
         connection.Update<AgentScheduledTask>(
             "name=?, description=?, task_prompt=?, schedule_type=?, run_at=?, interval_seconds=?, day_time=?, "
@@ -149,6 +155,21 @@ std::vector<AgentScheduledTask> ScheduledTasks::GetDueTasks(Moment now) {
         return connection.Select<AgentScheduledTask>("where next_run_at>0 and next_run_at<=? order by next_run_at, id",
                                                      SecondsOf(now));
     });
+}
+
+void ScheduledTasks::Replan(Moment now) {
+    const auto tasks = databases_.Main().Read([&](Connection& connection) {
+        return connection.Select<AgentScheduledTask>("where next_run_at>?", SecondsOf(now));
+    });
+    for (const AgentScheduledTask& task : tasks) {
+        if (PlannedAnew(task, now) == task.nextRunAt) continue;
+        databases_.Main().Write([&](Connection& connection) {
+            const auto stored = Find(connection, task.uid);
+            if (stored && stored->nextRunAt == task.nextRunAt)
+                connection.Update<AgentScheduledTask>("next_run_at=? where id=?", PlannedAnew(*stored, now),
+                                                      stored->id);
+        });
+    }
 }
 
 void ScheduledTasks::SkipDueTime(const AgentScheduledTask& task, Moment now) {

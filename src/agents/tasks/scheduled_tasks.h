@@ -47,6 +47,8 @@ public:
                                          const std::string& to, const std::string& error);
 
     std::vector<AgentScheduledTask> GetDueTasks(triggers::Moment now);
+    // Works out the coming due times anew: they are wrong when the clock was while they were worked out.
+    void Replan(triggers::Moment now);
     // Leaves this due time out.
     void SkipDueTime(const AgentScheduledTask& task, triggers::Moment now);
 

@@ -44,6 +44,17 @@ protected:
 };
 ON_EACH_DATABASE(ScheduledTasksTest);
 
+// Whoever sets the clock back by a little doesn't want what was done again.
+TEST_P(ScheduledTasksTest, AClockThatWasWrongDelaysNothing) {
+    Make(1h);
+    ASSERT_TRUE(Claim(Stored(), start_ + 1h));
+    tasks_->Replan(start_ + 30min);
+    EXPECT_EQ(NextRun(), 7200);
+    ASSERT_TRUE(Claim(Stored(), start_ + std::chrono::years(2)));
+    tasks_->Replan(start_ + 150min);
+    EXPECT_EQ(NextRun(), 10800);
+}
+
 // Processes that read the task at any time, whose clocks differ, and people who change it meanwhile.
 TEST_P(ScheduledTasksTest, EachDueTimeIsTakenOnce) {
     std::mt19937 random(3);
@@ -55,6 +66,7 @@ TEST_P(ScheduledTasksTest, EachDueTimeIsTakenOnce) {
         const std::size_t process = random() % read.size();
         if (random() % 3 == 0) read[process] = Stored();
         if (random() % 4 == 0) tasks_->UpdateAgentScheduledTask(Stored(), clock());
+        if (random() % 4 == 0) tasks_->Replan(clock());
         const std::int64_t due = read[process].nextRunAt;
         const auto begun = Claim(read[process], clock());
         if (!begun) continue;

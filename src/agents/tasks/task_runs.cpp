@@ -27,6 +27,7 @@ const std::string kSource = "scheduled_task";
 constexpr auto kPauseBeforeRetry = 1s;
 // When a due time from before the start of this process counts as missed: another one would have taken it by now.
 constexpr auto kMissedAfter = 10s;
+constexpr auto kClockStep = 1min;  // by which only a person or a time server sets the clock back
 constexpr std::int64_t kKeptRuns = 20;
 
 Moment Now() { return std::chrono::floor<std::chrono::seconds>(base::Now()); }
@@ -68,6 +69,8 @@ void TaskRuns::Tick() try {
 void TaskRuns::TakeDueTimes() {
     const Moment now = Now();
     since_ = std::min(since_, now);  // the clock may have been wrong at the start
+    if (planned_at_ - now > kClockStep) services_.tasks.Replan(now);
+    planned_at_ = now;
     for (const AgentScheduledTask& task : services_.tasks.GetDueTasks(now)) try {
             TakeDueTime(task, now);
         } catch (const storage::Unavailable&) {

@@ -99,7 +99,8 @@ private:
     std::mutex mutex_;
     std::condition_variable_any changed_;
     int free_slots_ = 2;
-    triggers::Moment since_;  // when this process began to take due times
+    triggers::Moment since_;                                 // when this process began to take due times
+    triggers::Moment planned_at_ = triggers::Moment::max();  // by the clock that the coming due times rest on
     bool schedules_ = false;
     bool is_away_ = false;  // the database
     std::optional<base::PeriodicTask> ticking_;
