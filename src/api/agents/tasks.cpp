@@ -33,6 +33,7 @@ BOOST_DESCRIBE_STRUCT(AgentScheduledTaskRequest, (ScheduleRequest), (taskUid, na
 namespace {
 
 constexpr std::size_t kMaxName = 200;
+constexpr std::size_t kMaxLang = 20;  // people may send any word
 constexpr int kPreviewed = 5;
 
 struct TaskId {
@@ -111,7 +112,7 @@ void Fill(agents::Bundle& agents, const Caller& caller, const AgentScheduledTask
     task.description = request.description;
     task.taskPrompt = request.taskPrompt;
     task.agentUid = card->uid;
-    task.lang = caller.lang;
+    task.lang = base::FirstCharacters(caller.lang, kMaxLang);
     agents::StoreSpec(BuildSpecFromRequest(request, Now()), task);
 }
 
