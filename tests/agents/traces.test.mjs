@@ -71,7 +71,7 @@ test("a trace shows each step, what the model was sent, and what it has answered
   assert.equal((await owner.post("/v1/agent_trace/export", {})).error.message, "traceUid is required");
 });
 
-test("colleagues see a trace, but only whoever has run it or an administrator deletes it", async () => {
+test("colleagues see a trace, but only those who may write read its steps, and whoever has run it deletes it", async () => {
   const member = await colleague(server, owner, "member");
   const reader = await colleague(server, owner, "reader");
   await addKey(member, models);
@@ -86,6 +86,19 @@ test("colleagues see a trace, but only whoever has run it or an administrator de
   assert.equal(await ask(reader, "GET", member.project), trace.uid);
   assert.equal(await ask(reader, "GET", "0"), "trace not found");
   assert.equal(await ask(reader, "DELETE", member.project), "permission_denied");
+  const { hasPayloadMap } = await member.get(`/v1/agent_trace/${trace.uid}/spans`);
+  const { relPath } = await member.post("/v1/agent_trace/export", { traceUid: trace.uid });
+  for (const [path, body] of [
+    [`/v1/agent_trace/${trace.uid}/spans`],
+    [`/v1/agent_trace/span/${Object.keys(hasPayloadMap)[0]}/payload`],
+    ["/v1/file/detail", { key: relPath }],
+    [`/v1/file/download?key=${relPath}`],
+  ]) {
+    const read = (somebody) =>
+      somebody.send(body ? "POST" : "GET", path, body, { Project: member.project }).then((answer) => answer.body);
+    assert.match(await read(member), /Hello/, path);
+    assert.match(await read(reader), /"code":"permissionDenied"/, path);
+  }
   assert.equal(await ask(member, "DELETE", member.project), trace.uid);
   assert.equal(await ask(member, "GET", member.project), "trace not found");
 });

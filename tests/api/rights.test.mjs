@@ -167,7 +167,7 @@ DELETE:/v1/agent/session-folders/x/sessions          invalid  invalid  invalid  
 GET:/v1/agent_trace/list                             ok       ok       ok       ok       denied   sign-in
 GET:/v1/agent_trace/stats                            ok       ok       ok       ok       denied   sign-in
 GET:/v1/agent_trace/sessions                         ok       ok       ok       ok       denied   sign-in
-/v1/agent_trace/export                               missing  missing  missing  missing  denied   sign-in  {"traceUid":"x"}
+/v1/agent_trace/export                               missing  missing  denied   missing  denied   sign-in  {"traceUid":"x"}
 GET:/v1/agent_trace/execution/x                      ok       ok       ok       ok       denied   sign-in
 GET:/v1/agent_trace/session/x                        ok       ok       ok       ok       denied   sign-in
 GET:/v1/agent_trace/span/x/payload                   missing  missing  missing  missing  denied   sign-in

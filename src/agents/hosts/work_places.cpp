@@ -10,6 +10,7 @@
 #include "base/files/paths.h"
 #include "base/log/log.h"
 #include "base/values.h"
+#include "workspace/files/project_files.h"
 
 namespace agents {
 namespace {
@@ -17,8 +18,6 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr mode_t kFolderMode = 0755;
-// They hold the tokens of external servers.
-constexpr const char* kSecretFiles[] = {"mcp.json", "mcp-probe-cache.json"};
 
 bool IsInside(const fs::path& folder, const fs::path& path) {
     const fs::path relative = path.lexically_relative(folder);
@@ -87,7 +86,7 @@ WorkPlace WorkPlaces::Of(const WebChatConfig& config) const {
     } else {
         place.workDir = space / "members" / base::Segment(config.user);
         place.readDirs.push_back(space);
-        for (const char* name : kSecretFiles) place.closedFiles.push_back(space / name);
+        for (const char* name : workspace::kSecretFiles) place.closedFiles.push_back(space / name);
     }
     base::MakeFolder(place.workDir, kFolderMode);
     return place;

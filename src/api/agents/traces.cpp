@@ -192,13 +192,12 @@ void AgentTraceApi::Register(Routes& routes) {
                           .finishReason = call->finishReason});
     });
 
-    routes.Post("/agent_trace/export", Right::Read, [this](const Caller& caller, const http::Request& request) {
+    routes.Post("/agent_trace/export", Right::Write, [this](const Caller& caller, const http::Request& request) {
         TraceId wanted;
         OrFail("invalid export request", [&] { json::Read(json::Parse(request.body), wanted); });
         const std::string uid(base::Trim(wanted.traceUid));
         if (uid.empty()) base::ThrowInvalid("traceUid is required");
         const AgentTrace trace = Need(agents_.traces, caller, uid);
-        CheckContent(caller, trace);
         const auto spans =
             OrFail("load trace spans failed", [&] { return agents_.traces.ListAgentTraceSpans(trace.uid); });
         return Ok(OrFail("export trace failed", [&] {

@@ -93,9 +93,9 @@ auto WithCode(std::string_view code, const Work& work) {
     }
 }
 
-// The settings of MCP servers hold their tokens. A save, or one that was cut off, has a file beside them.
 void RefuseSecrets(const Caller& caller, std::string_view path) {
-    if (WithoutSlashes(path).starts_with("mcp.json") && !caller.MayWrite())
+    const auto begins_path = [&](const char* name) { return WithoutSlashes(path).starts_with(name); };
+    if (!caller.MayWrite() && std::ranges::any_of(workspace::kSecretFiles, begins_path))
         throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
 }
 

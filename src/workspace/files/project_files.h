@@ -14,6 +14,11 @@ namespace workspace {
 // People may write a path with slashes around it.
 std::string_view WithoutSlashes(std::string_view path);
 
+// What lies in a project's folder, but not for members who may only read: the tokens of external servers, and what
+// agents were told and have read. A save, or one that was cut off, has a file beside them whose name begins in the same
+// way.
+inline constexpr const char* kSecretFiles[] = {"mcp.json", "mcp-probe-cache.json", "agent_traces"};
+
 // The files that each project has in a folder of its own, "space/<project>", for people, workflows and agents alike.
 // Paths are those that people name, relative to that folder. All operations throw Error; those for a path that isn't
 // allowed have the code illegalParams, and their cause says why.
