@@ -56,6 +56,7 @@ function plan(role, dir, ops) {
 const begin = (more) => run("begin", { "work-dir": folder, title: "T", origin: "O", "final-goal": "F", ...more });
 
 test("one task after the other is begun in a folder, unless another one is wanted", () => {
+  mkdirSync(join(folder, "goal/other/path.yaml"), { recursive: true }); // which is no task
   const none = run("status", { "work-dir": folder });
   assert.equal(none.error, "没有进行中的任务：确认 --work-dir，或用 begin.py 新建任务");
   const { dir, committed, graph } = begin({
@@ -94,6 +95,8 @@ test("plans are applied whole or not at all", () => {
     [[{ type: "step_dropped", stepId: "step_001", reason: "x" }], /missing step: step_001/],
     ['{"ops": {}}', /^ops must be a JSON array$/],
     ["[", /no valid JSON/],
+    ["[".repeat(5000), /no valid JSON/],
+    ['[{"size": 1e999}]', /1e999 is no number/],
   ];
   const stored = readFileSync(join(dir, "path.yaml"), "utf8");
   for (const [ops, refusal] of cases) assert.match(plan("decide", dir, ops).error, refusal);
@@ -187,6 +190,8 @@ test("a graph that was changed by hand follows the same rules", () => {
   const stored = readFileSync(file, "utf8");
   writeFileSync(file, stored.replace("steps:", "- {id: fact_007, title: x, producedBy: step_009}\nsteps:"));
   assert.match(run("status", { dir }).error, /path\.yaml, facts\[1\] \(fact_added\).*step_009/);
+  writeFileSync(file, stored.replace("steps: []", "steps: [{id: step_001, from: 5, action: a}]"));
+  assert.match(run("status", { dir }).error, /from must be a list of texts/);
   writeFileSync(
     file,
     stored.replace(

@@ -1,7 +1,7 @@
 // A person gives the Goal agent something to reach, and watches how far it is.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { startChats } from "../agents/chats.mjs";
+import { callTools, startChats } from "../agents/chats.mjs";
 import { playTeam } from "../agents/goal_team.mjs";
 import { choose, expectVisible, openBrowser } from "./browser.mjs";
 
@@ -53,4 +53,16 @@ test("the graph of a goal grows beside the conversation", async () => {
   await page.getByRole("button", { name: "Goal", exact: true }).click();
   const drawer = page.getByRole("dialog", { name: "Goal" });
   await expectVisible(drawer.getByRole("button", { name: "3 lines Count the lines" }));
+});
+
+test("a goal's file that an agent has spoilt by hand shows what can be read", async () => {
+  const dir = "goal/0123456789abcdef";
+  const path =
+    "facts: [1, null, {id: fact_origin, title: x, content: It began}]\nsteps: [{id: s, from: 5}]\ngoals: no\n";
+  const command = `mkdir -p ${dir} && echo '{}' > ${dir}/task.json && echo '${path}' > ${dir}/path.yaml && echo $PWD/${dir}`;
+  const { session } = await callTools(models, owner, [["bash", { command }]]);
+  const page = await browser.administrator({ viewport: { width: 1440, height: 900 } });
+  await page.goto(`/#/agent?session=${session}`);
+  const goal = page.getByRole("region", { name: "Goal", exact: true });
+  await expectVisible(goal.getByRole("button", { name: "It began" }));
 });

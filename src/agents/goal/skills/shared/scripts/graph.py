@@ -9,8 +9,10 @@ import datetime
 import fcntl
 import hashlib
 import json
+import math
 import os
 import re
+import stat
 import sys
 import tempfile
 
@@ -418,7 +420,7 @@ def in_order(facts, steps):
     """A step comes after the facts from which it starts, and a fact after the step that produced it. What can't be
     ordered follows at the end, where the graph refuses it."""
     waiting = [(entry, "facts", at, [entry.get("producedBy")]) for at, entry in enumerate(facts)]
-    waiting += [(entry, "steps", at, entry.get("from") or []) for at, entry in enumerate(steps)]
+    waiting += [(entry, "steps", at, texts(entry.get("from"), "from")) for at, entry in enumerate(steps)]
     # Nearly all are in order then.
     waiting.sort(key=lambda each: str(each[0].get("createdAt")))
     placed = {"None"}
@@ -526,7 +528,7 @@ class Task:
                 found = parse(file)
         except FileNotFoundError:
             return None
-        except (ValueError, yaml.YAMLError) as error:
+        except (ValueError, RecursionError, yaml.YAMLError) as error:
             raise Refusal(f"{name} can't be read: {' '.join(str(error).split())}") from None
         if found is not None and not isinstance(found, dict):
             raise Refusal(f"{name} can't be read: it holds no object")
@@ -585,7 +587,9 @@ def tasks_in_progress(work_dir):
     with contextlib.suppress(FileNotFoundError, NotADirectoryError):
         for name in os.listdir(parent):
             with contextlib.suppress(FileNotFoundError, NotADirectoryError):
-                found.append((os.stat(os.path.join(parent, name, "path.yaml")).st_mtime_ns, name))
+                status = os.stat(os.path.join(parent, name, "path.yaml"))
+                if stat.S_ISREG(status.st_mode):
+                    found.append((status.st_mtime_ns, name))
     tasks = (Task(os.path.join(parent, name)) for _, name in sorted(found, reverse=True))
     return [task for task in tasks if task.is_in_progress()]
 
@@ -604,10 +608,18 @@ def locked(folder):
         os.close(handle)
 
 
+def finite(given):
+    """Python reads and writes infinite numbers, but no other JSON parser does."""
+    number = float(given)
+    if not math.isfinite(number):
+        raise ValueError(f"{given} is no number")
+    return number
+
+
 def parse_json(name, given):
     try:
-        return json.loads(given)
-    except ValueError as error:
+        return json.loads(given, parse_float=finite, parse_constant=finite)
+    except (ValueError, RecursionError) as error:
         raise Refusal(f"{name} is no valid JSON: {error}") from None
 
 
