@@ -72,6 +72,26 @@ test("a node hands a task to an agent, which leaves a trace", async () => {
   assert.match((await tryNode(owner, "agent-app", { agent_uid, input: "  " })).error, /app Node: input is required/);
 });
 
+test("what agents of workflows do with secrets leaves no copy of them", async () => {
+  const agent_uid = await make("Keeper", { skills: ["platform"] });
+  const calls = [
+    { name: "create_credential", args: { name: "S", template: "smtp", parameters: { password: "planted-secret" } } },
+    { name: "create_env_variable", args: { key: "TOKEN", type: "string", value: "planted-secret" } },
+  ];
+  for (const [template, parameters] of [
+    ["agent-app", { agent_uid, input: "Keep them" }],
+    ["quenrift-agent", { cred, input: "Keep them", skills: ["platform"] }],
+  ]) {
+    models.replies.push({ calls });
+    const { output } = await tryNode(owner, template, parameters);
+    await until(() => traces("status", `and execution_uid='${output.runId}'`)[0] === "done");
+    await owner.post("/v1/env_variable/delete", { keys: ["TOKEN"] });
+  }
+  const rows = ["llm_chat_history", "agent_trace_span"].map((table) => query(server, `select * from ${table}`));
+  for (const copy of [server.output, ...rows])
+    assert.ok(copy.includes("create_env_variable") && !copy.includes("planted-secret"));
+});
+
 test("only an administrator lets an agent work outside its project's folder", async () => {
   const agent_uid = await make("Away");
   const apps = (work_dir) => [

@@ -1,30 +1,35 @@
 #include "agents/hosts/secrets.h"
 
 #include <algorithm>
-#include <iterator>
+#include <optional>
+#include <span>
+#include <string_view>
 
 namespace agents {
 namespace {
 
-bool HasSecrets(const ToolCall& call) { return call.name == "create_credential" || call.name == "modify_credential"; }
-
-// A model may also misspell the argument that holds the secret.
-bool MayBeShown(std::string_view argument) {
-    static constexpr std::string_view kShown[] = {"id", "name", "desc", "template", "default"};
-    return std::ranges::find(kShown, argument) != std::end(kShown);
+// The arguments of a tool that may be shown; nothing for a tool that takes no secrets. A model may also misspell the
+// argument that holds the secret, so all others count as one.
+std::optional<std::span<const std::string_view>> ShownArguments(std::string_view tool) {
+    static constexpr std::string_view kOfCredential[] = {"id", "name", "desc", "template", "default"};
+    static constexpr std::string_view kOfVariable[] = {"key", "type"};
+    if (tool == "create_credential" || tool == "modify_credential") return kOfCredential;
+    if (tool == "create_env_variable" || tool == "modify_env_variable") return kOfVariable;
+    return std::nullopt;
 }
 
 }  // namespace
 
 ToolCall WithoutSecrets(ToolCall call) {
-    if (!HasSecrets(call)) return call;
+    const auto shown = ShownArguments(call.name);
+    if (!shown) return call;
     for (auto& [name, value] : call.args)
-        if (!MayBeShown(name)) value = kRedacted;
+        if (std::ranges::find(*shown, std::string_view(name)) == shown->end()) value = kRedacted;
     return call;
 }
 
 std::string SummaryWithoutSecrets(const ToolCall& call, const ToolResult& result) {
-    return HasSecrets(call) ? WithoutSecrets(call).ArgsJson() : result.argsSummary;
+    return ShownArguments(call.name) ? WithoutSecrets(call).ArgsJson() : result.argsSummary;
 }
 
 }  // namespace agents

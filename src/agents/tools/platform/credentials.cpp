@@ -1,6 +1,5 @@
 #include <fmt/format.h>
 
-#include "agents/hosts/secrets.h"
 #include "agents/tools/platform/platform_tool.h"
 #include "base/values.h"
 
@@ -10,11 +9,7 @@ namespace {
 using Call = PlatformCall;
 
 json::Value ParametersOf(const Call& call) {
-    const std::string& text = call.Text("parameters");
-    // An agent that reads its earlier calls again finds the mark where the secret was.
-    if (text.find(kRedacted) != text.npos)
-        base::ThrowInvalid(
-            fmt::format("{} stands for a secret that is not shown again: ask the user for the real value", kRedacted));
+    const std::string& text = call.Secret("parameters");
     if (text.empty()) return json::Object();
     try {
         return json::Parse(text);

@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "accounts/projects/api_keys.h"
+#include "agents/hosts/secrets.h"
 #include "agents/server_api.h"
 #include "base/sleep.h"
 #include "base/values.h"
@@ -85,6 +86,14 @@ PlatformCall::PlatformCall(const PlatformServices& services, const ToolContext& 
 }
 
 const std::string& PlatformCall::Text(std::string_view name) const { return arguments_.find(name)->second; }
+
+const std::string& PlatformCall::Secret(std::string_view name) const {
+    const std::string& text = Text(name);
+    if (text.find(kRedacted) != text.npos)
+        base::ThrowInvalid(
+            fmt::format("{} stands for a secret that is not shown again: ask the user for the real value", kRedacted));
+    return text;
+}
 
 const std::string& PlatformCall::Required(std::string_view name, const char* error) const {
     const std::string& text = Text(name);

@@ -40,6 +40,8 @@ public:
     // Reading arguments. A missing one counts as "", and white space at both ends never counts.
 
     const std::string& Text(std::string_view name) const;
+    // Throws Error for the mark that an agent finds in place of a secret when it reads its earlier calls again.
+    const std::string& Secret(std::string_view name) const;
     // Throws `error` when it is missing, or "NAME is required".
     const std::string& Required(std::string_view name, const char* error = nullptr) const;
     // Throws `error` unless the argument is a whole number.

@@ -125,6 +125,8 @@ constexpr Case kCases[] = {
     {"list_env_variables", R"({"offset": -4, "limit": 0})",
      R"(POST /v1/env_variable/list {"keyword":"","limit":20,"offset":0})"},
     {"create_env_variable", "{}", R"({"error": "key is required"})"},
+    {"modify_env_variable", R"({"key": "TOKEN", "value": "[redacted]"})",
+     R"({"error": "[redacted] stands for a secret that is not shown again: ask the user for the real value"})"},
     {"create_env_variable", R"({"key": "RATE", "value": 1234567.5, "type": "number"})",
      R"(POST /v1/env_variable/create {"key":"RATE","value":"1.2345675e+06","type":"number"})"},
     {"modify_env_variable", R"({"key": "RATE", "value": 0.00001})",

@@ -45,7 +45,7 @@ std::vector<PlatformTool> VariableTools() {
              return call.Post(
                  "/v1/env_variable/create",
                  {{"key", call.Required("key")},
-                  {"value", call.Text("value")},
+                  {"value", call.Secret("value")},
                   {"type", call.Required("type", "type is required, must be one of: string, number, boolean")}});
          }},
         {kPlatformSkill,
@@ -54,7 +54,7 @@ std::vector<PlatformTool> VariableTools() {
          {Needs("key", "Variable name."), Needs("value", "New value.")},
          [](const Call& call) {
              return call.Post("/v1/env_variable/modify",
-                              {{"key", call.Required("key")}, {"value", call.Text("value")}});
+                              {{"key", call.Required("key")}, {"value", call.Secret("value")}});
          }},
         {kPlatformSkill,
          "delete_env_variables",
