@@ -4,6 +4,7 @@ import { readFile } from "node:fs/promises";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { colleague } from "../api/people.mjs";
+import { tryNode, until } from "../api/trials.mjs";
 import { addKey, say, startChats } from "./chats.mjs";
 
 let models, server, owner, stop;
@@ -103,11 +104,32 @@ test("colleagues see a trace, but only those who may write read its steps, and w
   assert.equal(await ask(member, "GET", member.project), "trace not found");
 });
 
+test("a member who may only read learns no secret from the trace of a run", async () => {
+  const member = await colleague(server, owner, "writer");
+  const reader = await colleague(server, owner, "onlooker");
+  await addKey(member, models);
+  const { url } = await member.post("/v1/project/createInviteUrl", { uuid: member.project });
+  await reader.get(new URL(url).pathname);
+  reader.headers.Project = member.project;
+  await member.post("/v1/env_variable/create", { key: "KEY", type: "string", value: "envsecret" });
+  const { output } = await tryNode(member, "quenrift-agent", { input: "Use {{var.env.KEY}}" });
+  const path = `/v1/agent_trace/execution/${output.runId}`;
+  await until(async () => (await member.get(path)).list[0]?.status === "done");
+  const [{ uid, prompt }] = (await member.get(path)).list;
+  assert.equal(prompt, "Use envsecret");
+  for (const shown of [path, "/v1/agent_trace/list", `/v1/agent_trace/${uid}`]) {
+    const { body } = await reader.send("GET", shown);
+    assert.ok(body.includes(uid) && !body.includes("envsecret"), body);
+  }
+  const found = async (somebody) => (await somebody.get("/v1/agent_trace/list?keyword=envs")).list.length;
+  assert.deepEqual([await found(member), await found(reader)], [1, 0]);
+});
+
 test("after a crash no trace stays open, and a deleted conversation takes its traces along", async () => {
   models.replies.push({ calls: [{ name: "read", args: { path: "a" } }] }, { text: "slow answer", gap: 20_000 });
   const said = owner.send("POST", "/v1/agent/chat", { message: "Take your time" }).catch(() => {});
   const latest = async () => (await owner.get("/v1/agent_trace/list")).list[0];
-  const until = async (fits) => {
+  const latestThat = async (fits) => {
     for (let tries = 0; tries < 200; ++tries) {
       const trace = await latest();
       if (trace && (await fits(trace))) return trace;
@@ -115,14 +137,14 @@ test("after a crash no trace stays open, and a deleted conversation takes its tr
     }
     throw new Error("the trace doesn't come to that");
   };
-  const { uid } = await until(async (trace) => {
+  const { uid } = await latestThat(async (trace) => {
     const { list } = await owner.get(`/v1/agent_trace/${trace.uid}/spans`);
     return trace.status === "running" && list.filter(({ type }) => type === "llm").length === 2;
   });
   await server.kill();
   await said;
   await server.start();
-  const trace = await until(({ status }) => status !== "running");
+  const trace = await latestThat(({ status }) => status !== "running");
   assert.deepEqual(
     [trace.uid, trace.status, trace.stopReason, trace.turns, trace.toolCalls],
     [uid, "error", "interrupted", 2, 1],

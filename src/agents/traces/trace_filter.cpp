@@ -27,8 +27,10 @@ TraceCondition::TraceCondition(const AgentTraceFilter& filter, Orphans orphans)
     if (filter_.startFrom != base::Time()) where_.Add("started_at>=?", {filter_.startFrom});
     if (filter_.startTo != base::Time()) where_.Add("started_at<=?", {filter_.startTo});
     if (!filter_.keyword.empty())
-        where_.Add("(lower(agent_name) like lower(?) escape '!' or lower(prompt) like lower(?) escape '!')",
-                   {keyword_, keyword_});
+        where_.Add(
+            "(lower(agent_name) like lower(?) escape '!' or lower(prompt) like lower(?) escape '!' and ? in ('', "
+            "`user`))",
+            {keyword_, keyword_, filter_.promptsOf});
     // Those that are still running have no sum of their tools yet.
     if (!filter_.toolKey.empty())
         where_.Add(

@@ -18,8 +18,9 @@ struct AgentTraceFilter {
     std::string executionUid;
     std::string nodeKey;
     std::string status;
-    std::string keyword;  // in the agent's name or the prompt; "%" and "_" stand for any letters and any letter
-    std::string toolKey;  // a tool that was called
+    std::string keyword;    // in the agent's name or the prompt; "%" and "_" stand for any letters and any letter
+    std::string promptsOf;  // the only user in whose prompts the keyword is looked for
+    std::string toolKey;    // a tool that was called
     base::Time startFrom;
     base::Time startTo;
     std::int64_t page = 1;

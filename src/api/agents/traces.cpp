@@ -92,6 +92,7 @@ agents::AgentTraceFilter FilterOf(const Caller& caller, const TraceList& request
             .nodeKey = request.nodeKey,
             .status = request.status,
             .keyword = request.keyword,
+            .promptsOf = caller.MayWrite() ? "" : caller.user,
             .toolKey = request.toolKey,
             .startFrom = TraceTime(request.startFrom),
             .startTo = TraceTime(request.startTo),
@@ -117,13 +118,18 @@ AgentTrace Need(agents::AgentTraces& traces, const Caller& caller, const std::st
 }
 
 // What an agent has read may hold secrets, which a member who may only read doesn't get.
-void CheckContent(const Caller& caller, const AgentTrace& trace) {
-    if (!caller.MayWrite() && trace.user != caller.user)
-        throw base::Error(base::codes::kPermissionDenied, "permission_denied");
+bool MayReadContent(const Caller& caller, const AgentTrace& trace) {
+    return caller.MayWrite() || trace.user == caller.user;
 }
 
-json::Array Items(agents::AgentTraces& traces, std::vector<AgentTrace> list) {
+void CheckContent(const Caller& caller, const AgentTrace& trace) {
+    if (!MayReadContent(caller, trace)) throw base::Error(base::codes::kPermissionDenied, "permission_denied");
+}
+
+json::Array Items(agents::AgentTraces& traces, const Caller& caller, std::vector<AgentTrace> list) {
     traces.FillDerivedTracePrompts(list);
+    for (AgentTrace& trace : list)
+        if (!MayReadContent(caller, trace)) trace.prompt = trace.error = "";
     std::vector<std::string> sessions;
     for (const AgentTrace& trace : list)
         if (!trace.sessionId.empty()) sessions.push_back(trace.sessionId);
@@ -149,7 +155,7 @@ void AgentTraceApi::Register(Routes& routes) {
     RegisterLists(routes);
 
     routes.Get("/agent_trace/:traceUid", Right::Read, [this](const Caller& caller, const TraceId& request) {
-        return Ok(Items(agents_.traces, {Need(agents_.traces, caller, request.traceUid)}).front());
+        return Ok(Items(agents_.traces, caller, {Need(agents_.traces, caller, request.traceUid)}).front());
     });
 
     routes.Get("/agent_trace/:traceUid/spans", Right::Read, [this](const Caller& caller, const TraceId& request) {
@@ -219,7 +225,7 @@ void AgentTraceApi::RegisterLists(Routes& routes) {
     routes.Get("/agent_trace/list", Right::Read, [this](const Caller& caller, const TraceList& request) {
         return OrFail("list traces failed", [&] {
             auto page = agents_.traces.ListAgentTraces(FilterOf(caller, request));
-            return PageOf(request, page.total, Items(agents_.traces, std::move(page.list)));
+            return PageOf(request, page.total, Items(agents_.traces, caller, std::move(page.list)));
         });
     });
 
@@ -232,16 +238,17 @@ void AgentTraceApi::RegisterLists(Routes& routes) {
 
     routes.Get("/agent_trace/session/:sessionId", Right::Read, [this](const Caller& caller, const OfSession& request) {
         return OrFail("list traces failed", [&] {
-            return Ok(json::Object{{"list", Items(agents_.traces, agents_.traces.ListAgentTracesBySession(
-                                                                      request.sessionId, caller.project))}});
+            return Ok(json::Object{
+                {"list", Items(agents_.traces, caller,
+                               agents_.traces.ListAgentTracesBySession(request.sessionId, caller.project))}});
         });
     });
 
     routes.Get("/agent_trace/execution/:executionUid", Right::Read, [this](const Caller& caller, const OfRun& request) {
         return OrFail("list traces failed", [&] {
-            return Ok(json::Object{
-                {"list", Items(agents_.traces, agents_.traces.ListAgentTracesByExecution(
-                                                   request.executionUid, request.nodeKey, caller.project))}});
+            return Ok(json::Object{{"list", Items(agents_.traces, caller,
+                                                  agents_.traces.ListAgentTracesByExecution(
+                                                      request.executionUid, request.nodeKey, caller.project))}});
         });
     });
 
