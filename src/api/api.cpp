@@ -162,7 +162,8 @@ struct Api::State {
                           published,
                           services.workspace.forms,
                           services.workspace.deployments,
-                          goPlugins};
+                          goPlugins,
+                          services.agents.places};
     WorkflowListsApi workflowLists{
         services.settings,        services.databases,       services.accounts,
         services.workflows.types, services.workflows.store, services.workflows.publishedApis,

@@ -2,7 +2,8 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { colleague } from "../api/people.mjs";
-import { say, startChats } from "./chats.mjs";
+import { node } from "../api/trials.mjs";
+import { callTools, say, startChats } from "./chats.mjs";
 
 let models, server, owner, stop;
 before(async () => ({ models, server, owner, stop } = await startChats()));
@@ -76,4 +77,16 @@ test("a card is its owner's alone, and speaks with its own words", async () => {
   await call("DELETE", poet);
   assert.equal((await say(owner, "Still there?", { sessionId: session })).error, "");
   assert.ok(!system().includes("verse"));
+});
+
+test("only a person uses an administrator's right to other folders, and no agent", async () => {
+  const workDir = "/tmp/elsewhere";
+  assert.match(await make("Mine", { workDir }), /^\d+$/);
+  const work = node("work", "agent-app", { work_dir: workDir, agent: "", input: "x" });
+  const document = { name: "x", desc: "", engine: "standard", enabled: false };
+  const calls = [
+    ["create_agent", { agent_json: JSON.stringify({ name: "Its", workDir }) }],
+    ["create_workflow", { workflow_json: { ...document, apps: [node("start", "start-trigger", {}, "work"), work] } }],
+  ];
+  for (const refusal of (await callTools(models, owner, calls)).read) assert.match(refusal, /only administrators may/);
 });

@@ -18,8 +18,9 @@ std::string WordsOf(const base::Error& error) { return error.Cause().empty() ? e
 
 }  // namespace
 
-AgentImport::AgentImport(AgentCards& cards, const CardTools& tools, std::string user, std::string project)
-    : cards_(cards), tools_(tools), user_(std::move(user)), project_(std::move(project)) {
+AgentImport::AgentImport(AgentCards& cards, const CardTools& tools, std::string user, std::string project,
+                         bool by_person)
+    : cards_(cards), tools_(tools), user_(std::move(user)), project_(std::move(project)), by_person_(by_person) {
     for (const AgentCard& card : cards.GetAgentList(user_, project_)) byName_[card.name] = card.uid;
 }
 
@@ -102,7 +103,7 @@ std::string AgentImport::ReuseName(const AgentNode& node, const AgentCard& paren
             AgentCard changed = CardOf(node);
             changed.uid = uid;
             changed.parentAgentUid = parent.uid;
-            tools_.Check(changed);
+            tools_.Check(changed, by_person_);
             cards_.UpdateAgent(changed);
             std::ranges::copy(Restore(changed, node), std::back_inserter(warnings));
         } catch (const base::Error& error) {
@@ -114,7 +115,7 @@ std::string AgentImport::ReuseName(const AgentNode& node, const AgentCard& paren
 AgentCard AgentImport::CreateImportedAgent(const AgentNode& node, const std::string& parent) {
     AgentCard card = CardOf(node);
     card.parentAgentUid = parent;
-    tools_.Check(card);
+    tools_.Check(card, by_person_);
     card = cards_.CreateAgent(std::move(card));
     byName_[card.name] = card.uid;
     return card;

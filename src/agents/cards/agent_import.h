@@ -36,7 +36,8 @@ BOOST_DESCRIBE_STRUCT(AgentImportResult, (), (imported, failed, total))
 // made stays. Names lead to the person's cards in the project, and to those of the same document that came before.
 class AgentImport {
 public:
-    AgentImport(AgentCards& cards, const CardTools& tools, std::string user, std::string project);
+    // `by_person` as in CardTools.
+    AgentImport(AgentCards& cards, const CardTools& tools, std::string user, std::string project, bool by_person);
 
     AgentImportResult Import(const std::vector<AgentNode>& nodes);
 
@@ -54,6 +55,7 @@ private:
     const CardTools& tools_;
     const std::string user_;
     const std::string project_;
+    const bool by_person_;
     std::map<std::string, std::string> byName_;  // uids
     AgentImportResult result_;
 };

@@ -8,8 +8,8 @@
 
 namespace agents {
 
-void CardTools::Check(const AgentCard& card) const {
-    places.CheckWorkDir(card.userId, card.projectId, card.workDir);
+void CardTools::Check(const AgentCard& card, bool by_person) const {
+    places.CheckWorkDir(by_person ? card.userId : "", card.projectId, card.workDir);
     try {
         mcpServers.IsMCPToolValid(card.projectId, ParseMCPSelection(card.mcpTools).tools);
     } catch (const base::Error& error) {

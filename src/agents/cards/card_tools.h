@@ -18,8 +18,8 @@ struct CardTools {
     ai::KnowledgeBases& knowledge;
     workflows::McpServers& mcpServers;
 
-    // Throws Error.
-    void Check(const AgentCard& card) const;
+    // Throws Error. `by_person`: not a program or an agent asks.
+    void Check(const AgentCard& card, bool by_person) const;
 };
 
 }  // namespace agents

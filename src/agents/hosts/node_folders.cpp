@@ -21,14 +21,19 @@ bool Had(const std::optional<workflows::WorkflowData>& document, const workflows
 
 }  // namespace
 
-void NodeFolders::Check(workflows::Change& change) {
-    if (!change.after || !change.document) return;
-    for (const workflows::AppData& app : change.document->apps) {
+void CheckNodeFolders(const WorkPlaces& places, const std::string& user, const std::string& project,
+                      const workflows::WorkflowData& document, const std::optional<workflows::WorkflowData>& old) {
+    for (const workflows::AppData& app : document.apps) {
         const std::string folder = FolderOf(app);
         // An expression has a value only in a run, which lets it name nothing but the project's folders.
-        if (folder.find("{{") != folder.npos || Had(change.oldDocument, app)) continue;
-        places_.CheckWorkDir(change.user, change.after->project, folder);
+        if (folder.find("{{") != folder.npos || Had(old, app)) continue;
+        places.CheckWorkDir(user, project, folder);
     }
+}
+
+void NodeFolders::Check(workflows::Change& change) {
+    if (change.after && change.document)
+        CheckNodeFolders(places_, change.user, change.after->project, *change.document, change.oldDocument);
 }
 
 }  // namespace agents

@@ -37,7 +37,8 @@ void AgentExchangeApi::Register(Routes& routes) {
                         base::ThrowInvalid(fmt::format("unsupported import version {}; expected {}", document.version,
                                                        agents::AgentDocument::kVersion));
                     if (document.agents.empty()) base::ThrowInvalid("agents is required");
-                    return Ok(agents::AgentImport(agents_.cards, agents_.cardTools, caller.user, caller.project)
+                    return Ok(agents::AgentImport(agents_.cards, agents_.cardTools, caller.user, caller.project,
+                                                  caller.IsPerson())
                                   .Import(document.agents));
                 });
 }

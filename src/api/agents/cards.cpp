@@ -147,7 +147,7 @@ void AgentCardApi::Fill(const Caller& caller, const AgentRequest& request, Agent
     card.compactionReserveTokens = request.compactionReserveTokens;
     card.compactionKeepRecentTokens = request.compactionKeepRecentTokens;
     if (request.parentAgentUid) card.parentAgentUid = base::Trim(*request.parentAgentUid);
-    agents_.cardTools.Check(card);
+    agents_.cardTools.Check(card, caller.IsPerson());
 }
 
 void AgentCardApi::Register(Routes& routes) {
@@ -210,7 +210,7 @@ void AgentCardApi::RegisterSettings(Routes& routes) {
                    card.skills = Stored(request.skills);
                    card.subAgents = Stored(request.subAgents);
                    card.workDir = request.workDir;
-                   agents_.cardTools.Check(card);
+                   agents_.cardTools.Check(card, caller.IsPerson());
                    agents_.cards.UpdateAgent(std::move(card));
                    return Ok();
                });

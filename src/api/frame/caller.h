@@ -26,6 +26,9 @@ struct Caller {
 
     bool OwnsProject() const { return !user.empty() && user == projectOwner; }
     bool MayWrite() const;
+    // Not a program with the project's key, and not an agent that works for the user. Only a person uses the rights of
+    // an administrator.
+    bool IsPerson() const { return !session.empty(); }
 
     // A text of the catalogues in the caller's language.
     std::string Text(std::string_view key) const;

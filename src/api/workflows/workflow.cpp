@@ -7,6 +7,7 @@
 #include "accounts/projects/projects.h"
 #include "accounts/user.h"
 #include "accounts/users.h"
+#include "agents/hosts/node_folders.h"
 #include "api/frame/routes.h"
 #include "api/workflows/go_plugins.h"
 #include "api/workflows/published.h"
@@ -117,8 +118,14 @@ void WorkflowApi::Register(Routes& routes) {
     RegisterRuns(routes);
 }
 
-Result WorkflowApi::Create(const Caller& caller, const http::Request& request) {
+WorkflowData WorkflowApi::Read(const Caller& caller, const http::Request& request) const {
     WorkflowData document = ReadDocument(request.body, caller, types_, custom_apps_, catalogues_);
+    if (!caller.IsPerson()) agents::CheckNodeFolders(places_, "", caller.project, document, {});
+    return document;
+}
+
+Result WorkflowApi::Create(const Caller& caller, const http::Request& request) {
+    WorkflowData document = Read(caller, request);
     const Workflow workflow = WithErrorMessage(
         [&] { return saver_.CreateWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
     return Ok(
@@ -133,7 +140,7 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
     routes.Post(
         "/workflow/modify", Right::Write,
         [this](const Caller& caller, const http::Request& request, const Reply& reply) {
-            const WorkflowData document = ReadDocument(request.body, caller, types_, custom_apps_, catalogues_);
+            const WorkflowData document = Read(caller, request);
             WithErrorMessage([&] { saver_.ModifyWorkflow(caller.lang, caller.project, caller.user, document); });
             go_plugins_.CompileAndUpdateGoPlugin(caller, document, reply);
         });
@@ -197,7 +204,7 @@ void WorkflowApi::RegisterChanges(Routes& routes) {
 
 // Runs the editor's document as it stands, without saving it.
 void WorkflowApi::Test(const Caller& caller, const http::Request& request, const Reply& reply) {
-    WorkflowData document = ReadDocument(request.body, caller, types_, custom_apps_, catalogues_);
+    WorkflowData document = Read(caller, request);
     const workflows::Graph graph(document.apps);
     for (std::size_t at = 0; at < document.apps.size(); ++at) {
         document.apps[at].isInLoop = graph.inLoop[at];

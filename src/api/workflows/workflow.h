@@ -1,5 +1,8 @@
 #pragma once
 
+namespace agents {
+class WorkPlaces;
+}
 namespace accounts {
 struct Accounts;
 }
@@ -18,6 +21,7 @@ class CustomApps;
 class NodeTypes;
 class WorkflowSaver;
 class Workflows;
+struct WorkflowData;
 }  // namespace workflows
 namespace workspace {
 class Deployments;
@@ -39,7 +43,7 @@ public:
     WorkflowApi(const config::CmdFlag& settings, const config::Catalogues& catalogues, accounts::Accounts& accounts,
                 const workflows::NodeTypes& types, workflows::CustomApps& custom_apps, workflows::Workflows& workflows,
                 workflows::WorkflowSaver& saver, runs::Runs& runs, PublishedApi& published, workspace::Forms& forms,
-                workspace::Deployments& deployments, GoPluginApi& go_plugins)
+                workspace::Deployments& deployments, GoPluginApi& go_plugins, const agents::WorkPlaces& places)
         : settings_(settings),
           catalogues_(catalogues),
           accounts_(accounts),
@@ -51,7 +55,8 @@ public:
           published_(published),
           forms_(forms),
           deployments_(deployments),
-          go_plugins_(go_plugins) {}
+          go_plugins_(go_plugins),
+          places_(places) {}
 
     void Register(Routes& routes);
 
@@ -59,6 +64,7 @@ private:
     void RegisterChanges(Routes& routes);
     void RegisterRuns(Routes& routes);
 
+    workflows::WorkflowData Read(const Caller& caller, const http::Request& request) const;
     Result Create(const Caller& caller, const http::Request& request);
     void Test(const Caller& caller, const http::Request& request, const Reply& reply);
 
@@ -74,6 +80,7 @@ private:
     workspace::Forms& forms_;
     workspace::Deployments& deployments_;
     GoPluginApi& go_plugins_;
+    const agents::WorkPlaces& places_;
 };
 
 }  // namespace api
