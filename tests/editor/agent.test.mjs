@@ -71,7 +71,7 @@ test("a newcomer enters a key, has a workflow built, and calls it", async () => 
   await expectVisible(page.getByRole("strong").filter({ hasText: "works" }));
   await expectVisible(page.getByRole("img", { name: "Greeting" }));
   await expectVisible(page.getByRole("link", { name: "Open the workflow" }));
-  assert.ok((await page.locator("article pre span").count()) > 0, "the code has no colours");
+  await expectVisible(page.locator("article pre span"));
   assert.equal(await page.locator("article img, article a[href^=javascript]").count(), 0);
   assert.notEqual(await page.title(), "taken");
 
