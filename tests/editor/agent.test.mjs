@@ -106,3 +106,34 @@ test("the agent asks back, is stopped, and all is there after a reload", async (
   await expectVisible(text("All is well."));
   assert.ok(await text("All is well.").evaluate((end) => end.getBoundingClientRect().bottom < innerHeight - 100));
 });
+
+test("what a sub-agent does unfolds while it works, and is there after a reload", async () => {
+  const owner = await administrator(server);
+  const [{ uid }] = (await owner.get("/v1/agent/list")).list;
+  const clerk = {
+    name: "Clerk",
+    description: "Sorts letters",
+    systemPrompt: "You are the clerk.",
+    builtinTools: ["bash"],
+  };
+  const part = await owner.post("/v1/agent/create", { ...clerk, parentAgentUid: uid });
+  let finish;
+  const finished = new Promise((resolve) => (finish = resolve));
+  models.answer = async ({ messages }) => {
+    const isClerk = messages[0].text.startsWith("You are the clerk.");
+    const { role, text } = messages.at(-1);
+    if (role === "tool" && isClerk) await finished;
+    if (role === "tool") return { text: isClerk ? "Sorted." : "The clerk is done." };
+    if (isClerk) return { calls: [{ name: "bash", args: { command: "echo letters" } }] };
+    return text === "Sort" ? { calls: [{ name: `agent_${part.uid}`, args: { task: "Sort the letters" } }] } : { text };
+  };
+  await say("Sort");
+  const step = page.locator(".steps").getByText("echo letters").first();
+  await expectVisible(step);
+  finish();
+  await expectVisible(text("The clerk is done."));
+  await expectGone(step);
+  await page.reload();
+  await page.locator("summary").filter({ hasText: "Clerk" }).click();
+  await expectVisible(step);
+});

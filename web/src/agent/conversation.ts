@@ -1,4 +1,4 @@
-import type { AgentEvent, AgentMessage, AgentUsage } from "../api/agents";
+import type { AgentEvent, AgentMessage, AgentUsage, SubAgentStep } from "../api/agents";
 
 // A conversation as the page shows it: made of stored rows, and continued by the events of a run.
 
@@ -22,6 +22,7 @@ export interface ToolUse {
   result: string;
   seconds: number;
   isRunning: boolean;
+  steps: ToolUse[]; // of the agent that works as this tool
 }
 
 export interface Answer {
@@ -49,6 +50,7 @@ interface Meta {
   cost?: number;
   tool_calls?: { id: string; arguments: object }[];
   followupQuestion?: Question;
+  children?: ({ type: "start" | "done"; callId: string } & SubAgentStep)[];
 }
 
 const stopNote = "_[User stopped the agent]_";
@@ -77,6 +79,28 @@ function lastAnswer(entries: Entry[]): Answer {
 const findTool = (entries: Entry[], id: string) =>
   entries.filter((entry): entry is ToolUse => entry.kind === "tool" && entry.id === id).at(-1);
 
+const toolUse = (id: string, label: string, args: string): ToolUse => ({
+  kind: "tool",
+  key: newKey(),
+  id,
+  label,
+  args,
+  result: "",
+  seconds: 0,
+  isRunning: true,
+  steps: [],
+});
+
+// Each step is told twice: when it begins, and when it ends.
+function takeStep(steps: ToolUse[], id: string, isRunning: boolean, step: SubAgentStep) {
+  let known = steps.find((one) => one.id === id && one.isRunning);
+  if (!known) {
+    steps.push(toolUse(id, step.toolName, step.toolArgs));
+    known = steps.at(-1)!;
+  }
+  Object.assign(known, { args: step.toolArgs, result: step.result ?? "", seconds: step.cost ?? 0, isRunning });
+}
+
 // The entries that stored rows make.
 export function entriesOf(rows: AgentMessage[]): Entry[] {
   const entries: Entry[] = [];
@@ -91,16 +115,14 @@ export function entriesOf(rows: AgentMessage[]): Entry[] {
     } else if (row.role === "summary") {
       entries.push({ kind: "summary", key, text: row.content });
     } else if (row.role === "tool") {
-      entries.push({
-        kind: "tool",
-        key,
-        id: meta.tool_call_id ?? key,
-        label: row.toolName ?? "",
-        args: shownArgs(row.toolArgs ?? "", args.get(meta.tool_call_id ?? "")),
-        result: row.toolResult ?? "",
-        seconds: meta.cost ?? 0,
-        isRunning: meta.status === "running",
-      });
+      const id = meta.tool_call_id ?? key;
+      const isRunning = meta.status === "running";
+      const steps: ToolUse[] = [];
+      for (const { callId, type, ...step } of meta.children ?? []) takeStep(steps, callId, type === "start", step);
+      // A crash may have cut off the last ones.
+      if (!isRunning) for (const step of steps) step.isRunning = false;
+      const tool = toolUse(id, row.toolName ?? "", shownArgs(row.toolArgs ?? "", args.get(id)));
+      entries.push({ ...tool, key, result: row.toolResult ?? "", seconds: meta.cost ?? 0, isRunning, steps });
     } else {
       for (const call of meta.tool_calls ?? []) args.set(call.id, JSON.stringify(call.arguments));
       if (row.content === stopNote) {
@@ -145,17 +167,13 @@ export function continueWith(entries: Entry[], event: AgentEvent) {
       entries.push({ kind: event.type, key: newKey(), text: event.content });
       break;
     case "tool_start": {
-      const { id, label, toolArgs } = event;
-      entries.push({
-        kind: "tool",
-        key: newKey(),
-        id,
-        label,
-        args: toolArgs,
-        result: "",
-        seconds: 0,
-        isRunning: true,
-      });
+      entries.push(toolUse(event.id, event.label, event.toolArgs));
+      break;
+    }
+    case "subagent_tool_start":
+    case "subagent_tool_call": {
+      const tool = findTool(entries, event.parentCallId);
+      if (tool) takeStep(tool.steps, event.id, event.type === "subagent_tool_start", event);
       break;
     }
     case "tool_call": {

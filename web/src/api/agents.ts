@@ -35,6 +35,13 @@ export interface AgentUsage {
   traceUid?: string;
 }
 
+export interface SubAgentStep {
+  toolName: string;
+  toolArgs: string;
+  result?: string;
+  cost?: number;
+}
+
 // What happens while an agent works, as far as the page shows it.
 export type AgentEvent =
   | { type: "session"; sessionId: string }
@@ -42,6 +49,8 @@ export type AgentEvent =
   | { type: "thinking" | "content" | "summary" | "error"; content: string }
   | { type: "tool_start"; id: string; label: string; toolName: string; toolArgs: string; path?: string }
   | { type: "tool_call"; id: string; toolName: string; toolArgs: string; result: string; cost: number }
+  // What a sub-agent does as the tool `parentCallId`.
+  | ({ type: "subagent_tool_start" | "subagent_tool_call"; parentCallId: string; id: string } & SubAgentStep)
   | { type: "followup_question"; question: string; selectType: string; options?: string[] }
   | { type: "image"; path: string; name: string }
   | ({ type: "usage" } & AgentUsage)
