@@ -178,8 +178,7 @@ Ended Containers::Supervise(const ContainerJob& job, const std::string& name, co
     const std::string path = "/containers/" + name;
     Removal removal{*this, name};
     Start(job, name, limit);
-    // Followed, the log lasts as long as the container and shows when it grows too large, but may lack its end.
-    if (!ReadLog(path + "/logs?follow=1", limit)) return {.why = Ended::Why::Excess, .excess = kTooMuchOutput};
+    if (!FollowLog(path, limit)) return {.why = Ended::Why::Excess, .excess = kTooMuchOutput};
     const auto status = static_cast<int>(docker_.Ask("POST", path + "/wait", limit, "/StatusCode").as_int64());
     removal.hasEnded = true;
     if (status != 0 && docker_.Ask("GET", path + "/json", Docker::Within(kLastCallLimit), "/State/OOMKilled").as_bool())
@@ -192,6 +191,28 @@ Ended Containers::Supervise(const ContainerJob& job, const std::string& name, co
     if (status == kKilled)
         ended.errors += fmt::format("killed, as happens to what takes more than {} MiB of memory\n", max_memory_ >> 20);
     return ended;
+}
+
+// Lasts as long as the container runs. False once it has printed too much.
+bool Containers::FollowLog(const std::string& path, const Docker::Limit& limit) {
+    // Now and then Podman keeps a followed log open although the container has ended.
+    std::stop_source ended;
+    const std::jthread waiter([&](const std::stop_token& done) {
+        try {
+            const AnyStop any_stop(limit.stop, done);
+            docker_.Call("POST", path + "/wait", {.deadline = limit.deadline, .stop = any_stop.Token()});
+            ended.request_stop();
+        } catch (const base::Error&) {
+            // The caller asks again, and fails then.
+        }
+    });
+    const AnyStop any_stop(limit.stop, ended.get_token());
+    try {
+        return ReadLog(path + "/logs?follow=1", {.deadline = limit.deadline, .stop = any_stop.Token()}).has_value();
+    } catch (const base::Error&) {
+        if (!ended.stop_requested()) throw;
+        return true;
+    }
 }
 
 std::optional<std::string> Containers::ReadLog(const std::string& path, const Docker::Limit& limit) {

@@ -47,6 +47,7 @@ private:
     void EnsureNetwork(const std::string& network, const Docker::Limit& limit);
     std::string HostPath(const std::filesystem::path& file) const;
     // Nothing when it exceeds the limit of all output.
+    bool FollowLog(const std::string& path, const Docker::Limit& limit);
     std::optional<std::string> ReadLog(const std::string& path, const Docker::Limit& limit);
     void StopAndRemoveContainer(const std::string& name, bool has_ended);
     void RemoveLeftovers(const std::stop_token& stop);
