@@ -1,31 +1,83 @@
 #include "chat/bundle.h"
 
+#include "accounts/accounts.h"
+#include "accounts/credentials/credentials.h"
+#include "agents/bundle.h"
+#include "ai/bundle.h"
 #include "chat/alerts/alert_delivery.h"
 #include "chat/alerts/alert_senders.h"
 #include "chat/alerts/alert_settings.h"
 #include "chat/alerts/failed_runs.h"
+#include "chat/bots/awaited_replies.h"
+#include "chat/bots/bots.h"
+#include "chat/bots/built_in_answers.h"
+#include "chat/bots/chat_files.h"
+#include "chat/bots/chat_texts.h"
+#include "chat/bots/connections.h"
+#include "chat/bots/message_flow.h"
+#include "chat/bots/message_log.h"
+#include "chat/bots/run_chats.h"
+#include "chat/commands/bot_commands.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
 #include "runs/live/runs.h"
 #include "state/bundle.h"
 #include "state/duty.h"
+#include "workflows/bundle.h"
+#include "workflows/workflow_saver.h"
 
 namespace chat {
 
-Bundle::Bundle(storage::Databases& databases, state::Bundle& state, runs::Bundle& runs, http::Client& client,
-               const config::CmdFlag& settings)
+using namespace std::chrono_literals;
+
+Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+               workflows::Bundle& workflows, runs::Bundle& runs, ai::Bundle& ai, agents::Bundle& agents,
+               http::Client& client, const config::Catalogues& catalogues, const config::CmdFlag& settings,
+               const std::filesystem::path& folder)
     : alertSettings(services_.Make<AlertSettings>(databases, settings)),
       alertSenders(services_.Make<AlertSenders>(client, settings.telegramApiUrl)),
+      texts(services_.Make<ChatTexts>(catalogues, accounts.languages)),
+      files(services_.Make<ChatFiles>(client, folder)),
+      bots(services_.Make<Bots>(accounts.credentials, settings.isCloudQuenriftHost)),
+      commands(services_.Make<BotCommands>(databases, *state.broadcast, bots, catalogues)),
+      log(services_.Make<MessageLog>(databases)),
+      replies(services_.Make<AwaitedReplies>(databases, runs.live)),
+      flow(services_.Make<MessageFlow>(
+          MessageFlow::Services{.databases = databases,
+                                .locks = *state.locks,
+                                .runs = runs.live,
+                                .workflows = workflows.store,
+                                .definitions = workflows.definitions,
+                                .history = ai.chatHistory,
+                                .commands = commands,
+                                .log = log,
+                                .replies = replies,
+                                .builtIns = services_.Make<BuiltInAnswers>(ai.chatHistory, texts, folder),
+                                .texts = texts})),
+      runChats(services_.Make<RunChats>(bots)),
       alert_delivery_(services_.Make<AlertDelivery>(databases, alertSettings, alertSenders, *state.membership)),
       state_(state),
       settings_(settings) {
     runs.live.Observe(services_.Make<FailedRuns>());
+    commands.SetFlow(flow);
+    workflows.saver.Bind(commands);
+    accounts.credentials.Bind(commands);
+    agents.botChats = &runChats;
 }
 
 void Bundle::Start() {
     if (!settings_.HasSchedulingRole()) return;
     jobs_.Make<state::Duty>(*state_.locks, "SendAlerts",
                             [this](const std::stop_token& stop) { alert_delivery_.Run(stop); });
+    auto& connections = jobs_.Make<Connections>(bots, flow, *state_.broadcast);
+    jobs_.Make<state::Duty>(*state_.locks, Connections::kLock,
+                            [&connections](const std::stop_token& stop) { connections.Run(stop); });
+    jobs_.Make<state::Duty>(*state_.locks, "CleanMessageMarks", 1h, [this](const std::stop_token&) { log.CleanUp(); });
+}
+
+void Bundle::Stop() {
+    jobs_.Clear();
+    flow.Stop();
 }
 
 }  // namespace chat

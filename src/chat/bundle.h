@@ -1,10 +1,22 @@
 #pragma once
 
+#include <filesystem>
+
 #include "base/owner.h"
 
-namespace config {
-struct CmdFlag;
+namespace accounts {
+struct Accounts;
 }
+namespace agents {
+struct Bundle;
+}
+namespace ai {
+struct Bundle;
+}
+namespace config {
+class Catalogues;
+struct CmdFlag;
+}  // namespace config
 namespace http {
 class Client;
 }
@@ -17,28 +29,49 @@ struct Bundle;
 namespace storage {
 class Databases;
 }
+namespace workflows {
+struct Bundle;
+}
 
 namespace chat {
 
 class AlertDelivery;
 class AlertSenders;
 class AlertSettings;
+class AwaitedReplies;
+class BotCommands;
+class Bots;
+class ChatFiles;
+class ChatTexts;
+class MessageFlow;
+class MessageLog;
+class RunChats;
 
-// What the server tells people on chat platforms.
+// What people and this server tell each other on chat platforms.
 struct Bundle {
 private:
     base::Owner services_;
 
 public:
-    Bundle(storage::Databases& databases, state::Bundle& state, runs::Bundle& runs, http::Client& client,
-           const config::CmdFlag& settings);
+    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+           workflows::Bundle& workflows, runs::Bundle& runs, ai::Bundle& ai, agents::Bundle& agents,
+           http::Client& client, const config::Catalogues& catalogues, const config::CmdFlag& settings,
+           const std::filesystem::path& folder);
 
     void Start();
     // Waits for running jobs.
-    void Stop() { jobs_.Clear(); }
+    void Stop();
 
     AlertSettings& alertSettings;
     AlertSenders& alertSenders;
+    const ChatTexts& texts;
+    const ChatFiles& files;
+    Bots& bots;
+    BotCommands& commands;
+    MessageLog& log;
+    AwaitedReplies& replies;
+    MessageFlow& flow;
+    RunChats& runChats;
 
 private:
     AlertDelivery& alert_delivery_;

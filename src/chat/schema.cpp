@@ -2,6 +2,9 @@
 
 #include "chat/alerts/alert_setting.h"
 #include "chat/alerts/pending_alert.h"
+#include "chat/bots/awaited_replies.h"
+#include "chat/bots/message_log.h"
+#include "chat/commands/chat_bot.h"
 
 namespace chat {
 
@@ -23,6 +26,59 @@ storage::Layout PendingAlert::Table() {
             .indexes = {{"pending_alert_line", {"project", "channel"}}}};
 }
 
-std::vector<storage::Table> Tables() { return {storage::TableOf<AlertSetting>(), storage::TableOf<PendingAlert>()}; }
+storage::Layout ChatBot::Table() {
+    return {.table = "chatbot",
+            .lengths = {{"project", 100},
+                        {"bot", 32},
+                        {"bot_id", 255},
+                        {"name", 200},
+                        {"avatar", 1024},
+                        {"description", 2048},
+                        {"msg_type", 255},
+                        {"keyword_match", 50},
+                        {"keyword", 255},
+                        {"link", 255}},
+            .indexed = {"project", "workflow_id"},
+            .indexes = {{"chatbot_account", {"bot", "bot_id"}}}};
+}
+
+storage::Layout TelegramMsg::Table() {
+    return {.table = "telegram_msg",
+            .lengths = {{"execution_uid", 32},
+                        {"msgtype", 255},
+                        {"user_id", 128},
+                        {"user_first_name", 128},
+                        {"chat_id", 255},
+                        {"bot_id", 255},
+                        {"day", 10}},
+            .indexes = {{"telegram_msg_day", {"bot_id", "day", "user_id"}},
+                        {"telegram_msg_user", {"user_id", "day"}},
+                        {"telegram_msg_started", {"bot_id", "user_id", "workflow_id"}}}};
+}
+
+storage::Layout HandledMessage::Table() {
+    return {.table = "handled_message",
+            .lengths = {{"bot_id", 255}, {"message_id", 128}},
+            .indexed = {"create_at"},
+            .indexes = {storage::Unique("handled_message_uniq", {"bot_id", "message_id"})}};
+}
+
+storage::Layout WaitForReplyAppInst::Table() {
+    return {.table = "wait_for_reply_app_inst",
+            .lengths = {{"project", 100},
+                        {"execution_uid", 32},
+                        {"node_id", 100},
+                        {"cred_hash", 255},
+                        {"receiver", 128},
+                        {"token", 64}},
+            .indexed = {"execution_uid"},
+            .indexes = {storage::Unique("wait_for_reply_uniq", {"cred_hash", "receiver"})}};
+}
+
+std::vector<storage::Table> Tables() {
+    return {storage::TableOf<AlertSetting>(),   storage::TableOf<PendingAlert>(),
+            storage::TableOf<ChatBot>(),        storage::TableOf<TelegramMsg>(),
+            storage::TableOf<HandledMessage>(), storage::TableOf<WaitForReplyAppInst>()};
+}
 
 }  // namespace chat

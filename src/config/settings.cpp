@@ -187,6 +187,12 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.upgradeManifestUrl = read.Text("UpgradeManifestUrl");
     flag.templateServiceUrl = WithoutLastSlashes(read.Text("TemplateServiceUrl"));
     flag.telegramApiUrl = WithoutLastSlashes(read.Text("TelegramApiUrl", flag.telegramApiUrl));
+    flag.dingTalkApiUrl = WithoutLastSlashes(read.Text("DingTalkApiUrl", flag.dingTalkApiUrl));
+    flag.dingTalkOldApiUrl = WithoutLastSlashes(read.Text("DingTalkOldApiUrl", flag.dingTalkOldApiUrl));
+    flag.feishuApiUrl = WithoutLastSlashes(read.Text("FeishuApiUrl", flag.feishuApiUrl));
+    flag.weComApiUrl = WithoutLastSlashes(read.Text("WeComApiUrl", flag.weComApiUrl));
+    flag.weComAiBotUrl = WithoutLastSlashes(read.Text("WeComAiBotUrl", flag.weComAiBotUrl));
+    flag.weChatApiUrl = WithoutLastSlashes(read.Text("WeChatApiUrl", flag.weChatApiUrl));
     flag.dropboxContentUrl = WithoutLastSlashes(read.File("DropboxContentUrl", flag.dropboxContentUrl));
     flag.agentTraceEnable = read.Switch("AgentTraceEnable", true);
     const auto read_urls = [&](const Services& services, std::map<std::string, std::string>& urls) {

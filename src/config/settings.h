@@ -58,6 +58,12 @@ struct CmdFlag {
     std::string upgradeManifestUrl;
     std::string templateServiceUrl;
     std::string telegramApiUrl = "https://api.telegram.org";
+    std::string dingTalkApiUrl = "https://api.dingtalk.com";
+    std::string dingTalkOldApiUrl = "https://oapi.dingtalk.com";
+    std::string feishuApiUrl = "https://open.feishu.cn";
+    std::string weComApiUrl = "https://qyapi.weixin.qq.com";
+    std::string weComAiBotUrl = "wss://openws.work.weixin.qq.com";
+    std::string weChatApiUrl = "https://api.weixin.qq.com";
     std::map<std::string, std::string> searchUrls;    // of the web's search engines and search APIs, by their keys
     std::string chromiumPath;                         // the browser that reads the search engines; "": as installed
     std::map<std::string, std::string> modelApiUrls;  // of the providers of language models, by their keys

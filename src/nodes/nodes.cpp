@@ -13,6 +13,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(ApiRequest);
     ADD(Approval);
     ADD(AsyncApi);
+    ADD(BotTrigger);
     ADD(Break);
     ADD(Callback);
     ADD(Condition);

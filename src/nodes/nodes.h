@@ -12,6 +12,9 @@ struct Bundle;
 namespace ai {
 struct Bundle;
 }
+namespace chat {
+struct Bundle;
+}
 namespace config {
 class Catalogues;
 struct CmdFlag;
@@ -48,6 +51,7 @@ struct Services {
     workspace::Bundle& workspace;
     ai::Bundle& ai;
     agents::Bundle& agents;
+    chat::Bundle& chat;
 };
 
 // Makes every kind known to the factory, which then holds on to the services.

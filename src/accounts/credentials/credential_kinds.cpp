@@ -21,6 +21,7 @@ void Take(const json::Value& value, std::string& target) {
 }
 void Take(const json::Value& value, bool& target) {
     if (value.is_bool()) target = value.get_bool();
+    else if (value.is_string()) target = value.get_string() == "true";
 }
 void Take(const json::Value& value, std::int64_t& target) {
     if (value.is_int64()) target = value.get_int64();
@@ -159,8 +160,6 @@ WeiXinWork ReadWeiXinWork(const json::Object& parameters) {
 
 WeiXinOfficialAccount ReadOfficialAccount(const json::Object& parameters) {
     auto account = Read<WeiXinOfficialAccount>(parameters);
-    if (const json::Value* reply = parameters.if_contains("enable_reply_msg"); reply && reply->is_string())
-        account.enableReplyMsg = reply->get_string() == "true";
     Require(AllSet(account.appid, account.appSecret, account.token, account.encodingAesKey),
             "AppID/AppSecret/Token/EncodingAESKey should be set");
     if (!account.enableReplyMsg) return account;

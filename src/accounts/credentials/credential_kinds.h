@@ -47,31 +47,36 @@ struct Ssh {
 };
 BOOST_DESCRIBE_STRUCT(Ssh, (), (host, port, user, password, privateKey))
 
-struct TelegramToken {
+// How a bot answers the commands that every bot knows, such as "/help".
+struct BotHelp {
+    bool enableBuiltinCmd = false;
+    std::string helpCmdTip;
+    std::string manCmdUnderlineTip;   // at the end of what "/man" answers
+    std::string listCmdUnderlineTip;  // and "/list"
+
+    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
+};
+BOOST_DESCRIBE_STRUCT(BotHelp, (), (enableBuiltinCmd, helpCmdTip, manCmdUnderlineTip, listCmdUnderlineTip))
+
+struct TelegramToken : BotHelp {
     std::string accessToken;
     std::string webhookUrl;
     std::string receiveMessage;  // "callback": the platform calls this server; else it is polled
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
 };
-BOOST_DESCRIBE_STRUCT(TelegramToken, (), (accessToken, webhookUrl, receiveMessage))
+BOOST_DESCRIBE_STRUCT(TelegramToken, (BotHelp), (accessToken, webhookUrl, receiveMessage))
 
-struct DingTalkApp {
+struct DingTalkApp : BotHelp {
     std::string clientId;
     std::string clientSecret;
     std::string robotCode;
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
 };
-BOOST_DESCRIBE_STRUCT(DingTalkApp, (), (clientId, clientSecret, robotCode))
+BOOST_DESCRIBE_STRUCT(DingTalkApp, (BotHelp), (clientId, clientSecret, robotCode))
 
-struct FeishuApp {
+struct FeishuApp : BotHelp {
     std::string appId;
     std::string appSecret;
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
 };
-BOOST_DESCRIBE_STRUCT(FeishuApp, (), (appId, appSecret))
+BOOST_DESCRIBE_STRUCT(FeishuApp, (BotHelp), (appId, appSecret))
 
 struct WebHook {
     std::string webhookUrl;
@@ -144,8 +149,9 @@ struct WeiXinOfficialAccount {
     std::string encodingAesKey;
     bool enableReplyMsg = false;
     std::string text;
-    std::string msgType;  // "text", "image" or "text+image"
+    std::string msgType;  // "text", "image", "text+image" or "workflow"
     std::string image;
+    std::int64_t workflowId = 0;
     std::string articleTitle;
     std::string articleDescription;
     std::string articlePicurl;
@@ -154,16 +160,14 @@ struct WeiXinOfficialAccount {
     static constexpr json::Keys kJsonKeys = json::Keys::Snake;
 };
 BOOST_DESCRIBE_STRUCT(WeiXinOfficialAccount, (),
-                      (appid, appSecret, token, encodingAesKey, enableReplyMsg, text, msgType, image, articleTitle,
-                       articleDescription, articlePicurl, articleUrl))
+                      (appid, appSecret, token, encodingAesKey, enableReplyMsg, text, msgType, image, workflowId,
+                       articleTitle, articleDescription, articlePicurl, articleUrl))
 
-struct WecomAiBot {
+struct WecomAiBot : BotHelp {
     std::string botId;
     std::string secret;
-
-    static constexpr json::Keys kJsonKeys = json::Keys::Snake;
 };
-BOOST_DESCRIBE_STRUCT(WecomAiBot, (), (botId, secret))
+BOOST_DESCRIBE_STRUCT(WecomAiBot, (BotHelp), (botId, secret))
 
 struct ServerUrl {
     std::string serverUrl;

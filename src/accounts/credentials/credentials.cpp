@@ -109,6 +109,15 @@ std::vector<Credential> Credentials::GetCreditsByTemplate(const std::string& pro
     return list;
 }
 
+std::vector<Credential> Credentials::GetCreditsOfAllProjects(const std::string& kind) {
+    auto list = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<Credential>("where template=? and project in (select uuid from project) order by id",
+                                             kind);
+    });
+    for (Credential& credential : list) Open(credential);
+    return list;
+}
+
 std::vector<Credential> Credentials::GetEmbeddingCreditList(const std::string& project) {
     auto list = databases_.Main().Read([&](storage::Connection& connection) {
         return connection.Select<Credential>(

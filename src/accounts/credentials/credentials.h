@@ -59,6 +59,8 @@ public:
                                    const std::string& keyword, const std::vector<std::string>& kinds);
     // All of this kind, the one that was changed last first.
     std::vector<Credential> GetCreditsByTemplate(const std::string& project, const std::string& kind);
+    // All of this kind, in whatever project that still exists, the oldest first.
+    std::vector<Credential> GetCreditsOfAllProjects(const std::string& kind);
     // Those of the providers that offer embeddings.
     std::vector<Credential> GetEmbeddingCreditList(const std::string& project);
 

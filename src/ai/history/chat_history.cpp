@@ -97,6 +97,22 @@ void ChatHistory::SetEndSession(const Conversation& conversation) {
     });
 }
 
+void ChatHistory::EndSessionsOf(const std::string& project, std::int64_t workflow_id, const std::string& user_id,
+                                const std::string& bot_type) {
+    const auto nodes = databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return connection.List<std::string>(
+            "select distinct app_inst_id from llm_chat_history where project=? and workflow_id=? and user_id=? and "
+            "bot_type=?",
+            project, workflow_id, user_id, bot_type);
+    });
+    for (const std::string& node : nodes)
+        SetEndSession({.project = project,
+                       .workflowId = workflow_id,
+                       .appInstId = node,
+                       .userId = user_id,
+                       .botType = bot_type});
+}
+
 Rows ChatHistory::ListAppChatHistory(const std::string& project, std::int64_t workflow_id,
                                      const std::string& app_inst_id, std::int64_t limit, std::int64_t offset) {
     if (workflow_id <= 0 || app_inst_id.empty()) return {};

@@ -36,6 +36,9 @@ public:
                            std::int64_t last_id);
     // What follows belongs to a new session.
     void SetEndSession(const Conversation& conversation);
+    // The same for this person's conversations with all nodes of a workflow.
+    void EndSessionsOf(const std::string& project, std::int64_t workflow_id, const std::string& user_id,
+                       const std::string& bot_type);
 
     // Of all who talk with a node; a page of them counts from the newest.
     std::vector<LLMChatHistory> ListAppChatHistory(const std::string& project, std::int64_t workflow_id,

@@ -177,6 +177,13 @@ void Runs::CreateExecutionTasks(std::int64_t workflow_id, std::span<const std::s
     if (!runs.empty()) BeginOrAbort(runs);
 }
 
+std::string Runs::CreateExecutionFor(std::string executor, std::int64_t workflow_id, std::string trigger_data,
+                                     const ExtraWrite& extra_write) {
+    Execution execution = ExecutionOfStored(workflow_id, std::move(trigger_data));
+    execution.executor = std::move(executor);
+    return BeginTask(std::move(execution), extra_write, IfUnclear::KeepIt);
+}
+
 std::string Runs::CreateExecutionTask(const Execution& like, const ExtraWrite& extra_write) {
     Execution execution = ExecutionOfStored(like.workflowId, like.triggerData);
     execution.pUid = like.pUid;

@@ -78,6 +78,9 @@ public:
     };
     std::string CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data,
                                     const ExtraWrite& extra_write = {}, IfUnclear if_unclear = IfUnclear::Abort);
+    // The same for somebody outside, whose request comes again after a failure: `extra_write` refuses a second run.
+    std::string CreateExecutionFor(std::string executor, std::int64_t workflow_id, std::string trigger_data,
+                                   const ExtraWrite& extra_write);
     // Starts a stored workflow once for each of these data, in their order; all runs share one transaction, so none is
     // stored when this throws. Not for a schedule, which may forbid a second run.
     void CreateExecutionTasks(std::int64_t workflow_id, std::span<const std::string> trigger_data);

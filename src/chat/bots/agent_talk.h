@@ -1,0 +1,38 @@
+#pragma once
+
+#include <string>
+
+#include "agents/hosts/bot_chat.h"
+#include "chat/bots/bot.h"
+
+namespace chat {
+
+class ChatTexts;
+class Platform;
+
+// How an agent talks to a chat: each thing that it says is a message of its own.
+class AgentTalk : public agents::BotChat {
+public:
+    AgentTalk(Platform& platform, Chat chat, std::string person, const ChatTexts& texts)
+        : platform_(platform), chat_(std::move(chat)), person_(std::move(person)), texts_(texts) {}
+
+    std::string ChatId() const override { return person_; }
+    std::string Bot() const override;
+    void OnStepMarkdown(const std::string& text, const std::string& tool) override;
+    void OnToolResult(const std::string& title, const std::string& result, const std::string& error) override;
+    void SendFile(const std::filesystem::path& file) override;
+    void Answer(const std::string& text) override { Say(text); }
+
+protected:
+    // A failure is logged: it must not end the agent's work.
+    virtual void Say(const std::string& markdown);
+
+    Platform& platform_;
+    const Chat chat_;
+
+private:
+    const std::string person_;
+    const ChatTexts& texts_;
+};
+
+}  // namespace chat

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <variant>
+
+#include "accounts/credentials/credential_kinds.h"
+#include "base/time.h"
+
+namespace chat {
+
+// A bot of a project, as its credential describes it.
+struct Bot {
+    std::int64_t credentialId = 0;
+    std::string project;
+    // By which rows and locks name it: its account at the platform, or a digest where that is a secret.
+    std::string id;
+    accounts::TypedCredential credential;
+    std::string parameters;  // of the credential, as JSON; they tell whether it has changed
+
+    template <class Typed>
+    const Typed& As() const {
+        return std::get<Typed>(credential);
+    }
+    // How it answers the commands that every bot knows.
+    accounts::BotHelp Help() const {
+        return std::visit(
+            [](const auto& typed) -> accounts::BotHelp {
+                if constexpr (std::is_base_of_v<accounts::BotHelp, std::remove_cvref_t<decltype(typed)>>) return typed;
+                else return {};
+            },
+            credential);
+    }
+};
+
+// Where an answer goes: a person's chat with a bot, or a group in which both are.
+struct Chat {
+    Bot bot;
+    std::string id;       // as the platform names it
+    std::string replyTo;  // what the platform wants to know of the message that is answered; "": nothing
+};
+
+// What somebody has written to a bot.
+struct ChatMessage {
+    std::string id;  // the same when the platform delivers it again
+    Chat chat;
+    std::string sender;  // the person's id
+    std::string senderName;
+    std::string text;            // "" of a picture, a file and the like
+    base::Time sentAt;           // {}: it is never too old
+    std::int64_t date = 0;       // the same as the platform counts it
+    std::int64_t updateId = 0;   // at Telegram
+    bool wantsAnswer = false;    // the sender is told when no command fits
+    std::string data;            // the whole message as JSON, with which its workflow is started
+};
+
+}  // namespace chat

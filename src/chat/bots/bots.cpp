@@ -1,0 +1,51 @@
+#include "chat/bots/bots.h"
+
+#include <algorithm>
+
+#include "accounts/credentials/credentials.h"
+#include "base/log/log.h"
+
+namespace chat {
+namespace {
+
+Platform* FindBy(const std::vector<std::unique_ptr<Platform>>& platforms, std::string_view Platform::*member,
+                 std::string_view wanted) {
+    const auto found = std::ranges::find_if(platforms, [&](const auto& each) { return (*each).*member == wanted; });
+    return found == platforms.end() ? nullptr : found->get();
+}
+
+}  // namespace
+
+Platform* Bots::OfTrigger(std::string_view kind) const { return FindBy(platforms_, &Platform::trigger, kind); }
+Platform* Bots::OfCredential(std::string_view kind) const { return FindBy(platforms_, &Platform::credential, kind); }
+
+std::optional<Bot> Bots::Find(const Platform& platform, const std::string& project, std::int64_t credential) {
+    const auto found = credentials_.GetCreditByIdOrDefaultCred(project, std::string(platform.credential), credential);
+    return found && found->template_ == platform.credential ? Read(platform, *found) : std::nullopt;
+}
+
+std::vector<Bot> Bots::All(const Platform& platform) {
+    std::vector<Bot> bots;
+    for (const accounts::Credential& credential :
+         credentials_.GetCreditsOfAllProjects(std::string(platform.credential)))
+        if (auto bot = Read(platform, credential)) bots.push_back(*std::move(bot));
+    return bots;
+}
+
+std::optional<Bot> Bots::Read(const Platform& platform, const accounts::Credential& credential) const {
+    if (credential.parameters.empty()) return std::nullopt;
+    try {
+        Bot bot{.credentialId = credential.id,
+                .project = credential.project,
+                .credential = accounts::NewCredential(platform.credential, json::Parse(credential.parameters),
+                                                      is_hosted_),
+                .parameters = credential.parameters};
+        bot.id = platform.BotId(bot.credential);
+        return bot;
+    } catch (const base::Error& error) {
+        base::log::Warning("the credential {} describes no bot: {}", credential.id, error.what());
+        return std::nullopt;
+    }
+}
+
+}  // namespace chat

@@ -1,0 +1,144 @@
+#include "chat/bots/message_flow.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "ai/history/chat_history.h"
+#include "base/log/log.h"
+#include "chat/bots/awaited_replies.h"
+#include "chat/bots/built_in_answers.h"
+#include "chat/bots/chat_texts.h"
+#include "chat/bots/message_log.h"
+#include "chat/bots/platform.h"
+#include "chat/commands/bot_commands.h"
+#include "runs/live/runs.h"
+#include "state/locks.h"
+#include "workflows/definitions.h"
+#include "workflows/workflows.h"
+
+namespace chat {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kMaxAge = 24h;
+// So long an agent may think before its person may go on without it.
+constexpr auto kMaxThinking = 60s;
+
+}  // namespace
+
+struct MessageFlow::Turn {
+    Platform& platform;
+    const Bot& bot;
+    const ChatMessage& message;
+};
+
+void MessageFlow::Receive(Platform& platform, const Bot& bot, const ChatMessage& message) {
+    if (message.sentAt != base::Time{} && base::Now() - message.sentAt > kMaxAge) {
+        base::log::Warning("[{}] message {} is older than a day, ignored", platform.key, message.id);
+        return;
+    }
+    // The same message may reach two processes at once, and two quick ones must not both start an agent.
+    const state::LockHandle held = services_.locks.LockOrThrow(fmt::format("chat#{}#{}", bot.id, message.chat.id));
+    if (services_.log.WasHandled(bot.id, message.id)) return;
+    try {
+        Handle({platform, bot, message});
+    } catch (const storage::DuplicateKey&) {
+        // It was stored after all, although the last attempt has failed.
+    }
+}
+
+void MessageFlow::Handle(const Turn& turn) {
+    const auto& [platform, bot, message] = turn;
+    const auto mark = [&bot = bot, &message = message](storage::Connection& connection) {
+        MessageLog::MarkHandled(connection, bot.id, message.id);
+    };
+    if (services_.replies.Deliver(bot.id, message.chat.id, message.text, mark)) return;
+
+    const std::vector<ChatBot> commands = services_.commands.OfBot(platform.key, bot.id);
+    const bool knows_built_ins = bot.Help().enableBuiltinCmd;
+    const Wish wish = FindCommand(commands, knows_built_ins, message.text);
+    if (wish.command && (!message.text.empty() || platform.TakesAnyKind())) return Start(turn, *wish.command);
+    if (wish.isBuiltIn && knows_built_ins) return AnswerBuiltIn(turn, wish, commands);
+    base::log::Debug("[{}] no command of the bot {} fits the message {}", platform.key, bot.credentialId, message.id);
+    if (message.wantsAnswer) Notify(turn, "notice_invalid_command");
+}
+
+void MessageFlow::Mark(const Turn& turn) {
+    services_.databases.Main().Write([&](storage::Connection& connection) {
+        MessageLog::MarkHandled(connection, turn.bot.id, turn.message.id);
+    });
+}
+
+void MessageFlow::AnswerBuiltIn(const Turn& turn, const Wish& wish, const std::vector<ChatBot>& commands) {
+    const BuiltInAnswers::Answer answer = services_.builtIns.To(wish, turn.platform, turn.message, commands);
+    Mark(turn);
+    Later("answer " + wish.word, [&platform = turn.platform, message = turn.message, answer] {
+        platform.Help(message, answer.title, answer.text);
+    });
+}
+
+void MessageFlow::Notify(const Turn& turn, std::string_view key) {
+    Mark(turn);
+    Later("answer a message", [&platform = turn.platform, chat = turn.message.chat, text = services_.texts(key)] {
+        platform.Say(chat, "===== notice =====", text);
+    });
+}
+
+void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
+    const auto& [platform, bot, message] = turn;
+    const auto workflow = services_.workflows.GetWorkflow(command.workflowId);
+    if (!workflow || !workflow->enabled) return Notify(turn, "notice_command_not_enable");
+    if (!platform.Permits(json::To<std::vector<std::string>>(json::Parse(command.targets)), message.sender)) {
+        base::log::Info("[{}] {} may not use the command {}", platform.key, message.sender, command.id);
+        return Notify(turn, "notice_no_permission");
+    }
+    const auto definition = services_.definitions.Get(std::string(workflows::kByDigest) + workflow->md5);
+    if (std::ranges::any_of(definition->Nodes(), [](const auto& node) { return node.type->pool == "agents"; })) {
+        if (IsBuiltInWord(message.text)) return;  // which this bot doesn't answer
+        if (IsThinking(turn, command)) return Notify(turn, "notice_agent_thinking_wait");
+        if (const auto refusal = platform.RefusalOf(message); !refusal.empty()) return Notify(turn, refusal);
+    }
+    const std::string uid = services_.runs.CreateExecutionFor(
+        message.sender, command.workflowId, message.data,
+        [&, &bot = bot, &message = message](storage::Connection& connection, const std::string& started) {
+            MessageLog::MarkHandled(connection, bot.id, message.id);
+            MessageLog::AddTelegramMsg(connection, {.executionUid = started,
+                                                    .workflowId = command.workflowId,
+                                                    .updateId = message.updateId,
+                                                    .msgtype = command.msgType,
+                                                    .msg = message.data,
+                                                    .date = message.date,
+                                                    .userId = message.sender,
+                                                    .userFirstName = message.senderName,
+                                                    .chatId = message.chat.id,
+                                                    .botId = bot.id});
+        });
+    if (uid.empty()) return Notify(turn, "notice_workflow_busy");
+    base::log::Info("[{}] a message to the bot {} has started {}", platform.key, bot.credentialId, uid);
+}
+
+// Whether the agent that this person asked last hasn't answered yet.
+bool MessageFlow::IsThinking(const Turn& turn, const ChatBot& command) const {
+    const auto last = services_.log.LastOf(command.project, command.workflowId, turn.bot.id, turn.message.sender);
+    if (!last) return false;
+    const auto run = services_.runs.GetExecutionById(command.project, last->executionUid);
+    if (!run || runs::IsFinal(runs::ToStatus(run->execution.status))) return false;
+    const ai::LLMChatHistory said =
+        services_.history.GetLatestLLMChatHistoryByExecutionUid(command.project, last->executionUid);
+    const base::Time since = said.id > 0 ? said.createAt : last->createAt;
+    return (said.id == 0 || said.role == "user") && base::Now() - since < kMaxThinking;
+}
+
+void MessageFlow::Later(std::string what, std::function<void()> work) {
+    answers_.Post([what = std::move(what), work = std::move(work)] {
+        try {
+            work();
+        } catch (const base::Error& error) {
+            base::log::Error("can't {}: {}", what, error.what());
+        }
+    });
+}
+
+}  // namespace chat

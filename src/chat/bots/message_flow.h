@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/workers.h"
+#include "chat/bots/bot.h"
+#include "chat/commands/command_match.h"
+#include "storage/database.h"
+
+namespace ai {
+class ChatHistory;
+}
+namespace runs {
+class Runs;
+}
+namespace state {
+class Locks;
+}
+namespace workflows {
+class Definitions;
+class Workflows;
+}  // namespace workflows
+
+namespace chat {
+
+class AwaitedReplies;
+class BotCommands;
+class BuiltInAnswers;
+class ChatTexts;
+class MessageLog;
+class Platform;
+
+// The one way from what somebody writes to a bot, on whatever platform, to what becomes of it: the reply for which a
+// node waits, the answer to a command that every bot knows, or the start of a workflow.
+class MessageFlow {
+public:
+    struct Services {
+        storage::Databases& databases;
+        state::Locks& locks;
+        runs::Runs& runs;
+        workflows::Workflows& workflows;
+        workflows::Definitions& definitions;
+        ai::ChatHistory& history;
+        BotCommands& commands;
+        MessageLog& log;
+        AwaitedReplies& replies;
+        BuiltInAnswers& builtIns;
+        const ChatTexts& texts;
+    };
+    explicit MessageFlow(const Services& services) : services_(services) {}
+
+    // When this returns, it is stored what becomes of the message, so the platform may forget it; a message that comes
+    // again changes nothing. Throws Error while the database is away: the platform must deliver it again. Messages of
+    // one chat take turns. Answers follow later, on other threads.
+    void Receive(Platform& platform, const Bot& bot, const ChatMessage& message);
+
+    // Does work that must hold up no messages, such as answering. A failure is logged.
+    void Later(std::string what, std::function<void()> work);
+    // Waits for answers that are under way.
+    void Stop() { answers_.Stop(); }
+
+private:
+    struct Turn;
+
+    void Handle(const Turn& turn);
+    void AnswerBuiltIn(const Turn& turn, const Wish& wish, const std::vector<ChatBot>& commands);
+    void Start(const Turn& turn, const ChatBot& command);
+    bool IsThinking(const Turn& turn, const ChatBot& command) const;
+    void Notify(const Turn& turn, std::string_view key);
+    void Mark(const Turn& turn);
+
+    const Services services_;
+    base::Workers answers_{"chat answers", 32};
+};
+
+}  // namespace chat

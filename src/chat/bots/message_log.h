@@ -1,0 +1,65 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "storage/database.h"
+
+namespace chat {
+
+// A message that has started a run, on whatever platform.
+struct TelegramMsg {
+    std::int64_t id = 0;
+    std::string executionUid;
+    std::int64_t workflowId = 0;
+    std::int64_t updateId = 0;
+    std::string msgtype;    // of its command
+    std::string msg;        // as the platform has delivered it
+    std::int64_t date = 0;  // when it was sent, as the platform counts it
+    std::string userId;
+    std::string userFirstName;
+    std::string chatId;
+    std::string botId;
+    std::string day;  // when it came, "2025-03-01", by the server's clock
+    base::Time createAt;
+    base::Time updateAt;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(TelegramMsg, (),
+                      (id, executionUid, workflowId, updateId, msgtype, msg, date, userId, userFirstName, chatId, botId,
+                       day, createAt, updateAt))
+
+// A message that needs nothing more when its platform delivers it again.
+struct HandledMessage {
+    std::int64_t id = 0;
+    std::string botId;
+    std::string messageId;
+    base::Time createAt;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(HandledMessage, (), (id, botId, messageId, createAt))
+
+// What people have written to bots. Each row lies in the database of the run that it concerns.
+class MessageLog {
+public:
+    explicit MessageLog(storage::Databases& databases) : databases_(databases) {}
+
+    bool WasHandled(const std::string& bot_id, const std::string& message_id);
+    // In the transaction that stores what becomes of the message. Throws DuplicateKey when another one has done so.
+    static void MarkHandled(storage::Connection& connection, const std::string& bot_id, const std::string& message_id);
+    static void AddTelegramMsg(storage::Connection& connection, TelegramMsg message);
+
+    // The last message by which this person has started this workflow.
+    std::optional<TelegramMsg> LastOf(const std::string& project, std::int64_t workflow_id, const std::string& bot_id,
+                                      const std::string& user_id);
+    // Forgets the marks of messages that no platform delivers any more.
+    void CleanUp();
+
+private:
+    storage::Databases& databases_;
+};
+
+}  // namespace chat

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "ai/models/bot_message.h"
+#include "base/json/json.h"
+#include "chat/bots/bot.h"
+
+namespace agents {
+class BotChat;
+}
+namespace runs {
+class Run;
+}
+
+namespace chat {
+
+class ChatTexts;
+class MessageFlow;
+
+// A chat platform on which people write to bots. What they write takes the same way everywhere (MessageFlow), and so do
+// the answers of workflows and agents (RunChats); this says how a platform differs.
+class Platform {
+public:
+    virtual ~Platform() = default;
+
+    std::string_view key;         // in rows: "telegram"
+    std::string_view trigger;     // the kind of node that starts with its messages
+    std::string_view credential;  // the kind that describes its bots
+    std::string_view name;        // as people know it
+
+    // `Bot::id` for a credential of the platform's kind.
+    virtual std::string BotId(const accounts::TypedCredential& credential) const = 0;
+
+    // Receives what people write to the bot and hands it to the flow, until told to stop. It has a thread of its own, in
+    // one process of the installation, and is called again after a pause when it returns or throws.
+    virtual void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) = 0;
+    // False for a bot whose platform calls this server.
+    virtual bool IsListenedTo(const Bot& /*bot*/) const { return true; }
+
+    // Reads a message as the platform delivers it, which is also what runs keep as their trigger's data. Throws Error
+    // for anything else.
+    virtual ChatMessage Read(const Bot& bot, const json::Object& data) const = 0;
+    // What a workflow gets of the message. Its files are in the project's folder by then. Throws Error, for the sender
+    // to read.
+    virtual ai::BotAppResponseData Describe(const Bot& bot, const json::Object& data) = 0;
+    // Whether a message without text can start a workflow.
+    virtual bool TakesAnyKind() const { return true; }
+    // Why agents can't deal with this message: the key of a text; "" if they can.
+    virtual std::string_view RefusalOf(const ChatMessage& /*message*/) const { return {}; }
+    // Whether this person may use a command that is meant for these users of the server.
+    virtual bool Permits(const std::vector<std::string>& /*users*/, const std::string& /*sender*/) const {
+        return true;
+    }
+
+    // Writes Markdown to the chat. Only DingTalk shows the title. These throw Error when it isn't delivered, whose text
+    // holds neither an address nor a secret.
+    virtual void Say(const Chat& chat, const std::string& title, const std::string& markdown) = 0;
+    virtual void SendFile(const Chat& chat, const std::filesystem::path& file) = 0;
+    // Answers a command that every bot knows. The text is in the platform's own markup, which `Escape` protects; tips
+    // are as their author has written them.
+    virtual void Help(const ChatMessage& message, const std::string& title, const std::string& text) {
+        Say(message.chat, title, text);
+    }
+    virtual std::string Escape(std::string_view text) const { return std::string(text); }
+    // The way in which agents of a run talk to the chat in which the message has started it.
+    virtual std::unique_ptr<agents::BotChat> Talk(const ChatMessage& message, const runs::Run& run);
+
+    // After a change of the bot's credential: `before` is null for a new one, `after` for a deleted one. Somebody waits
+    // for it, and sees what it throws.
+    virtual void BotChanged(const Bot* /*before*/, const Bot* /*after*/) {}
+    // After a change of its commands. Nobody waits.
+    virtual void CommandsChanged(const Bot& /*bot*/) {}
+
+protected:
+    Platform(std::string_view key, std::string_view trigger, std::string_view credential, std::string_view name,
+             const ChatTexts& texts)
+        : key(key), trigger(trigger), credential(credential), name(name), texts_(texts) {}
+
+    const ChatTexts& texts_;
+};
+
+}  // namespace chat

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "agents/hosts/bot_chat.h"
+#include "chat/bots/bot.h"
+
+namespace chat {
+
+class Bots;
+class Platform;
+
+// Finds the chat in which a run was started, from what the run itself knows: so each process can answer there, also
+// after a restart.
+class RunChats final : public agents::BotChats {
+public:
+    explicit RunChats(Bots& bots) : bots_(bots) {}
+
+    std::unique_ptr<agents::BotChat> Of(const runs::Run& run) override;
+
+    struct Origin {
+        Platform& platform;
+        ChatMessage message;  // its chat is where answers go
+    };
+    // Nothing when no message has started the run, or its bot is gone.
+    std::optional<Origin> OriginOf(const runs::Run& run) const;
+
+private:
+    Bots& bots_;
+};
+
+}  // namespace chat

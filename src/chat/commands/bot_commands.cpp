@@ -1,0 +1,168 @@
+#include "chat/commands/bot_commands.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "base/reason.h"
+#include "base/values.h"
+#include "chat/bots/bots.h"
+#include "chat/bots/message_flow.h"
+#include "chat/commands/bot_flags.h"
+#include "chat/commands/command_match.h"
+#include "config/catalogues.h"
+#include "engine/node.h"
+#include "state/broadcast.h"
+
+namespace chat {
+namespace {
+
+const workflows::AppData* StartOf(const workflows::Workflow& workflow,
+                                  const std::optional<workflows::WorkflowData>& document) {
+    if (!document) return nullptr;
+    const auto node = std::ranges::find(document->apps, workflow.triggerApp, &workflows::AppData::template_);
+    return node == document->apps.end() ? nullptr : &*node;
+}
+
+// Refuses parameters that could not be read from a message.
+std::string CheckParameters(const json::Value* value) {
+    if (!value || !value->is_array()) return "[]";
+    const auto parameters = json::To<std::vector<ChatBotParameter>>(*value);
+    std::set<std::string_view> names;
+    for (const ChatBotParameter& parameter : parameters) {
+        const std::string& name = parameter.short_;
+        const auto refuse = [](std::string message) {
+            base::ThrowInvalid(std::move(message), base::Because("other").At("cmd_parameters"));
+        };
+        if (name.empty()) refuse("short is required");
+        if (name.starts_with('-')) refuse(fmt::format("flag \"{}\" begins with -", name));
+        if (name.find_first_of("= \t\n") != name.npos) refuse(fmt::format("flag \"{}\" contains = or a blank", name));
+        if (!names.insert(name).second) refuse(fmt::format("flag redefined: {}", name));
+        ReadParameter(parameter.type, parameter.defaultValue.empty() ? "0" : parameter.defaultValue);
+    }
+    return json::Text(json::ToValue(parameters));
+}
+
+}  // namespace
+
+std::vector<ChatBot> BotCommands::OfBot(std::string_view platform, const std::string& bot_id) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<ChatBot>("where bot=? and bot_id=? order by id", platform, bot_id);
+    });
+}
+
+ChatBot BotCommands::Read(const Platform& platform, const workflows::Change& change) const {
+    const workflows::Workflow& workflow = *change.after;
+    const workflows::AppData* const start = StartOf(workflow, change.document);
+    if (!start) base::ThrowInvalid(fmt::format("{} app not exist", platform.trigger));
+    const engine::Settings settings(start->parameters);
+    ChatBot command{.project = workflow.project,
+                    .workflowId = workflow.id,
+                    .bot = std::string(platform.key),
+                    .name = workflow.name,
+                    .description = settings.Text("command_desc"),
+                    .msgType = "text",
+                    .targets = json::Text(json::ToValue(settings.Texts("targets"))),
+                    .keywordMatch = settings.Text("keyword_match") == "fuzzy" ? "fuzzy" : "exact",
+                    .keyword = settings.Trimmed("command"),
+                    .parameters = CheckParameters(settings.Find("cmd_parameters")),
+                    .enabled = workflow.enabled};
+    if (settings.Text("text_input_scope") == "any") command.keyword = kAnyText;
+    const std::int64_t wanted = settings.Integer("cred");
+    const std::optional<Bot> bot = bots_.Find(platform, workflow.project, wanted);
+    if (!bot && wanted <= 0)
+        base::ThrowInvalid(fmt::format("no default {} credential found!", platform.key),
+                           base::Because("no_credential").At("cred"));
+    if (!bot)
+        base::ThrowInvalid(fmt::format("invalid credential id:{} in app name:{} ", wanted, start->name),
+                           base::Because("no_credential").At("cred"));
+    command.botId = bot->id;
+    command.credId = bot->credentialId;
+    command.isDefaultCred = wanted <= 0;
+    return command;
+}
+
+void BotCommands::Check(workflows::Change& change) {
+    const Platform* const platform = change.after ? bots_.OfTrigger(change.after->triggerApp) : nullptr;
+    if (!platform || !change.document) return;
+    const ChatBot command = Read(*platform, change);
+    if (command.keyword.empty()) base::ThrowInvalid("command is required", base::Because("empty").At("command"));
+    if (IsBuiltInWord(command.keyword))
+        base::ThrowInvalid(std::string(texts_.Text(change.language, "conflict_with_builtin_cmd")),
+                           base::Because("other").At("command"));
+}
+
+void BotCommands::Write(storage::Connection& connection, const workflows::Change& change) {
+    if (change.before && change.after && change.before->md5 == change.after->md5) {
+        connection.Update<ChatBot>("enabled=? where workflow_id=?", change.after->enabled, change.Id());
+        return;
+    }
+    const Platform* const platform = change.after ? bots_.OfTrigger(change.after->triggerApp) : nullptr;
+    for (const auto& each : bots_.Platforms())
+        connection.Delete<ChatBot>("where workflow_id=? and bot=?", change.Id(), each->key);
+    if (!platform) return;
+    ChatBot command = Read(*platform, change);
+    if (command.keyword == kAnyText) RefuseSecondGlobal(connection, command, change.language);
+    connection.Insert(command);
+}
+
+// Otherwise nobody could tell which workflow a text would start.
+void BotCommands::RefuseSecondGlobal(storage::Connection& connection, const ChatBot& command,
+                                     std::string_view language) const {
+    const auto other = connection.Find<ChatBot>("where bot=? and cred_id=? and keyword=? and workflow_id<>?",
+                                                command.bot, command.credId, kAnyText, command.workflowId);
+    if (!other) return;
+    base::ThrowInvalid(texts_.Text(language,
+                                   command.isDefaultCred ? "default_credential_bindonce_global_trigger"
+                                                         : "credential_bindonce_global_trigger",
+                                   other->name),
+                       base::Because("other").At("command"));
+}
+
+void BotCommands::Follow(const workflows::Change& change) {
+    std::map<std::string, std::pair<Platform*, Bot>> concerned;
+    const auto add = [&](const auto& workflow, const auto& document) {
+        Platform* const platform = workflow ? bots_.OfTrigger(workflow->triggerApp) : nullptr;
+        const workflows::AppData* const start = platform ? StartOf(*workflow, document) : nullptr;
+        if (!start) return;
+        if (auto bot = bots_.Find(*platform, workflow->project, engine::Settings(start->parameters).Integer("cred")))
+            concerned.emplace(bot->id, std::pair(platform, *bot));
+    };
+    add(change.before, change.oldDocument);
+    add(change.after, change.document);
+    for (const auto& [id, each] : concerned)
+        flow_->Later("tell a platform of a command",
+                     [platform = each.first, bot = each.second] { platform->CommandsChanged(bot); });
+}
+
+std::vector<std::string> BotCommands::BotsOf(storage::Connection& connection, const accounts::Credential& credential) {
+    return connection.List<std::string>("select name from chatbot where cred_id=? order by id", credential.id);
+}
+
+// Commands follow their credential to another account, and those that name none follow the project's default.
+void BotCommands::Write(storage::Connection& connection, const accounts::Credential*,
+                        const accounts::Credential* after) {
+    const Platform* const platform = after ? bots_.OfCredential(after->template_) : nullptr;
+    const auto bot = platform ? bots_.Read(*platform, *after) : std::nullopt;
+    if (!bot) return;
+    if (after->default_)
+        connection.Update<ChatBot>("cred_id=? where project=? and bot=? and is_default_cred=?", after->id,
+                                   after->project, platform->key, true);
+    connection.Update<ChatBot>("bot_id=? where cred_id=? and bot=?", bot->id, after->id, platform->key);
+}
+
+void BotCommands::Follow(const accounts::Credential* before, const accounts::Credential* after) {
+    Platform* const platform = bots_.OfCredential((after ? after : before)->template_);
+    if (!platform) return;
+    broadcast_.Publish(kBotsChannel, "");
+    const auto read = [&](const accounts::Credential* credential) {
+        return credential ? bots_.Read(*platform, *credential) : std::nullopt;
+    };
+    const auto old = read(before);
+    const auto now = read(after);
+    platform->BotChanged(old ? &*old : nullptr, now ? &*now : nullptr);
+}
+
+}  // namespace chat

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "accounts/credentials/credentials.h"
+#include "chat/commands/chat_bot.h"
+#include "workflows/binding.h"
+
+namespace config {
+class Catalogues;
+}
+
+namespace state {
+class Broadcast;
+}
+
+namespace chat {
+
+// Says that the credential of a bot has changed.
+inline constexpr const char* kBotsChannel = "bot_change";
+
+class Bots;
+class MessageFlow;
+class Platform;
+struct Bot;
+
+// The commands that workflows offer in chats: one row for each workflow that starts with a message to a bot.
+class BotCommands final : public workflows::Binding, public accounts::CredentialBinding {
+public:
+    BotCommands(storage::Databases& databases, state::Broadcast& broadcast, Bots& bots, const config::Catalogues& texts)
+        : databases_(databases), broadcast_(broadcast), bots_(bots), texts_(texts) {}
+
+    // Platforms learn of changes on its threads.
+    void SetFlow(MessageFlow& flow) { flow_ = &flow; }
+
+    // The oldest first, also those that are switched off.
+    std::vector<ChatBot> OfBot(std::string_view platform, const std::string& bot_id);
+
+    void Check(workflows::Change& change) override;
+    void Write(storage::Connection& connection, const workflows::Change& change) override;
+    void Follow(const workflows::Change& change) override;
+
+    std::vector<std::string> BotsOf(storage::Connection& connection, const accounts::Credential& credential) override;
+    void Write(storage::Connection& connection, const accounts::Credential* before,
+               const accounts::Credential* after) override;
+    void Follow(const accounts::Credential* before, const accounts::Credential* after) override;
+
+private:
+    ChatBot Read(const Platform& platform, const workflows::Change& change) const;
+    void RefuseSecondGlobal(storage::Connection& connection, const ChatBot& command, std::string_view language) const;
+
+    storage::Databases& databases_;
+    state::Broadcast& broadcast_;
+    Bots& bots_;
+    const config::Catalogues& texts_;
+    MessageFlow* flow_ = nullptr;
+};
+
+}  // namespace chat

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "base/json/json.h"
+#include "chat/commands/chat_bot.h"
+
+namespace chat {
+
+// The value of a parameter that is given as text. Throws Error: "parse error" or "value out of range".
+json::Value ReadParameter(std::string_view type, std::string_view text);
+
+// The parameters of a command as somebody has given them: "/order -n 2 --fast". The first word names the command, and
+// what follows the last flag is ignored. Without parameters, or behind another word, there are none. Throws Error for
+// the sender to read.
+json::Object GetParsedFlagFromCmdInput(std::string_view text, const ChatBot& command);
+
+}  // namespace chat

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "chat/commands/chat_bot.h"
+
+namespace chat {
+
+// What somebody wants of a bot.
+struct Wish {
+    std::string word;          // the first one of the message
+    std::string argument = {};  // what follows it
+    bool isBuiltIn = false;    // the word is one that every bot knows
+    // The command that fits; null: none.
+    const ChatBot* command = nullptr;
+};
+
+inline constexpr std::string_view kBuiltInWords[] = {"/help", "/start", "/list", "/man", "/skills", "/end_session"};
+
+bool IsBuiltInWord(std::string_view word);
+
+// Finds what a message asks for among a bot's commands. Words that every bot knows come first, if it answers them; then
+// commands with a keyword, then the one for any text. One that is switched off fits only when no other does.
+Wish FindCommand(const std::vector<ChatBot>& commands, bool knows_built_ins, std::string_view text);
+
+// "exact": the first word is the keyword. "fuzzy": or the whole text is.
+bool MatchesKeyword(const ChatBot& command, std::string_view text);
+
+}  // namespace chat

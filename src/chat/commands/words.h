@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+namespace chat {
+
+// The words of a message, between blanks and line breaks of any kind.
+std::vector<std::string_view> WordsOf(std::string_view text);
+
+// In a group, the menu sends "/order@the_bot" where people type "/order".
+std::string_view CommandWord(std::string_view word);
+
+}  // namespace chat

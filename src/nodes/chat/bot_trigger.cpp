@@ -1,0 +1,60 @@
+#include "chat/bots/bots.h"
+#include "chat/bundle.h"
+#include "chat/commands/bot_flags.h"
+#include "engine/node.h"
+#include "nodes/nodes.h"
+
+namespace nodes {
+namespace {
+
+// Gives what somebody has written to a bot.
+class BotTrigger final : public engine::BaseApp {
+public:
+    BotTrigger(const engine::NodeSetup& setup, chat::Bots& bots)
+        : BaseApp(setup), bots_(bots), platform_(*bots.OfTrigger(App().template_)) {}
+
+    engine::Outcome Run() override {
+        const auto bot = bots_.Find(platform_, Execution().Record().project, Settings().Integer("cred"));
+        if (!bot)
+            return Fail(fmt::format("no {} credential found!", platform_.key), base::Because("no_credential").At("cred"));
+        const json::Value data = TriggerData();
+        if (!data.is_object()) return Fail("this is no message of the platform", base::Because("other").At("debug_data"));
+        const chat::ChatMessage message = platform_.Read(*bot, data.get_object());
+        ai::BotAppResponseData output;
+        try {
+            output = platform_.Describe(*bot, data.get_object());
+            output.cmdParameters = chat::GetParsedFlagFromCmdInput(output.command, Command());
+        } catch (const base::Error& error) {
+            Tell(message, error.what());
+            return Fail(error.what(), base::ReasonOf(error, base::Because("other").Quoting(error.what())),
+                        json::ToValue(output));
+        }
+        return Done(json::ToValue(output));
+    }
+
+private:
+    chat::ChatBot Command() const {
+        const json::Value* const parameters = Settings().Find("cmd_parameters");
+        return {.keyword = Settings().Trimmed("command"),
+                .parameters = parameters && parameters->is_array() ? json::Text(*parameters) : ""};
+    }
+
+    // Whoever has written waits for an answer.
+    void Tell(const chat::ChatMessage& message, const std::string& problem) const try {
+        platform_.Say(message.chat, "===== agent =====", problem);
+    } catch (const base::Error& error) {
+        Warn(fmt::format("the sender can't be told: {}", error.what()));
+    }
+
+    chat::Bots& bots_;
+    chat::Platform& platform_;
+};
+
+}  // namespace
+
+void AddBotTrigger(engine::Factory& factory, const Services& services) {
+    for (const auto& platform : services.chat.bots.Platforms())
+        factory.Add<BotTrigger>(std::string(platform->trigger), services.chat.bots);
+}
+
+}  // namespace nodes
