@@ -5,6 +5,7 @@
 #include "chat/bots/awaited_replies.h"
 #include "chat/bots/message_log.h"
 #include "chat/commands/chat_bot.h"
+#include "chat/telegram/telegram_position.h"
 
 namespace chat {
 
@@ -75,10 +76,17 @@ storage::Layout WaitForReplyAppInst::Table() {
             .indexes = {storage::Unique("wait_for_reply_uniq", {"cred_hash", "receiver"})}};
 }
 
+storage::Layout TelegramPosition::Table() {
+    return {.table = "telegram_position",
+            .lengths = {{"bot_id", 32}},
+            .indexes = {storage::Unique("telegram_position_uniq", {"bot_id"})}};
+}
+
 std::vector<storage::Table> Tables() {
-    return {storage::TableOf<AlertSetting>(),   storage::TableOf<PendingAlert>(),
-            storage::TableOf<ChatBot>(),        storage::TableOf<TelegramMsg>(),
-            storage::TableOf<HandledMessage>(), storage::TableOf<WaitForReplyAppInst>()};
+    return {storage::TableOf<AlertSetting>(),    storage::TableOf<PendingAlert>(),
+            storage::TableOf<ChatBot>(),         storage::TableOf<TelegramMsg>(),
+            storage::TableOf<HandledMessage>(),  storage::TableOf<WaitForReplyAppInst>(),
+            storage::TableOf<TelegramPosition>()};
 }
 
 }  // namespace chat

@@ -1,5 +1,7 @@
 #include "http/websocket.h"
 
+#include <fmt/format.h>
+
 #include <boost/asio/connect.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
@@ -13,7 +15,6 @@
 #include <boost/beast/websocket.hpp>
 #include <boost/beast/websocket/ssl.hpp>
 #include <boost/url/parse.hpp>
-#include <fmt/format.h>
 
 #include <condition_variable>
 #include <cstdlib>
@@ -52,7 +53,9 @@ Address ParseAddress(const std::string& text) {
         base::ThrowInvalid("the address must begin with ws:// or wss://");
     std::string target(url->encoded_target());
     return {.host = std::string(url->encoded_host_address()),
-            .port = url->has_port() ? std::string(url->port()) : is_secure ? "443" : "80",
+            .port = url->has_port() ? std::string(url->port())
+                    : is_secure     ? "443"
+                                    : "80",
             .target = target.starts_with('/') ? target : "/" + target,
             .isSecure = is_secure};
 }
@@ -90,9 +93,7 @@ struct WebSocket::State {
     auto OnStream(Call call) {
         return secure ? call(*secure) : call(*plain);
     }
-    beast::tcp_stream& Tcp() {
-        return secure ? beast::get_lowest_layer(*secure) : beast::get_lowest_layer(*plain);
-    }
+    beast::tcp_stream& Tcp() { return secure ? beast::get_lowest_layer(*secure) : beast::get_lowest_layer(*plain); }
 
     [[noreturn]] void Fail(std::string_view what) const {
         base::ThrowInternal(fmt::format("{}: {}", address.host, what));

@@ -20,6 +20,9 @@ constexpr std::string_view kMessage =
 constexpr std::string_view kToolCall =
     R"(the agent's call: `{"method": "tools/call", "params": {"name": "...", "arguments": {...}}}`. An argument is )"
     "`{{<instId>.output.0.params.arguments.city}}`.";
+constexpr std::string_view kBotMessage =
+    R"(`{"command": "/order -n 2", "cmdParameters": {"n": 2}, "message": {...}, "from": {"id": "42", "username": )"
+    R"("ada"}}`. `command` is the whole text, and tells where a file lies that was sent.)";
 constexpr std::string_view kForm =
     R"(`{"name": "Leave", "members": "ada,bob", "createAt": "...", "submitList": [{"user": "ada", "submitData": )"
     R"({"days": 2}, "status": 1, "submitAt": "..."}]}`. An answer is )"
@@ -86,6 +89,10 @@ constexpr std::pair<std::string_view, std::string_view> kOutputs[] = {
     {"error-trigger",
      R"(`{"WorkflowName": "...", "ExecutionUid": "...", "ErrorAppName": "name of the node", "ErrorAppInstId": "...", )"
      R"("Error": "message"}`)"},
+    {"telegram-bot-trigger", kBotMessage},
+    {"dingtalk-bot-trigger", kBotMessage},
+    {"feishu-bot-trigger", kBotMessage},
+    {"wecom-aibot-trigger", kBotMessage},
     {"kafka-trigger", kMessage},
     {"redis-trigger", kMessage},
     {"mcp-tool", kToolCall},

@@ -39,6 +39,9 @@ constexpr KindOfSetting kKinds[] = {
      "`is_empty`, "
      "`is_not_empty`, `is_null`, `is_not_null`",
      "[]"},
+    {"command-parameters",
+     "a list of what people may give behind the command. `type` is `String`, `Integer`, `Float` or `Boolean`",
+     R"([{"type": "Integer", "short": "n", "description": "How many", "default_value": "1"}])"},
     {"data-rows", "a list of objects whose members are columns, or one expression that gives such a list",
      R"([{"name": "Ada"}])"},
     {"data-rows-by-id", "the same with the member `id`, which says what row to change",

@@ -4,6 +4,7 @@
 
 #include "base/log/log.h"
 #include "chat/bots/chat_texts.h"
+#include "chat/bots/long_texts.h"
 #include "chat/bots/platform.h"
 #include "runs/live/run.h"
 
@@ -18,7 +19,7 @@ std::string AgentTalk::Bot() const { return std::string(platform_.key); }
 void AgentTalk::Say(const std::string& markdown) {
     if (markdown.empty()) return;
     try {
-        platform_.Say(chat_, "===== agent =====", markdown);
+        platform_.Say(chat_, "===== agent =====", Truncated(markdown));
     } catch (const base::Error& error) {
         base::log::Error("[{}] an agent can't talk to its chat: {}", platform_.key, error.what());
     }
@@ -29,7 +30,8 @@ void AgentTalk::OnStepMarkdown(const std::string& text, const std::string&) { Sa
 void AgentTalk::OnToolResult(const std::string& title, const std::string& result, const std::string& error) {
     if (error.empty()) Say(fmt::format("✅【{}】{}\n{}", title, texts_("tool_executed_successfully"), result));
     else
-        Say(fmt::format("⚠️【{}】{}\n{}: {}\n", title, texts_("tool_execution_failed"), texts_("error_message"), error));
+        Say(fmt::format("⚠️【{}】{}\n{}: {}\n", title, texts_("tool_execution_failed"), texts_("error_message"),
+                        error));
 }
 
 void AgentTalk::SendFile(const std::filesystem::path& file) { platform_.SendFile(chat_, file); }

@@ -28,11 +28,11 @@ struct WaitForReplyAppInst {
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(WaitForReplyAppInst, (),
-                      (id, project, executionUid, nodeId, index, loopIndex, credHash, receiver, token, isAsked, createAt,
-                       updateAt))
+                      (id, project, executionUid, nodeId, index, loopIndex, credHash, receiver, token, isAsked,
+                       createAt, updateAt))
 
-// Replies for which nodes wait. The node stores its row before it asks, so the reply can't come too early, and finds the
-// reply as its `Answer()`.
+// Replies for which nodes wait. The node stores its row before it asks, so the reply can't come too early, and finds
+// the reply as its `Answer()`.
 class AwaitedReplies {
 public:
     AwaitedReplies(storage::Databases& databases, runs::Runs& runs) : databases_(databases), runs_(runs) {}

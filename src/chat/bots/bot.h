@@ -46,12 +46,12 @@ struct ChatMessage {
     Chat chat;
     std::string sender;  // the person's id
     std::string senderName;
-    std::string text;            // "" of a picture, a file and the like
-    base::Time sentAt;           // {}: it is never too old
-    std::int64_t date = 0;       // the same as the platform counts it
-    std::int64_t updateId = 0;   // at Telegram
-    bool wantsAnswer = false;    // the sender is told when no command fits
-    std::string data;            // the whole message as JSON, with which its workflow is started
+    std::string text;           // "" of a picture, a file and the like
+    base::Time sentAt;          // {}: it is never too old
+    std::int64_t date = 0;      // the same as the platform counts it
+    std::int64_t updateId = 0;  // at Telegram
+    bool wantsAnswer = false;   // the sender is told when no command fits
+    std::string data;           // the whole message as JSON, with which its workflow is started
 };
 
 }  // namespace chat

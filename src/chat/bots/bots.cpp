@@ -35,11 +35,11 @@ std::vector<Bot> Bots::All(const Platform& platform) {
 std::optional<Bot> Bots::Read(const Platform& platform, const accounts::Credential& credential) const {
     if (credential.parameters.empty()) return std::nullopt;
     try {
-        Bot bot{.credentialId = credential.id,
-                .project = credential.project,
-                .credential = accounts::NewCredential(platform.credential, json::Parse(credential.parameters),
-                                                      is_hosted_),
-                .parameters = credential.parameters};
+        Bot bot{
+            .credentialId = credential.id,
+            .project = credential.project,
+            .credential = accounts::NewCredential(platform.credential, json::Parse(credential.parameters), is_hosted_),
+            .parameters = credential.parameters};
         bot.id = platform.BotId(bot.credential);
         return bot;
     } catch (const base::Error& error) {

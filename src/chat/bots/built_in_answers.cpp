@@ -20,8 +20,7 @@ constexpr std::size_t kMaxListed = 50;
 BuiltInAnswers::Answer BuiltInAnswers::To(const Wish& wish, const Platform& platform, const ChatMessage& message,
                                           const std::vector<ChatBot>& commands) {
     const accounts::BotHelp help = message.chat.bot.Help();
-    if (wish.word == "/list")
-        return {"===== list =====", List(platform, commands) + "\n" + help.listCmdUnderlineTip};
+    if (wish.word == "/list") return {"===== list =====", List(platform, commands) + "\n" + help.listCmdUnderlineTip};
     if (wish.word == "/skills") return {"===== list =====", GetSkillsListString(platform)};
     if (wish.word == "/man") return {"===== list =====", Manual(wish, platform, commands) + help.manCmdUnderlineTip};
     if (wish.word != "/end_session") return {"===== help =====", help.helpCmdTip};

@@ -74,9 +74,8 @@ void Connections::Follow() {
         if (std::ranges::any_of(connections_, [&](const Connection& connection) { return is(connection, each); }))
             continue;
         Connection& connection = connections_.emplace_back(Connection{each.platform, std::move(each.bot), {}});
-        connection.thread = std::jthread([this, &connection](const std::stop_token& stop) {
-            Listen(*connection.platform, connection.bot, stop);
-        });
+        connection.thread = std::jthread(
+            [this, &connection](const std::stop_token& stop) { Listen(*connection.platform, connection.bot, stop); });
     }
 }
 

@@ -44,8 +44,13 @@ void MessageFlow::Receive(Platform& platform, const Bot& bot, const ChatMessage&
     if (services_.log.WasHandled(bot.id, message.id)) return;
     try {
         Handle({platform, bot, message});
+    } catch (const storage::Unavailable&) {
+        throw;
     } catch (const storage::DuplicateKey&) {
         // It was stored after all, although the last attempt has failed.
+    } catch (const base::Error& error) {
+        base::log::Error("[{}] nothing can become of the message {}: {} {}", platform.key, message.id, error.what(),
+                         error.Cause());
     }
 }
 
@@ -66,9 +71,8 @@ void MessageFlow::Handle(const Turn& turn) {
 }
 
 void MessageFlow::Mark(const Turn& turn) {
-    services_.databases.Main().Write([&](storage::Connection& connection) {
-        MessageLog::MarkHandled(connection, turn.bot.id, turn.message.id);
-    });
+    services_.databases.Main().Write(
+        [&](storage::Connection& connection) { MessageLog::MarkHandled(connection, turn.bot.id, turn.message.id); });
 }
 
 void MessageFlow::AnswerBuiltIn(const Turn& turn, const Wish& wish, const std::vector<ChatBot>& commands) {

@@ -36,8 +36,8 @@ public:
     // `Bot::id` for a credential of the platform's kind.
     virtual std::string BotId(const accounts::TypedCredential& credential) const = 0;
 
-    // Receives what people write to the bot and hands it to the flow, until told to stop. It has a thread of its own, in
-    // one process of the installation, and is called again after a pause when it returns or throws.
+    // Receives what people write to the bot and hands it to the flow, until told to stop. It has a thread of its own,
+    // in one process of the installation, and is called again after a pause when it returns or throws.
     virtual void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) = 0;
     // False for a bot whose platform calls this server.
     virtual bool IsListenedTo(const Bot& /*bot*/) const { return true; }

@@ -18,9 +18,7 @@ std::vector<ChatBotParameter> ParametersOf(const ChatBot& command) {
     }
 }
 
-bool IsBuiltInWord(std::string_view word) {
-    return std::ranges::find(kBuiltInWords, word) != std::end(kBuiltInWords);
-}
+bool IsBuiltInWord(std::string_view word) { return std::ranges::find(kBuiltInWords, word) != std::end(kBuiltInWords); }
 
 bool MatchesKeyword(const ChatBot& command, std::string_view text) {
     if (command.keyword.empty() || text.empty()) return false;

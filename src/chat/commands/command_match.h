@@ -10,9 +10,9 @@ namespace chat {
 
 // What somebody wants of a bot.
 struct Wish {
-    std::string word;          // the first one of the message
+    std::string word;           // the first one of the message
     std::string argument = {};  // what follows it
-    bool isBuiltIn = false;    // the word is one that every bot knows
+    bool isBuiltIn = false;     // the word is one that every bot knows
     // The command that fits; null: none.
     const ChatBot* command = nullptr;
 };

@@ -2,14 +2,23 @@
 
 #include <fmt/format.h>
 
+#include <charconv>
+#include <optional>
+
+#include "base/sleep.h"
 #include "base/utf8.h"
 #include "base/values.h"
 
 namespace chat {
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr std::chrono::seconds kTimeout(10);
 constexpr std::size_t kMaxAnswer = 1 << 20;
+constexpr int kMaxAttempts = 3;
+constexpr std::chrono::milliseconds kPause = 1s;
+constexpr std::chrono::milliseconds kMaxPause = 30s;
 
 // Null for a page of a proxy or of another site, which is no answer of a platform.
 json::Value ReadAnswer(const std::string& body) {
@@ -25,7 +34,42 @@ std::string TextOf(const json::Object& answer, std::string_view key) {
     return value && value->is_string() ? base::ToUtf8(value->get_string()) : std::string();
 }
 
+json::Object Judge(const http::Response& response, const Verdict& verdict) {
+    const json::Value value = ReadAnswer(response.body);
+    const json::Object* answer = value.if_object();
+    const std::string reason = answer ? TextOf(*answer, verdict.reason) : "";
+    if (response.status >= 300) throw Refusal(response.status, reason);
+    if (!answer) throw Refusal(response.status, "the answer is not from this platform; check the address");
+    const json::Value* code = answer->if_contains(verdict.code);
+    if (code && *code != 0 && *code != "" && *code != "0")
+        throw Refusal(response.status, fmt::format("{} {}", json::Text(*code), reason));
+    return *answer;
+}
+
+// How long the platform wants to be left alone; nothing when asking again is of no use.
+std::optional<std::chrono::milliseconds> PauseAfter(const http::Response& response, int attempt) {
+    if (response.status != 429 && response.status < 500) return std::nullopt;
+    std::int64_t seconds = 0;
+    const std::string_view header = response.headers.Get("Retry-After");
+    std::from_chars(header.data(), header.data() + header.size(), seconds);
+    // Telegram says it in the body.
+    boost::system::error_code missing;
+    const json::Value answer = ReadAnswer(response.body);
+    if (const json::Value* after = answer.find_pointer("/parameters/retry_after", missing); after && after->is_int64())
+        seconds = after->get_int64();
+    return seconds > 0 ? std::chrono::seconds(seconds) : kPause * attempt;
+}
+
 }  // namespace
+
+json::Object Ask(http::Client& client, const http::Outgoing& request, const Verdict& verdict) {
+    for (int attempt = 1;; ++attempt) {
+        const http::Response response = client.Send(request);
+        const auto pause = PauseAfter(response, attempt);
+        if (!pause || attempt == kMaxAttempts || *pause > kMaxPause) return Judge(response, verdict);
+        base::Sleep(*pause, request.stop);
+    }
+}
 
 json::Object Post(http::Client& client, const std::string& url, const json::Object& body, const Verdict& verdict,
                   std::stop_token stop) {
@@ -36,16 +80,7 @@ json::Object Post(http::Client& client, const std::string& url, const json::Obje
                            .sizeLimit = kMaxAnswer,
                            .stop = std::move(stop)};
     request.headers.Add("Content-Type", "application/json");
-    const http::Response response = client.Send(request);
-
-    const json::Value value = ReadAnswer(response.body);
-    const json::Object* answer = value.if_object();
-    const std::string reason = answer ? TextOf(*answer, verdict.reason) : "";
-    if (response.status >= 300) throw Refusal(response.status, reason);
-    if (!answer) throw Refusal(response.status, "the answer is not from this platform; check the address");
-    const json::Value* code = answer->if_contains(verdict.code);
-    if (code && *code != 0) throw Refusal(response.status, fmt::format("{} {}", json::Text(*code), reason));
-    return *answer;
+    return Judge(client.Send(request), verdict);
 }
 
 }  // namespace chat

@@ -27,8 +27,12 @@ struct Verdict {
     std::string_view reason;
 };
 
-// Posts JSON to a platform and returns its answer. Throws Refusal, or another Error when no answer comes within 10 s.
-// Neither holds the address, in which most platforms want a secret.
+// Sends a request to a platform and returns its answer. Throws Refusal, or another Error when no answer comes in time.
+// Neither holds the address, in which most platforms want a secret. While the platform is overloaded or broken, it is
+// asked up to three times.
+json::Object Ask(http::Client& client, const http::Outgoing& request, const Verdict& verdict);
+
+// Posts JSON, once, and waits 10 s for the answer.
 json::Object Post(http::Client& client, const std::string& url, const json::Object& body, const Verdict& verdict,
                   std::stop_token stop);
 

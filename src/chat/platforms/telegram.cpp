@@ -2,25 +2,103 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
+#include "base/files/files.h"
 #include "base/values.h"
 #include "chat/platforms/post.h"
+#include "http/form.h"
 
 namespace chat {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Verdict kVerdict{.code = "error_code", .reason = "description"};
+constexpr std::uintmax_t kMaxPhoto = 5 << 20;
+constexpr std::uintmax_t kMaxFile = 50 << 20;
+
+struct Kind {
+    std::string_view method;
+    std::string_view field;
+    std::string_view endings;
+};
+constexpr Kind kKinds[] = {{"sendVideo", "video", ".mp4 .mov .avi .mkv "},
+                           {"sendPhoto", "photo", ".jpg .jpeg .png .bmp "},
+                           {"sendAnimation", "animation", ".gif "},
+                           {"sendAudio", "audio", ".mp3 .wav .ogg "}};
+constexpr Kind kDocument{"sendDocument", "document", ""};
+
+Kind KindOf(const std::filesystem::path& file, std::uintmax_t size) {
+    const std::string ending = base::Lower(file.extension().native()) + " ";
+    const auto* const kind = std::ranges::find_if(
+        kKinds, [&](const Kind& each) { return ending.size() > 1 && each.endings.find(ending) != ending.npos; });
+    const bool is_large_photo = kind != std::end(kKinds) && kind->field == "photo" && size > kMaxPhoto;
+    return kind == std::end(kKinds) || is_large_photo ? kDocument : *kind;
+}
+
+json::Value ResultOf(json::Object answer) {
+    json::Value* const result = answer.if_contains("result");
+    return result ? std::move(*result) : json::Value();
+}
+
+}  // namespace
+
+json::Value Telegram::Call(const std::string& bot_token, std::string_view method, const json::Object& parameters,
+                           std::stop_token stop, std::chrono::seconds timeout) {
+    http::Outgoing request{.method = "POST",
+                           .url = fmt::format("{}/bot{}/{}", api_, base::Trim(bot_token), method),
+                           .body = json::Text(parameters),
+                           .timeLimit = timeout,
+                           .stop = std::move(stop)};
+    request.headers.Add("Content-Type", "application/json");
+    return ResultOf(Ask(client_, request, kVerdict));
+}
 
 void Telegram::SendMarkdown(const std::string& bot_token, const std::string& chat_id, const std::string& text,
-                            std::stop_token stop) {
-    const auto send = [&](const json::Object& body) {
-        Post(client_, fmt::format("{}/bot{}/sendMessage", api_, base::Trim(bot_token)), body,
-             {.code = "error_code", .reason = "description"}, stop);
-    };
+                            std::stop_token stop, const std::string& reply_to) {
     json::Object body{{"chat_id", base::Trim(chat_id)}, {"text", text}, {"parse_mode", "Markdown"}};
+    if (!reply_to.empty()) {
+        body["reply_to_message_id"] = json::Parse(reply_to);
+        body["allow_sending_without_reply"] = true;
+    }
     try {
-        send(body);
+        Call(bot_token, "sendMessage", body, stop);
     } catch (const Refusal& refusal) {
         if (refusal.Status() != 400) throw;
         body.erase("parse_mode");
-        send(body);
+        Call(bot_token, "sendMessage", body, stop);
     }
+}
+
+void Telegram::SendFile(const std::string& bot_token, const std::string& chat_id, const std::filesystem::path& file,
+                        const json::Object& more, std::stop_token stop) {
+    std::error_code missing;
+    const std::uintmax_t size = std::filesystem::file_size(file, missing);
+    if (missing) base::ThrowInternal(fmt::format("file not found: {}", file.native()));
+    if (size > kMaxFile)
+        base::ThrowInternal(fmt::format("the file has {} bytes, and a bot may send {}", size, kMaxFile));
+    const Kind kind = KindOf(file, size);
+    http::Form form;
+    form.Add("chat_id", base::Trim(chat_id));
+    for (const auto& [key, value] : more)
+        form.Add(key, value.is_string() ? std::string(value.get_string()) : json::Text(value));
+    form.AddFile(kind.field, file.filename().native(), base::ReadFile(file).value_or(""));
+    http::Outgoing request{.url = fmt::format("{}/bot{}/{}", api_, base::Trim(bot_token), kind.method),
+                           .timeLimit = 10min,
+                           .stop = std::move(stop)};
+    std::move(form).FillIn(request);
+    Ask(client_, request, kVerdict);
+}
+
+Telegram::SentFile Telegram::FindFile(const std::string& bot_token, const std::string& file_id, std::stop_token stop) {
+    const json::Value file = Call(bot_token, "getFile", {{"file_id", file_id}}, stop);
+    const json::Value* path = file.is_object() ? file.get_object().if_contains("file_path") : nullptr;
+    if (!path || !path->is_string()) base::ThrowInternal("Telegram doesn't have this file any more");
+    const std::string place(path->get_string());
+    return {.request = {.url = fmt::format("{}/file/bot{}/{}", api_, base::Trim(bot_token), place),
+                        .stop = std::move(stop)},
+            .name = place.substr(place.rfind('/') + 1)};
 }
 
 }  // namespace chat

@@ -1,23 +1,42 @@
 #pragma once
 
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
 #include <stop_token>
 #include <string>
+#include <string_view>
 
-namespace http {
-class Client;
-}
+#include "base/json/json.h"
+#include "http/client.h"
 
 namespace chat {
 
-// Calls Telegram's Bot API. Failures are as `Post` throws them.
+// Calls Telegram's Bot API. Failures are as `Ask` throws them.
 class Telegram {
 public:
     // `api` is the API's address, without a slash at its end.
     Telegram(http::Client& client, const std::string& api) : client_(client), api_(api) {}
 
-    // Lets a bot write to a chat. Text that is no valid Markdown arrives as it stands.
+    // Calls a method and returns its "result".
+    json::Value Call(const std::string& bot_token, std::string_view method, const json::Object& parameters,
+                     std::stop_token stop = {}, std::chrono::seconds timeout = std::chrono::seconds(30));
+
+    // Lets a bot write to a chat, in answer to a message of it if `reply_to` names one. Text that is no valid Markdown
+    // arrives as it stands.
     void SendMarkdown(const std::string& bot_token, const std::string& chat_id, const std::string& text,
-                      std::stop_token stop = {});
+                      std::stop_token stop = {}, const std::string& reply_to = {});
+
+    // Sends a file in the way that fits its name: a picture as a picture. `more` are further parameters of the method.
+    void SendFile(const std::string& bot_token, const std::string& chat_id, const std::filesystem::path& file,
+                  const json::Object& more = {}, std::stop_token stop = {});
+
+    // The request for a file that somebody has sent, and its name at Telegram.
+    struct SentFile {
+        http::Outgoing request;
+        std::string name;
+    };
+    SentFile FindFile(const std::string& bot_token, const std::string& file_id, std::stop_token stop = {});
 
 private:
     http::Client& client_;

@@ -16,9 +16,11 @@ public:
     engine::Outcome Run() override {
         const auto bot = bots_.Find(platform_, Execution().Record().project, Settings().Integer("cred"));
         if (!bot)
-            return Fail(fmt::format("no {} credential found!", platform_.key), base::Because("no_credential").At("cred"));
+            return Fail(fmt::format("no {} credential found!", platform_.key),
+                        base::Because("no_credential").At("cred"));
         const json::Value data = TriggerData();
-        if (!data.is_object()) return Fail("this is no message of the platform", base::Because("other").At("debug_data"));
+        if (!data.is_object())
+            return Fail("this is no message of the platform", base::Because("other").At("debug_data"));
         const chat::ChatMessage message = platform_.Read(*bot, data.get_object());
         ai::BotAppResponseData output;
         try {

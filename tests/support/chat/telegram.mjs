@@ -1,0 +1,154 @@
+// Plays Telegram's Bot API for the bots of one test, and refuses what Telegram refuses.
+import { createServer } from "node:http";
+import { once } from "node:events";
+import { buffer } from "node:stream/consumers";
+import { setTimeout as pause } from "node:timers/promises";
+
+const tags = /<\/?(b|strong|i|em|u|s|code|pre|a|blockquote|tg-spoiler)(\s[^<>]*)?>/g;
+
+// Why Telegram can't parse a text in this mode, if it can't.
+function parseError(text, mode) {
+  const marks = { Markdown: ["*", "_", "`"], MarkdownV2: ["*", "_", "`"] }[mode];
+  const bare = text.replace(/\\./gs, "");
+  if (marks?.some((mark) => bare.split(mark).length % 2 === 0)) return "can't find end of the entity";
+  if (mode?.toUpperCase() === "HTML" && /[<>]|&(?!(lt|gt|amp|quot|#\d+);)/.test(text.replace(tags, "")))
+    return "unsupported start tag";
+  if (mode && !marks && mode.toUpperCase() !== "HTML") return `unsupported parse_mode ${mode}`;
+}
+
+class Refusal extends Error {
+  constructor(code, description, parameters) {
+    super(description);
+    this.answer = { ok: false, error_code: code, description, ...(parameters && { parameters }) };
+  }
+}
+const refuse = (...reason) => {
+  throw new Refusal(...reason);
+};
+
+// A field of a form, by its name.
+function readForm(type, body) {
+  const boundary = /boundary=(.+)$/.exec(type)[1];
+  const fields = {};
+  for (const part of body.toString("latin1").split(`--${boundary}`).slice(1, -1)) {
+    const [head, ...rest] = part.split("\r\n\r\n");
+    const name = /name="([^"]*)"/.exec(head)[1];
+    const filename = /filename="([^"]*)"/.exec(head)?.[1];
+    const content = Buffer.from(rest.join("\r\n\r\n").slice(0, -2), "latin1");
+    const named = filename && Buffer.from(filename, "latin1").toString();
+    fields[name] = filename === undefined ? content.toString() : { name: named, content };
+  }
+  return fields;
+}
+
+// Resolves to
+//   settings         the line for a server's conf/app.conf
+//   bots             by their tokens: { sent, updates, webhook, commands }; others don't exist
+//   addBot(token)    makes one
+//   write(token, message)   somebody writes to a bot; resolves once the server has taken it, to the update's id
+//   answer(token)    resolves to the next message of a bot: { method, chat_id, text, ... }
+//   fail             statuses for the next calls of "sendMessage", such as 429 and 500
+//   files            the content of files, by their ids
+//   stop()
+export async function playTelegram() {
+  const peer = { bots: {}, fail: [], files: {} };
+  let updateId = 1000;
+  let messageId = 1;
+
+  const send = (bot, method, call) => {
+    if (!call.chat_id) refuse(400, "Bad Request: chat_id is empty");
+    if (bot.blocked?.includes(String(call.chat_id))) refuse(403, "Forbidden: bot was blocked by the user");
+    const message = { ...call, method, message_id: ++messageId };
+    bot.sent.push(message);
+    return { message_id: messageId, date: Math.floor(Date.now() / 1000), chat: { id: Number(call.chat_id) } };
+  };
+  const methods = {
+    getMe: (bot) => ({ id: 1, is_bot: true, first_name: "Bot", username: bot.name }),
+    async getUpdates(bot, { offset = 0, limit = 100, timeout = 0 }, call) {
+      if (bot.webhook) refuse(409, "Conflict: can't use getUpdates method while webhook is active");
+      if (bot.polled) refuse(409, "Conflict: terminated by other getUpdates request");
+      bot.polled = true;
+      try {
+        // What comes before the offset is confirmed. One beyond all updates leaves the newest.
+        const newest = bot.updates.at(-1)?.update_id ?? 0;
+        const from = offset > newest + 1 ? newest : offset;
+        bot.updates = bot.updates.filter((update) => update.update_id >= from);
+        for (const end = Date.now() + 1000 * timeout; !bot.updates.length && Date.now() < end && !call.destroyed; )
+          await pause(2);
+        return bot.updates.slice(0, limit);
+      } finally {
+        bot.polled = false;
+      }
+    },
+    sendMessage(bot, call) {
+      const status = peer.fail.shift();
+      if (status === 429) refuse(429, "Too Many Requests: retry after 1", { retry_after: 1 });
+      if (status) refuse(status, "Internal Server Error");
+      if (!call.text) refuse(400, "Bad Request: message text is empty");
+      if (call.text.length > 4096) refuse(400, "Bad Request: message is too long");
+      const wrong = parseError(call.text, call.parse_mode);
+      if (wrong) refuse(400, `Bad Request: can't parse entities: ${wrong}`);
+      return send(bot, "sendMessage", call);
+    },
+    getFile(bot, { file_id }) {
+      if (!peer.files[file_id]) refuse(400, "Bad Request: wrong file_id or the file is temporarily unavailable");
+      return { file_id, file_path: `documents/${file_id}.bin` };
+    },
+  };
+  for (const kind of ["Photo", "Video", "Animation", "Audio", "Document"])
+    methods[`send${kind}`] = (bot, call) => {
+      const file = call[kind.toLowerCase()];
+      if (!file?.content?.length) refuse(400, "Bad Request: file must be non-empty");
+      return send(bot, `send${kind}`, call);
+    };
+  peer.methods = methods;
+
+  const server = createServer(async (call, response) => {
+    const answer = (status, body) =>
+      response.writeHead(status, { "Content-Type": "application/json" }).end(JSON.stringify(body));
+    const [, file, token, method] = /^(\/file)?\/bot([^/]+)\/(.+)$/.exec(decodeURI(call.url)) ?? [];
+    const bot = peer.bots[token];
+    const body = await buffer(call);
+    if (!bot) return answer(401, { ok: false, error_code: 401, description: "Unauthorized" });
+    if (file) {
+      const content = peer.files[/([^/]+)\.bin$/.exec(method)?.[1]];
+      return content ? response.end(content) : answer(404, { ok: false, error_code: 404, description: "Not Found" });
+    }
+    if (!methods[method]) return answer(404, { ok: false, error_code: 404, description: "Not Found" });
+    const type = call.headers["content-type"] ?? "";
+    try {
+      const parameters = type.startsWith("multipart/") ? readForm(type, body) : JSON.parse(body.toString() || "{}");
+      answer(200, { ok: true, result: await methods[method](bot, parameters, call) });
+    } catch (error) {
+      if (!error.answer) throw error;
+      answer(error.answer.error_code, error.answer);
+    }
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+
+  peer.settings = `TelegramApiUrl = http://127.0.0.1:${server.address().port}`;
+  peer.addBot = (token, more = {}) => (peer.bots[token] = { name: "test_bot", sent: [], updates: [], ...more });
+  peer.update = (message) => {
+    const date = Math.floor(Date.now() / 1000);
+    const chat = message.chat ?? { id: message.from?.id ?? 42, type: "private" };
+    const from = { id: 42, is_bot: false, first_name: "Ada", username: "ada" };
+    return { update_id: ++updateId, message: { message_id: ++messageId, date, chat, from, ...message } };
+  };
+  peer.write = async (token, message) => {
+    const update = peer.update(typeof message === "string" ? { text: message } : message);
+    peer.bots[token].updates.push(update);
+    for (const end = Date.now() + 20_000; peer.bots[token].updates.includes(update); await pause(2))
+      if (Date.now() > end) throw new Error("nobody takes the message");
+    return update;
+  };
+  peer.answer = async (token) => {
+    for (const end = Date.now() + 20_000; !peer.bots[token].sent.length; await pause(2))
+      if (Date.now() > end) throw new Error("the bot says nothing");
+    return peer.bots[token].sent.shift();
+  };
+  peer.stop = () => {
+    server.close();
+    server.closeAllConnections();
+  };
+  return peer;
+}
