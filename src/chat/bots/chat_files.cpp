@@ -5,6 +5,7 @@
 #include "base/crypto.h"
 #include "base/error.h"
 #include "base/utf8.h"
+#include "chat/platforms/post.h"
 
 namespace chat {
 namespace {
@@ -60,7 +61,7 @@ std::string ChatFiles::Download(const std::string& project, std::string_view pla
     };
     const http::Response response = client_.Send(request);
     if (response.status < 200 || response.status >= 300)
-        base::ThrowInternal(fmt::format("the file can't be fetched (status {})", response.status));
+        throw Refusal(response.status, fmt::format("the file can't be fetched (status {})", response.status));
     write();
 
     const std::filesystem::path wanted = SafeName(name);

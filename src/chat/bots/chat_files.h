@@ -16,8 +16,8 @@ public:
         : client_(client), spaces_(server_folder / "space") {}
 
     // Fetches a file and keeps it under this name, or one like it if that is taken. Returns its path as nodes name it,
-    // from the server's folder. Throws Error for an answer that isn't the file, for one that is too large, and after
-    // ten minutes.
+    // from the server's folder. Throws Refusal for an answer that isn't the file, and Error for one that is too large
+    // and after ten minutes.
     std::string Download(const std::string& project, std::string_view platform, std::string_view name,
                          http::Outgoing request) const;
 

@@ -38,11 +38,11 @@ json::Object Judge(const http::Response& response, const Verdict& verdict) {
     const json::Value value = ReadAnswer(response.body);
     const json::Object* answer = value.if_object();
     const std::string reason = answer ? TextOf(*answer, verdict.reason) : "";
-    if (response.status >= 300) throw Refusal(response.status, reason);
+    const json::Value* code = answer ? answer->if_contains(verdict.code) : nullptr;
+    const std::string shown = code ? json::Text(*code) : "";
+    if (response.status >= 300) throw Refusal(response.status, reason, shown);
     if (!answer) throw Refusal(response.status, "the answer is not from this platform; check the address");
-    const json::Value* code = answer->if_contains(verdict.code);
-    if (code && *code != 0 && *code != "" && *code != "0")
-        throw Refusal(response.status, fmt::format("{} {}", json::Text(*code), reason));
+    if (code && *code != 0 && *code != "" && *code != "0") throw Refusal(response.status, reason, shown);
     return *answer;
 }
 

@@ -13,12 +13,21 @@ namespace chat {
 // The platform has answered, but hasn't done what it was asked.
 class Refusal : public base::Error {
 public:
-    Refusal(int status, std::string reason) : base::Error(base::codes::kInternal, std::move(reason)), status_(status) {}
+    // `code` and `reason` as the platform gives them.
+    Refusal(int status, std::string reason, std::string code = {})
+        : base::Error(base::codes::kInternal, status >= 300 || code.empty() ? reason : code + " " + reason),
+          status_(status),
+          code_(std::move(code)),
+          reason_(std::move(reason)) {}
 
     int Status() const { return status_; }  // of HTTP; most platforms refuse with 200
+    const std::string& PlatformCode() const { return code_; }
+    const std::string& Reason() const { return reason_; }
 
 private:
     int status_;
+    std::string code_;
+    std::string reason_;
 };
 
 // The members of a platform's answers that say how it went. A code of 0, or none, means success.
