@@ -1,0 +1,31 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <mutex>
+#include <string>
+
+#include "base/cache/expiring_map.h"
+#include "base/json/json.h"
+
+namespace chat {
+
+// The tokens by which a platform knows the apps that call it. Thread-safe.
+class AccessTokens {
+public:
+    struct Token {
+        std::string text;
+        std::chrono::seconds keep;  // so long it may be used
+    };
+
+    // Makes a `call` with the token of an app, which `fetch` gets when none is kept. If the platform refuses a kept
+    // one, it may have been replaced, so the call is made once more with a new one.
+    json::Object Use(const std::string& app, const std::string& secret, const std::function<Token()>& fetch,
+                     const std::function<json::Object(const std::string& token)>& call);
+
+private:
+    std::mutex mutex_;
+    base::ExpiringMap<std::string> tokens_;
+};
+
+}  // namespace chat
