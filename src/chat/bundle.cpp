@@ -18,6 +18,7 @@
 #include "chat/bots/message_log.h"
 #include "chat/bots/run_chats.h"
 #include "chat/commands/bot_commands.h"
+#include "chat/feishu/feishu_bots.h"
 #include "chat/telegram/telegram_bots.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
@@ -61,6 +62,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       settings_(settings) {
     runs.live.Observe(services_.Make<FailedRuns>());
     bots.Add<TelegramBots>(Telegram(client, settings.telegramApiUrl), databases, accounts.users, files, texts);
+    bots.Add<FeishuBots>(client, settings.feishuApiUrl, files, texts);
     commands.SetFlow(flow);
     workflows.saver.Bind(commands);
     accounts.credentials.Bind(commands);

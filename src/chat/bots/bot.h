@@ -51,6 +51,7 @@ struct ChatMessage {
     std::int64_t date = 0;      // the same as the platform counts it
     std::int64_t updateId = 0;  // at Telegram
     bool wantsAnswer = false;   // the sender is told when no command fits
+    bool isMenuClick = false;   // it can only name a command that every bot knows
     std::string data;           // the whole message as JSON, with which its workflow is started
 };
 

@@ -59,12 +59,13 @@ void MessageFlow::Handle(const Turn& turn) {
     const auto mark = [&bot = bot, &message = message](storage::Connection& connection) {
         MessageLog::MarkHandled(connection, bot.id, message.id);
     };
-    if (services_.replies.Deliver(bot.id, message.chat.id, message.text, mark)) return;
+    if (!message.isMenuClick && services_.replies.Deliver(bot.id, message.chat.id, message.text, mark)) return;
 
     const std::vector<ChatBot> commands = services_.commands.OfBot(platform.key, bot.id);
     const bool knows_built_ins = bot.Help().enableBuiltinCmd;
     const Wish wish = FindCommand(commands, knows_built_ins, message.text);
-    if (wish.command && (!message.text.empty() || platform.TakesAnyKind())) return Start(turn, *wish.command);
+    const bool can_start = !message.isMenuClick && (!message.text.empty() || platform.TakesAnyKind());
+    if (wish.command && can_start) return Start(turn, *wish.command);
     if (wish.isBuiltIn && knows_built_ins) return AnswerBuiltIn(turn, wish, commands);
     base::log::Debug("[{}] no command of the bot {} fits the message {}", platform.key, bot.credentialId, message.id);
     if (message.wantsAnswer) Notify(turn, "notice_invalid_command");

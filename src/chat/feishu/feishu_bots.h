@@ -1,0 +1,37 @@
+#pragma once
+
+#include "chat/bots/platform.h"
+#include "chat/platforms/feishu_apps.h"
+
+namespace chat {
+
+class ChatFiles;
+
+// The bots of Feishu's apps. They talk to single persons, and Feishu tells what these write over a connection that this
+// server opens.
+class FeishuBots final : public Platform {
+public:
+    FeishuBots(http::Client& client, const std::string& api, const ChatFiles& files, const ChatTexts& texts)
+        : Platform("feishu", "feishu-bot-trigger", "feishu-app", "Feishu", texts), apps_(client, api), files_(files) {}
+
+    std::string BotId(const accounts::TypedCredential& credential) const override;
+    void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;
+
+    ChatMessage Read(const Bot& bot, const json::Object& event) const override;
+    ai::BotAppResponseData Describe(const Bot& bot, const json::Object& event) override;
+
+    void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
+    void SendFile(const Chat& chat, const std::filesystem::path& file) override;
+
+private:
+    void Receive(const Bot& bot, MessageFlow& flow, json::Object event);
+    std::string DescribePost(const Bot& bot, const std::string& message_id, const json::Object& content);
+    // Fetches a file ("image" or "file") of a message into the project's folder, and returns its path.
+    std::string Download(const Bot& bot, const std::string& message_id, std::string_view type,
+                         const json::Object& content);
+
+    FeishuApps apps_;
+    const ChatFiles& files_;
+};
+
+}  // namespace chat
