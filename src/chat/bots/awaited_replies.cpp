@@ -3,49 +3,67 @@
 namespace chat {
 namespace {
 
-constexpr const char* kOfInstance = "where execution_uid=? and node_id=? and `index`=? and loop_index=?";
+constexpr const char* kSame = "where cred_hash=? and receiver=?";
+
+bool HasSameNode(const WaitForReplyAppInst& one, const WaitForReplyAppInst& other) {
+    return one.executionUid == other.executionUid && one.nodeId == other.nodeId && one.index == other.index &&
+           one.loopIndex == other.loopIndex;
+}
+
+// The node has stopped waiting in the meantime.
+class TooLate : public base::Error {
+public:
+    TooLate() : base::Error(base::codes::kInternal, "the reply is too late") {}
+};
 
 }  // namespace
 
-std::optional<WaitForReplyAppInst> AwaitedReplies::GetWaitForReplyAppInst(const runs::InstanceKey& waiting) {
-    return databases_.OfProject(waiting.project).Read([&](storage::Connection& connection) {
-        return connection.Find<WaitForReplyAppInst>(kOfInstance, waiting.executionUid, waiting.nodeId, waiting.index,
-                                                    waiting.loopIndex);
-    });
+bool AwaitedReplies::IsWaiting(const WaitForReplyAppInst& row) {
+    for (storage::Database* database : databases_.All()) {
+        const auto stored = database->Read([&](storage::Connection& connection) {
+            return connection.Find<WaitForReplyAppInst>(kSame, row.credHash, row.receiver);
+        });
+        if (!stored) continue;
+        if (HasSameNode(*stored, row)) return true;
+        const auto run = runs_.GetExecutionById(stored->project, stored->executionUid);
+        if (run && !runs::IsFinal(runs::ToStatus(run->execution.status)))
+            base::ThrowInternal("previous reply task is not finished");
+        database->Write(
+            [&](storage::Connection& connection) { connection.Delete<WaitForReplyAppInst>("where id=?", stored->id); });
+    }
+    return false;
 }
 
 void AwaitedReplies::AddWaitForReplyAppInst(storage::Connection& connection, WaitForReplyAppInst row) {
-    if (connection.Count<WaitForReplyAppInst>("where cred_hash=? and receiver=?", row.credHash, row.receiver) > 0)
-        base::ThrowInternal("previous reply task is not finished");
-    connection.Insert(row);
-}
-
-void AwaitedReplies::MarkAsked(storage::Connection& connection, const runs::InstanceKey& waiting) {
-    connection.Update<WaitForReplyAppInst>(std::string("is_asked=1 ") + kOfInstance, waiting.executionUid,
-                                           waiting.nodeId, waiting.index, waiting.loopIndex);
+    // If another node was quicker, `IsWaiting` says so in the next step: a save must not fail.
+    if (connection.Count<WaitForReplyAppInst>(kSame, row.credHash, row.receiver) == 0) connection.Insert(row);
+    runs_.Signal(connection, {row.project, row.executionUid, row.nodeId, row.index, row.loopIndex});
 }
 
 void AwaitedReplies::Remove(storage::Connection& connection, const runs::InstanceKey& waiting) {
-    connection.Delete<WaitForReplyAppInst>(kOfInstance, waiting.executionUid, waiting.nodeId, waiting.index,
-                                           waiting.loopIndex);
+    connection.Delete<WaitForReplyAppInst>("where execution_uid=? and node_id=? and `index`=? and loop_index=?",
+                                           waiting.executionUid, waiting.nodeId, waiting.index, waiting.loopIndex);
 }
 
 bool AwaitedReplies::Deliver(const std::string& bot_id, const std::string& chat, const std::string& text,
                              const std::function<void(storage::Connection&)>& also) {
     for (storage::Database* database : databases_.All()) {
-        const auto waiting = database->Read([&](storage::Connection& connection) {
-            return connection.Find<WaitForReplyAppInst>("where cred_hash=? and receiver=?", bot_id, chat);
-        });
+        const auto waiting = database->Read(
+            [&](storage::Connection& connection) { return connection.Find<WaitForReplyAppInst>(kSame, bot_id, chat); });
         if (!waiting) continue;
         const auto remove = [id = waiting->id](storage::Connection& connection) {
-            connection.Delete<WaitForReplyAppInst>("where id=?", id);
+            return connection.Delete<WaitForReplyAppInst>("where id=?", id) > 0;
         };
-        const auto verdict =
-            runs_.Answer(waiting->token, text, [&](storage::Connection& connection, const runs::InstanceKey&) {
-                remove(connection);
-                also(connection);
-            });
-        if (verdict.answered == runs::Runs::Answered::Yes) return true;
+        try {
+            const auto verdict =
+                runs_.Answer(waiting->token, text, [&](storage::Connection& connection, const runs::InstanceKey&) {
+                    if (!remove(connection)) throw TooLate();
+                    also(connection);
+                });
+            if (verdict.answered == runs::Runs::Answered::Yes) return true;
+        } catch (const TooLate&) {
+            continue;
+        }
         // Its run has ended without it.
         database->Write(remove);
     }

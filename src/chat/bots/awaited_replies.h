@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <optional>
 #include <string>
 
 #include "runs/live/runs.h"
@@ -18,29 +17,29 @@ struct WaitForReplyAppInst {
     std::string nodeId;
     std::int64_t index = 0;
     std::int64_t loopIndex = 0;
-    std::string credHash;  // `Bot::id`
-    std::string receiver;  // the chat
+    std::string credHash;  // `Bot::id`, or the run whose buttons lead to the node
+    std::string receiver;  // the chat, or the node
     std::string token;     // by which the reply reaches the node
-    bool isAsked = false;  // the question has gone out
     base::Time createAt;
     base::Time updateAt;
 
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(WaitForReplyAppInst, (),
-                      (id, project, executionUid, nodeId, index, loopIndex, credHash, receiver, token, isAsked,
-                       createAt, updateAt))
+                      (id, project, executionUid, nodeId, index, loopIndex, credHash, receiver, token, createAt,
+                       updateAt))
 
-// Replies for which nodes wait. The node stores its row before it asks, so the reply can't come too early, and finds
-// the reply as its `Answer()`.
+// Replies for which nodes wait. A node stores its row before it asks, so that no reply comes too early, and finds the
+// reply as its `Answer()`.
 class AwaitedReplies {
 public:
     AwaitedReplies(storage::Databases& databases, runs::Runs& runs) : databases_(databases), runs_(runs) {}
 
-    std::optional<WaitForReplyAppInst> GetWaitForReplyAppInst(const runs::InstanceKey& waiting);
-    // In the transaction that parks the node. Throws Error when another node still waits for this chat.
-    static void AddWaitForReplyAppInst(storage::Connection& connection, WaitForReplyAppInst row);
-    static void MarkAsked(storage::Connection& connection, const runs::InstanceKey& waiting);
+    // Whether this very row is stored. Throws Error while another node waits for the same.
+    bool IsWaiting(const WaitForReplyAppInst& row);
+    // Within the save with which the node begins to wait. The node runs again once that is durable.
+    void AddWaitForReplyAppInst(storage::Connection& connection, WaitForReplyAppInst row);
+    // Nobody waits any more: the node has its reply, has failed or was cancelled.
     static void Remove(storage::Connection& connection, const runs::InstanceKey& waiting);
 
     // Hands a message to the node that waits for it. What `also` writes is stored with it. False when none waits.
