@@ -4,6 +4,7 @@
 
 #include "base/crypto.h"
 #include "base/error.h"
+#include "base/reason.h"
 #include "base/utf8.h"
 #include "chat/platforms/post.h"
 
@@ -11,6 +12,7 @@ namespace chat {
 namespace {
 
 using namespace std::chrono_literals;
+namespace fs = std::filesystem;
 
 constexpr std::size_t kMaxFile = 200 << 20;
 constexpr std::size_t kPiece = 1 << 20;
@@ -26,10 +28,17 @@ std::string SafeName(std::string_view name) {
     return safe.empty() || safe == "." || safe == ".." ? base::UUID() : safe;
 }
 
+// The rest of a path that lies in this folder.
+std::optional<fs::path> Within(const fs::path& folder, const fs::path& path) {
+    const fs::path rest = path.lexically_relative(folder);
+    if (rest.empty() || *rest.begin() == "..") return std::nullopt;
+    return rest;
+}
+
 // Removes what is left of a download that has failed.
 struct Partial {
     const base::Folder& folder;
-    const std::filesystem::path path;
+    const fs::path path;
 
     ~Partial() {
         try {
@@ -42,11 +51,34 @@ struct Partial {
 
 }  // namespace
 
+ChatFiles::Place ChatFiles::Locate(const std::string& project, const std::string& path) const {
+    const fs::path prefix = fs::path("space") / base::Segment(project);
+    const fs::path named = fs::path(path).lexically_normal();
+    if (const auto inner = Within(named.is_absolute() ? spaces_folder_.parent_path() / prefix : prefix, named))
+        return {spaces_.Inner(project), *inner, prefix};
+    if (named.is_relative()) return {spaces_.Inner(project), named, prefix};
+    for (const fs::path folder : more_folders_)
+        if (const auto inner = Within(folder.lexically_normal(), named)) return {base::Folder(folder), *inner, folder};
+    base::ThrowInvalid(path + " is not among the project's files",
+                       base::Because("other").Quoting(path + " is not among the project's files"));
+}
+
+base::Folder::PlainFile ChatFiles::Open(const std::string& project, const std::string& path) const {
+    const Place place = Locate(project, path);
+    auto file = place.top.Open(place.path);
+    if (!file) base::ThrowInternal(path + " is not exist");
+    return *std::move(file);
+}
+
 std::string ChatFiles::Download(const std::string& project, std::string_view platform, std::string_view name,
                                 http::Outgoing request) const {
-    const base::Folder space = spaces_.Inner(project);
-    const std::filesystem::path folder = std::filesystem::path(platform) / "chat";
-    const Partial partial{space, folder / fmt::format(".{}.part", base::UUID())};
+    return DownloadInto(project, std::string(platform) + "/chat", name, std::move(request));
+}
+
+std::string ChatFiles::DownloadInto(const std::string& project, const std::string& folder, std::string_view name,
+                                    http::Outgoing request) const {
+    const auto [space, inner, prefix] = Locate(project, folder);
+    const Partial partial{space, inner / fmt::format(".{}.part", base::UUID())};
     std::string piece;
     const auto write = [&] {
         space.Append(partial.path, piece, kMode);
@@ -64,12 +96,12 @@ std::string ChatFiles::Download(const std::string& project, std::string_view pla
         throw Refusal(response.status, fmt::format("the file can't be fetched (status {})", response.status));
     write();
 
-    const std::filesystem::path wanted = SafeName(name);
-    std::filesystem::path path = folder / wanted;
+    const fs::path wanted = SafeName(name);
+    fs::path path = inner / wanted;
     for (int number = 2; !space.Create(path, "", kMode); ++number)
-        path = folder / fmt::format("{} ({}){}", wanted.stem().native(), number, wanted.extension().native());
+        path = inner / fmt::format("{} ({}){}", wanted.stem().native(), number, wanted.extension().native());
     space.Move(partial.path, path);
-    return (std::filesystem::path("space") / project / path).native();
+    return (prefix / path).native();
 }
 
 }  // namespace chat

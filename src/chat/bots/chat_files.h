@@ -3,27 +3,50 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/files/paths.h"
 #include "http/client.h"
 
 namespace chat {
 
-// The files that people send to bots. They lie in the project's folder, under "<platform>/chat".
+// The files that come from chats and go there. They lie in the project's folder: those that people send to bots under
+// "<platform>/chat". Nodes get their paths from outside, so they reach no other files, unless `ChatFileFolders` names
+// further folders.
 class ChatFiles {
 public:
-    ChatFiles(http::Client& client, const std::filesystem::path& server_folder)
-        : client_(client), spaces_(server_folder / "space") {}
+    ChatFiles(http::Client& client, const std::filesystem::path& server_folder,
+              const std::vector<std::string>& more_folders = {})
+        : client_(client),
+          spaces_folder_(std::filesystem::absolute(server_folder / "space")),
+          spaces_(spaces_folder_),
+          more_folders_(more_folders) {}
+
+    // Opens a file that a node names: from the project's folder, from the server's ("space/<project>/..."), or with its
+    // whole path. Throws Error when there is none that nodes may reach.
+    base::Folder::PlainFile Open(const std::string& project, const std::string& path) const;
 
     // Fetches a file and keeps it under this name, or one like it if that is taken. Returns its path as nodes name it,
     // from the server's folder. Throws Refusal for an answer that isn't the file, and Error for one that is too large
     // and after ten minutes.
     std::string Download(const std::string& project, std::string_view platform, std::string_view name,
                          http::Outgoing request) const;
+    // The same into a folder that a node names.
+    std::string DownloadInto(const std::string& project, const std::string& folder, std::string_view name,
+                             http::Outgoing request) const;
 
 private:
+    struct Place {
+        base::Folder top;
+        std::filesystem::path path;    // within it
+        std::filesystem::path prefix;  // what nodes name in front of such a path
+    };
+    Place Locate(const std::string& project, const std::string& path) const;
+
     http::Client& client_;
+    const std::filesystem::path spaces_folder_;
     const base::Folder spaces_;
+    const std::vector<std::string> more_folders_;
 };
 
 }  // namespace chat
