@@ -19,6 +19,7 @@
 #include "chat/bots/run_chats.h"
 #include "chat/commands/bot_commands.h"
 #include "chat/feishu/feishu_bots.h"
+#include "chat/telegram/inline_buttons.h"
 #include "chat/telegram/telegram_bots.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
@@ -57,12 +58,14 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                 .builtIns = services_.Make<BuiltInAnswers>(ai.chatHistory, texts, folder),
                                 .texts = texts})),
       runChats(services_.Make<RunChats>(bots)),
+      inlineButtons(services_.Make<InlineButtons>(Telegram(client, settings.telegramApiUrl), databases, replies, flow)),
       alert_delivery_(services_.Make<AlertDelivery>(databases, alertSettings, alertSenders, *state.membership)),
       state_(state),
       settings_(settings) {
     runs.live.Observe(services_.Make<FailedRuns>());
-    bots.Add<TelegramBots>(Telegram(client, settings.telegramApiUrl), databases, accounts.users, files, texts);
     bots.Add<FeishuBots>(client, settings.feishuApiUrl, files, texts);
+    bots.Add<TelegramBots>(Telegram(client, settings.telegramApiUrl), databases, accounts.users, files, inlineButtons,
+                           texts);
     commands.SetFlow(flow);
     workflows.saver.Bind(commands);
     accounts.credentials.Bind(commands);

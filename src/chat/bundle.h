@@ -42,6 +42,7 @@ class AwaitedReplies;
 class BotCommands;
 class Bots;
 class ChatFiles;
+class InlineButtons;
 class ChatTexts;
 class MessageFlow;
 class MessageLog;
@@ -72,6 +73,7 @@ public:
     AwaitedReplies& replies;
     MessageFlow& flow;
     RunChats& runChats;
+    InlineButtons& inlineButtons;
 
 private:
     AlertDelivery& alert_delivery_;

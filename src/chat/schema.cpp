@@ -5,6 +5,7 @@
 #include "chat/bots/awaited_replies.h"
 #include "chat/bots/message_log.h"
 #include "chat/commands/chat_bot.h"
+#include "chat/telegram/inline_buttons.h"
 #include "chat/telegram/telegram_position.h"
 
 namespace chat {
@@ -82,11 +83,17 @@ storage::Layout TelegramPosition::Table() {
             .indexes = {storage::Unique("telegram_position_uniq", {"bot_id"})}};
 }
 
+storage::Layout InlineKeyboardAppInst::Table() {
+    return {.table = "inline_keyboard_app_inst",
+            .lengths = {{"bot_id", 32}, {"execution_uid", 32}, {"status", 10}, {"btn_value", 100}},
+            .indexed = {"execution_uid"}};
+}
+
 std::vector<storage::Table> Tables() {
-    return {storage::TableOf<AlertSetting>(),    storage::TableOf<PendingAlert>(),
-            storage::TableOf<ChatBot>(),         storage::TableOf<TelegramMsg>(),
-            storage::TableOf<HandledMessage>(),  storage::TableOf<WaitForReplyAppInst>(),
-            storage::TableOf<TelegramPosition>()};
+    return {storage::TableOf<AlertSetting>(),     storage::TableOf<PendingAlert>(),
+            storage::TableOf<ChatBot>(),          storage::TableOf<TelegramMsg>(),
+            storage::TableOf<HandledMessage>(),   storage::TableOf<WaitForReplyAppInst>(),
+            storage::TableOf<TelegramPosition>(), storage::TableOf<InlineKeyboardAppInst>()};
 }
 
 }  // namespace chat

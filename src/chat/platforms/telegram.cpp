@@ -16,25 +16,22 @@ using namespace std::chrono_literals;
 
 constexpr Verdict kVerdict{.code = "error_code", .reason = "description"};
 constexpr std::uintmax_t kMaxPhoto = 5 << 20;
-constexpr std::uintmax_t kMaxFile = 50 << 20;
 
 struct Kind {
     std::string_view method;
-    std::string_view field;
     std::string_view endings;
 };
-constexpr Kind kKinds[] = {{"sendVideo", "video", ".mp4 .mov .avi .mkv "},
-                           {"sendPhoto", "photo", ".jpg .jpeg .png .bmp "},
-                           {"sendAnimation", "animation", ".gif "},
-                           {"sendAudio", "audio", ".mp3 .wav .ogg "}};
-constexpr Kind kDocument{"sendDocument", "document", ""};
+constexpr Kind kKinds[] = {{"sendVideo", ".mp4 .mov .avi .mkv "},
+                           {"sendPhoto", ".jpg .jpeg .png .bmp "},
+                           {"sendAnimation", ".gif "},
+                           {"sendAudio", ".mp3 .wav .ogg "}};
 
-Kind KindOf(const std::filesystem::path& file, std::uintmax_t size) {
+std::string_view MethodFor(const std::filesystem::path& file, std::uintmax_t size) {
     const std::string ending = base::Lower(file.extension().native()) + " ";
     const auto* const kind = std::ranges::find_if(
         kKinds, [&](const Kind& each) { return ending.size() > 1 && each.endings.find(ending) != ending.npos; });
-    const bool is_large_photo = kind != std::end(kKinds) && kind->field == "photo" && size > kMaxPhoto;
-    return kind == std::end(kKinds) || is_large_photo ? kDocument : *kind;
+    const bool is_large_photo = kind != std::end(kKinds) && kind->method == "sendPhoto" && size > kMaxPhoto;
+    return kind == std::end(kKinds) || is_large_photo ? "sendDocument" : kind->method;
 }
 
 json::Value ResultOf(json::Object answer) {
@@ -71,6 +68,21 @@ void Telegram::SendMarkdown(const std::string& bot_token, const std::string& cha
     }
 }
 
+void Telegram::SendAs(std::string_view method, const std::string& bot_token, const std::string& chat_id,
+                      const Content& file, const json::Object& more, std::stop_token stop) {
+    http::Form form;
+    form.Add("chat_id", base::Trim(chat_id));
+    for (const auto& [key, value] : more)
+        form.Add(key, value.is_string() ? std::string(value.get_string()) : json::Text(value));
+    // "sendPhoto" takes the file as "photo".
+    form.AddFile(base::Lower(method.substr(std::string_view("send").size())), file.name, file.bytes);
+    http::Outgoing request{.url = fmt::format("{}/bot{}/{}", api_, base::Trim(bot_token), method),
+                           .timeLimit = 10min,
+                           .stop = std::move(stop)};
+    std::move(form).FillIn(request);
+    Ask(client_, request, kVerdict);
+}
+
 void Telegram::SendFile(const std::string& bot_token, const std::string& chat_id, const std::filesystem::path& file,
                         const json::Object& more, std::stop_token stop) {
     std::error_code missing;
@@ -78,17 +90,8 @@ void Telegram::SendFile(const std::string& bot_token, const std::string& chat_id
     if (missing) base::ThrowInternal(fmt::format("file not found: {}", file.native()));
     if (size > kMaxFile)
         base::ThrowInternal(fmt::format("the file has {} bytes, and a bot may send {}", size, kMaxFile));
-    const Kind kind = KindOf(file, size);
-    http::Form form;
-    form.Add("chat_id", base::Trim(chat_id));
-    for (const auto& [key, value] : more)
-        form.Add(key, value.is_string() ? std::string(value.get_string()) : json::Text(value));
-    form.AddFile(kind.field, file.filename().native(), base::ReadFile(file).value_or(""));
-    http::Outgoing request{.url = fmt::format("{}/bot{}/{}", api_, base::Trim(bot_token), kind.method),
-                           .timeLimit = 10min,
-                           .stop = std::move(stop)};
-    std::move(form).FillIn(request);
-    Ask(client_, request, kVerdict);
+    SendAs(MethodFor(file, size), bot_token, chat_id, {file.filename().native(), base::ReadFile(file).value_or("")},
+           more, std::move(stop));
 }
 
 Telegram::SentFile Telegram::FindFile(const std::string& bot_token, const std::string& file_id, std::stop_token stop) {

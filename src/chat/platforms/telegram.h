@@ -27,7 +27,17 @@ public:
     void SendMarkdown(const std::string& bot_token, const std::string& chat_id, const std::string& text,
                       std::stop_token stop = {}, const std::string& reply_to = {});
 
-    // Sends a file in the way that fits its name: a picture as a picture. `more` are further parameters of the method.
+    // What a bot may send, in bytes.
+    static constexpr std::uintmax_t kMaxFile = 50 << 20;
+
+    // Sends a file by the method for its kind, such as "sendPhoto". `more` are further parameters of the method.
+    struct Content {
+        std::string name;
+        std::string bytes;
+    };
+    void SendAs(std::string_view method, const std::string& bot_token, const std::string& chat_id, const Content& file,
+                const json::Object& more = {}, std::stop_token stop = {});
+    // Sends a file in the way that fits its name: a picture as a picture.
     void SendFile(const std::string& bot_token, const std::string& chat_id, const std::filesystem::path& file,
                   const json::Object& more = {}, std::stop_token stop = {});
 

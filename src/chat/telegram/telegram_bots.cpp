@@ -12,7 +12,9 @@
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
 #include "chat/bots/message_flow.h"
+#include "chat/telegram/inline_buttons.h"
 #include "chat/telegram/telegram_position.h"
+#include "chat/telegram/update.h"
 
 namespace chat {
 namespace {
@@ -22,19 +24,6 @@ using namespace std::chrono_literals;
 constexpr auto kPollingTime = 10s;
 // Of a bot that is asked for the first time, only what comes from now on counts.
 constexpr std::int64_t kNewest = std::numeric_limits<std::int64_t>::max();
-
-const json::Object* ObjectIn(const json::Object& object, std::string_view key) {
-    const json::Value* const value = object.if_contains(key);
-    return value ? value->if_object() : nullptr;
-}
-std::int64_t NumberIn(const json::Object* object, std::string_view key) {
-    const json::Value* const value = object ? object->if_contains(key) : nullptr;
-    return value && value->is_int64() ? value->get_int64() : 0;
-}
-std::string TextIn(const json::Object* object, std::string_view key) {
-    const json::Value* const value = object ? object->if_contains(key) : nullptr;
-    return value && value->is_string() ? std::string(value->get_string()) : "";
-}
 
 const json::Object& MessageOf(const json::Object& update) {
     const json::Object* const message = ObjectIn(update, "message");
@@ -68,6 +57,7 @@ void TelegramBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_tok
         for (const json::Value& update : updates.get_array()) {
             if (!update.is_object()) continue;
             if (ObjectIn(update.get_object(), "message")) flow.Receive(*this, bot, Read(bot, update.get_object()));
+            else buttons_.Press(bot, update.get_object());
             position.updateId = std::max(position.updateId, NumberIn(&update.get_object(), "update_id"));
         }
         databases_.Main().Write([&](storage::Connection& connection) {

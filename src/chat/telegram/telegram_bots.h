@@ -11,17 +11,19 @@ class Users;
 namespace chat {
 
 class ChatFiles;
+class InlineButtons;
 
 // Telegram's bots. Each is asked for its updates by long polling, unless Telegram calls this server.
 class TelegramBots final : public Platform {
 public:
     TelegramBots(Telegram client, storage::Databases& databases, accounts::Users& users, const ChatFiles& files,
-                 const ChatTexts& texts)
+                 InlineButtons& buttons, const ChatTexts& texts)
         : Platform("telegram", "telegram-bot-trigger", "telegram", "Telegram", texts),
           client_(std::move(client)),
           databases_(databases),
           users_(users),
-          files_(files) {}
+          files_(files),
+          buttons_(buttons) {}
 
     std::string BotId(const accounts::TypedCredential& credential) const override;
     bool IsListenedTo(const Bot& bot) const override;
@@ -41,6 +43,7 @@ private:
     storage::Databases& databases_;
     accounts::Users& users_;
     const ChatFiles& files_;
+    InlineButtons& buttons_;
 };
 
 }  // namespace chat
