@@ -26,6 +26,10 @@ constexpr KindOfSetting kKinds[] = {
     {"agent", "the uid of an agent that belongs to the workflow's owner (`list_agents`)", R"("uid of the agent")"},
     {"agents", "a list of the uids of such agents", "[]"},
     {"arguments", "a JSON schema of an object, as a text", R"("{}")"},
+    {"chat-buttons",
+     "a list of buttons. One of `type` `site` opens the address in `value`; one of `appinst` leads to the node "
+     "`receive-inline-keyboard-event` whose `instId` is its `value`",
+     R"([{"name": "Open", "key": "", "type": "site", "value": "https://example.com"}])"},
     {"choice", "one of the words", ""},
     {"choices", "a list of these words", ""},
     {"code", "source code", R"("")"},

@@ -41,11 +41,23 @@ function readForm(type, body) {
   return fields;
 }
 
+// Why Telegram refuses the buttons below a message, if it does.
+function markupError(markup) {
+  const { inline_keyboard: rows } = typeof markup === "string" ? JSON.parse(markup) : markup;
+  for (const { text, url, callback_data: data } of rows.flat()) {
+    if (!text) return "Text buttons are unallowed in the inline keyboard";
+    if (!url === !data) return "BUTTON_TYPE_INVALID";
+    if (url && !/^(https?|tg):\/\/[^/\s]+/.test(url)) return `inline keyboard button URL '${url}' is invalid`;
+    if (data && Buffer.byteLength(data) > 64) return "BUTTON_DATA_INVALID";
+  }
+}
+
 // Resolves to
 //   settings         the line for a server's conf/app.conf
 //   bots             by their tokens: { sent, updates, webhook, commands }; others don't exist
 //   addBot(token)    makes one
 //   write(token, message)   somebody writes to a bot; resolves once the server has taken it, to the update's id
+//   press(token, message, text)   somebody presses the button with this text below a message of the bot
 //   answer(token)    resolves to the next message of a bot: { method, chat_id, text, ... }
 //   fail             statuses for the next calls of "sendMessage", such as 429 and 500
 //   files            the content of files, by their ids
@@ -57,6 +69,8 @@ export async function playTelegram() {
 
   const send = (bot, method, call) => {
     if (!call.chat_id) refuse(400, "Bad Request: chat_id is empty");
+    const wrong = call.reply_markup && markupError(call.reply_markup);
+    if (wrong) refuse(400, `Bad Request: ${wrong}`);
     if (bot.blocked?.includes(String(call.chat_id))) refuse(403, "Forbidden: bot was blocked by the user");
     const message = { ...call, method, message_id: ++messageId };
     bot.sent.push(message);
@@ -73,7 +87,7 @@ export async function playTelegram() {
         const newest = bot.updates.at(-1)?.update_id ?? 0;
         const from = offset > newest + 1 ? newest : offset;
         bot.updates = bot.updates.filter((update) => update.update_id >= from);
-        for (const end = Date.now() + 1000 * timeout; !bot.updates.length && Date.now() < end && !call.destroyed; )
+        for (const end = Date.now() + 1000 * timeout; !bot.updates.length && Date.now() < end && !call.destroyed;)
           await pause(2);
         return bot.updates.slice(0, limit);
       } finally {
@@ -90,6 +104,14 @@ export async function playTelegram() {
       if (wrong) refuse(400, `Bad Request: can't parse entities: ${wrong}`);
       return send(bot, "sendMessage", call);
     },
+    forwardMessage(bot, call) {
+      if (!call.from_chat_id || !call.message_id) refuse(400, "Bad Request: message to forward not found");
+      return send(bot, "forwardMessage", call);
+    },
+    answerCallbackQuery(bot, { callback_query_id }) {
+      if (!bot.queries?.delete(callback_query_id)) refuse(400, "Bad Request: query is too old or query ID is invalid");
+      return true;
+    },
     getFile(bot, { file_id }) {
       if (!peer.files[file_id]) refuse(400, "Bad Request: wrong file_id or the file is temporarily unavailable");
       return { file_id, file_path: `documents/${file_id}.bin` };
@@ -99,6 +121,8 @@ export async function playTelegram() {
     methods[`send${kind}`] = (bot, call) => {
       const file = call[kind.toLowerCase()];
       if (!file?.content?.length) refuse(400, "Bad Request: file must be non-empty");
+      const max = (kind === "Photo" ? 10 : 50) << 20;
+      if (file.content.length > max) refuse(400, `Bad Request: file of size ${file.content.length} bytes is too big`);
       return send(bot, `send${kind}`, call);
     };
   peer.methods = methods;
@@ -134,12 +158,21 @@ export async function playTelegram() {
     const from = { id: 42, is_bot: false, first_name: "Ada", username: "ada" };
     return { update_id: ++updateId, message: { message_id: ++messageId, date, chat, from, ...message } };
   };
-  peer.write = async (token, message) => {
-    const update = peer.update(typeof message === "string" ? { text: message } : message);
+  const deliver = async (token, update) => {
     peer.bots[token].updates.push(update);
     for (const end = Date.now() + 20_000; peer.bots[token].updates.includes(update); await pause(2))
       if (Date.now() > end) throw new Error("nobody takes the message");
     return update;
+  };
+  peer.write = (token, message) =>
+    deliver(token, peer.update(typeof message === "string" ? { text: message } : message));
+  peer.press = (token, message, text) => {
+    const { inline_keyboard: rows } = message.reply_markup;
+    const { callback_data: data } = rows.flat().find((button) => button.text === text);
+    const from = { id: 42, is_bot: false, first_name: "Ada", username: "ada" };
+    const id = `query-${++messageId}`;
+    (peer.bots[token].queries ??= new Set()).add(id);
+    return deliver(token, { update_id: ++updateId, callback_query: { id, from, message, data } });
   };
   peer.answer = async (token) => {
     for (const end = Date.now() + 20_000; !peer.bots[token].sent.length; await pause(2))

@@ -1,0 +1,223 @@
+#include <algorithm>
+
+#include "accounts/accounts.h"
+#include "base/values.h"
+#include "chat/bots/awaited_replies.h"
+#include "chat/bots/bots.h"
+#include "chat/bots/run_chats.h"
+#include "chat/bundle.h"
+#include "chat/platforms/post.h"
+#include "chat/telegram/inline_buttons.h"
+#include "nodes/chat/telegram/telegram_node.h"
+#include "nodes/nodes.h"
+
+namespace nodes {
+namespace {
+
+using Origin = chat::RunChats::Origin;
+
+constexpr std::string_view kParseModes[] = {"Markdown", "Html", "InlineKeyboard"};
+using Method = std::pair<std::string_view, std::string_view>;
+constexpr Method kMethods[] = {{"image", "sendPhoto"},
+                               {"video", "sendVideo"},
+                               {"gif", "sendAnimation"},
+                               {"audio", "sendAudio"},
+                               {"file", "sendDocument"}};
+// A century: long enough for every use, and it doesn't overflow the clocks.
+constexpr std::int64_t kMaxSeconds = std::int64_t(100) * 366 * 24 * 3600;
+
+struct ButtonData {
+    std::int64_t index = 0;
+    std::string name;
+    std::string key;
+    std::string value;  // the address, or the node to which the button leads
+    std::string type;   // "site" or "appinst"
+};
+BOOST_DESCRIBE_STRUCT(ButtonData, (), (index, name, key, value, type))
+
+struct RespData {
+    json::Value result = "ok";
+    json::Value reply;
+    bool isTimeout = false;
+};
+BOOST_DESCRIBE_STRUCT(RespData, (), (result, reply, isTimeout))
+
+std::optional<Origin> OriginOf(const engine::NodeSetup& setup, chat::Bundle& chat) {
+    if (engine::Settings(setup.parameters).Text("chatid_type") != "Message") return std::nullopt;
+    auto origin = chat.runChats.OriginOf(setup.run);
+    return origin && origin->platform.key == "telegram" ? std::move(origin) : std::nullopt;
+}
+
+// Unless another one is chosen, the bot answers to which the message has come.
+std::optional<accounts::TelegramToken> BotOf(const engine::NodeSetup& setup, const std::optional<Origin>& origin) {
+    if (!origin || engine::Settings(setup.parameters).Integer("cred") > 0) return std::nullopt;
+    return origin->message.chat.bot.As<accounts::TelegramToken>();
+}
+
+std::string Escaped(std::string_view text, std::string_view parse_mode) {
+    std::string escaped;
+    for (const char c : text) {
+        if (parse_mode == "Markdown" && std::string_view("_*`[").find(c) != std::string_view::npos) escaped += '\\';
+        if (parse_mode != "Html") escaped += c;
+        else if (c == '<') escaped += "&lt;";
+        else if (c == '>') escaped += "&gt;";
+        else if (c == '&') escaped += "&amp;";
+        else escaped += c;
+    }
+    return escaped;
+}
+
+// Writes to a chat. If it waits for the reply, its first step stores that it waits, the next one sends the message, and
+// a further one finds the reply or that it is too late. After a crash, a message that may not have gone out is sent
+// again.
+class SendTelegramBotMsg final : public TelegramNode {
+public:
+    SendTelegramBotMsg(const engine::NodeSetup& setup, accounts::Accounts& accounts, chat::Bundle& chat,
+                       http::Client& client, const config::CmdFlag& settings)
+        : SendTelegramBotMsg(setup, accounts, chat, client, settings, OriginOf(setup, chat)) {}
+
+    engine::Outcome Run() override try {
+        if (auto reply = Answer())
+            return Done(json::ToValue(RespData{.reply = engine::StrToJsonObj(*std::move(reply))})).Writing(Forget());
+        if (Settings().Text("chatid_type") == "Message" && !origin_)
+            return Fail("Invalid UpdateID", base::Because("no_chat").At("chatid_type"));
+        if (!waits_) return Done(Send());
+        if (TimedOut()) return SayTooLate();
+        if (const auto& asked = Instance().output; asked && !asked->is_null()) return Wait(*asked);
+
+        const runs::InstanceKey key = Key();
+        const chat::WaitForReplyAppInst row{.project = key.project,
+                                            .executionUid = key.executionUid,
+                                            .nodeId = key.nodeId,
+                                            .index = key.index,
+                                            .loopIndex = key.loopIndex,
+                                            .credHash = bot_id_,
+                                            .receiver = chat_id_,
+                                            .token = Token()};
+        if (!chat_.replies.IsWaiting(row))
+            return Wait().Writing([&replies = chat_.replies, row](storage::Connection& connection) {
+                replies.AddWaitForReplyAppInst(connection, row);
+            });
+        json::Value output = Send();
+        return Wait(std::move(output), timeout_.count() > 0 ? base::Now() + timeout_ : base::Time());
+    } catch (const storage::Unavailable&) {
+        throw;
+    } catch (const base::Error& error) {
+        Error(error.what());
+        return Failed(error).Writing(Forget());
+    }
+
+    static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason) {
+        chat::AwaitedReplies::Remove(connection, key);
+    }
+
+private:
+    SendTelegramBotMsg(const engine::NodeSetup& setup, accounts::Accounts& accounts, chat::Bundle& chat,
+                       http::Client& client, const config::CmdFlag& settings, std::optional<Origin> origin)
+        : TelegramNode(setup, accounts.credentials, client, settings, BotOf(setup, origin)),
+          chat_(chat),
+          origin_(std::move(origin)),
+          bot_id_(chat.bots.OfCredential("telegram")->BotId(bot_)),
+          chat_id_(origin_ ? origin_->message.chat.id : std::to_string(Id("chat_id"))),
+          parse_mode_(Settings().Text("parse_mode")),
+          waits_(Settings().Flag("wait_for_reply")),
+          timeout_(std::clamp<std::int64_t>(Settings().Integer("timeout"), 0, kMaxSeconds)) {
+        if (Settings().Text("msg_type") == "text" &&
+            std::ranges::find(kParseModes, parse_mode_) == std::end(kParseModes))
+            Refuse("parse mode should be set, only Markdown/Html/InlineKeyboard is required");
+        if (const json::Value* list = Settings().Find("button_list"); list && list->is_array())
+            buttons_ = json::To<std::vector<ButtonData>>(*list);
+        if (waits_ && Execution().IsFast())
+            Refuse("wait_for_reply needs the engine \"standard\"",
+                   base::Because("too_long_for_fast").At("wait_for_reply"));
+    }
+
+    runs::Write Forget() const {
+        if (!waits_) return {};
+        return [key = Key()](storage::Connection& connection) { chat::AwaitedReplies::Remove(connection, key); };
+    }
+
+    json::Value Send() {
+        const std::string kind = Settings().Text("msg_type");
+        if (kind == "text") return json::ToValue(RespData{.result = SendText()});
+        const auto* const method = std::ranges::find(kMethods, kind, &Method::first);
+        if (method == std::end(kMethods)) base::ThrowInvalid("msg_type should be text/image/video/gif/audio/file");
+        const std::string uri = Settings().Trimmed("uri");
+        if (uri.empty() || uri == "/") return "empty filepath, ignore";
+        json::Object more{{"caption", Settings().Text("caption")}};
+        const auto file = Load(chat_.files, uri, chat::Telegram::kMaxFile);
+        AddButtons(more);
+        telegram_.SendAs(method->second, bot_.accessToken, chat_id_, file, more, StopToken());
+        return json::ToValue(RespData{.reply = "ok"});
+    }
+
+    json::Value SendText() {
+        const std::string text = Settings().Text("text");
+        if (text.empty()) return "empty message, ignore";
+        json::Object message{{"chat_id", chat_id_}, {"text", text}};
+        if (parse_mode_ != "InlineKeyboard") message["parse_mode"] = parse_mode_;
+        // In a group, people see by the reply who is meant.
+        if (origin_ && !origin_->message.chat.replyTo.empty()) {
+            message["reply_to_message_id"] = json::Parse(origin_->message.chat.replyTo);
+            message["allow_sending_without_reply"] = true;
+        }
+        AddButtons(message);
+        try {
+            telegram_.Call(bot_.accessToken, "sendMessage", message, StopToken());
+        } catch (const chat::Refusal& refusal) {
+            if (!Settings().Flag("escape_text") ||
+                std::string_view(refusal.what()).find("can't parse entities") == std::string_view::npos)
+                throw;
+            Warn(std::string("parse error retry again with escape text: ") + refusal.what());
+            message["text"] = Escaped(text, parse_mode_);
+            telegram_.Call(bot_.accessToken, "sendMessage", message, StopToken());
+        }
+        return "ok";
+    }
+
+    void AddButtons(json::Object& message) {
+        json::Array rows;
+        for (const ButtonData& button : buttons_) {
+            json::Object shown{{"text", button.name}};
+            if (button.type == "site") shown["url"] = button.value;
+            else if (button.type == "appinst")
+                shown["callback_data"] = chat_.inlineButtons.AddInlineKeyboardAppInst(
+                    Execution().Record().project, {.botId = bot_id_,
+                                                   .executionUid = Execution().Uid(),
+                                                   .btnName = button.name,
+                                                   .btnKey = button.key,
+                                                   .btnValue = button.value});
+            else continue;
+            rows.push_back(json::Array{std::move(shown)});
+        }
+        if (!rows.empty()) message["reply_markup"] = {{"inline_keyboard", std::move(rows)}};
+    }
+
+    engine::Outcome SayTooLate() {
+        if (const std::string text = Settings().Text("timeout_reply"); !text.empty()) try {
+                telegram_.Call(bot_.accessToken, "sendMessage",
+                               {{"chat_id", chat_id_}, {"text", text}, {"parse_mode", "HTML"}}, StopToken());
+            } catch (const base::Error& error) {
+                Warn(std::string("the text after the time-out can't be sent: ") + error.what());
+            }
+        return Done(json::ToValue(RespData{.reply = "", .isTimeout = true})).Writing(Forget());
+    }
+
+    chat::Bundle& chat_;
+    const std::optional<Origin> origin_;  // of a node that answers in the chat where the run was started
+    const std::string bot_id_;
+    const std::string chat_id_;
+    const std::string parse_mode_;
+    const bool waits_;
+    const std::chrono::seconds timeout_;
+    std::vector<ButtonData> buttons_;
+};
+
+}  // namespace
+
+void AddSendTelegramBotMsg(engine::Factory& factory, const Services& services) {
+    factory.Add<SendTelegramBotMsg>("send-telegram-bot-msg", services.accounts, services.chat, services.client,
+                                    services.settings);
+}
+
+}  // namespace nodes

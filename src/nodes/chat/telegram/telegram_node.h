@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "accounts/credentials/credential_kinds.h"
+#include "base/files/paths.h"
+#include "chat/platforms/telegram.h"
+#include "engine/node.h"
+
+namespace accounts {
+class Credentials;
+}
+namespace chat {
+class ChatFiles;
+}
+namespace config {
+struct CmdFlag;
+}
+
+namespace nodes {
+
+// What nodes share that let one of the project's Telegram bots do something.
+class TelegramNode : public engine::BaseApp {
+protected:
+    // `bot`: in place of the one that the setting "cred" names.
+    TelegramNode(const engine::NodeSetup& setup, accounts::Credentials& credentials, http::Client& client,
+                 const config::CmdFlag& settings, std::optional<accounts::TelegramToken> bot = {});
+
+    // An id of a chat or a message; 0 when there is none.
+    std::int64_t Id(std::string_view key) const;
+
+    // The file at an address, or else the one with this path that the project's nodes may reach. Throws Error when
+    // there is none, or when it is larger than `max` bytes.
+    chat::Telegram::Content Load(const chat::ChatFiles& files, const std::string& place, std::uint64_t max) const;
+
+    // With the reason that the editor's advice follows from.
+    static engine::Outcome Failed(const base::Error& error);
+
+    chat::Telegram telegram_;
+    const accounts::TelegramToken bot_;
+
+private:
+    http::Client& client_;
+};
+
+}  // namespace nodes

@@ -1,0 +1,210 @@
+// Nodes that write to Telegram, ask people, and hand files to and fro.
+import assert from "node:assert/strict";
+import { createServer } from "node:http";
+import { once } from "node:events";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { administrator } from "../api/people.mjs";
+import { node, tryNode, until } from "../api/trials.mjs";
+import { playTelegram } from "../support/chat/telegram.mjs";
+import { startServer } from "../support/server.mjs";
+
+const token = "4711:first-bot";
+const picture = Buffer.from("not really a picture");
+const pages = createServer((request, response) => {
+  if (request.url.startsWith("/a%20picture.png")) response.end(picture);
+  else if (request.url === "/large.png") response.end(Buffer.alloc((10 << 20) + 1));
+  else response.writeHead(404).end("<h1>Not found</h1>");
+});
+let telegram, server, owner, cred, web;
+before(async () => {
+  telegram = await playTelegram();
+  telegram.addBot(token);
+  await once(pages.listen(0, "127.0.0.1"), "listening");
+  web = `http://127.0.0.1:${pages.address().port}`;
+  server = await startServer({ settings: telegram.settings });
+  owner = await administrator(server);
+  const parameters = { access_token: token, receive_message: "pull", enable_builtin_cmd: true };
+  cred = await owner.post("/v1/credential/create", { name: "Bot", template: "telegram", parameters });
+});
+after(async () => {
+  await server?.stop();
+  telegram?.stop();
+  pages.close();
+});
+
+const message = { cred: -1, chatid_type: "Message", msg_type: "text", parse_mode: "Markdown" };
+
+// Saves a workflow that this command starts, with these nodes, and sends the command. Resolves to the run's uid.
+async function run(command, apps, more = {}) {
+  const start = { cred, text_input_scope: "command", command, keyword_match: "exact" };
+  const document = { name: `Workflow of ${command}`, desc: "", engine: "standard", enabled: true };
+  const first = node("start", "telegram-bot-trigger", start, apps[0].instId);
+  const { id, error } = await owner.post("/v1/workflow/create", { ...document, apps: [first, ...apps] });
+  assert.equal(error, undefined);
+  await telegram.write(token, { text: command, ...more });
+  let runs = [];
+  const list = { workflowId: id, limit: 20, offset: 0 };
+  await until(async () => (runs = (await owner.post("/v1/execution/list", list)).list ?? []).length > 0, "no run");
+  return runs[0].uid;
+}
+async function ending(uid, instId = "ask") {
+  const isOpen = async () =>
+    ["todo", "doing", "stopping"].includes((await owner.post("/v1/execution/result", { uid })).status);
+  await until(async () => !(await isOpen()), "the run doesn't end");
+  const { runtime } = (await owner.post("/v1/execution/get", { uid })).apps.find((app) => app.instId === instId);
+  return runtime.output?.[0] ?? runtime.error;
+}
+const ask = (text, more) => [node("ask", "send-telegram-bot-msg", { ...message, text, wait_for_reply: true, ...more })];
+
+test("a question waits for its answer, also after a crash, and is asked once", async () => {
+  const uid = await run("/lunch", ask("What do you *want*?"));
+  const question = await telegram.answer(token);
+  assert.deepEqual([question.chat_id, question.text], ["42", "What do you *want*?"]);
+  await until(async () => {
+    const { apps } = await owner.post("/v1/execution/get", { uid });
+    return apps.find((app) => app.instId === "ask").runtime.output?.[0]?.result === "ok";
+  }, "the question isn't stored as asked");
+  await server.kill();
+  await server.start();
+  await telegram.write(token, '{"dish": "soup"}');
+  assert.deepEqual(await ending(uid), { result: "ok", reply: { dish: "soup" }, isTimeout: false });
+  assert.deepEqual(telegram.bots[token].sent, []);
+});
+
+test("an answer that comes while the question is still being sent counts", async () => {
+  const { sendMessage } = telegram.methods;
+  telegram.methods.sendMessage = async (bot, call) => {
+    telegram.methods.sendMessage = sendMessage;
+    const sent = sendMessage(bot, call);
+    await telegram.write(token, "quick");
+    return sent;
+  };
+  assert.equal((await ending(await run("/quick", ask("Who is first?")))).reply, "quick");
+  await telegram.answer(token);
+});
+
+test("in a group, the answer goes to the message, through the bot that got it", async () => {
+  const chat = { id: -1001234567890, type: "supergroup" };
+  const uid = await run("/group", [node("ask", "send-telegram-bot-msg", { ...message, text: "Here" })], { chat });
+  const { chat_id, reply_to_message_id } = await telegram.answer(token);
+  const { message: asked } = JSON.parse(
+    (await owner.post("/v1/execution/get", { uid })).apps[0].runtime.output[0].origin,
+  );
+  assert.deepEqual([chat_id, reply_to_message_id], ["-1001234567890", asked.message_id]);
+});
+
+test("who waits no longer takes no message", async (t) => {
+  const free = async () => {
+    const uid = await run("/free" + Math.random().toString().slice(2), [
+      node("ask", "send-telegram-bot-msg", { ...message, text: "Free" }),
+    ]);
+    assert.equal((await ending(uid)).result, "ok");
+    assert.equal((await telegram.answer(token)).text, "Free");
+  };
+  await t.test("after its time", async () => {
+    const uid = await run("/late", ask("Now?", { timeout: 1, timeout_reply: "<b>Too late</b>" }));
+    assert.deepEqual(await ending(uid), { result: "ok", reply: "", isTimeout: true });
+    assert.equal((await telegram.answer(token)).text, "Now?");
+    assert.equal((await telegram.answer(token)).text, "<b>Too late</b>");
+    await free();
+  });
+  await t.test("stopped", async () => {
+    const uid = await run("/stopped", ask("Still there?"));
+    await telegram.answer(token);
+    const second = await run("/second", ask("Me, too?", { cred, chatid_type: "ChatId", chat_id: "42" }), {
+      chat: { id: 43, type: "private" },
+    });
+    assert.match(await ending(second), /previous reply task is not finished/);
+    await owner.post("/v1/execution/stop", { uid });
+    await ending(uid);
+    await free();
+  });
+  await t.test("when the question can't be sent", async () => {
+    const uid = await run("/bad", ask("This is *bad", { escape_text: false }));
+    assert.match(await ending(uid), /can't parse entities/);
+    await free();
+  });
+});
+
+test("a button leads to the node that waits for it, pressed early or late", async () => {
+  const buttons = [
+    { name: "Site", type: "site", value: "https://example.com" },
+    { name: "Yes", key: "y", type: "appinst", value: "press" },
+  ];
+  const say = { ...message, text: "Ready?", button_list: buttons };
+  const press = node("press", "receive-inline-keyboard-event", {});
+  for (const [command, delay] of [
+    ["/late_press", 0],
+    ["/early_press", 1],
+  ]) {
+    const between = node("pause", "interval", { interval: delay }, "press");
+    const apps = [
+      node("ask", "send-telegram-bot-msg", say, delay ? "pause" : "press"),
+      ...(delay ? [between] : []),
+      press,
+    ];
+    const uid = await run(command, apps);
+    const question = await telegram.answer(token);
+    if (!delay) await pause(200);
+    await telegram.press(token, question, "Yes");
+    await telegram.press(token, question, "Yes");
+    const pressed = await ending(uid, "press");
+    assert.deepEqual(pressed.button, { name: "Yes", key: "y" });
+    assert.equal(pressed.callback_query.from.id, 42);
+    await until(() => telegram.bots[token].queries.size === 0, "a press stays unanswered");
+  }
+});
+
+test("texts and files arrive, or the node says why not", async () => {
+  const to = { ...message, cred, chatid_type: "ChatId", chat_id: "-1001234567890" };
+  await owner.post("/v1/file/update", { filename: "sales.MP4", key: "sales.MP4", content: "a film" });
+  const send = (more) => ["send-telegram-bot-msg", { ...to, ...more }];
+  const upload = (filepath) => ["upload-local-file-to-telegram", { cred, chat_id: "7", filepath }];
+  const file = (name, content) => ({ name, content: Buffer.from(content) });
+  const good = [
+    [send({ text: "a_b *c", escape_text: true }), { text: "a\\_b \\*c", chat_id: "-1001234567890" }],
+    [send({ text: "<a> & b", parse_mode: "Html", escape_text: true }), { text: "&lt;a&gt; &amp; b" }],
+    [send({ text: "a_b", parse_mode: "InlineKeyboard" }), { text: "a_b" }],
+    [
+      send({ msg_type: "image", uri: `${web}/a%20picture.png?size=1`, caption: "Look" }),
+      { method: "sendPhoto", photo: file("a picture.png", picture), caption: "Look" },
+    ],
+    [upload("sales.MP4"), { method: "sendVideo", video: file("sales.MP4", "a film"), caption: "sales.MP4" }],
+    [
+      ["forward-telegram-message", { cred, chat_id: "7", from_chat_id: "8", message_id: "9" }],
+      { method: "forwardMessage", chat_id: 7, from_chat_id: 8 },
+    ],
+  ];
+  for (const [wanted, expected] of good) {
+    const { error } = await tryNode(owner, ...wanted);
+    assert.equal(error, "");
+    const sent = await telegram.answer(token);
+    for (const [key, value] of Object.entries(expected)) assert.deepEqual(sent[key], value);
+  }
+  const bad = [
+    [send({ text: "a_b *c", escape_text: false }), /can't parse entities/],
+    [send({ msg_type: "image", uri: `${web}/large.png` }), /file of size 10485761 bytes is too big/],
+    [send({ msg_type: "image", uri: `${web}/missing.png` }), /status 404/],
+    [send({ msg_type: "file", uri: "/etc/passwd" }), /not among the project's files/],
+    [send({ msg_type: "file", uri: "../../quenrift.db" }), /leads out of its folder/],
+    [upload(`${web}/large.png`), /larger than 5242880 bytes/],
+    [upload("missing.txt"), /missing\.txt is not exist/],
+    [send({ text: "Where?", chatid_type: "Message" }), /Invalid UpdateID/],
+  ];
+  for (const [wanted, expected] of bad) assert.match((await tryNode(owner, ...wanted)).error, expected);
+  assert.deepEqual(telegram.bots[token].sent, []);
+});
+
+test("files of a message are kept in the project", async () => {
+  Object.assign(telegram.files, { doc: "a document", small: "s", large: "l" });
+  const update = { message: { document: { file_id: "doc" }, photo: [{ file_id: "small" }, { file_id: "large" }] } };
+  const fetch = (file_id, level) =>
+    tryNode(owner, "download-telegram-file-to-local", { cred, file_id, level, storage_path: "inbox/" });
+  const read = (paths) => Promise.all(paths.map((path) => readFile(join(server.folder, path), "utf8")));
+  assert.deepEqual(await read((await fetch(JSON.stringify(update), "high")).output), ["a document", "l"]);
+  assert.deepEqual(await read((await fetch("small,unknown,doc", "low")).output), ["s", "a document"]);
+  assert.match((await fetch("unknown", "low")).error, /wrong file_id/);
+});
