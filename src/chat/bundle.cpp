@@ -40,7 +40,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     : alertSettings(services_.Make<AlertSettings>(databases, settings)),
       alertSenders(services_.Make<AlertSenders>(client, settings.telegramApiUrl)),
       texts(services_.Make<ChatTexts>(catalogues, accounts.languages)),
-      files(services_.Make<ChatFiles>(client, folder)),
+      files(services_.Make<ChatFiles>(client, folder, settings.chatFileFolders)),
       bots(services_.Make<Bots>(accounts.credentials, settings.isCloudQuenriftHost)),
       commands(services_.Make<BotCommands>(databases, *state.broadcast, bots, catalogues)),
       log(services_.Make<MessageLog>(databases)),

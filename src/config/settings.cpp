@@ -186,6 +186,7 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.isCloudQuenriftHost = hosted && flag.enableHttps && flag.dbDriver == "mysql";
     flag.upgradeManifestUrl = read.Text("UpgradeManifestUrl");
     flag.templateServiceUrl = WithoutLastSlashes(read.Text("TemplateServiceUrl"));
+    flag.chatFileFolders = List(read.File("ChatFileFolders"));
     flag.telegramApiUrl = WithoutLastSlashes(read.Text("TelegramApiUrl", flag.telegramApiUrl));
     flag.dingTalkApiUrl = WithoutLastSlashes(read.Text("DingTalkApiUrl", flag.dingTalkApiUrl));
     flag.dingTalkOldApiUrl = WithoutLastSlashes(read.Text("DingTalkOldApiUrl", flag.dingTalkOldApiUrl));

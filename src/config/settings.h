@@ -57,6 +57,7 @@ struct CmdFlag {
     bool isCloudQuenriftHost = false;  // the one hosted service that serves many outside users
     std::string upgradeManifestUrl;
     std::string templateServiceUrl;
+    std::vector<std::string> chatFileFolders;  // whose files every project's chat nodes reach, besides its own
     std::string telegramApiUrl = "https://api.telegram.org";
     std::string dingTalkApiUrl = "https://api.dingtalk.com";
     std::string dingTalkOldApiUrl = "https://oapi.dingtalk.com";

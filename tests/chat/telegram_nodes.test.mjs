@@ -6,6 +6,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
 import { administrator } from "../api/people.mjs";
 import { node, tryNode, until } from "../api/trials.mjs";
 import { playTelegram } from "../support/chat/telegram.mjs";
@@ -18,13 +19,14 @@ const pages = createServer((request, response) => {
   else if (request.url === "/large.png") response.end(Buffer.alloc((10 << 20) + 1));
   else response.writeHead(404).end("<h1>Not found</h1>");
 });
+const support = fileURLToPath(new URL("../support", import.meta.url));
 let telegram, server, owner, cred, web;
 before(async () => {
   telegram = await playTelegram();
   telegram.addBot(token);
   await once(pages.listen(0, "127.0.0.1"), "listening");
   web = `http://127.0.0.1:${pages.address().port}`;
-  server = await startServer({ settings: telegram.settings });
+  server = await startServer({ settings: `${telegram.settings}\nChatFileFolders = ${support}` });
   owner = await administrator(server);
   const parameters = { access_token: token, receive_message: "pull", enable_builtin_cmd: true };
   cred = await owner.post("/v1/credential/create", { name: "Bot", template: "telegram", parameters });
@@ -94,6 +96,16 @@ test("in a group, the answer goes to the message, through the bot that got it", 
     (await owner.post("/v1/execution/get", { uid })).apps[0].runtime.output[0].origin,
   );
   assert.deepEqual([chat_id, reply_to_message_id], ["-1001234567890", asked.message_id]);
+});
+
+test("only the standard engine waits for replies", async () => {
+  const save = async (wait_for_reply) => {
+    const say = node("say", "send-telegram-bot-msg", { ...message, cred, text: "Hello", wait_for_reply });
+    const apps = [node("start", "start-trigger", {}, "say"), say];
+    return (await owner.post("/v1/workflow/create", { name: "Quick", desc: "", engine: "fast", apps })).error;
+  };
+  assert.equal(await save(false), undefined);
+  assert.match(await save(true), /is not supported in sync-api workflow/);
 });
 
 test("who waits no longer takes no message", async (t) => {
@@ -173,6 +185,7 @@ test("texts and files arrive, or the node says why not", async () => {
       { method: "sendPhoto", photo: file("a picture.png", picture), caption: "Look" },
     ],
     [upload("sales.MP4"), { method: "sendVideo", video: file("sales.MP4", "a film"), caption: "sales.MP4" }],
+    [upload(join(support, "proxy.mjs")), { method: "sendDocument", caption: "proxy.mjs" }],
     [
       ["forward-telegram-message", { cred, chat_id: "7", from_chat_id: "8", message_id: "9" }],
       { method: "forwardMessage", chat_id: 7, from_chat_id: 8 },

@@ -16,7 +16,7 @@ namespace chat {
 class ChatFiles {
 public:
     ChatFiles(http::Client& client, const std::filesystem::path& server_folder,
-              const std::vector<std::string>& more_folders = {})
+              const std::vector<std::string>& more_folders)
         : client_(client),
           spaces_folder_(std::filesystem::absolute(server_folder / "space")),
           spaces_(spaces_folder_),

@@ -34,11 +34,12 @@ struct NodeSetting {
     // "script_call": it is code, or a list of it, with any number of addresses.
     std::string calls;
     std::string unit;    // of a number that the node's card shows: "second"
+    bool fast = true;    // of a switch: the "fast" engine takes the node also while it is on
     bool large = false;  // may hold a whole file: the record of a finished step keeps only its beginning
 };
 BOOST_DESCRIBE_STRUCT(NodeSetting, (),
                       (key, kind, initial, choices, cloudChoices, required, when, title, help, escaping, calls, unit,
-                       large))
+                       fast, large))
 
 // What a kind of node is. Beside each node's source stands a .json file of the same name that says this; server and
 // editor both read it. Among its settings, {"use": "timeout"} stands for the one of that name in any

@@ -18,6 +18,7 @@ inline const NodeTypes& TestTypes() {
         {"error.json", R"({"key":"error-trigger","group":"triggers","catchesErrors":true})"},
         {"nothing.json", R"({"key":"do-nothing","group":"flow"})"},
         {"interval.json", R"({"key":"interval","group":"flow","fast":false})"},
+        {"say.json", R"({"key":"say","group":"chat","settings":[{"key":"wait","kind":"switch","fast":false}]})"},
         {"if.json", R"({"key":"IF","group":"flow","branches":true,"outlets":["true","false"]})"},
     };
     static const NodeTypes types(files);

@@ -1,5 +1,6 @@
 #include "workflows/document/verify.h"
 
+#include <algorithm>
 #include <initializer_list>
 #include <string>
 #include <unordered_set>
@@ -43,8 +44,7 @@ public:
         VerifyEngine(document_.engine);
         if (document_.engine != "fast") return;
         for (const AppData& app : document_.apps)
-            if (!types_.Traits(app.template_).fast)
-                base::ThrowInvalid(Text("notice_not_allow_use_in_sync_api", {app.name, app.instId}));
+            if (!IsFast(app)) base::ThrowInvalid(Text("notice_not_allow_use_in_sync_api", {app.name, app.instId}));
     }
 
     void Starts() const {
@@ -72,6 +72,14 @@ public:
     }
 
 private:
+    bool IsFast(const AppData& app) const {
+        const NodeType& type = types_.Traits(app.template_);
+        return type.fast && std::ranges::none_of(type.settings, [&](const NodeSetting& setting) {
+                   const json::Value* const value = app.parameters.if_contains(setting.key);
+                   return !setting.fast && value && (*value == true || *value == "true");
+               });
+    }
+
     // The catalogue's text with the values where it has "%s". A value may hold "%s", too.
     std::string Text(std::string_view key, std::initializer_list<std::string_view> values = {}) const {
         std::string text(texts_.Text(language_, key));

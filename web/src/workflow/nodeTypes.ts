@@ -17,6 +17,8 @@ export interface Setting {
   escaping?: string;
   // The setting applies only while these other settings have these values.
   when?: Record<string, string>;
+  // False of a switch: a node on which it is on needs the engine "standard".
+  fast?: boolean;
   // Its choices are shown as they stand.
   ownWords?: boolean;
   // Of a number that the node's card shows: "second".

@@ -114,7 +114,10 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
     if (!type) return customTypes.value ? [t("canvas.unknown_kind", { kind: node.template })] : [];
     const problems = [];
     if (runsInCloud(node) && !session.me?.cloudFunctions) problems.push(t("mend.no_cloud"));
-    if (workflow.engine === "fast" && type.fast === false) problems.push(t("canvas.not_fast"));
+    const needsStandard = settingsOf(node).some(
+      ({ key, fast }) => fast === false && asText(node.parameters[key]) === "true",
+    );
+    if (workflow.engine === "fast" && (type.fast === false || needsStandard)) problems.push(t("canvas.not_fast"));
     if (type.starts && node !== first && !catches) problems.push(t("canvas.second_start"));
     if (!begins(node.template) && !reached.has(node.instId)) problems.push(t("canvas.unreached"));
     if (type.tool && !node.connections?.length) problems.push(t("field.no_tool", { node: typeTitle(type.tool) }));
