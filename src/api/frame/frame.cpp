@@ -56,7 +56,7 @@ void Frame::Serve(Routes::Match match, http::Request request, http::Answer answe
                   const Member* member) {
     const bool log = !services_.settings.IsSqlite();
     Call call{match.route, std::move(match.values), std::move(request),
-              Reply(std::move(answer), std::move(headers), match.route.path, log), Caller()};
+              Reply(std::move(answer), std::move(headers), match.route.path, log, match.route.flags.retried), Caller()};
     try {
         Prepare(call, member);
         CheckRight(call);

@@ -20,6 +20,7 @@ struct Reply::State {
     http::Headers headers;
     std::string route;
     bool log;
+    bool retried;
 };
 
 std::string SuccessBody(const json::Value& value) {
@@ -34,8 +35,8 @@ std::string ErrorBody(std::string_view code, std::string_view message) {
     return json::Text(json::Object{{"response", json::Object{{"error", error}}}}, json::Escape::Html);
 }
 
-Reply::Reply(http::Answer answer, http::Headers headers, std::string route, bool log)
-    : state_(new State{std::move(answer), std::move(headers), std::move(route), log}) {}
+Reply::Reply(http::Answer answer, http::Headers headers, std::string route, bool log, bool retried)
+    : state_(new State{std::move(answer), std::move(headers), std::move(route), log, retried}) {}
 
 void Reply::SetHeader(std::string name, std::string value) const {
     state_->headers.Set(std::move(name), std::move(value));
@@ -68,7 +69,8 @@ void Reply::Fail(std::exception_ptr error) const {
     if (state_->log)
         base::log::Info("request:{}, code:{}, internalMsg:{}, externalMsg:{}", state_->route, code, cause, message);
     else if (code == base::codes::kInternal && !cause.empty()) base::log::Error("{} failed: {}", state_->route, cause);
-    SendEnvelope(ErrorBody(code, message));
+    const bool may_succeed = code == base::codes::kInternal || code == base::codes::kTooManyRequest;
+    SendEnvelope(ErrorBody(code, message), state_->retried && may_succeed ? 503 : 200);
 }
 
 void Reply::SendRaw(http::Response response) const {
@@ -81,8 +83,9 @@ std::unique_ptr<http::Stream> Reply::Begin(http::Response head) const {
     return state_->answer.Begin(std::move(head));
 }
 
-void Reply::SendEnvelope(std::string body) const {
+void Reply::SendEnvelope(std::string body, int status) const {
     http::Response response;
+    response.status = status;
     response.headers.Add("Content-Type", "application/json; charset=utf-8");
     response.body = std::move(body);
     SendRaw(std::move(response));

@@ -58,7 +58,8 @@ std::string ErrorBody(std::string_view code, std::string_view message);
 class Reply {
 public:
     // `route` names the request in the log: paths themselves may hold tokens. With `log`, every answer leaves a line.
-    Reply(http::Answer answer, http::Headers headers, std::string route, bool log);
+    // With `retried`, a failure that isn't the caller's has status 503.
+    Reply(http::Answer answer, http::Headers headers, std::string route, bool log, bool retried = false);
 
     // Adds a header to the response, replacing one of the same name.
     void SetHeader(std::string name, std::string value) const;
@@ -71,7 +72,7 @@ public:
 
 private:
     struct State;
-    void SendEnvelope(std::string body) const;
+    void SendEnvelope(std::string body, int status = 200) const;
     std::shared_ptr<State> state_;
 };
 

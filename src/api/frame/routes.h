@@ -47,6 +47,7 @@ struct RouteFlags {
     SessionUse session = SessionUse::Renew;
     bool signIn = false;         // counts as an attempt to sign in; no project
     bool projectInPath = false;  // the first parameter of the path names the project
+    bool retried = false;        // callers look only at the status, and repeat a request that fails: it has 503
     bool largeBody = false;      // without it, a public route takes only http::kSmallBodyLimit
 };
 
