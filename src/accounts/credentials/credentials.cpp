@@ -67,6 +67,16 @@ std::optional<Credential> Credentials::GetCreditByOthers(const std::string& acco
     return credential;
 }
 
+std::vector<Credential> Credentials::GetCreditsByOthers(const std::string& account, const std::string& kind) {
+    auto list = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<Credential>(
+            "where template=? and others=? and project in (select uuid from project) order by id", kind,
+            StoredAccount(kind, account));
+    });
+    for (Credential& credential : list) Open(credential);
+    return list;
+}
+
 std::optional<Credential> Credentials::GetCreditByIdOrDefaultCred(const std::string& project, const std::string& kind,
                                                                   std::int64_t id) {
     auto credential = FindByIdOrDefault(project, kind, id);

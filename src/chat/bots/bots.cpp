@@ -25,9 +25,20 @@ std::optional<Bot> Bots::Find(const Platform& platform, const std::string& proje
 }
 
 std::vector<Bot> Bots::All(const Platform& platform) {
+    return ReadAll(platform, credentials_.GetCreditsOfAllProjects(std::string(platform.credential)));
+}
+
+std::vector<Bot> Bots::OfProject(const Platform& platform, const std::string& project) {
+    return ReadAll(platform, credentials_.GetCreditsByTemplate(project, std::string(platform.credential)));
+}
+
+std::vector<Bot> Bots::OfAccount(const Platform& platform, const std::string& account) {
+    return ReadAll(platform, credentials_.GetCreditsByOthers(account, std::string(platform.credential)));
+}
+
+std::vector<Bot> Bots::ReadAll(const Platform& platform, const std::vector<accounts::Credential>& credentials) const {
     std::vector<Bot> bots;
-    for (const accounts::Credential& credential :
-         credentials_.GetCreditsOfAllProjects(std::string(platform.credential)))
+    for (const accounts::Credential& credential : credentials)
         if (auto bot = Read(platform, credential)) bots.push_back(*std::move(bot));
     return bots;
 }

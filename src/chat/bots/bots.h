@@ -38,10 +38,15 @@ public:
     std::optional<Bot> Find(const Platform& platform, const std::string& project, std::int64_t credential);
     // Those of all projects. Several projects may have a credential for the same bot.
     std::vector<Bot> All(const Platform& platform);
+    std::vector<Bot> OfProject(const Platform& platform, const std::string& project);
+    // Those for this account at the platform, in whatever project, the oldest first.
+    std::vector<Bot> OfAccount(const Platform& platform, const std::string& account);
     // Nothing for a credential that can't be read.
     std::optional<Bot> Read(const Platform& platform, const accounts::Credential& credential) const;
 
 private:
+    std::vector<Bot> ReadAll(const Platform& platform, const std::vector<accounts::Credential>& credentials) const;
+
     accounts::Credentials& credentials_;
     const bool is_hosted_;
     std::vector<std::unique_ptr<Platform>> platforms_;

@@ -73,7 +73,7 @@ public:
     // After a change of the bot's credential: `before` is null for a new one, `after` for a deleted one. Somebody waits
     // for it, and sees what it throws.
     virtual void BotChanged(const Bot* /*before*/, const Bot* /*after*/) {}
-    // After a change of its commands. Nobody waits.
+    // After a change of its commands, or of its credential, which may be gone. Nobody waits.
     virtual void CommandsChanged(const Bot& /*bot*/) {}
 
 protected:

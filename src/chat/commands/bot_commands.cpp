@@ -132,9 +132,12 @@ void BotCommands::Follow(const workflows::Change& change) {
     };
     add(change.before, change.oldDocument);
     add(change.after, change.document);
-    for (const auto& [id, each] : concerned)
-        flow_->Later("tell a platform of a command",
-                     [platform = each.first, bot = each.second] { platform->CommandsChanged(bot); });
+    for (auto& [id, each] : concerned) TellOfCommands(*each.first, std::move(each.second));
+}
+
+void BotCommands::TellOfCommands(Platform& platform, Bot bot) {
+    flow_->Later("tell a platform of a bot's commands",
+                 [&platform, bot = std::move(bot)] { platform.CommandsChanged(bot); });
 }
 
 std::vector<std::string> BotCommands::BotsOf(storage::Connection& connection, const accounts::Credential& credential) {
@@ -162,6 +165,12 @@ void BotCommands::Follow(const accounts::Credential* before, const accounts::Cre
     };
     const auto old = read(before);
     const auto now = read(after);
+    std::vector<Bot> concerned;
+    // The commands of workflows that name no credential leave the last default one.
+    if (now && after->default_ && !(before && before->default_)) concerned = bots_.OfProject(*platform, now->project);
+    else if (now) concerned.push_back(*now);
+    if (old && !(now && now->id == old->id)) concerned.push_back(*old);
+    for (Bot& bot : concerned) TellOfCommands(*platform, std::move(bot));
     platform->BotChanged(old ? &*old : nullptr, now ? &*now : nullptr);
 }
 

@@ -49,6 +49,7 @@ public:
 
 private:
     ChatBot Read(const Platform& platform, const workflows::Change& change) const;
+    void TellOfCommands(Platform& platform, Bot bot);
     void RefuseSecondGlobal(storage::Connection& connection, const ChatBot& command, std::string_view language) const;
 
     storage::Databases& databases_;

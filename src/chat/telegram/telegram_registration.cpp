@@ -1,0 +1,116 @@
+#include "chat/telegram/telegram_registration.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/crypto.h"
+#include "base/log/log.h"
+#include "base/utf8.h"
+#include "chat/bots/bots.h"
+#include "chat/bots/chat_texts.h"
+#include "chat/commands/bot_commands.h"
+#include "config/links.h"
+#include "http/message.h"
+#include "state/locks.h"
+
+namespace chat {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Telegram takes no more.
+constexpr std::size_t kMaxMenu = 100;
+constexpr std::size_t kMaxCommand = 32;
+constexpr std::size_t kMaxDescription = 256;
+
+constexpr auto kWebhookTimeout = 5s;
+constexpr std::string_view kWebhookPath = "/v1/webhook/telegram/";
+
+// One that Telegram refuses would cost the bot its whole menu.
+bool FitsMenu(std::string_view keyword) {
+    return keyword.size() > 1 && keyword.size() <= 1 + kMaxCommand && keyword.front() == '/' &&
+           keyword.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_", 1) == keyword.npos;
+}
+
+json::Object MenuEntry(std::string_view keyword, std::string_view description) {
+    return {{"command", keyword.substr(1)},
+            {"description", description.empty() ? "-" : base::FirstCharacters(description, kMaxDescription)}};
+}
+
+}  // namespace
+
+const std::string& TokenOf(const Bot& bot) { return bot.As<accounts::TelegramToken>().accessToken; }
+
+bool IsCalledBack(const Bot& bot) { return bot.As<accounts::TelegramToken>().receiveMessage == "callback"; }
+
+json::Array UpdateKinds() { return {"message", "callback_query"}; }
+
+json::Array TelegramRegistration::GetTelegramSystemCommands() const {
+    json::Array menu;
+    for (const std::string word : {"start", "list", "man", "skills", "end_session"})
+        menu.push_back(MenuEntry("/" + word, texts_("tg_cmd_" + word + "_desc")));
+    return menu;
+}
+
+json::Array TelegramRegistration::MenuOf(const Platform& platform, const Bot& bot) {
+    const std::vector<Bot> credentials = bots_.OfAccount(platform, TokenOf(bot));
+    const bool knows_built_ins =
+        std::ranges::any_of(credentials, [](const Bot& each) { return each.Help().enableBuiltinCmd; });
+    json::Array menu = knows_built_ins ? GetTelegramSystemCommands() : json::Array();
+    std::set<std::string> keywords;
+    for (const ChatBot& command : commands_.OfBot(platform.key, bot.id)) {
+        if (!command.enabled || command.keyword == kAnyText || !keywords.insert(command.keyword).second) continue;
+        if (FitsMenu(command.keyword) && menu.size() < kMaxMenu)
+            menu.push_back(MenuEntry(command.keyword, command.description));
+        else base::log::Info("[telegram] the menu of the bot {} can't show {}", bot.credentialId, command.keyword);
+    }
+    return menu;
+}
+
+void TelegramRegistration::RegisterTelegramCommands(const Platform& platform, const Bot& bot) {
+    {
+        const std::lock_guard lock(mutex_);
+        // Whoever waits already will read this change, too.
+        if (!waiting_.insert(bot.id).second) return;
+    }
+    const auto stop_waiting = [&] {
+        const std::lock_guard lock(mutex_);
+        waiting_.erase(bot.id);
+    };
+    state::LockHandle held;
+    try {
+        held = locks_.LockOrThrow("TelegramMenu#" + bot.id);
+    } catch (const base::Error&) {
+        stop_waiting();
+        throw;
+    }
+    stop_waiting();
+    json::Array menu = MenuOf(platform, bot);
+    if (menu.empty()) client_.Call(TokenOf(bot), "deleteMyCommands", {});
+    else client_.Call(TokenOf(bot), "setMyCommands", {{"commands", std::move(menu)}});
+}
+
+void TelegramRegistration::RegisterTelegramWebhook(const Platform& platform, const Bot& bot) {
+    const state::LockHandle held = locks_.LockOrThrow("TelegramWebhook#" + bot.id);
+    const std::string& token = TokenOf(bot);
+    if (!std::ranges::any_of(bots_.OfAccount(platform, token), IsCalledBack)) {
+        client_.Call(token, "deleteWebhook", {}, {}, kWebhookTimeout);
+        return;
+    }
+    const std::string address = config::PublicLink(settings_, kWebhookPath);
+    const json::Object webhook{{"url", address + http::EncodePercent(token)},
+                               {"secret_token", WebhookSecret(token)},
+                               {"allowed_updates", UpdateKinds()}};
+    try {
+        client_.Call(token, "setWebhook", webhook, {}, kWebhookTimeout);
+    } catch (const base::Error& error) {
+        base::ThrowInternal(fmt::format("Webhook:{}Error:{}", address, error.what()));
+    }
+}
+
+std::string TelegramRegistration::WebhookSecret(const std::string& bot_token) const {
+    return base::MD5(fmt::format("telegram-webhook/{}/{}", settings_.salt, bot_token));
+}
+
+}  // namespace chat
