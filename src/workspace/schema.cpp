@@ -72,7 +72,7 @@ storage::Layout Approval::Table() {
 
 storage::Layout ApprovalOperation::Table() {
     return {.table = "approval_operation",
-            .lengths = {{"execution_uid", 32}, {"user", 100}, {"project", 100}},
+            .lengths = {{"execution_uid", 32}, {"user", 100}, {"project", 100}, {"telegram_id", 100}},
             .indexes = {storage::Unique("approval_operation_uniq", {"approval_id", "user"}),
                         {"approval_operation_user", {"user", "status"}}},
             .uniqueIds = true};

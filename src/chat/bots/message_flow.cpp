@@ -71,21 +71,16 @@ void MessageFlow::Handle(const Turn& turn) {
     if (message.wantsAnswer) Notify(turn, "notice_invalid_command");
 }
 
-void MessageFlow::Mark(const Turn& turn) {
-    services_.databases.Main().Write(
-        [&](storage::Connection& connection) { MessageLog::MarkHandled(connection, turn.bot.id, turn.message.id); });
-}
-
 void MessageFlow::AnswerBuiltIn(const Turn& turn, const Wish& wish, const std::vector<ChatBot>& commands) {
     const BuiltInAnswers::Answer answer = services_.builtIns.To(wish, turn.platform, turn.message, commands);
-    Mark(turn);
+    services_.log.MarkHandled(turn.bot.id, turn.message.id);
     Later("answer " + wish.word, [&platform = turn.platform, message = turn.message, answer] {
         platform.Help(message, answer.title, answer.text);
     });
 }
 
 void MessageFlow::Notify(const Turn& turn, std::string_view key) {
-    Mark(turn);
+    services_.log.MarkHandled(turn.bot.id, turn.message.id);
     Later("answer a message", [&platform = turn.platform, chat = turn.message.chat, text = services_.texts(key)] {
         platform.Say(chat, "===== notice =====", text);
     });

@@ -71,7 +71,6 @@ private:
     void Start(const Turn& turn, const ChatBot& command);
     bool IsThinking(const Turn& turn, const ChatBot& command) const;
     void Notify(const Turn& turn, std::string_view key);
-    void Mark(const Turn& turn);
 
     const Services services_;
     base::Workers answers_{"chat answers", 32};

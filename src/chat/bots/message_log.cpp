@@ -37,6 +37,10 @@ void MessageLog::MarkHandled(storage::Connection& connection, const std::string&
     connection.Insert(row);
 }
 
+void MessageLog::MarkHandled(const std::string& bot_id, const std::string& message_id) {
+    databases_.Main().Write([&](storage::Connection& connection) { MarkHandled(connection, bot_id, message_id); });
+}
+
 void MessageLog::AddTelegramMsg(storage::Connection& connection, TelegramMsg message) {
     message.day = base::SecondsText(base::Now()).substr(0, 10);
     connection.Insert(message);

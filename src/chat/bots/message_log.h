@@ -50,6 +50,8 @@ public:
     bool WasHandled(const std::string& bot_id, const std::string& message_id);
     // In the transaction that stores what becomes of the message. Throws DuplicateKey when another one has done so.
     static void MarkHandled(storage::Connection& connection, const std::string& bot_id, const std::string& message_id);
+    // The same for one that changes nothing else.
+    void MarkHandled(const std::string& bot_id, const std::string& message_id);
     static void AddTelegramMsg(storage::Connection& connection, TelegramMsg message);
 
     // The last message by which this person has started this workflow.

@@ -22,4 +22,26 @@ inline std::string TextIn(const json::Object* object, std::string_view key) {
     return value && value->is_string() ? std::string(value->get_string()) : "";
 }
 
+// A button that somebody has pressed under a message of a bot.
+struct PressedButton {
+    std::string updateId;  // the same when Telegram delivers it again
+    std::string queryId;   // for `answerCallbackQuery`
+    std::string data;      // by which the bot knows the button
+    std::int64_t sender = 0;
+    std::int64_t chat = 0;
+    std::int64_t message = 0;
+
+    static PressedButton Read(const json::Object& update) {
+        const json::Object* const query = ObjectIn(update, "callback_query");
+        const json::Object* const from = query ? ObjectIn(*query, "from") : nullptr;
+        const json::Object* const message = query ? ObjectIn(*query, "message") : nullptr;
+        return {.updateId = std::to_string(NumberIn(&update, "update_id")),
+                .queryId = TextIn(query, "id"),
+                .data = TextIn(query, "data"),
+                .sender = NumberIn(from, "id"),
+                .chat = NumberIn(message ? ObjectIn(*message, "chat") : nullptr, "id"),
+                .message = NumberIn(message, "message_id")};
+    }
+};
+
 }  // namespace chat

@@ -9,9 +9,15 @@
 #include "accounts/projects/projects.h"
 #include "accounts/users.h"
 #include "base/addresses.h"
+#include "chat/bots/bots.h"
+#include "chat/bundle.h"
+#include "chat/telegram/approval_buttons.h"
+#include "chat/telegram/telegram_bots.h"
 #include "config/catalogues.h"
 #include "config/settings.h"
 #include "nodes/nodes.h"
+#include "runs/bundle.h"
+#include "runs/live/runs.h"
 #include "workspace/approvals/approval_rule.h"
 #include "workspace/approvals/approvals.h"
 #include "workspace/bundle.h"
@@ -26,25 +32,29 @@ using namespace workspace::approval_status;
 // A century: long enough for every use, and it doesn't overflow the clocks.
 constexpr std::int64_t kMaxSeconds = std::int64_t(100) * 366 * 24 * 3600;
 
-// Waits until people have approved or rejected something, or its time is over.
+// Waits until people have approved or rejected something, or its time is over. Its first step stores whom it asks; a
+// bot asks them in the next one.
 class Approval final : public engine::BaseApp {
 public:
     Approval(const engine::NodeSetup& setup, const config::CmdFlag& flag, const config::Catalogues& catalogues,
-             accounts::Accounts& accounts, Approvals& approvals)
+             accounts::Accounts& accounts, Approvals& approvals, chat::Bundle& chat, runs::Runs& runs)
         : BaseApp(setup),
           attr_(Settings().Text("attr")),
           timeout_(std::clamp<std::int64_t>(Settings().Integer("timeout"), 0, kMaxSeconds)),
           flag_(flag),
           catalogues_(catalogues),
           accounts_(accounts),
-          approvals_(approvals) {
+          approvals_(approvals),
+          chat_(chat),
+          runs_(runs) {
         // Nobody could decide it.
         if (!workspace::NeedsAny(attr_) && !workspace::NeedsAll(attr_)) Refuse("attr should be Any or All");
     }
 
     engine::Outcome Run() override {
-        const std::optional<RespData> asked = approvals_.GetApproval(Key());
+        std::optional<RespData> asked = approvals_.GetApproval(Key());
         if (!asked) return Ask(Approvers());
+        while (AskNextByBot(*asked)) asked = approvals_.GetApproval(Key());
         const auto& [approval, votes] = *asked;
         if (approval.status == kApproved) return Follow("true", json::ToValue(*asked));
         if (approval.status == kRejected) return Follow("false", json::ToValue(*asked));
@@ -95,11 +105,45 @@ private:
         return user->name;
     }
 
+    // Nothing when no bot is to ask.
+    std::optional<chat::Bot> ChosenBot() const {
+        const std::vector<std::string> channels = Settings().Texts("channel");
+        if (std::ranges::find(channels, "Telegram") == channels.end()) return std::nullopt;
+        const std::int64_t wanted = Settings().Integer("telegram_cred");
+        auto bot = chat_.bots.Find(chat_.telegram, Execution().Record().project, wanted);
+        if (!bot)
+            base::ThrowInvalid(fmt::format("invalid credential id:{} in app name:{} ", wanted, App().name),
+                               base::Because("no_credential").At("telegram_cred"));
+        return bot;
+    }
+
+    // Asks one of those who are still to be asked by the bot; false when there is none. The votes of others may decide
+    // meanwhile. Who can't be reached there has the task in the message centre.
+    bool AskNextByBot(const RespData& asked) const {
+        const auto next = std::ranges::find_if(
+            asked.operationList, [](const auto& vote) { return vote.status == kPending && !vote.telegramId.empty(); });
+        if (asked.approval.status != kPending || next == asked.operationList.end()) return false;
+        try {
+            const auto bot = chat_.bots.Find(chat_.telegram, asked.approval.project, asked.approval.credId);
+            if (!bot) base::ThrowInternal("the credential of the bot is gone");
+            chat_.approvalButtons.SendTelegramApproval(*bot, asked.approval, *next, StopToken());
+        } catch (const storage::Unavailable&) {
+            throw;
+        } catch (const base::Error& error) {
+            if (StopToken().stop_requested()) throw;  // the next start repeats the step
+            Error(fmt::format("the bot can't ask {}: {}", next->user, error.what()));
+        }
+        approvals_.SetAsked(*next);
+        return true;
+    }
+
     engine::Outcome Ask(const std::vector<std::string>& users) const {
+        const std::optional<chat::Bot> bot = ChosenBot();
         const runs::Execution& run = Execution().Record();
         const base::Time now = base::Now();
         const base::Time until = timeout_.count() > 0 ? now + timeout_ : base::Time();
         const workspace::Approval approval{
+            .credId = bot ? bot->credentialId : 0,
             .workflowId = run.workflowId,
             .project = run.project,
             .workflowUser = run.user,
@@ -120,16 +164,27 @@ private:
             .loopIndex = Instance().loopIndex};
         const Approvals::Labels labels{Settings().Text("yes"), Settings().Text("no")};
         std::vector<accounts::Notice> notices;
-        for (const std::string& user : users) notices.push_back(NoticeFor(user, approval));
+        std::vector<Approvals::Approver> approvers;
+        for (const std::string& user : users) {
+            notices.push_back(NoticeFor(user, approval));
+            approvers.push_back({user, bot ? TelegramIdOf(user) : ""});
+        }
 
-        return Wait(json::ToValue(RespData{approval, {}}), until).Writing([=](storage::Connection& connection) {
-            const auto votes = Approvals::AddApproval(connection, approval, users, labels);
-            for (std::size_t at = 0; at < votes.size(); ++at) {
-                accounts::Notice notice = notices[at];
-                notice.title += fmt::format(" [{}]-{}", votes[at].id, approval.name);
-                accounts::Messages::Add(connection, notice);
-            }
-        });
+        return Wait(json::ToValue(RespData{approval, {}}), until)
+            .Writing([=, runs = &runs_, key = Key()](storage::Connection& connection) {
+                const auto votes = Approvals::AddApproval(connection, approval, approvers, labels);
+                for (std::size_t at = 0; at < votes.size(); ++at) {
+                    accounts::Notice notice = notices[at];
+                    notice.title += fmt::format(" [{}]-{}", votes[at].id, approval.name);
+                    accounts::Messages::Add(connection, notice);
+                }
+                if (approval.credId > 0) runs->Signal(connection, key);
+            });
+    }
+
+    std::string TelegramIdOf(const std::string& name) const {
+        const auto user = accounts_.users.GetUser(name);
+        return user && user->enabled ? user->telegramId : "";
     }
 
     // The number of the vote is still missing in its title.
@@ -152,13 +207,15 @@ private:
     const config::Catalogues& catalogues_;
     accounts::Accounts& accounts_;
     Approvals& approvals_;
+    chat::Bundle& chat_;
+    runs::Runs& runs_;
 };
 
 }  // namespace
 
 void AddApproval(engine::Factory& factory, const Services& services) {
     factory.Add<Approval>("approval", services.settings, services.catalogues, services.accounts,
-                          services.workspace.approvals);
+                          services.workspace.approvals, services.chat, services.runs.live);
 }
 
 }  // namespace nodes

@@ -66,13 +66,15 @@ struct ApprovalOperation {
     std::int64_t status = approval_status::kPending;
     base::Time createAt;
     base::Time updateAt;
+    std::string telegramId;  // where a bot still has to ask for it; "": nowhere
 
+    static constexpr std::string_view kJsonOptional[] = {"telegramId"};
     static constexpr json::KeyName kJsonNames[] = {{"executionUid", "ExecutionUid"}, {"project", "Project"}};
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(ApprovalOperation, (),
                       (id, executionUid, approvalId, user, project, name, yesLabel, noLabel, comment, status, createAt,
-                       updateAt))
+                       updateAt, telegramId))
 
 // The output of the node that asks.
 struct RespData {

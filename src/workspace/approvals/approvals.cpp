@@ -60,8 +60,24 @@ accounts::Page<ApprovalOperation> Approvals::GetApprovalOperationList(const std:
     return accounts::PageOfAll<ApprovalOperation>(databases_, where, limit, offset, user, storage::Containing(keyword));
 }
 
+std::optional<ApprovalOperation> Approvals::GetApprovalOperationById(std::int64_t id) {
+    for (storage::Database* database : databases_.All()) {
+        auto vote = database->Read(
+            [&](storage::Connection& connection) { return connection.Find<ApprovalOperation>("where id=?", id); });
+        if (vote) return vote;
+    }
+    return std::nullopt;
+}
+
+// Without the time of the change, which tells when somebody has voted.
+void Approvals::SetAsked(const ApprovalOperation& vote) {
+    databases_.OfProject(vote.project).Write([&](storage::Connection& connection) {
+        connection.Execute("update approval_operation set telegram_id='' where id=?", vote.id);
+    });
+}
+
 void Approvals::SubmitApproval(std::int64_t id, const std::string& user, std::int64_t status,
-                               const std::string& comment) {
+                               const std::string& comment, const std::function<void(storage::Connection&)>& also) {
     if (status != kApproved && status != kRejected) throw base::Error(base::codes::kInvalidParams, "a vote is 1 or -1");
     for (storage::Database* database : databases_.All()) {
         const auto asked = database->Read([&](storage::Connection& connection) -> std::optional<Approval> {
@@ -79,12 +95,13 @@ void Approvals::SubmitApproval(std::int64_t id, const std::string& user, std::in
             // Read only now that nothing else can decide it.
             const std::optional<Approval> approval = Find(connection, asked->id);
             if (!approval || approval->status != kPending ||
-                connection.Update<ApprovalOperation>("status=?, comment=? where id=? and status<>?", status, comment,
-                                                     id, kCancelled) == 0)
+                connection.Update<ApprovalOperation>("status=?, comment=?, telegram_id='' where id=? and status<>?",
+                                                     status, comment, id, kCancelled) == 0)
                 throw finished;
             const std::int64_t result = GetApprovalResult(approval->attr, VotesOn(connection, *approval));
             if (result == kApproved || result == kRejected)
                 UpdateApprovalStatus(connection, AskerOf(*approval), result);
+            if (also) also(connection);
             return true;
         };
         if (database->Write(cast, runs::kRunIsolation)) return;
@@ -94,17 +111,18 @@ void Approvals::SubmitApproval(std::int64_t id, const std::string& user, std::in
 }
 
 std::vector<ApprovalOperation> Approvals::AddApproval(storage::Connection& connection, Approval approval,
-                                                      const std::vector<std::string>& users, const Labels& labels) {
+                                                      const std::vector<Approver>& approvers, const Labels& labels) {
     connection.Insert(approval);
     std::vector<ApprovalOperation> votes;
-    for (const std::string& user : users) {
+    for (const auto& [user, telegram_id] : approvers) {
         votes.push_back({.executionUid = approval.executionUid,
                          .approvalId = approval.id,
                          .user = user,
                          .project = approval.project,
                          .name = approval.name,
                          .yesLabel = labels.yes,
-                         .noLabel = labels.no});
+                         .noLabel = labels.no,
+                         .telegramId = telegram_id});
         connection.Insert(votes.back());
     }
     return votes;
@@ -119,8 +137,8 @@ void Approvals::UpdateApprovalStatus(storage::Connection& connection, const runs
     if (status == kApproved || status == kRejected)
         connection.Delete<ApprovalOperation>("where approval_id=? and status=?", approval->id, kPending);
     else
-        connection.Update<ApprovalOperation>("status=? where approval_id=? and status=?", status, approval->id,
-                                             kPending);
+        connection.Update<ApprovalOperation>("status=?, telegram_id='' where approval_id=? and status=?", status,
+                                             approval->id, kPending);
 }
 
 void Approvals::WithdrawDeletedUsers() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -31,6 +32,10 @@ public:
         std::string yes;
         std::string no;
     };
+    struct Approver {
+        std::string user;
+        std::string telegramId;  // where a bot is to ask; "": nowhere
+    };
 
     // With its votes, in the order of their ids. Nothing when this instance hasn't asked yet.
     std::optional<RespData> GetApproval(const runs::InstanceKey& asker);
@@ -42,14 +47,18 @@ public:
     accounts::Page<ApprovalOperation> GetApprovalOperationList(const std::string& user, std::string_view keyword,
                                                                std::string_view status, std::int64_t limit,
                                                                std::int64_t offset);
-    // Until the approval is decided, a further vote replaces the user's earlier one. Throws Error when it doesn't
-    // count.
-    void SubmitApproval(std::int64_t id, const std::string& user, std::int64_t status, const std::string& comment);
+    std::optional<ApprovalOperation> GetApprovalOperationById(std::int64_t id);
+    // Until the approval is decided, a further vote replaces the user's earlier one. What `also` writes is stored with
+    // it. Throws Error when it doesn't count.
+    void SubmitApproval(std::int64_t id, const std::string& user, std::int64_t status, const std::string& comment,
+                        const std::function<void(storage::Connection&)>& also = {});
+    // A bot has asked for this vote.
+    void SetAsked(const ApprovalOperation& vote);
 
-    // Stores the approval with a pending vote for each of these users, as a part of the transaction that parks the node
-    // which asks. Returns the votes.
+    // Stores the approval with a pending vote for each of these people, as a part of the transaction that parks the
+    // node which asks. Returns the votes.
     static std::vector<ApprovalOperation> AddApproval(storage::Connection& connection, Approval approval,
-                                                      const std::vector<std::string>& users, const Labels& labels);
+                                                      const std::vector<Approver>& approvers, const Labels& labels);
     // Closes what is still pending, within a transaction that has locked the run.
     static void UpdateApprovalStatus(storage::Connection& connection, const runs::InstanceKey& asker,
                                      std::int64_t status);
