@@ -27,6 +27,7 @@
 #include "api/ai/models.h"
 #include "api/ai/web_search.h"
 #include "api/chat/alerts.h"
+#include "api/chat/telegram.h"
 #include "api/frame/cross_origin.h"
 #include "api/frame/frame.h"
 #include "api/frame/trials.h"
@@ -119,6 +120,7 @@ struct Api::State {
         webSearch.Register(routes);
         chatHistory.Register(routes);
         alerts.Register(routes);
+        telegram.Register(routes);
         models.Register(routes);
         agentChat.Register(routes);
         agentSessions.Register(routes);
@@ -195,6 +197,7 @@ struct Api::State {
     WebSearchApi webSearch{services.ai.webSearch, trials};
     ChatHistoryApi chatHistory{services.ai.chatHistory};
     AlertApi alerts{services.chat.alertSettings, services.chat.alertSenders};
+    TelegramApi telegram{services.chat.telegram};
     ModelApi models{services.accounts.credentials, services.ai.llmSettings, services.ai.modelLists};
     AgentChatApi agentChat{services.agents, services.ai, services.accounts.projects};
     AgentSessionApi agentSessions{services.agents};

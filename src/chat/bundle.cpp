@@ -19,8 +19,10 @@
 #include "chat/bots/run_chats.h"
 #include "chat/commands/bot_commands.h"
 #include "chat/feishu/feishu_bots.h"
+#include "chat/telegram/approval_buttons.h"
 #include "chat/telegram/inline_buttons.h"
 #include "chat/telegram/telegram_bots.h"
+#include "chat/telegram/telegram_registration.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
 #include "runs/live/runs.h"
@@ -28,15 +30,16 @@
 #include "state/duty.h"
 #include "workflows/bundle.h"
 #include "workflows/workflow_saver.h"
+#include "workspace/bundle.h"
 
 namespace chat {
 
 using namespace std::chrono_literals;
 
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
-               workflows::Bundle& workflows, runs::Bundle& runs, ai::Bundle& ai, agents::Bundle& agents,
-               http::Client& client, const config::Catalogues& catalogues, const config::CmdFlag& settings,
-               const std::filesystem::path& folder)
+               workflows::Bundle& workflows, runs::Bundle& runs, workspace::Bundle& workspace, ai::Bundle& ai,
+               agents::Bundle& agents, http::Client& client, const config::Catalogues& catalogues,
+               const config::CmdFlag& settings, const std::filesystem::path& folder)
     : alertSettings(services_.Make<AlertSettings>(databases, settings)),
       alertSenders(services_.Make<AlertSenders>(client, settings.telegramApiUrl)),
       texts(services_.Make<ChatTexts>(catalogues, accounts.languages)),
@@ -59,13 +62,30 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                 .texts = texts})),
       runChats(services_.Make<RunChats>(bots)),
       inlineButtons(services_.Make<InlineButtons>(Telegram(client, settings.telegramApiUrl), databases, replies, flow)),
+      approvalButtons(services_.Make<ApprovalButtons>(Telegram(client, settings.telegramApiUrl),
+                                                      ApprovalButtons::Services{.approvals = workspace.approvals,
+                                                                                .users = accounts.users,
+                                                                                .languages = accounts.languages,
+                                                                                .catalogues = catalogues,
+                                                                                .log = log,
+                                                                                .flow = flow})),
+      telegram(bots.Add<TelegramBots>(TelegramBots::Services{.client = Telegram(client, settings.telegramApiUrl),
+                                                             .databases = databases,
+                                                             .users = accounts.users,
+                                                             .bots = bots,
+                                                             .flow = flow,
+                                                             .files = files,
+                                                             .registration = services_.Make<TelegramRegistration>(
+                                                                 Telegram(client, settings.telegramApiUrl), bots,
+                                                                 commands, *state.locks, settings, texts),
+                                                             .approvals = approvalButtons,
+                                                             .buttons = inlineButtons},
+                                      texts)),
       alert_delivery_(services_.Make<AlertDelivery>(databases, alertSettings, alertSenders, *state.membership)),
       state_(state),
       settings_(settings) {
     runs.live.Observe(services_.Make<FailedRuns>());
     bots.Add<FeishuBots>(client, settings.feishuApiUrl, files, texts);
-    bots.Add<TelegramBots>(Telegram(client, settings.telegramApiUrl), databases, accounts.users, files, inlineButtons,
-                           texts);
     commands.SetFlow(flow);
     workflows.saver.Bind(commands);
     accounts.credentials.Bind(commands);

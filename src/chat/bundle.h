@@ -32,12 +32,16 @@ class Databases;
 namespace workflows {
 struct Bundle;
 }
+namespace workspace {
+struct Bundle;
+}
 
 namespace chat {
 
 class AlertDelivery;
 class AlertSenders;
 class AlertSettings;
+class ApprovalButtons;
 class AwaitedReplies;
 class BotCommands;
 class Bots;
@@ -47,6 +51,7 @@ class ChatTexts;
 class MessageFlow;
 class MessageLog;
 class RunChats;
+class TelegramBots;
 
 // What people and this server tell each other on chat platforms.
 struct Bundle {
@@ -55,9 +60,9 @@ private:
 
 public:
     Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
-           workflows::Bundle& workflows, runs::Bundle& runs, ai::Bundle& ai, agents::Bundle& agents,
-           http::Client& client, const config::Catalogues& catalogues, const config::CmdFlag& settings,
-           const std::filesystem::path& folder);
+           workflows::Bundle& workflows, runs::Bundle& runs, workspace::Bundle& workspace, ai::Bundle& ai,
+           agents::Bundle& agents, http::Client& client, const config::Catalogues& catalogues,
+           const config::CmdFlag& settings, const std::filesystem::path& folder);
 
     void Start();
     // Waits for running jobs.
@@ -74,6 +79,8 @@ public:
     MessageFlow& flow;
     RunChats& runChats;
     InlineButtons& inlineButtons;
+    ApprovalButtons& approvalButtons;
+    TelegramBots& telegram;
 
 private:
     AlertDelivery& alert_delivery_;

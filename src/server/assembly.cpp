@@ -18,7 +18,7 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
       workspace(*databases, *state, accounts, workflows, runs, client, catalogues, settings, folder),
       ai(*databases, *state, accounts, workspace, client, settings),
       agents(*databases, *state, accounts, scripts, workflows, workspace, ai, client, catalogues, settings, folder),
-      chat(*databases, *state, accounts, workflows, runs, ai, agents, client, catalogues, settings, folder),
+      chat(*databases, *state, accounts, workflows, runs, workspace, ai, agents, client, catalogues, settings, folder),
       factory(settings.isCloudQuenriftHost),
       engine(runs.live, factory, accounts.envVars, *state->locks, settings) {
     nodes::AddNodes(factory, {.settings = settings,

@@ -229,6 +229,7 @@ GET:/v1/user/download/x                              ok       ok       ok       
 /v1/form/submit                                      invalid  invalid  invalid  invalid  denied   sign-in
 /v1/form/list_inst                                   ok       ok       ok       ok       denied   sign-in
 /v1/form/inst                                        missing  missing  missing  missing  denied   sign-in  {"opId":1}
+/v1/webhook/telegram/x                               denied   denied   denied   denied   denied   denied   {"update_id":1}
 /v1/workflow/delete                                  ok       ok       denied   ok       denied   sign-in  {"ids":[$W]}
 /v1/user/logout                                      ok       ok       ok       denied   denied   sign-in
 `;

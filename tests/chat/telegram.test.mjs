@@ -1,54 +1,210 @@
 // People write to Telegram bots.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { administrator } from "../api/people.mjs";
+import { setTimeout as pause } from "node:timers/promises";
+import { administrator, password, person } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 import { playTelegram } from "../support/chat/telegram.mjs";
 import { startServer } from "../support/server.mjs";
 
 const token = "4711:first-bot";
 let telegram, server, owner, cred;
+const addBot = async (caller, name, parameters) =>
+  caller.post("/v1/credential/create", { name, template: "telegram", parameters });
 before(async () => {
   telegram = await playTelegram();
   telegram.addBot(token);
   server = await startServer({ settings: telegram.settings });
   owner = await administrator(server);
-  const parameters = {
+  for (const [username, telegramID] of Object.entries({ ida: "42", bob: "43" }))
+    await owner.post("/v1/user/create_account", {
+      username,
+      telegramID,
+      newPassword: password,
+      passwordAgain: password,
+    });
+  cred = await addBot(owner, "Bot", {
     access_token: token,
     receive_message: "pull",
     enable_builtin_cmd: true,
     help_cmd_tip: "<b>Write</b> /order",
     list_cmd_underline_tip: "That's all.",
-  };
-  cred = await owner.post("/v1/credential/create", { name: "Bot", template: "telegram", parameters });
+  });
 });
 after(async () => {
   await server?.stop();
   telegram?.stop();
 });
 
-async function offer(command, parameters = {}, ...apps) {
+async function offer(command, parameters = {}, apps = [], caller = owner) {
   const start = { cred, text_input_scope: "command", command, keyword_match: "exact", ...parameters };
   const document = { name: `Workflow of ${command}`, desc: "", engine: "standard", enabled: true };
   const first = node("start", "telegram-bot-trigger", start, ...apps.slice(0, 1).map(({ instId }) => instId));
-  const { id, error } = await owner.post("/v1/workflow/create", { ...document, apps: [first, ...apps] });
+  const { id, error } = await caller.post("/v1/workflow/create", { ...document, apps: [first, ...apps] });
   assert.equal(error, undefined);
   return id;
 }
-const runsOf = async (workflowId) =>
-  (await owner.post("/v1/execution/list", { workflowId, limit: 20, offset: 0 })).list ?? [];
+const runsOf = async (workflowId, caller = owner) =>
+  (await caller.post("/v1/execution/list", { workflowId, limit: 20, offset: 0 })).list ?? [];
+async function firstRunOf(workflowId, caller) {
+  let runs;
+  await until(async () => (runs = await runsOf(workflowId, caller)).length > 0, "no run");
+  assert.equal(runs.length, 1);
+  return runs[0];
+}
+async function endOf({ uid }) {
+  let run;
+  await until(async () => {
+    run = await owner.post("/v1/execution/result", { uid });
+    return run.status === "done" || run.status === "error";
+  }, "the run goes on");
+  return run.output;
+}
+
+// What somebody is asked by the bot, and what follows on the answer.
+const approval = (members, more) => [
+  node(
+    "ask",
+    "approval",
+    {
+      ...{ title: "<b>Laptop</b>", content: "For Ida & Bob", attr: "Any", members, timeout: 0 },
+      ...{ channel: ["Telegram"], telegram_cred: cred, true: "yes", false: "no", timeout_branch: "late", ...more },
+    },
+    ...["yes", "no", "late"],
+  ),
+  node("yes", "workflow-output", { workflow_output: "approved" }),
+  node("no", "workflow-output", { workflow_output: "rejected" }),
+  node("late", "workflow-output", { workflow_output: "late" }),
+];
 
 test("a command starts its workflow once, with its parameters", async () => {
   const parameters = [{ type: "Integer", short: "n", description: "How many", default_value: "1" }];
   const id = await offer("/order", { command_desc: "Orders <lunch>", cmd_parameters: parameters });
   await telegram.write(token, "/order@test_bot -n 2");
-  let runs;
-  await until(async () => (runs = await runsOf(id)).length === 1, "no run");
-  const { apps } = await owner.post("/v1/execution/get", { uid: runs[0].uid });
+  const { apps } = await owner.post("/v1/execution/get", { uid: (await firstRunOf(id)).uid });
   assert.deepEqual(apps[0].runtime.output?.[0].cmdParameters, { n: 2 });
 
   await telegram.write(token, "/help");
   assert.equal((await telegram.answer(token)).text, "<b>Write</b> /order");
   await telegram.write(token, "/man /order");
   assert.match((await telegram.answer(token)).text, /Orders &lt;lunch&gt;\n\n {4}-n {2}&lt;Integer&gt; {2}How many/);
+
+  const menu = () => telegram.bots[token].commands.map(({ command }) => command).join(" ");
+  await until(() => menu() === "start list man skills end_session order", "the menu lacks the command");
+  await offer("/Übersicht");
+  await owner.post("/v1/workflow/delete", { ids: [id] });
+  await until(() => menu() === "start list man skills end_session", "the menu keeps the command");
+});
+
+test("in a group, the answer goes to whoever may not or can't do something", async () => {
+  await offer("/secret", { targets: ["bob"] });
+  const chat = { id: -100, type: "group" };
+  const { message } = await telegram.write(token, { text: "/secret", chat });
+  const refusal = await telegram.answer(token);
+  assert.match(refusal.text, /No Permission/);
+  assert.deepEqual([refusal.chat_id, refusal.reply_to_message_id], ["-100", message.message_id]);
+  await telegram.write(token, { text: "/list", chat });
+  assert.equal((await telegram.answer(token)).chat_id, "42");
+});
+
+test("each project's bot starts that project's workflow, and a deleted one nothing", async () => {
+  const other = "4712:second-bot";
+  telegram.addBot(other);
+  const { uuid } = await owner.post("/v1/project/create", { name: "Side" });
+  const side = person(server, { Project: uuid });
+  await side.signIn("quenrift", server.password);
+  const second = await addBot(side, "Second", { access_token: other, receive_message: "pull" });
+  const here = await offer("/both");
+  const there = await offer("/both", { cred: second }, [], side);
+  await telegram.write(other, "/both");
+  await firstRunOf(there, side);
+  assert.equal((await runsOf(here)).length, 0);
+
+  const drop = () => side.post("/v1/credential/delete", { ids: [second] });
+  assert.match((await drop()).error.message, /used by chatbots:\[Workflow of \/both\]/);
+  await side.post("/v1/workflow/delete", { ids: [there] });
+  assert.equal((await drop()).error, undefined);
+  await until(() => !telegram.bots[other].polled, "the bot is still listened to");
+});
+
+test("people approve by buttons, each once", async () => {
+  const id = await offer("/buy", {}, approval(["ida", "bob"], { attr: "All", yes: "Buy <it>" }));
+  telegram.bots[token].blocked = ["43"];
+  telegram.fail.push(429);
+  await telegram.write(token, "/buy");
+  const question = await telegram.answer(token);
+  assert.equal(question.text, "<b>Laptop</b>\n\nFor Ida & Bob");
+  assert.deepEqual(
+    question.reply_markup.inline_keyboard[0].map(({ text }) => text),
+    ["Buy <it>", "Reject"],
+  );
+
+  const toasts = telegram.bots[token].toasts;
+  await telegram.press(token, question, "Buy <it>", 44);
+  await until(() => toasts.length === 1, "no answer");
+  assert.match(toasts.pop(), /No Permission/);
+  const old = { ...question };
+  await telegram.press(token, question, "Buy <it>");
+  await until(() => !question.reply_markup, "the buttons stay");
+  assert.match(question.text, /\n\nBuy (&lt;it&gt;|<it>)$/);
+
+  await telegram.press(token, old, "Reject");
+  assert.match((await telegram.answer(token)).text, /^You has submitted at [\d-]+ [\d:]+ with \[yes\]$/);
+
+  // Who has blocked the bot votes in the browser.
+  const bob = person(server, { Project: "0" });
+  await bob.signIn("bob");
+  const [task] = (await bob.post("/v1/approval/list", { status: "todo" })).list;
+  await bob.post("/v1/approval/submit", { ids: [task.id], status: 1 });
+  assert.equal(await endOf(await firstRunOf(id)), "approved");
+  telegram.bots[token].blocked = [];
+});
+
+test("a question outlives a killed server", async () => {
+  const id = await offer("/late", {}, approval(["ida", "bob"]));
+  telegram.fail.push(500);
+  await telegram.write(token, "/late");
+  await until(() => !telegram.fail.length, "the bot doesn't ask");
+  await server.kill();
+  assert.equal(telegram.bots[token].sent.length, 0);
+  await server.start();
+  await owner.signIn("quenrift", server.password);
+  const [first, second] = [await telegram.answer(token), await telegram.answer(token)];
+  assert.deepEqual([first.chat_id, second.chat_id], ["42", "43"]);
+  await telegram.press(token, first, "Reject");
+  assert.equal(await endOf(await firstRunOf(id)), "rejected");
+  await telegram.press(token, second, "Approve", 43);
+  await until(() => telegram.bots[token].toasts.includes("Approval is finished"), "no answer");
+});
+
+test("Telegram calls the server for a bot that wants it", async () => {
+  const called = "4713:third-bot";
+  const bot = telegram.addBot(called);
+  const parameters = { access_token: called, receive_message: "callback" };
+  telegram.refusesWebhooks = true;
+  const refused = await addBot(owner, "Third", parameters);
+  assert.match(refused.error.message, /^Webhook:\S+\/v1\/webhook\/telegram\/Error:Bad Request: bad webhook/);
+  telegram.refusesWebhooks = false;
+  const { list } = await owner.post("/v1/credential/list", { templates: ["telegram"] });
+  const { id: third } = list.find(({ name }) => name === "Third");
+  const change = { id: third, name: "Third", template: "telegram" };
+  assert.equal((await owner.post("/v1/credential/modify", { ...change, parameters })).error, undefined);
+
+  const id = await offer("/call", { cred: third });
+  const update = await telegram.write(called, "/call");
+  await telegram.deliver(called, update);
+  await firstRunOf(id);
+  await telegram.write(called, "/nothing");
+  assert.match((await telegram.answer(called)).text, /Invalid Command/);
+
+  bot.webhook.secret = "wrong";
+  await telegram.write(called, "/call");
+  await pause(100);
+  assert.equal((await runsOf(id)).length, 1);
+  assert.doesNotMatch(server.output, /third-bot/);
+
+  await owner.post("/v1/credential/modify", { ...change, parameters: { ...parameters, receive_message: "pull" } });
+  await until(() => !bot.webhook, "the webhook stays");
+  await telegram.write(called, "/call");
+  await until(async () => (await runsOf(id)).length === 2, "the bot isn't asked");
 });

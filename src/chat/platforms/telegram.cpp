@@ -41,6 +41,17 @@ json::Value ResultOf(json::Object answer) {
 
 }  // namespace
 
+std::string EscapeHtml(std::string_view text) {
+    std::string escaped;
+    for (const char c : text) {
+        if (c == '<') escaped += "&lt;";
+        else if (c == '>') escaped += "&gt;";
+        else if (c == '&') escaped += "&amp;";
+        else escaped += c;
+    }
+    return escaped;
+}
+
 json::Value Telegram::Call(const std::string& bot_token, std::string_view method, const json::Object& parameters,
                            std::stop_token stop, std::chrono::seconds timeout) {
     http::Outgoing request{.method = "POST",
@@ -52,6 +63,17 @@ json::Value Telegram::Call(const std::string& bot_token, std::string_view method
     return ResultOf(Ask(client_, request, kVerdict));
 }
 
+json::Value Telegram::CallWithMarkup(const std::string& bot_token, std::string_view method, json::Object parameters,
+                                     std::stop_token stop) {
+    try {
+        return Call(bot_token, method, parameters, stop);
+    } catch (const Refusal& refusal) {
+        if (std::string_view(refusal.what()).find("can't parse entities") == std::string_view::npos) throw;
+        parameters.erase("parse_mode");
+        return Call(bot_token, method, parameters, stop);
+    }
+}
+
 void Telegram::SendMarkdown(const std::string& bot_token, const std::string& chat_id, const std::string& text,
                             std::stop_token stop, const std::string& reply_to) {
     json::Object body{{"chat_id", base::Trim(chat_id)}, {"text", text}, {"parse_mode", "Markdown"}};
@@ -59,13 +81,7 @@ void Telegram::SendMarkdown(const std::string& bot_token, const std::string& cha
         body["reply_to_message_id"] = json::Parse(reply_to);
         body["allow_sending_without_reply"] = true;
     }
-    try {
-        Call(bot_token, "sendMessage", body, stop);
-    } catch (const Refusal& refusal) {
-        if (refusal.Status() != 400) throw;
-        body.erase("parse_mode");
-        Call(bot_token, "sendMessage", body, stop);
-    }
+    CallWithMarkup(bot_token, "sendMessage", std::move(body), std::move(stop));
 }
 
 void Telegram::SendAs(std::string_view method, const std::string& bot_token, const std::string& chat_id,

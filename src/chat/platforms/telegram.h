@@ -12,6 +12,9 @@
 
 namespace chat {
 
+// For texts in Telegram's HTML.
+std::string EscapeHtml(std::string_view text);
+
 // Calls Telegram's Bot API. Failures are as `Ask` throws them.
 class Telegram {
 public:
@@ -21,6 +24,10 @@ public:
     // Calls a method and returns its "result".
     json::Value Call(const std::string& bot_token, std::string_view method, const json::Object& parameters,
                      std::stop_token stop = {}, std::chrono::seconds timeout = std::chrono::seconds(30));
+
+    // Calls a method with a text whose markup may be wrong; then the text arrives as it stands.
+    json::Value CallWithMarkup(const std::string& bot_token, std::string_view method, json::Object parameters,
+                               std::stop_token stop = {});
 
     // Lets a bot write to a chat, in answer to a message of it if `reply_to` names one. Text that is no valid Markdown
     // arrives as it stands.

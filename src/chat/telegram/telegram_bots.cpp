@@ -8,12 +8,16 @@
 #include "accounts/users.h"
 #include "base/crypto.h"
 #include "base/log/log.h"
+#include "chat/bots/bots.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
 #include "chat/bots/message_flow.h"
+#include "chat/platforms/post.h"
+#include "chat/telegram/approval_buttons.h"
 #include "chat/telegram/inline_buttons.h"
 #include "chat/telegram/telegram_position.h"
+#include "chat/telegram/telegram_registration.h"
 #include "chat/telegram/update.h"
 
 namespace chat {
@@ -37,30 +41,24 @@ std::string TelegramBots::BotId(const accounts::TypedCredential& credential) con
     return base::MD5(std::get<accounts::TelegramToken>(credential).accessToken);
 }
 
-bool TelegramBots::IsListenedTo(const Bot& bot) const {
-    return bot.As<accounts::TelegramToken>().receiveMessage != "callback";
-}
+bool TelegramBots::IsListenedTo(const Bot& bot) const { return !IsCalledBack(bot); }
 
-void TelegramBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) {
-    const std::string& token = bot.As<accounts::TelegramToken>().accessToken;
-    TelegramPosition position = databases_.Main()
+void TelegramBots::Listen(const Bot& bot, MessageFlow&, const std::stop_token& stop) {
+    TelegramPosition position = services_.databases.Main()
                                     .Read([&](storage::Connection& connection) {
                                         return connection.Find<TelegramPosition>("where bot_id=?", bot.id);
                                     })
                                     .value_or(TelegramPosition{.botId = bot.id});
     while (!stop.stop_requested()) {
         const std::int64_t offset = position.updateId > 0 ? position.updateId + 1 : kNewest;
-        const json::Value updates =
-            client_.Call(token, "getUpdates", {{"offset", offset}, {"limit", 100}, {"timeout", kPollingTime.count()}},
-                         stop, kPollingTime + 30s);
+        const json::Value updates = Poll(bot, offset, stop);
         if (!updates.is_array() || updates.get_array().empty()) continue;
         for (const json::Value& update : updates.get_array()) {
             if (!update.is_object()) continue;
-            if (ObjectIn(update.get_object(), "message")) flow.Receive(*this, bot, Read(bot, update.get_object()));
-            else buttons_.Press(bot, update.get_object());
+            Receive(bot, update.get_object(), How::Polled);
             position.updateId = std::max(position.updateId, NumberIn(&update.get_object(), "update_id"));
         }
-        databases_.Main().Write([&](storage::Connection& connection) {
+        services_.databases.Main().Write([&](storage::Connection& connection) {
             if (connection.Update<TelegramPosition>("update_id=? where bot_id=?", position.updateId, bot.id) > 0)
                 return;
             TelegramPosition row = position;
@@ -68,6 +66,70 @@ void TelegramBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_tok
         });
     }
 }
+
+json::Value TelegramBots::Poll(const Bot& bot, std::int64_t offset, const std::stop_token& stop) {
+    try {
+        return services_.client.Call(
+            TokenOf(bot), "getUpdates",
+            {{"offset", offset}, {"limit", 100}, {"timeout", kPollingTime.count()}, {"allowed_updates", UpdateKinds()}},
+            stop, kPollingTime + 30s);
+    } catch (const Refusal& refusal) {
+        // Telegram still delivers to a webhook, perhaps that of another program.
+        if (refusal.Status() == 409) services_.registration.RegisterTelegramWebhook(*this, bot);
+        throw;
+    }
+}
+
+void TelegramBots::ReceiveCallback(const std::string& token, std::string_view secret, const json::Object& update) {
+    if (!base::SameSecret(secret, services_.registration.WebhookSecret(token)))
+        throw base::Error(base::codes::kPermissionDenied);
+    const std::vector<Bot> bots = services_.bots.OfAccount(*this, token);
+    if (bots.empty()) {
+        // Its credential was deleted, or its project.
+        services_.flow.Later("remove a webhook", [this, token] { services_.client.Call(token, "deleteWebhook", {}); });
+        return;
+    }
+    const auto wanting = std::ranges::find_if(bots, IsCalledBack);
+    Receive(wanting == bots.end() ? bots.front() : *wanting, update, How::CalledBack);
+}
+
+void TelegramBots::Receive(const Bot& bot, const json::Object& update, How how) {
+    if (ObjectIn(update, "callback_query")) return Press(bot, update);
+    const json::Object* const message = ObjectIn(update, "message");
+    if (!message || !ObjectIn(*message, "chat")) return;
+    ChatMessage read = Read(bot, update);
+    if (how == How::CalledBack) {
+        read.sentAt = {};
+        read.wantsAnswer = true;
+    }
+    services_.flow.Receive(*this, bot, read);
+}
+
+void TelegramBots::Press(const Bot& bot, const json::Object& update) {
+    try {
+        if (services_.approvals.Press(bot, update) || services_.buttons.Press(bot, update)) return;
+        base::log::Debug("[telegram] nobody knows the button that was pressed at the bot {}", bot.credentialId);
+    } catch (const storage::Unavailable&) {
+        throw;
+    } catch (const storage::DuplicateKey&) {
+        // Telegram has delivered it twice at once.
+    } catch (const base::Error& error) {
+        base::log::Error("[telegram] nothing can become of a pressed button: {} {}", error.what(), error.Cause());
+    }
+}
+
+void TelegramBots::BotChanged(const Bot* before, const Bot* after) {
+    const auto follow = [this](const Bot& bot) { services_.registration.RegisterTelegramWebhook(*this, bot); };
+    const auto later = [&](const Bot& bot) {
+        services_.flow.Later("remove a webhook", [follow, bot] { follow(bot); });
+    };
+    if (before && !(after && after->id == before->id)) later(*before);
+    if (!after) return;
+    if (IsCalledBack(*after)) follow(*after);
+    else later(*after);
+}
+
+void TelegramBots::CommandsChanged(const Bot& bot) { services_.registration.RegisterTelegramCommands(*this, bot); }
 
 ChatMessage TelegramBots::Read(const Bot& bot, const json::Object& update) const {
     const json::Object& message = MessageOf(update);
@@ -94,10 +156,10 @@ ai::BotAppResponseData TelegramBots::Describe(const Bot& bot, const json::Object
                                   .message = {.type = "text"},
                                   .from = {std::to_string(NumberIn(from, "id")), TextIn(from, "username"), "private"},
                                   .origin = json::Text(update)};
-    const std::string& token = bot.As<accounts::TelegramToken>().accessToken;
+    const std::string& token = TokenOf(bot);
     const auto save = [&](const std::string& id, const std::string& name) {
-        Telegram::SentFile file = client_.FindFile(token, id);
-        return files_.Download(bot.project, key, name.empty() ? file.name : name, std::move(file.request));
+        Telegram::SentFile file = services_.client.FindFile(token, id);
+        return services_.files.Download(bot.project, key, name.empty() ? file.name : name, std::move(file.request));
     };
     const json::Value* const photos = message.if_contains("photo");
     if (!output.command.empty()) {
@@ -120,36 +182,24 @@ ai::BotAppResponseData TelegramBots::Describe(const Bot& bot, const json::Object
 
 bool TelegramBots::Permits(const std::vector<std::string>& users, const std::string& sender) const {
     if (users.empty()) return true;
-    const auto ids = users_.GetTelegramIdsByNames(users);
+    const auto ids = services_.users.GetTelegramIdsByNames(users);
     return sender != "0" && std::ranges::find(ids, sender) != ids.end();
 }
 
 void TelegramBots::Say(const Chat& chat, const std::string&, const std::string& markdown) {
-    client_.SendMarkdown(chat.bot.As<accounts::TelegramToken>().accessToken, chat.id, markdown, {}, chat.replyTo);
+    services_.client.SendMarkdown(TokenOf(chat.bot), chat.id, markdown, {}, chat.replyTo);
 }
 
 void TelegramBots::SendFile(const Chat& chat, const std::filesystem::path& file) {
-    client_.SendFile(chat.bot.As<accounts::TelegramToken>().accessToken, chat.id, file,
-                     {{"caption", file.filename().native()}});
+    services_.client.SendFile(TokenOf(chat.bot), chat.id, file, {{"caption", file.filename().native()}});
 }
 
 // Whoever asks in a group gets the answer in private.
 void TelegramBots::Help(const ChatMessage& message, const std::string&, const std::string& text) {
     for (const std::string& piece : Split(text))
-        client_.Call(
-            message.chat.bot.As<accounts::TelegramToken>().accessToken, "sendMessage",
+        services_.client.CallWithMarkup(
+            TokenOf(message.chat.bot), "sendMessage",
             {{"chat_id", message.sender}, {"text", piece}, {"parse_mode", "HTML"}, {"disable_web_page_preview", true}});
-}
-
-std::string TelegramBots::Escape(std::string_view text) const {
-    std::string escaped;
-    for (const char c : text) {
-        if (c == '<') escaped += "&lt;";
-        else if (c == '>') escaped += "&gt;";
-        else if (c == '&') escaped += "&amp;";
-        else escaped += c;
-    }
-    return escaped;
 }
 
 }  // namespace chat

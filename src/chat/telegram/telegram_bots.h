@@ -10,20 +10,32 @@ class Users;
 
 namespace chat {
 
+class ApprovalButtons;
+class Bots;
 class ChatFiles;
 class InlineButtons;
+class TelegramRegistration;
 
 // Telegram's bots. Each is asked for its updates by long polling, unless Telegram calls this server.
 class TelegramBots final : public Platform {
 public:
-    TelegramBots(Telegram client, storage::Databases& databases, accounts::Users& users, const ChatFiles& files,
-                 InlineButtons& buttons, const ChatTexts& texts)
-        : Platform("telegram", "telegram-bot-trigger", "telegram", "Telegram", texts),
-          client_(std::move(client)),
-          databases_(databases),
-          users_(users),
-          files_(files),
-          buttons_(buttons) {}
+    struct Services {
+        Telegram client;
+        storage::Databases& databases;
+        accounts::Users& users;
+        Bots& bots;
+        MessageFlow& flow;
+        const ChatFiles& files;
+        TelegramRegistration& registration;
+        ApprovalButtons& approvals;
+        InlineButtons& buttons;
+    };
+    TelegramBots(Services services, const ChatTexts& texts)
+        : Platform("telegram", "telegram-bot-trigger", "telegram", "Telegram", texts), services_(std::move(services)) {}
+
+    // Takes an update that Telegram has delivered to the webhook of the bot with this token, with the secret word that
+    // it said. When this returns, it is stored what becomes of it. Throws Error (permissionDenied) for a stranger.
+    void ReceiveCallback(const std::string& token, std::string_view secret, const json::Object& update);
 
     std::string BotId(const accounts::TypedCredential& credential) const override;
     bool IsListenedTo(const Bot& bot) const override;
@@ -36,14 +48,19 @@ public:
     void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
     void SendFile(const Chat& chat, const std::filesystem::path& file) override;
     void Help(const ChatMessage& message, const std::string& title, const std::string& text) override;
-    std::string Escape(std::string_view text) const override;
+    std::string Escape(std::string_view text) const override { return EscapeHtml(text); }
+
+    void BotChanged(const Bot* before, const Bot* after) override;
+    void CommandsChanged(const Bot& bot) override;
 
 private:
-    Telegram client_;
-    storage::Databases& databases_;
-    accounts::Users& users_;
-    const ChatFiles& files_;
-    InlineButtons& buttons_;
+    enum class How { Polled, CalledBack };
+
+    json::Value Poll(const Bot& bot, std::int64_t offset, const std::stop_token& stop);
+    void Receive(const Bot& bot, const json::Object& update, How how);
+    void Press(const Bot& bot, const json::Object& update);
+
+    Services services_;
 };
 
 }  // namespace chat

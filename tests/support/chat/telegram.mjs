@@ -33,48 +33,66 @@ function readForm(type, body) {
   for (const part of body.toString("latin1").split(`--${boundary}`).slice(1, -1)) {
     const [head, ...rest] = part.split("\r\n\r\n");
     const name = /name="([^"]*)"/.exec(head)[1];
-    const filename = /filename="([^"]*)"/.exec(head)?.[1];
+    const filename = /filename="?([^"\r\n]*)/.exec(head)?.[1];
     const content = Buffer.from(rest.join("\r\n\r\n").slice(0, -2), "latin1");
     const named = filename && Buffer.from(filename, "latin1").toString();
     fields[name] = filename === undefined ? content.toString() : { name: named, content };
   }
+  // A parameter may name another part, which has the file.
+  for (const [name, value] of Object.entries(fields))
+    if (typeof value === "string" && value.startsWith("attach://")) fields[name] = fields[value.slice(9)];
   return fields;
 }
 
-// Why Telegram refuses the buttons below a message, if it does.
-function markupError(markup) {
-  const { inline_keyboard: rows } = typeof markup === "string" ? JSON.parse(markup) : markup;
-  for (const { text, url, callback_data: data } of rows.flat()) {
-    if (!text) return "Text buttons are unallowed in the inline keyboard";
-    if (!url === !data) return "BUTTON_TYPE_INVALID";
-    if (url && !/^(https?|tg):\/\/[^/\s]+/.test(url)) return `inline keyboard button URL '${url}' is invalid`;
-    if (data && Buffer.byteLength(data) > 64) return "BUTTON_DATA_INVALID";
+// The buttons under a message; nothing when there are none.
+function readMarkup(given) {
+  const markup = typeof given === "string" ? JSON.parse(given) : given;
+  const buttons = markup?.inline_keyboard?.flat() ?? [];
+  for (const { text, callback_data, url } of buttons) {
+    if (!text) refuse(400, "Bad Request: can't parse inline keyboard button: Text buttons are unallowed");
+    if (!callback_data === !url) refuse(400, "Bad Request: BUTTON_TYPE_INVALID");
+    if (url && !/^(https?|tg):\/\/[^/\s]+/.test(url))
+      refuse(400, `Bad Request: inline keyboard button URL '${url}' is invalid`);
+    if (Buffer.byteLength(callback_data ?? "") > 64) refuse(400, "Bad Request: BUTTON_DATA_INVALID");
   }
+  return buttons.length ? markup : undefined;
 }
 
 // Resolves to
 //   settings         the line for a server's conf/app.conf
 //   bots             by their tokens: { sent, updates, webhook, commands }; others don't exist
 //   addBot(token)    makes one
-//   write(token, message)   somebody writes to a bot; resolves once the server has taken it, to the update's id
-//   press(token, message, text)   somebody presses the button with this text below a message of the bot
+//   write(token, message)   somebody writes to a bot; resolves once the server has taken it, to the update
+//   press(token, message, text, presser)   somebody presses the button with this text under a message; resolves likewise
+//   deliver(token, update)  brings an update, also one that was delivered before
 //   answer(token)    resolves to the next message of a bot: { method, chat_id, text, ... }
 //   fail             statuses for the next calls of "sendMessage", such as 429 and 500
+//   refusals         what was refused, "sendMessage: Bad Request: ..."
 //   files            the content of files, by their ids
 //   stop()
 export async function playTelegram() {
-  const peer = { bots: {}, fail: [], files: {} };
+  const peer = { bots: {}, fail: [], files: {}, refusals: [] };
   let updateId = 1000;
   let messageId = 1;
 
   const send = (bot, method, call) => {
     if (!call.chat_id) refuse(400, "Bad Request: chat_id is empty");
-    const wrong = call.reply_markup && markupError(call.reply_markup);
-    if (wrong) refuse(400, `Bad Request: ${wrong}`);
     if (bot.blocked?.includes(String(call.chat_id))) refuse(403, "Forbidden: bot was blocked by the user");
-    const message = { ...call, method, message_id: ++messageId };
+    const markup = readMarkup(call.reply_markup);
+    const message = { ...call, ...(markup && { reply_markup: markup }), method, message_id: ++messageId };
     bot.sent.push(message);
-    return { message_id: messageId, date: Math.floor(Date.now() / 1000), chat: { id: Number(call.chat_id) } };
+    bot.messages.set(messageId, message);
+    return shown(message);
+  };
+  const shown = ({ message_id, chat_id, text, reply_markup }) => {
+    const chat = { id: Number(chat_id), type: Number(chat_id) < 0 ? "group" : "private" };
+    return { message_id, date: Math.floor(Date.now() / 1000), chat, text, reply_markup };
+  };
+  const checkText = ({ text, parse_mode }) => {
+    if (!text?.trim()) refuse(400, "Bad Request: message text is empty");
+    if (text.length > 4096) refuse(400, "Bad Request: message is too long");
+    const wrong = parseError(text, parse_mode);
+    if (wrong) refuse(400, `Bad Request: can't parse entities: ${wrong}`);
   };
   const methods = {
     getMe: (bot) => ({ id: 1, is_bot: true, first_name: "Bot", username: bot.name }),
@@ -98,20 +116,57 @@ export async function playTelegram() {
       const status = peer.fail.shift();
       if (status === 429) refuse(429, "Too Many Requests: retry after 1", { retry_after: 1 });
       if (status) refuse(status, "Internal Server Error");
-      if (!call.text) refuse(400, "Bad Request: message text is empty");
-      if (call.text.length > 4096) refuse(400, "Bad Request: message is too long");
-      const wrong = parseError(call.text, call.parse_mode);
-      if (wrong) refuse(400, `Bad Request: can't parse entities: ${wrong}`);
+      checkText(call);
       return send(bot, "sendMessage", call);
     },
     forwardMessage(bot, call) {
       if (!call.from_chat_id || !call.message_id) refuse(400, "Bad Request: message to forward not found");
       return send(bot, "forwardMessage", call);
     },
-    answerCallbackQuery(bot, { callback_query_id }) {
-      if (!bot.queries?.delete(callback_query_id)) refuse(400, "Bad Request: query is too old or query ID is invalid");
+    editMessageText(bot, call) {
+      const message = bot.messages.get(call.message_id);
+      if (!message || Number(message.chat_id) !== Number(call.chat_id))
+        refuse(400, "Bad Request: message to edit not found");
+      checkText(call);
+      const reply_markup = readMarkup(call.reply_markup);
+      if (message.text === call.text && !message.reply_markup === !reply_markup)
+        refuse(400, "Bad Request: message is not modified");
+      Object.assign(message, { text: call.text, reply_markup });
+      return shown(message);
+    },
+    answerCallbackQuery(bot, { callback_query_id, text = "" }) {
+      if (text.length > 200) refuse(400, "Bad Request: MESSAGE_TOO_LONG");
+      if (!bot.queries.delete(callback_query_id))
+        refuse(400, "Bad Request: query is too old and response timeout expired or query ID is invalid");
+      bot.toasts.push(text);
       return true;
     },
+    setMyCommands(bot, { commands }) {
+      if (!commands?.length || commands.length > 100) refuse(400, "Bad Request: BOT_COMMANDS_TOO_MUCH");
+      for (const { command, description } of commands) {
+        if (!/^[a-z0-9_]{1,32}$/.test(command)) refuse(400, "Bad Request: BOT_COMMAND_INVALID");
+        if (!description || [...description].length > 256) refuse(400, "Bad Request: BOT_COMMAND_DESCRIPTION_INVALID");
+      }
+      bot.commands = commands;
+      return true;
+    },
+    deleteMyCommands(bot) {
+      bot.commands = [];
+      return true;
+    },
+    setWebhook(bot, { url, secret_token = "" }) {
+      if (!url) return methods.deleteWebhook(bot);
+      if (!URL.canParse(url) || peer.refusesWebhooks)
+        refuse(400, "Bad Request: bad webhook: An HTTPS URL must be provided");
+      if (!/^[\w-]{0,256}$/.test(secret_token)) refuse(400, "Bad Request: secret token contains unallowed characters");
+      bot.webhook = { url, secret: secret_token };
+      return true;
+    },
+    deleteWebhook(bot) {
+      bot.webhook = undefined;
+      return true;
+    },
+    getWebhookInfo: (bot) => ({ url: bot.webhook?.url ?? "", pending_update_count: bot.updates.length }),
     getFile(bot, { file_id }) {
       if (!peer.files[file_id]) refuse(400, "Bad Request: wrong file_id or the file is temporarily unavailable");
       return { file_id, file_path: `documents/${file_id}.bin` };
@@ -145,34 +200,55 @@ export async function playTelegram() {
       answer(200, { ok: true, result: await methods[method](bot, parameters, call) });
     } catch (error) {
       if (!error.answer) throw error;
+      peer.refusals.push(`${method}: ${error.message}`);
       answer(error.answer.error_code, error.answer);
     }
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
 
   peer.settings = `TelegramApiUrl = http://127.0.0.1:${server.address().port}`;
-  peer.addBot = (token, more = {}) => (peer.bots[token] = { name: "test_bot", sent: [], updates: [], ...more });
+  peer.addBot = (token, more = {}) =>
+    (peer.bots[token] = {
+      ...{ name: "test_bot", sent: [], updates: [], commands: [], toasts: [] },
+      ...{ messages: new Map(), queries: new Set() },
+      ...more,
+    });
   peer.update = (message) => {
     const date = Math.floor(Date.now() / 1000);
     const chat = message.chat ?? { id: message.from?.id ?? 42, type: "private" };
     const from = { id: 42, is_bot: false, first_name: "Ada", username: "ada" };
     return { update_id: ++updateId, message: { message_id: ++messageId, date, chat, from, ...message } };
   };
-  const deliver = async (token, update) => {
-    peer.bots[token].updates.push(update);
-    for (const end = Date.now() + 20_000; peer.bots[token].updates.includes(update); await pause(2))
+
+  // A webhook gets an update until it answers with status 200, while a bot that asks gets it until it confirms it.
+  const push = async (bot, update) => {
+    const headers = { "Content-Type": "application/json", "X-Telegram-Bot-Api-Secret-Token": bot.webhook.secret };
+    const answer = await fetch(bot.webhook.url, { method: "POST", headers, body: JSON.stringify(update) }).catch(
+      () => {},
+    );
+    await answer?.arrayBuffer();
+    return answer?.status === 200;
+  };
+  peer.deliver = async (token, update) => {
+    const bot = peer.bots[token];
+    bot.updates.push(update);
+    for (const end = Date.now() + 20_000; bot.updates.includes(update); await pause(2)) {
       if (Date.now() > end) throw new Error("nobody takes the message");
+      if (bot.webhook && (await push(bot, update))) bot.updates = bot.updates.filter((each) => each !== update);
+    }
     return update;
   };
   peer.write = (token, message) =>
-    deliver(token, peer.update(typeof message === "string" ? { text: message } : message));
-  peer.press = (token, message, text) => {
-    const { inline_keyboard: rows } = message.reply_markup;
-    const { callback_data: data } = rows.flat().find((button) => button.text === text);
-    const from = { id: 42, is_bot: false, first_name: "Ada", username: "ada" };
-    const id = `query-${++messageId}`;
-    (peer.bots[token].queries ??= new Set()).add(id);
-    return deliver(token, { update_id: ++updateId, callback_query: { id, from, message, data } });
+    peer.deliver(token, peer.update(typeof message === "string" ? { text: message } : message));
+  peer.press = (token, message, text, presser = 42) => {
+    const { callback_data: data } = readMarkup(message.reply_markup)
+      .inline_keyboard.flat()
+      .find((button) => button.text === text);
+    const id = String(++updateId);
+    peer.bots[token].queries.add(id);
+    const from = { id: presser, is_bot: false, first_name: "Ada", username: "ada" };
+    const callback_query = { id, from, message: shown(message), chat_instance: "1", data };
+    return peer.deliver(token, { update_id: ++updateId, callback_query });
   };
   peer.answer = async (token) => {
     for (const end = Date.now() + 20_000; !peer.bots[token].sent.length; await pause(2))
