@@ -3,11 +3,13 @@
 #include <fmt/format.h>
 
 #include <boost/asio/connect.hpp>
+#include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/ssl/context.hpp>
 #include <boost/asio/ssl/host_name_verification.hpp>
+#include <boost/asio/steady_timer.hpp>
 #include <boost/beast/core/buffers_to_string.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/core/tcp_stream.hpp>
@@ -17,10 +19,10 @@
 #include <boost/url/parse.hpp>
 
 #include <condition_variable>
-#include <cstdlib>
 #include <deque>
 #include <functional>
 #include <mutex>
+#include <thread>
 
 #include "base/error.h"
 
@@ -35,7 +37,6 @@ using Clock = std::chrono::steady_clock;
 using Failure = boost::system::error_code;
 using tcp = asio::ip::tcp;
 
-constexpr auto kIdleLimit = 60s;
 constexpr auto kSendLimit = 10s;
 constexpr std::size_t kMaxMessage = 16 << 20;
 
@@ -60,12 +61,15 @@ Address ParseAddress(const std::string& text) {
             .isSecure = is_secure};
 }
 
-asio::ssl::context ClientKeys() {
-    asio::ssl::context context(asio::ssl::context::tls_client);
-    context.set_verify_mode(asio::ssl::verify_peer);
-    // A company's own CA certificates, from the variable that other programs read, too.
-    if (const char* certificates = std::getenv("SSL_CERT_FILE")) context.load_verify_file(certificates);
-    else context.set_default_verify_paths();
+// Shared, since it keeps the certificates that it has read.
+asio::ssl::context& ClientKeys() {
+    static asio::ssl::context context = [] {
+        asio::ssl::context made(asio::ssl::context::tls_client);
+        made.set_verify_mode(asio::ssl::verify_peer);
+        // This heeds SSL_CERT_FILE, by which companies name their own authorities.
+        made.set_default_verify_paths();
+        return made;
+    }();
     return context;
 }
 
@@ -82,11 +86,31 @@ struct WebSocket::State {
         std::shared_ptr<bool> done;
     };
 
-    State(const std::string& url, std::chrono::milliseconds limit)
-        : address(ParseAddress(url)), resolver(context), keys(ClientKeys()) {
-        if (address.isSecure) secure = std::make_unique<Secure>(context, keys);
+    // The look-up of the host's address. Nothing can interrupt it, so its thread may outlive the connection.
+    struct Lookup {
+        std::mutex mutex;
+        State* waiting;  // null once it is gone
+    };
+
+    State(const std::string& url, std::chrono::milliseconds limit, std::chrono::milliseconds silence)
+        : address(ParseAddress(url)),
+          deadline(Clock::now() + limit),
+          max_silence(silence),
+          lookup(std::make_shared<Lookup>()) {
+        if (address.isSecure) secure = std::make_unique<Secure>(context, ClientKeys());
         else plain = std::make_unique<Plain>(context);
-        deadline = Clock::now() + limit;
+        lookup->waiting = this;
+    }
+    ~State() {
+        on_stop.reset();
+        {
+            const std::lock_guard lock(lookup->mutex);
+            lookup->waiting = nullptr;
+        }
+        Closed("");
+        Tcp().close();
+        // Handlers that never ran refer to the streams.
+        context.poll();
     }
 
     template <class Call>
@@ -101,6 +125,9 @@ struct WebSocket::State {
 
     // Runs handlers, or waits while another thread does so, until `is_done` or that moment.
     bool Drive(Clock::time_point until, const std::function<bool()>& is_done) {
+        // `run_one_until` would wake up each second.
+        asio::steady_timer alarm(context, until);
+        alarm.async_wait([](Failure) {});
         std::unique_lock lock(mutex);
         while (!is_done()) {
             if (!closed.empty()) Fail(closed);
@@ -111,8 +138,7 @@ struct WebSocket::State {
             }
             is_driven = true;
             lock.unlock();
-            context.restart();
-            context.run_one_until(until);
+            context.run_one();
             lock.lock();
             is_driven = false;
             changed.notify_all();
@@ -125,22 +151,35 @@ struct WebSocket::State {
         if (closed.empty()) closed = why.empty() ? "the connection is closed" : why;
         changed.notify_all();
     }
+    bool IsClosed() {
+        const std::lock_guard lock(mutex);
+        return !closed.empty();
+    }
     bool Failed(const Failure& failure) {
         if (failure) Closed(failure.message());
         return static_cast<bool>(failure);
     }
 
     void Connect() {
-        resolver.async_resolve(address.host, address.port, [this](Failure failure, tcp::resolver::results_type found) {
-            if (Failed(failure)) return;
-            Tcp().expires_at(deadline);
-            Tcp().async_connect(found, [this](Failure refused, const tcp::endpoint&) {
-                if (Failed(refused)) return;
-                if (secure) ShakeHands();
-                else Upgrade();
-            });
-        });
+        std::thread([lookup = lookup, host = address.host, port = address.port] {
+            asio::io_context own;
+            tcp::resolver resolver(own);
+            Failure failure;
+            const tcp::resolver::results_type found = resolver.resolve(host, port, failure);
+            const std::lock_guard lock(lookup->mutex);
+            if (State* const state = lookup->waiting)
+                asio::post(state->context, [state, failure, found] { state->ConnectTo(failure, found); });
+        }).detach();
         if (!Drive(deadline, [this] { return is_open; })) Fail("no connection within the time limit");
+    }
+    void ConnectTo(Failure failure, const tcp::resolver::results_type& found) {
+        if (Failed(failure) || IsClosed()) return;
+        Tcp().expires_at(deadline);
+        Tcp().async_connect(found, [this](Failure refused, const tcp::endpoint&) {
+            if (Failed(refused)) return;
+            if (secure) ShakeHands();
+            else Upgrade();
+        });
     }
     void ShakeHands() {
         SSL_set_tlsext_host_name(secure->next_layer().native_handle(), address.host.c_str());
@@ -153,7 +192,7 @@ struct WebSocket::State {
         Tcp().expires_never();
         OnStream([this](auto& stream) {
             stream.set_option(websocket::stream_base::timeout{
-                std::chrono::ceil<std::chrono::seconds>(deadline - Clock::now()), kIdleLimit, true});
+                std::chrono::ceil<std::chrono::seconds>(deadline - Clock::now()), max_silence, true});
             stream.read_message_max(kMaxMessage);
             stream.async_handshake(address.host + ":" + address.port, address.target, [this](Failure failure) {
                 if (Failed(failure)) return;
@@ -197,21 +236,21 @@ struct WebSocket::State {
     }
     void Abort(const std::string& why) {
         Closed(why);
-        asio::post(context, [this] {
-            resolver.cancel();
-            Tcp().cancel();
-        });
+        asio::post(context, [this] { Tcp().cancel(); });
     }
 
     const Address address;
+    const Clock::time_point deadline;  // of connecting
+    const std::chrono::milliseconds max_silence;
+    const std::shared_ptr<Lookup> lookup;
     asio::io_context context{1};
-    tcp::resolver resolver;
-    asio::ssl::context keys;
+    // Without it, the context would not wait for what other threads post.
+    const asio::executor_work_guard<asio::io_context::executor_type> work = asio::make_work_guard(context);
     std::unique_ptr<Plain> plain;
     std::unique_ptr<Secure> secure;
     beast::flat_buffer buffer;
     std::deque<Writing> writing;  // the first one is under way
-    Clock::time_point deadline;
+    bool has_said_goodbye = false;
 
     std::mutex mutex;  // guards what follows
     std::condition_variable changed;
@@ -222,29 +261,23 @@ struct WebSocket::State {
     std::optional<std::stop_callback<std::function<void()>>> on_stop;
 };
 
-WebSocket::WebSocket(const std::string& url, std::chrono::milliseconds time_limit, const std::stop_token& stop)
-    : state_(std::make_unique<State>(url, time_limit)) {
+WebSocket::WebSocket(const std::string& url, std::chrono::milliseconds time_limit, const std::stop_token& stop,
+                     std::chrono::milliseconds max_silence)
+    : state_(std::make_unique<State>(url, time_limit, max_silence)) {
     state_->on_stop.emplace(stop, [state = state_.get()] { state->Abort("stopped"); });
     state_->Connect();
 }
 
 WebSocket::~WebSocket() {
-    state_->on_stop.reset();
-    if (state_->closed.empty()) {
-        bool has_said_goodbye = false;
-        state_->OnStream([&](auto& stream) {
-            stream.async_close(websocket::close_code::normal, [&](Failure) { has_said_goodbye = true; });
-        });
-        const auto until = Clock::now() + 200ms;
-        while (!has_said_goodbye && Clock::now() < until) {
-            state_->context.restart();
-            state_->context.run_one_until(until);
-        }
+    State& state = *state_;
+    if (state.IsClosed()) return;
+    state.OnStream([&](auto& stream) {
+        stream.async_close(websocket::close_code::normal, [&state](Failure) { state.has_said_goodbye = true; });
+    });
+    const auto until = Clock::now() + 200ms;
+    while (!state.has_said_goodbye && Clock::now() < until) {
+        state.context.run_one_until(until);
     }
-    state_->Tcp().close();
-    // Handlers that never ran refer to the streams.
-    state_->context.restart();
-    state_->context.poll();
 }
 
 std::optional<WebSocket::Message> WebSocket::Read(std::chrono::milliseconds wait) {

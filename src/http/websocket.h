@@ -9,8 +9,8 @@
 namespace http {
 
 // A WebSocket connection to another server. One thread reads; any thread may send meanwhile. It holds no thread of its
-// own: whoever waits here does the work, which includes answering the server's pings. When the server is silent for a
-// minute and doesn't answer pings either, the connection counts as closed.
+// own: whoever waits here does the work, which includes answering the server's pings. A server that falls silent is
+// pinged, and if it doesn't answer either, the connection counts as closed.
 class WebSocket {
 public:
     struct Message {
@@ -20,7 +20,8 @@ public:
 
     // Connects to a "ws://" or "wss://" address. These throw Error, whose text never holds the path or query, where
     // people put their secrets. A requested stop ends every call with an Error, too.
-    WebSocket(const std::string& url, std::chrono::milliseconds time_limit, const std::stop_token& stop);
+    WebSocket(const std::string& url, std::chrono::milliseconds time_limit, const std::stop_token& stop,
+              std::chrono::milliseconds max_silence = std::chrono::seconds(10));
     // Says goodbye, without waiting for an answer.
     ~WebSocket();
     WebSocket(const WebSocket&) = delete;
