@@ -18,6 +18,7 @@
 #include "chat/bots/message_log.h"
 #include "chat/bots/run_chats.h"
 #include "chat/commands/bot_commands.h"
+#include "chat/dingtalk/dingtalk_bots.h"
 #include "chat/feishu/feishu_bots.h"
 #include "chat/telegram/approval_buttons.h"
 #include "chat/telegram/inline_buttons.h"
@@ -86,6 +87,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       settings_(settings) {
     runs.live.Observe(services_.Make<FailedRuns>());
     bots.Add<FeishuBots>(client, settings.feishuApiUrl, files, texts);
+    bots.Add<DingtalkBots>(client, settings.dingTalkApiUrl, settings.dingTalkOldApiUrl, files, texts);
     commands.SetFlow(flow);
     workflows.saver.Bind(commands);
     accounts.credentials.Bind(commands);

@@ -1,0 +1,182 @@
+#include "chat/dingtalk/dingtalk_bots.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <boost/algorithm/string/replace.hpp>
+
+#include "base/crypto.h"
+#include "base/log/log.h"
+#include "base/values.h"
+#include "chat/bots/chat_files.h"
+#include "chat/bots/chat_texts.h"
+#include "chat/bots/long_texts.h"
+#include "chat/bots/message_flow.h"
+#include "chat/dingtalk/robot_message.h"
+#include "http/websocket.h"
+
+namespace chat {
+namespace {
+
+using namespace std::chrono_literals;
+
+// What DingTalk sends over the connection. All but a farewell is answered, or it comes again.
+struct Frame {
+    std::string type;  // "SYSTEM", "EVENT" or "CALLBACK"
+    json::Object headers;
+    std::string data;
+
+    std::string Header(std::string_view name) const {
+        const json::Value* const value = headers.if_contains(name);
+        return value && value->is_string() ? std::string(value->get_string()) : "";
+    }
+};
+BOOST_DESCRIBE_STRUCT(Frame, (), (type, headers, data))
+
+void Confirm(http::WebSocket& socket, const Frame& frame, const std::string& data) {
+    socket.Send(json::Text(json::Object{
+        {"code", 200},
+        {"headers", json::Object{{"contentType", "application/json"}, {"messageId", frame.Header("messageId")}}},
+        {"message", "OK"},
+        {"data", data}}));
+}
+
+RobotMessage MessageOf(const json::Object& data) {
+    auto message = json::To<RobotMessage>(data);
+    if (message.msgtype.empty()) base::ThrowInvalid("this is no message of DingTalk");
+    // In a group, a blank is left of the robot's name.
+    message.text.content = base::Trim(message.text.content);
+    return message;
+}
+
+}  // namespace
+
+std::string DingtalkBots::BotId(const accounts::TypedCredential& credential) const {
+    return std::get<accounts::DingTalkApp>(credential).clientId;
+}
+
+void DingtalkBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) {
+    http::WebSocket socket(client_.OpenStream(bot.As<accounts::DingTalkApp>(), stop), 10s, stop);
+    while (true) {
+        const auto received = socket.Read(1h);
+        if (!received) continue;
+        const auto frame = json::To<Frame>(json::Parse(received->data));
+        if (frame.type == "SYSTEM") {
+            // The server is about to close the connection.
+            if (frame.Header("topic") == "disconnect") return;
+            if (frame.Header("topic") == "ping") Confirm(socket, frame, frame.data);
+        } else if (frame.type == "EVENT") {
+            Confirm(socket, frame, R"({"status":"SUCCESS","message":"success"})");
+        } else if (frame.type == "CALLBACK") {
+            try {
+                Handle(bot, flow, frame.data);
+            } catch (const base::Error& error) {
+                base::log::Error("[{}] a message to the bot {} has to come again: {}", key, bot.credentialId,
+                                 error.what());
+                continue;
+            }
+            Confirm(socket, frame, R"({"response":{}})");
+        }
+    }
+}
+
+void DingtalkBots::Handle(const Bot& bot, MessageFlow& flow, const std::string& data) {
+    ChatMessage message;
+    try {
+        message = Read(bot, json::To<json::Object>(json::Parse(data)));
+    } catch (const base::Error& error) {
+        base::log::Error("[{}] the bot {} can't read a message: {}", key, bot.credentialId, error.what());
+        return;
+    }
+    flow.Receive(*this, bot, message);
+}
+
+ChatMessage DingtalkBots::Read(const Bot& bot, const json::Object& data) const {
+    const RobotMessage message = MessageOf(data);
+    return {.id = message.msgId,
+            .chat = {bot, message.conversationId, json::Text(json::ToValue<DingtalkReply>(message))},
+            .sender = message.Sender(),
+            .senderName = message.senderNick,
+            .text = message.text.content,
+            .sentAt = base::Time(std::chrono::milliseconds(message.createAt)),
+            .date = message.createAt,
+            .data = json::Text(data)};
+}
+
+ai::BotAppResponseData DingtalkBots::Describe(const Bot& bot, const json::Object& data) {
+    const RobotMessage message = MessageOf(data);
+    const std::string text = message.msgtype == "text" ? message.text.content : DescribeContent(bot, message);
+    return {.command = text,
+            .message = {.text = text, .type = "text"},
+            .from = {message.Sender(), message.senderNick, "private"}};
+}
+
+std::string DingtalkBots::DescribeContent(const Bot& bot, const RobotMessage& message) {
+    if (message.msgtype == "richText") return DescribeRichText(bot, message.content);
+    if (message.msgtype != "picture" && message.msgtype != "file") return "";
+    const auto sent = json::To<SentFile>(message.content);
+    if (message.msgtype == "file")
+        return texts_("notice_user_uploaded_file", {sent.fileName, Save(bot, sent.downloadCode, sent.fileName)});
+    return texts_("notice_user_uploaded_image", {"", Save(bot, sent.downloadCode, base::UUID() + ".jpg")});
+}
+
+std::string DingtalkBots::DescribeRichText(const Bot& bot, const json::Value& content) {
+    std::vector<std::string> pictures;
+    std::string text;
+    for (const RichTextItem& item : json::To<RichText>(content).richText) {
+        if (item.type.empty()) {
+            text += item.text;
+            continue;
+        }
+        try {
+            pictures.push_back(Save(bot, item.downloadCode, base::UUID() + ".jpg"));
+        } catch (const base::Error& error) {
+            base::log::Error("[{}] the bot {} can't fetch a picture: {}", key, bot.credentialId, error.what());
+            pictures.emplace_back();
+        }
+    }
+    text = base::Trim(text);
+    if (text.empty()) text = texts_("notice_please_describe_picture");
+    return texts_("notice_user_uploaded_images", {fmt::format("{}。{}", fmt::join(pictures, "、"), text)});
+}
+
+std::string DingtalkBots::Save(const Bot& bot, const std::string& download_code, const std::string& name) {
+    const auto& app = bot.As<accounts::DingTalkApp>();
+    if (app.robotCode.empty()) base::ThrowInvalid(texts_("notice_dingtalk_robotcode_not_set"));
+    return files_.Download(bot.project, key, name, {.url = client_.FindFile(app, download_code)});
+}
+
+std::string_view DingtalkBots::RefusalOf(const ChatMessage& message) const {
+    const bool is_text = !message.text.empty();
+    return is_text || !message.chat.bot.As<accounts::DingTalkApp>().robotCode.empty()
+               ? ""
+               : "notice_dingtalk_robotcode_not_set";
+}
+
+void DingtalkBots::Say(const Chat& chat, const std::string& title, const std::string& markdown) {
+    const auto reply = json::To<DingtalkReply>(json::Parse(chat.replyTo));
+    const auto& app = chat.bot.As<accounts::DingTalkApp>();
+    for (const std::string& piece : Split(markdown)) {
+        if (base::Now() < base::Time(std::chrono::milliseconds(reply.sessionWebhookExpiredTime)))
+            client_.Answer(reply.sessionWebhook, title, piece);
+        else if (!app.robotCode.empty() && !reply.senderStaffId.empty())
+            client_.SendMarkdown(app, reply.senderStaffId, title, piece);
+        else
+            base::ThrowInternal(
+                "DingTalk takes no more answers to this message, and writing to the person needs a robot code");
+    }
+}
+
+void DingtalkBots::SendFile(const Chat& chat, const std::filesystem::path& file) {
+    const auto& app = chat.bot.As<accounts::DingTalkApp>();
+    if (app.robotCode.empty()) base::ThrowInternal("DingTalk RobotCode is not configured, cannot send file to user");
+    client_.SendFile(app, json::To<DingtalkReply>(json::Parse(chat.replyTo)).senderStaffId, file);
+}
+
+void DingtalkBots::Help(const ChatMessage& message, const std::string& title, const std::string& text) {
+    // This tip is written as plain text, of whose line breaks Markdown would make blanks.
+    const bool is_tip = title == "===== help =====";
+    Say(message.chat, title, is_tip ? boost::replace_all_copy(text, "\n", "\n\n") : text);
+}
+
+}  // namespace chat

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "chat/bots/platform.h"
+#include "chat/platforms/dingtalk_apps.h"
+
+namespace chat {
+
+class ChatFiles;
+struct RobotMessage;
+
+// The robots of DingTalk's apps. Their messages come over a WebSocket, and each brings the address for its answers.
+class DingtalkBots final : public Platform {
+public:
+    DingtalkBots(http::Client& client, const std::string& api, const std::string& old_api, const ChatFiles& files,
+                 const ChatTexts& texts)
+        : Platform("dingtalk", "dingtalk-bot-trigger", "dingtalk-app", "DingTalk", texts),
+          client_(client, api, old_api),
+          files_(files) {}
+
+    std::string BotId(const accounts::TypedCredential& credential) const override;
+    void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;
+
+    ChatMessage Read(const Bot& bot, const json::Object& data) const override;
+    ai::BotAppResponseData Describe(const Bot& bot, const json::Object& data) override;
+    std::string_view RefusalOf(const ChatMessage& message) const override;
+
+    void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
+    void SendFile(const Chat& chat, const std::filesystem::path& file) override;
+    void Help(const ChatMessage& message, const std::string& title, const std::string& text) override;
+
+private:
+    void Handle(const Bot& bot, MessageFlow& flow, const std::string& data);
+    std::string Save(const Bot& bot, const std::string& download_code, const std::string& name);
+    std::string DescribeContent(const Bot& bot, const RobotMessage& message);
+    std::string DescribeRichText(const Bot& bot, const json::Value& content);
+
+    DingtalkApps client_;
+    const ChatFiles& files_;
+};
+
+}  // namespace chat

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <filesystem>
+#include <stop_token>
+#include <string>
+
+#include "accounts/credentials/credential_kinds.h"
+#include "base/json/json.h"
+#include "chat/platforms/access_tokens.h"
+
+namespace http {
+class Client;
+}
+
+namespace chat {
+
+// Calls DingTalk for apps with a robot. Failures are as `Ask` throws them.
+class DingtalkApps {
+public:
+    using App = accounts::DingTalkApp;
+
+    // `api` and `old_api` are the addresses of DingTalk's two APIs, without a slash at their ends.
+    DingtalkApps(http::Client& client, const std::string& api, const std::string& old_api)
+        : client_(client), api_(api), old_api_(old_api) {}
+
+    // The address of a WebSocket that delivers what people write to the robot. It is good for one connection.
+    std::string OpenStream(const App& app, const std::stop_token& stop);
+
+    // Answers a message, at the address that has come with it.
+    void Answer(const std::string& session_webhook, const std::string& title, const std::string& markdown);
+
+    // Lets the robot write to a person, or send a file.
+    void SendMarkdown(const App& app, const std::string& user, const std::string& title, const std::string& markdown);
+    void SendFile(const App& app, const std::string& user, const std::filesystem::path& file);
+
+    // Where a file lies that somebody has sent to the robot.
+    std::string FindFile(const App& app, const std::string& download_code);
+
+private:
+    json::Object Call(const App& app, std::string_view path, const json::Object& body);
+    json::Object WithToken(const App& app, const std::function<json::Object(const std::string& token)>& call);
+    void SendToPerson(const App& app, const std::string& user, std::string_view kind, const json::Object& message);
+    std::string UploadMedia(const App& app, std::string_view kind, const std::filesystem::path& file);
+
+    http::Client& client_;
+    const std::string api_;
+    const std::string old_api_;
+    AccessTokens tokens_;
+};
+
+}  // namespace chat
