@@ -102,7 +102,7 @@ test("only the standard engine waits for replies", async () => {
   const save = async (wait_for_reply) => {
     const say = node("say", "send-telegram-bot-msg", { ...message, cred, text: "Hello", wait_for_reply });
     const apps = [node("start", "start-trigger", {}, "say"), say];
-    return (await owner.post("/v1/workflow/create", { name: "Quick", desc: "", engine: "fast", apps })).error;
+    return (await owner.post("/v1/workflow/create", { name: "Quick", desc: "", engine: "fast", apps })).error?.message;
   };
   assert.equal(await save(false), undefined);
   assert.match(await save(true), /is not supported in sync-api workflow/);
