@@ -81,13 +81,13 @@ std::string Transform(const EVP_CIPHER* cipher, std::string_view key, std::strin
     return output;
 }
 
-std::string Aes(std::string_view key, std::string_view input, Direction direction) {
+std::string Aes(std::string_view key, std::string_view input, Direction direction, Padding padding) {
     const EVP_CIPHER* cipher = key.size() == 16   ? EVP_aes_128_cbc()
                                : key.size() == 24 ? EVP_aes_192_cbc()
                                : key.size() == 32 ? EVP_aes_256_cbc()
                                                   : nullptr;
     if (!cipher) throw Error(codes::kInternal, "the cipher key must have 16, 24 or 32 bytes");
-    return Transform(cipher, key, key, input, direction, Padding::Pkcs7);
+    return Transform(cipher, key, key, input, direction, padding);
 }
 
 constexpr std::size_t kDesBlock = 8;
@@ -119,13 +119,21 @@ std::string HmacSha256(std::string_view message, std::string_view key) {
 std::string HmacSha256Hex(std::string_view message, std::string_view key) { return Hex(HmacSha256(message, key)); }
 
 std::string AesEncrypt(std::string_view key, std::string_view plain) {
-    return Base64(Aes(key, plain, Direction::Encrypt));
+    return Base64(Aes(key, plain, Direction::Encrypt, Padding::Pkcs7));
 }
 
 std::string AesDecrypt(std::string_view key, std::string_view cipher) {
     const auto bytes = DecodeBase64(cipher);
     if (!bytes) throw Error(codes::kInternal, "the secret can't be decrypted", "it isn't Base64");
-    return Aes(key, *bytes, Direction::Decrypt);
+    return Aes(key, *bytes, Direction::Decrypt, Padding::Pkcs7);
+}
+
+std::string AesEncryptBlocks(std::string_view key, std::string_view plain) {
+    return Aes(key, plain, Direction::Encrypt, Padding::None);
+}
+
+std::string AesDecryptBlocks(std::string_view key, std::string_view cipher) {
+    return Aes(key, cipher, Direction::Decrypt, Padding::None);
 }
 
 // The padding consists of the digit that tells its length.

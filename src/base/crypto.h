@@ -18,6 +18,9 @@ std::string HmacSha256(std::string_view message, std::string_view key);
 // 16, 24 or 32 bytes. Both throw Error on bad input; a wrong key of a valid length may go unnoticed.
 std::string AesEncrypt(std::string_view key, std::string_view plain);
 std::string AesDecrypt(std::string_view key, std::string_view cipher);
+// The same without Base64 and padding: the text must fill whole blocks of 16 bytes.
+std::string AesEncryptBlocks(std::string_view key, std::string_view plain);
+std::string AesDecryptBlocks(std::string_view key, std::string_view cipher);
 
 // The cipher of links that people get by mail: single DES, each block on its own, as lower-case hexadecimal text. The
 // key has 8 bytes. Whoever tries all keys can find it, so it is for nothing else. Decrypting throws Error on bad input,
