@@ -27,6 +27,8 @@
 #include "api/ai/models.h"
 #include "api/ai/web_search.h"
 #include "api/chat/alerts.h"
+#include "api/chat/callbacks.h"
+#include "api/chat/kefu.h"
 #include "api/chat/telegram.h"
 #include "api/frame/cross_origin.h"
 #include "api/frame/frame.h"
@@ -121,6 +123,8 @@ struct Api::State {
         chatHistory.Register(routes);
         alerts.Register(routes);
         telegram.Register(routes);
+        chatCallbacks.Register(routes);
+        kefu.Register(routes);
         models.Register(routes);
         agentChat.Register(routes);
         agentSessions.Register(routes);
@@ -198,6 +202,11 @@ struct Api::State {
     ChatHistoryApi chatHistory{services.ai.chatHistory};
     AlertApi alerts{services.chat.alertSettings, services.chat.alertSenders};
     TelegramApi telegram{services.chat.telegram};
+    ChatCallbackApi chatCallbacks{{.bots = services.chat.bots,
+                                   .wecom = services.chat.wecomKefu,
+                                   .customers = services.chat.kefuMessages,
+                                   .officialAccounts = services.chat.officialAccounts}};
+    KefuApi kefu{services.settings, services.chat.kefuAccounts, services.workflows.store};
     ModelApi models{services.accounts.credentials, services.ai.llmSettings, services.ai.modelLists};
     AgentChatApi agentChat{services.agents, services.ai, services.accounts.projects};
     AgentSessionApi agentSessions{services.agents};

@@ -20,10 +20,15 @@
 #include "chat/commands/bot_commands.h"
 #include "chat/dingtalk/dingtalk_bots.h"
 #include "chat/feishu/feishu_bots.h"
+#include "chat/official_accounts/official_accounts.h"
 #include "chat/telegram/approval_buttons.h"
 #include "chat/telegram/inline_buttons.h"
 #include "chat/telegram/telegram_bots.h"
 #include "chat/telegram/telegram_registration.h"
+#include "chat/wecom_kefu/kefu_accounts.h"
+#include "chat/wecom_kefu/kefu_binding.h"
+#include "chat/wecom_kefu/kefu_messages.h"
+#include "chat/wecom_kefu/wecom_kefu.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
 #include "runs/live/runs.h"
@@ -82,6 +87,26 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                              .approvals = approvalButtons,
                                                              .buttons = inlineButtons},
                                       texts)),
+      wecomKefu(bots.Add<WecomKefu>(client, settings.weComApiUrl, texts)),
+      kefuAccounts(services_.Make<KefuAccounts>(databases, bots, wecomKefu, workspace.uploads, flow)),
+      kefuMessages(services_.Make<KefuMessages>(KefuMessages::Services{.databases = databases,
+                                                                       .locks = *state.locks,
+                                                                       .settings = settings,
+                                                                       .workflows = workflows.store,
+                                                                       .uploads = workspace.uploads,
+                                                                       .bots = bots,
+                                                                       .commands = commands,
+                                                                       .log = log,
+                                                                       .flow = flow,
+                                                                       .accounts = kefuAccounts,
+                                                                       .platform = wecomKefu})),
+      officialAccounts(services_.Make<OfficialAccounts>(OfficialAccounts::Services{.databases = databases,
+                                                                                   .cache = *state.cache,
+                                                                                   .credentials = accounts.credentials,
+                                                                                   .workflows = workflows.store,
+                                                                                   .uploads = workspace.uploads,
+                                                                                   .runs = runs.live},
+                                                        client, settings.weChatApiUrl)),
       alert_delivery_(services_.Make<AlertDelivery>(databases, alertSettings, alertSenders, *state.membership)),
       state_(state),
       settings_(settings) {
@@ -90,7 +115,10 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     bots.Add<DingtalkBots>(client, settings.dingTalkApiUrl, settings.dingTalkOldApiUrl, files, texts);
     commands.SetFlow(flow);
     workflows.saver.Bind(commands);
+    workflows.saver.Bind(services_.Make<KefuBinding>(databases, bots, wecomKefu, kefuAccounts));
     accounts.credentials.Bind(commands);
+    accounts.credentials.Bind(kefuAccounts);
+    accounts.credentials.Bind(officialAccounts);
     agents.botChats = &runChats;
 }
 
@@ -101,11 +129,15 @@ void Bundle::Start() {
     auto& connections = jobs_.Make<Connections>(bots, flow, *state_.broadcast);
     jobs_.Make<state::Duty>(*state_.locks, Connections::kLock,
                             [&connections](const std::stop_token& stop) { connections.Run(stop); });
+    jobs_.Make<state::Duty>(*state_.locks, "ResumeCustomerService", 30s,
+                            [this](const std::stop_token&) { kefuMessages.Resume(); });
     jobs_.Make<state::Duty>(*state_.locks, "CleanMessageMarks", 1h, [this](const std::stop_token&) { log.CleanUp(); });
 }
 
 void Bundle::Stop() {
     jobs_.Clear();
+    kefuMessages.Stop();
+    officialAccounts.Stop();
     flow.Stop();
 }
 

@@ -48,10 +48,14 @@ class Bots;
 class ChatFiles;
 class InlineButtons;
 class ChatTexts;
+class KefuAccounts;
+class KefuMessages;
 class MessageFlow;
 class MessageLog;
+class OfficialAccounts;
 class RunChats;
 class TelegramBots;
+class WecomKefu;
 
 // What people and this server tell each other on chat platforms.
 struct Bundle {
@@ -81,6 +85,10 @@ public:
     InlineButtons& inlineButtons;
     ApprovalButtons& approvalButtons;
     TelegramBots& telegram;
+    WecomKefu& wecomKefu;
+    KefuAccounts& kefuAccounts;
+    KefuMessages& kefuMessages;
+    OfficialAccounts& officialAccounts;
 
 private:
     AlertDelivery& alert_delivery_;

@@ -5,8 +5,10 @@
 #include "chat/bots/awaited_replies.h"
 #include "chat/bots/message_log.h"
 #include "chat/commands/chat_bot.h"
+#include "chat/official_accounts/official_account_message.h"
 #include "chat/telegram/inline_buttons.h"
 #include "chat/telegram/telegram_position.h"
+#include "chat/wecom_kefu/kefu_account.h"
 
 namespace chat {
 
@@ -89,11 +91,24 @@ storage::Layout InlineKeyboardAppInst::Table() {
             .indexed = {"execution_uid"}};
 }
 
+storage::Layout WeiXinOfficialAccountMsg::Table() {
+    return {.table = "weixin_official_account_msg",
+            .lengths = {{"execution_uid", 32},
+                        {"appid", 100},
+                        {"msgid", 128},
+                        {"msg_type", 128},
+                        {"from_user_name", 128},
+                        {"to_user_name", 128}},
+            .indexed = {"execution_uid", "from_user_name"},
+            .indexes = {storage::Unique("weixin_official_account_msg_uniq", {"appid", "msgid"})}};
+}
+
 std::vector<storage::Table> Tables() {
     return {storage::TableOf<AlertSetting>(),     storage::TableOf<PendingAlert>(),
             storage::TableOf<ChatBot>(),          storage::TableOf<TelegramMsg>(),
             storage::TableOf<HandledMessage>(),   storage::TableOf<WaitForReplyAppInst>(),
-            storage::TableOf<TelegramPosition>(), storage::TableOf<InlineKeyboardAppInst>()};
+            storage::TableOf<TelegramPosition>(), storage::TableOf<InlineKeyboardAppInst>(),
+            storage::TableOf<WeiXinKeFu>(),       storage::TableOf<WeiXinOfficialAccountMsg>()};
 }
 
 }  // namespace chat

@@ -57,6 +57,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(RsyslogTrigger);
     ADD(Script);
     ADD(SendTelegramBotMsg);
+    ADD(SendWeixinKefuMessage);
     ADD(Socket);
     ADD(SshClient);
     ADD(Stop);
@@ -66,6 +67,8 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(UploadLocalFileToTelegram);
     ADD(VoiceAssistant);
     ADD(VoicePlayback);
+    ADD(WeixinKefuTrigger);
+    ADD(WeixinOfficialAccountTrigger);
     ADD(WorkflowExecute);
     ADD(WorkflowOutput);
     ADD(WriteFile);

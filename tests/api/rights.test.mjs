@@ -99,6 +99,11 @@ GET:/v1/message/detail/1                             ok       ok       ok       
 /v1/user/get_alert_setting                           ok       ok       ok       ok       denied   sign-in
 /v1/user/set_alert_setting                           ok       ok       denied   ok       denied   sign-in
 /v1/user/test_alert                                  ok       ok       denied   ok       denied   sign-in
+GET:/v1/weixin_work/callback/a/b                     ok       ok       ok       ok       ok       ok
+/v1/weixin_work/callback/a/b                         ok       ok       ok       ok       ok       ok
+GET:/v1/wx_official_account/callback/a               ok       ok       ok       ok       ok       ok
+/v1/wx_official_account/callback/a                   ok       ok       ok       ok       ok       ok
+/v1/chatbot/weixin-kefu                              ok       ok       ok       ok       denied   sign-in
 /v1/user/get_llm_setting                             ok       ok       ok       ok       denied   sign-in
 /v1/user/set_llm_setting                             ok       ok       denied   ok       denied   sign-in
 /v1/rag/model_list                                   ok       ok       denied   ok       denied   sign-in

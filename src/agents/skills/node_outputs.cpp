@@ -101,6 +101,10 @@ constexpr std::pair<std::string_view, std::string_view> kOutputs[] = {
     {"forward-telegram-message", "`ok`"},
     {"upload-local-file-to-telegram", "`ok`"},
     {"download-telegram-file-to-local", R"(the paths of the files: `["space/.../telegram/1767225600-report.pdf"]`)"},
+    {"weixin-kefu-trigger",
+     R"(`{"msgtype": "text", "text": {"content": "Hello"}, "external_userid": "the customer", ...}`. Of a picture, )"
+     "`image.media_url` is its address."},
+    {"weixin-official-account-trigger", "the text that somebody has written"},
     {"kafka-trigger", kMessage},
     {"redis-trigger", kMessage},
     {"mcp-tool", kToolCall},

@@ -95,7 +95,8 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
         return Notify(turn, "notice_no_permission");
     }
     const auto definition = services_.definitions.Get(std::string(workflows::kByDigest) + workflow->md5);
-    if (std::ranges::any_of(definition->Nodes(), [](const auto& node) { return node.type->pool == "agents"; })) {
+    const auto is_agent = [](const auto& node) { return node.type->pool == "agents"; };
+    if (platform.HasCommands() && std::ranges::any_of(definition->Nodes(), is_agent)) {
         if (IsBuiltInWord(message.text)) return;  // which this bot doesn't answer
         if (IsThinking(turn, command)) return Notify(turn, "notice_agent_thinking_wait");
         if (const auto refusal = platform.RefusalOf(message); !refusal.empty()) return Notify(turn, refusal);

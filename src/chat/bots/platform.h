@@ -39,6 +39,9 @@ public:
     // Receives what people write to the bot and hands it to the flow, until told to stop. It has a thread of its own,
     // in one process of the installation, and is called again after a pause when it returns or throws.
     virtual void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) = 0;
+    // False for a bot with a single workflow, which gets each message as it is and answers by nodes of its own: then
+    // neither words nor agents answer.
+    virtual bool HasCommands() const { return true; }
     // False for a bot whose platform calls this server.
     virtual bool IsListenedTo(const Bot& /*bot*/) const { return true; }
 
@@ -47,7 +50,7 @@ public:
     virtual ChatMessage Read(const Bot& bot, const json::Object& data) const = 0;
     // What a workflow gets of the message. Its files are in the project's folder by then. Throws Error, for the sender
     // to read.
-    virtual ai::BotAppResponseData Describe(const Bot& bot, const json::Object& data) = 0;
+    virtual ai::BotAppResponseData Describe(const Bot& /*bot*/, const json::Object& /*data*/) { return {}; }
     // Whether a message without text can start a workflow.
     virtual bool TakesAnyKind() const { return true; }
     // Why agents can't deal with this message: the key of a text; "" if they can.

@@ -31,7 +31,7 @@ std::optional<RunChats::Origin> RunChats::OriginOf(const runs::Run& run) const {
 
 std::unique_ptr<agents::BotChat> RunChats::Of(const runs::Run& run) {
     const std::optional<Origin> origin = OriginOf(run);
-    return origin ? origin->platform.Talk(origin->message, run) : nullptr;
+    return origin && origin->platform.HasCommands() ? origin->platform.Talk(origin->message, run) : nullptr;
 }
 
 }  // namespace chat

@@ -86,7 +86,7 @@ ChatBot BotCommands::Read(const Platform& platform, const workflows::Change& cha
 
 void BotCommands::Check(workflows::Change& change) {
     const Platform* const platform = change.after ? bots_.OfTrigger(change.after->triggerApp) : nullptr;
-    if (!platform || !change.document) return;
+    if (!platform || !platform->HasCommands() || !change.document) return;
     const ChatBot command = Read(*platform, change);
     if (command.keyword.empty()) base::ThrowInvalid("command is required", base::Because("empty").At("command"));
     if (IsBuiltInWord(command.keyword))
@@ -102,7 +102,7 @@ void BotCommands::Write(storage::Connection& connection, const workflows::Change
     const Platform* const platform = change.after ? bots_.OfTrigger(change.after->triggerApp) : nullptr;
     for (const auto& each : bots_.Platforms())
         connection.Delete<ChatBot>("where workflow_id=? and bot=?", change.Id(), each->key);
-    if (!platform) return;
+    if (!platform || !platform->HasCommands()) return;
     ChatBot command = Read(*platform, change);
     if (command.keyword == kAnyText) RefuseSecondGlobal(connection, command, change.language);
     connection.Insert(command);
@@ -153,7 +153,8 @@ void BotCommands::Write(storage::Connection& connection, const accounts::Credent
     if (after->default_)
         connection.Update<ChatBot>("cred_id=? where project=? and bot=? and is_default_cred=?", after->id,
                                    after->project, platform->key, true);
-    connection.Update<ChatBot>("bot_id=? where cred_id=? and bot=?", bot->id, after->id, platform->key);
+    if (platform->HasCommands())
+        connection.Update<ChatBot>("bot_id=? where cred_id=? and bot=?", bot->id, after->id, platform->key);
 }
 
 void BotCommands::Follow(const accounts::Credential* before, const accounts::Credential* after) {

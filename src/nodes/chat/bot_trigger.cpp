@@ -56,7 +56,7 @@ private:
 
 void AddBotTrigger(engine::Factory& factory, const Services& services) {
     for (const auto& platform : services.chat.bots.Platforms())
-        factory.Add<BotTrigger>(std::string(platform->trigger), services.chat.bots);
+        if (platform->HasCommands()) factory.Add<BotTrigger>(std::string(platform->trigger), services.chat.bots);
 }
 
 }  // namespace nodes

@@ -27,7 +27,7 @@ const refuse = (...reason) => {
 };
 
 // A field of a form, by its name.
-function readForm(type, body) {
+export function readForm(type, body) {
   const boundary = /boundary=(.+)$/.exec(type)[1];
   const fields = {};
   for (const part of body.toString("latin1").split(`--${boundary}`).slice(1, -1)) {

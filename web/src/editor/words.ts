@@ -26,9 +26,12 @@ export function choiceName({ key, cloudChoices, ownWords }: Setting, choice: str
   if (key === "builtin_tools") return wordFor("agent_cards.tool", choice);
   if (cloudChoices?.includes(choice))
     return t("canvas.in_cloud", { name: choice.replace(/^\D+/, (word) => `${cloudNames[word] ?? word} `) });
-  const own = `${key}_${choice}`;
+  const word = choice.replace(/\W/g, "_");
+  const own = `${key}_${word}`;
   const text = wordFor("canvas.choice", own);
-  return text === own ? wordFor("canvas.choice", choice) : text;
+  if (text !== own) return text;
+  const shared = wordFor("canvas.choice", word);
+  return shared === word ? choice : shared;
 }
 
 export const statusName = (status: string): string => wordFor("run.status", status);

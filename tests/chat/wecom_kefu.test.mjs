@@ -1,0 +1,204 @@
+// Customers write from WeChat to the customer service of a company at WeCom.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { administrator, query } from "../api/people.mjs";
+import { node, until } from "../api/trials.mjs";
+import { sealed } from "../support/chat/callbacks.mjs";
+import { playWecom } from "../support/chat/wecom.mjs";
+import { startServer } from "../support/server.mjs";
+
+const picture = Buffer.from("89504e470d0a1a0a00", "hex");
+const accepted = '{"response":{}}';
+let wecom, server, owner, cred;
+before(async () => {
+  wecom = await playWecom();
+  server = await startServer({ settings: wecom.settings });
+  owner = await administrator(server);
+  const { id: corp_id, secret: corp_secret, agent: agent_id, token, aesKey: encoding_aes_key } = wecom.app;
+  const parameters = { corp_id, corp_secret, agent_id, token, encoding_aes_key };
+  cred = await owner.post("/v1/credential/create", { name: "Office", template: "weixin-work", parameters });
+});
+after(async () => {
+  await server?.stop();
+  wecom?.stop();
+});
+
+// A workflow that answers an account's customers.
+async function serve(account, answer, { expected, ...more } = {}) {
+  const start = { cred, open_kfid: account, msg_type: ["text"], ...more };
+  const apps = [
+    node("start", "weixin-kefu-trigger", start, "answer"),
+    node("answer", "send-weixin-kefu-message", answer),
+  ];
+  const document = { name: `Serves ${account}`, desc: "", engine: "standard", enabled: true, apps };
+  const { id, error } = await owner.post("/v1/workflow/create", document);
+  assert.equal(error?.message, expected);
+  return id;
+}
+const echo = { msg_type: "text", text: "You said {{start.output.0.text.content}}" };
+async function nextSent() {
+  await until(() => wecom.sent.length, "no answer");
+  return wecom.sent.shift();
+}
+const runsOf = async (workflowId) =>
+  (await owner.post("/v1/execution/list", { workflowId, limit: 20, offset: 0 })).list ?? [];
+// All that WeCom has announced is dealt with.
+const settled = () =>
+  until(() => query(server, "select count(*) from weixin_kefu where pulls_wanted>0") === "0", "messages are left");
+
+test("each message of a customer is answered once", async () => {
+  const account = wecom.addAccount("Sales");
+  const id = await serve(account, echo);
+  assert.equal(await wecom.write(server, account, "hello"), accepted);
+  const { msgid } = wecom.accounts[account].messages[0];
+  assert.deepEqual(await nextSent(), {
+    touser: "wm-ada",
+    open_kfid: account,
+    msgid,
+    msgtype: "text",
+    text: { content: "You said hello" },
+  });
+
+  // WeCom tells of them again, its access token has expired, and more come than it hands out at a time.
+  wecom.expire();
+  wecom.pageSize = 2;
+  for (let number = 1; number <= 5; ++number)
+    wecom.accounts[account].messages.push({ ...wecom.accounts[account].messages[0], msgid: `more-${number}` });
+  await Promise.all([1, 2, 3].map(() => wecom.announce(server, account)));
+  const answered = [];
+  while (answered.length < 5) answered.push((await nextSent()).msgid);
+  assert.deepEqual(
+    answered.sort(),
+    [1, 2, 3, 4, 5].map((number) => `more-${number}`),
+  );
+  await settled();
+  assert.equal((await runsOf(id)).length, 6);
+  assert.deepEqual(wecom.sent, []);
+  wecom.pageSize = 100;
+});
+
+test("a workflow gets the kinds of messages that it wants, and pictures can be sent on", async () => {
+  const account = wecom.addAccount("Support");
+  const image = { msg_type: "image", image: "{{start.output.0.image.media_url}}" };
+  const id = await serve(account, image, { msg_type: ["event/enter_session"] });
+  wecom.media.photo = { kind: "image", name: "photo.png", content: picture };
+  await wecom.write(server, account, "no");
+  await wecom.write(server, account, { msgtype: "event", event: { event_type: "user_recall_msg" } });
+  await wecom.write(server, account, { msgtype: "image", image: { media_id: "photo" } });
+  const { msgtype, image: sent } = await nextSent();
+  assert.equal(msgtype, "image");
+  assert.deepEqual(wecom.media[sent.media_id].content, picture);
+
+  const from = { open_kfid: account, external_userid: "wm-bob" };
+  const event = { event_type: "enter_session", welcome_code: "w", ...from };
+  await wecom.write(server, account, { msgtype: "event", external_userid: "", open_kfid: "", event });
+  await until(async () => (await runsOf(id)).length === 2, "no run for the event");
+});
+
+test("callbacks that aren't from WeCom start nothing", async () => {
+  const account = wecom.addAccount("Forged");
+  const id = await serve(account, echo);
+  wecom.accounts[account].messages.push({ msgid: "m", open_kfid: account, external_userid: "wm-ada", msgtype: "text" });
+  const pulls = wecom.pulls.length;
+  const { path, body } = wecom.announcement(account);
+  const post = async (to, text) => {
+    const answer = await owner.send("POST", to, text);
+    return answer.status === 200 ? answer.body : answer.status;
+  };
+  const other = sealed({ ...wecom.app, id: "ww-other" }, "<xml></xml>");
+  const broken = sealed(wecom.app, "no XML");
+  const entity = '<!DOCTYPE x [<!ENTITY e SYSTEM "file:///etc/passwd">]>';
+  const cases = [
+    [path.replace(/msg_signature=./, "msg_signature=x"), body, "fail"],
+    [path.replace(/timestamp=\d/, "timestamp=9"), body, "fail"],
+    [path, body.replace(/.(?=\]\]><\/Encrypt>)/, "A"), "fail"],
+    [path, entity + body, "fail"],
+    [path, "<xml>", "fail"],
+    [path, "", "fail"],
+    [path, `<xml>${"x".repeat(200_000)}</xml>`, 413],
+    [path.replace(wecom.app.id, "ww-unknown"), body, "not exist"],
+    [`${wecom.path}?${new URLSearchParams(other.query)}`, other.body, "fail"],
+    [`${wecom.path}?${new URLSearchParams(broken.query)}`, broken.body, "fail"],
+  ];
+  const got = [];
+  for (const [to, text] of cases) got.push(await post(to, text));
+  assert.deepEqual(
+    got,
+    cases.map(([, , wanted]) => wanted),
+  );
+  assert.equal(wecom.pulls.length, pulls);
+  assert.deepEqual(await runsOf(id), []);
+
+  const { query: signs, text } = sealed(wecom.app, "4711");
+  const check = async (more) =>
+    (await owner.send("GET", `${wecom.path}?${new URLSearchParams({ ...signs, echostr: text, ...more })}`)).body;
+  assert.equal(await check({}), "4711");
+  assert.equal(await check({ echostr: text.replaceAll("+", " ") }), "4711");
+  assert.equal(await check({ msg_signature: "x" }), "fail");
+});
+
+test("a server that is killed in the middle fetches the rest after its start", async () => {
+  const account = wecom.addAccount("Night");
+  const id = await serve(account, echo);
+  wecom.pageSize = 1;
+  const first = wecom.accounts[account].messages;
+  await wecom.write(server, account, "one");
+  await nextSent();
+  await settled();
+  first.push({ ...first[0], msgid: "two" }, { ...first[0], msgid: "three" });
+  wecom.fail = [0, 503, 503, 503];
+  assert.equal(await wecom.announce(server, account), accepted);
+  assert.equal((await nextSent()).msgid, "two");
+  await server.kill();
+  wecom.fail = [];
+  await server.start();
+  assert.equal((await nextSent()).msgid, "three");
+  await settled();
+  owner = await administrator(server);
+  assert.equal((await runsOf(id)).length, 3);
+  wecom.pageSize = 100;
+});
+
+test("nobody answers while the workflow is off", async () => {
+  const account = wecom.addAccount("Closed");
+  const id = await serve(account, echo);
+  await owner.post("/v1/workflow/enabled", { id });
+  await wecom.write(server, account, "anybody?");
+  await settled();
+  await owner.post("/v1/workflow/enabled", { id });
+  await wecom.write(server, account, "and now?");
+  assert.equal((await nextSent()).text.content, "You said and now?");
+  assert.equal((await runsOf(id)).length, 1);
+});
+
+test("an account belongs to one workflow, and may be made with it", async () => {
+  const account = wecom.addAccount("Single");
+  await serve(account, echo);
+  await serve(account, echo, { expected: `OpenKfId is already used by:Serves ${account}, do not duplicated` });
+  await serve("", echo, { expected: "open_kfid is required" });
+
+  const { fileId } = await owner.upload("/v1/user/upload", {}, "face.png", picture);
+  const made = { create_new_open_kfid: true, open_kf_name: "Fresh", open_kf_avatar: `/v1/user/preview/${fileId}` };
+  const before = Object.keys(wecom.accounts).length;
+  const id = await serve("", echo, made);
+  const { workflowId: _, ...document } = await owner.post("/v1/workflow/get", { id });
+  document.apps[0].parameters.open_kf_name = "Fresher";
+  const { error } = await owner.post("/v1/workflow/modify", { ...document, workflowId: id });
+  assert.equal(error, undefined);
+  assert.equal(Object.keys(wecom.accounts).length, before + 1);
+  const [created] = Object.entries(wecom.accounts).at(-1);
+  assert.equal(wecom.accounts[created].name, "Fresher");
+
+  await wecom.write(server, created, "hi");
+  assert.equal((await nextSent()).open_kfid, created);
+  const { list } = await owner.post("/v1/chatbot/weixin-kefu", { limit: 100 });
+  const { workflowId, enabled, link, bot } = list.find(({ openKfId }) => openKfId === created);
+  assert.deepEqual([workflowId, enabled, link, bot], [id, true, wecom.accounts[created].link, "weixin-kefu"]);
+});
+
+test("no secret is in the log", async () => {
+  const { secret, token, aesKey } = wecom.app;
+  const told = server.output + query(server, "select group_concat(msg) from telegram_msg");
+  for (const word of [secret, token, aesKey, ...wecom.pulls.map((pull) => pull.token).filter(Boolean)])
+    assert.ok(!told.includes(word));
+});
