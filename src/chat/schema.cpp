@@ -91,6 +91,19 @@ storage::Layout InlineKeyboardAppInst::Table() {
             .indexed = {"execution_uid"}};
 }
 
+storage::Layout WeiXinKeFu::Table() {
+    return {.table = "weixin_kefu",
+            .lengths = {{"user", 100},
+                        {"project", 100},
+                        {"open_kfid", 255},
+                        {"name", 255},
+                        {"avatar", 512},
+                        {"link", 512},
+                        {"corp_id", 100}},
+            .indexed = {"project"},
+            .indexes = {storage::Unique("weixin_kefu_uniq", {"open_kfid"})}};
+}
+
 storage::Layout WeiXinOfficialAccountMsg::Table() {
     return {.table = "weixin_official_account_msg",
             .lengths = {{"execution_uid", 32},

@@ -3,14 +3,13 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "chat/bots/chat_files.h"
 #include "chat/bots/run_chats.h"
 #include "chat/bundle.h"
 #include "chat/wecom_kefu/wecom_kefu.h"
 #include "config/links.h"
 #include "http/client.h"
 #include "nodes/nodes.h"
-#include "scripts/bundle.h"
-#include "scripts/runner.h"
 #include "workspace/bundle.h"
 #include "workspace/files/uploads.h"
 
@@ -26,12 +25,12 @@ constexpr std::string_view kMediaKinds[] = {"image", "file", "video"};
 class SendWeixinKefuMessage final : public engine::BaseApp {
 public:
     SendWeixinKefuMessage(const engine::NodeSetup& setup, const config::CmdFlag& settings, http::Client& client,
-                          const scripts::Runner& scripts, workspace::Uploads& uploads, const chat::RunChats& chats,
+                          const chat::ChatFiles& files, workspace::Uploads& uploads, const chat::RunChats& chats,
                           chat::WecomKefu& wecom)
         : BaseApp(setup),
           settings_(settings),
           client_(client),
-          scripts_(scripts),
+          files_(files),
           uploads_(uploads),
           chats_(chats),
           wecom_(wecom),
@@ -98,9 +97,7 @@ private:
     }
 
     std::string ReadFile(const std::string& path) const {
-        const auto file = scripts_.OpenFile(Execution().Record().project, path);
-        if (!file) base::ThrowInternal(path + " is no file of this project");
-        return Content(*file);
+        return Content(files_.Open(Execution().Record().project, path).file);
     }
 
     // One byte more tells that the file is too large.
@@ -112,7 +109,7 @@ private:
 
     const config::CmdFlag& settings_;
     http::Client& client_;
-    const scripts::Runner& scripts_;
+    const chat::ChatFiles& files_;
     workspace::Uploads& uploads_;
     const chat::RunChats& chats_;
     chat::WecomKefu& wecom_;
@@ -123,7 +120,7 @@ private:
 
 void AddSendWeixinKefuMessage(engine::Factory& factory, const Services& services) {
     factory.Add<SendWeixinKefuMessage>("send-weixin-kefu-message", services.settings, services.client,
-                                       services.scripts.runner, services.workspace.uploads, services.chat.runChats,
+                                       services.chat.files, services.workspace.uploads, services.chat.runChats,
                                        services.chat.wecomKefu);
 }
 
