@@ -17,6 +17,10 @@ class BotChat : public EventSink {
 public:
     virtual std::string ChatId() const = 0;  // of the person
     virtual std::string Bot() const = 0;     // the platform
+    // What the model is saying, whole as far as it has come. For chats that can show how a message grows.
+    virtual void OnDraft(const std::string& /*text*/) {}
+    // The tools that the model has called are done, and it will speak anew.
+    virtual void EndTurn() {}
     virtual void SendFile(const std::filesystem::path& file) = 0;
     // What the agent says at the end. A failure to deliver it is the chat's own affair.
     virtual void Answer(const std::string& text) = 0;

@@ -3,24 +3,30 @@
 #include "agents/hosts/web_profile.h"
 #include "agents/hosts/work_places.h"
 #include "agents/loop/model_retry.h"
+#include "agents/stream/stream_sanitizer.h"
 #include "ai/models/completions.h"
 
 namespace agents {
 
-LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config, bool thinking) {
-    return [&services, &config, thinking](const Messages& messages, const std::vector<ai::ToolSchema>& tools,
-                                          const std::stop_token& stop) {
+LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config, bool thinking,
+                      std::function<void(const std::string&)> on_draft) {
+    return [&services, &config, thinking, on_draft = std::move(on_draft)](
+               const Messages& messages, const std::vector<ai::ToolSchema>& tools, const std::stop_token& stop) {
         return CallLLMWithRetry(
             [&] {
-                return services.completions.Complete({.project = config.project,
-                                                      .provider = config.product,
-                                                      .model = config.model,
-                                                      .apiKey = config.apiKey,
-                                                      .messages = messages,
-                                                      .tools = tools,
-                                                      .temperature = config.temperature,
-                                                      .thinking = thinking,
-                                                      .stop = stop});
+                std::string draft;
+                StreamSanitizer visible([&](std::string_view text) { on_draft(draft += text); });
+                ai::Request request{.project = config.project,
+                                    .provider = config.product,
+                                    .model = config.model,
+                                    .apiKey = config.apiKey,
+                                    .messages = messages,
+                                    .tools = tools,
+                                    .temperature = config.temperature,
+                                    .thinking = thinking,
+                                    .stop = stop};
+                if (on_draft) request.onText = [&](std::string_view text) { visible.Write(text); };
+                return services.completions.Complete(request);
             },
             {}, stop);
     };

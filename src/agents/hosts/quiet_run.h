@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <stop_token>
 #include <string>
 #include <vector>
@@ -23,7 +24,8 @@ struct QuietRun {
 // Never throws because of the model or a tool. Throws Error when the run can't begin.
 RunResult RunQuietly(const HostServices& services, const QuietRun& run);
 
-// Asks the run's model without showing its answer to anybody.
-LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config, bool thinking);
+// Asks the run's model. `on_draft` gets the answer while it comes, each time whole as far as it has come.
+LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config, bool thinking,
+                      std::function<void(const std::string&)> on_draft = {});
 
 }  // namespace agents

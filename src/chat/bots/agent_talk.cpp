@@ -25,7 +25,16 @@ void AgentTalk::Say(const std::string& markdown) {
     }
 }
 
-void AgentTalk::OnStepMarkdown(const std::string& text, const std::string&) { Say(text); }
+// Each tool of a turn reports the same text.
+void AgentTalk::OnStepMarkdown(const std::string& text, const std::string&) {
+    const std::lock_guard lock(step_);
+    if (!std::exchange(has_said_step_, true)) Say(text);
+}
+
+void AgentTalk::EndTurn() {
+    const std::lock_guard lock(step_);
+    has_said_step_ = false;
+}
 
 void AgentTalk::OnToolResult(const std::string& title, const std::string& result, const std::string& error) {
     if (error.empty()) Say(fmt::format("✅【{}】{}\n{}", title, texts_("tool_executed_successfully"), result));

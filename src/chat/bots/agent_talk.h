@@ -1,5 +1,6 @@
 #pragma once
 
+#include <mutex>
 #include <string>
 
 #include "agents/hosts/bot_chat.h"
@@ -19,6 +20,7 @@ public:
     std::string ChatId() const override { return person_; }
     std::string Bot() const override;
     void OnStepMarkdown(const std::string& text, const std::string& tool) override;
+    void EndTurn() override;
     void OnToolResult(const std::string& title, const std::string& result, const std::string& error) override;
     void SendFile(const std::filesystem::path& file) override;
     void Answer(const std::string& text) override { Say(text); }
@@ -33,6 +35,8 @@ protected:
 private:
     const std::string person_;
     const ChatTexts& texts_;
+    std::mutex step_;             // held while it is said, so that results come after it
+    bool has_said_step_ = false;  // in this turn
 };
 
 }  // namespace chat

@@ -109,7 +109,9 @@ private:
 
         void OnToolResult(const agents::ToolCall& call, const agents::ToolResult& result) override {
             if (result.isAskUser) node_.TryToRemember({.role = "assistant", .content = QuestionText(result.askUser)});
-            if (result.EndsRun() || result.observation.empty()) return;
+            if (result.EndsRun()) return;
+            if (node_.chat_) node_.chat_->EndTurn();
+            if (result.observation.empty()) return;
             node_.TryToRemember({.subExecutionUid = result.subExecutionUid,
                                  .role = "user",
                                  .content = result.observation,
@@ -199,7 +201,9 @@ private:
         }
 
         Listener listener(*this);
-        const agents::LLMCaller quiet = QuietCaller(services, config, config.enableThinking);
+        std::function<void(const std::string&)> on_draft;
+        if (chat_) on_draft = [this](const std::string& text) { chat_->OnDraft(text); };
+        const agents::LLMCaller quiet = QuietCaller(services, config, config.enableThinking, on_draft);
         const agents::LLMCaller model = [&](const agents::Messages& sent, const std::vector<ai::ToolSchema>& tools,
                                             const std::stop_token& stop) {
             ai::Completion answer =
