@@ -25,6 +25,8 @@
 #include "chat/telegram/inline_buttons.h"
 #include "chat/telegram/telegram_bots.h"
 #include "chat/telegram/telegram_registration.h"
+#include "chat/wecom_aibot/aibot_connections.h"
+#include "chat/wecom_aibot/wecom_aibots.h"
 #include "chat/wecom_kefu/kefu_accounts.h"
 #include "chat/wecom_kefu/kefu_binding.h"
 #include "chat/wecom_kefu/kefu_messages.h"
@@ -107,12 +109,14 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                                                    .uploads = workspace.uploads,
                                                                                    .runs = runs.live},
                                                         client, settings.weChatApiUrl)),
+      aibot_connections_(services_.Make<AiBotConnections>(*state.locks, *state.asks)),
       alert_delivery_(services_.Make<AlertDelivery>(databases, alertSettings, alertSenders, *state.membership)),
       state_(state),
       settings_(settings) {
     runs.live.Observe(services_.Make<FailedRuns>());
     bots.Add<FeishuBots>(client, settings.feishuApiUrl, files, texts);
     bots.Add<DingtalkBots>(client, settings.dingTalkApiUrl, settings.dingTalkOldApiUrl, files, texts);
+    bots.Add<WecomAiBots>(settings.weComAiBotUrl, aibot_connections_, texts);
     commands.SetFlow(flow);
     workflows.saver.Bind(commands);
     workflows.saver.Bind(services_.Make<KefuBinding>(databases, bots, wecomKefu, kefuAccounts));
@@ -138,6 +142,7 @@ void Bundle::Stop() {
     jobs_.Clear();
     kefuMessages.Stop();
     officialAccounts.Stop();
+    aibot_connections_.Stop();
     flow.Stop();
 }
 

@@ -38,6 +38,7 @@ struct Bundle;
 
 namespace chat {
 
+class AiBotConnections;
 class AlertDelivery;
 class AlertSenders;
 class AlertSettings;
@@ -91,6 +92,7 @@ public:
     OfficialAccounts& officialAccounts;
 
 private:
+    AiBotConnections& aibot_connections_;
     AlertDelivery& alert_delivery_;
     state::Bundle& state_;
     const config::CmdFlag& settings_;

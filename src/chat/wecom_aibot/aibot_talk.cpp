@@ -1,0 +1,78 @@
+#include "chat/wecom_aibot/aibot_talk.h"
+
+#include "base/log/log.h"
+#include "base/sleep.h"
+#include "base/values.h"
+#include "chat/bots/long_texts.h"
+#include "chat/wecom_aibot/wecom_aibots.h"
+
+namespace chat {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kUpdateInterval = 200ms;
+
+}  // namespace
+
+AiBotTalk::AiBotTalk(WecomAiBots& bots, Chat chat, std::string person, const ChatTexts& texts)
+    : AgentTalk(bots, std::move(chat), std::move(person), texts), bots_(bots) {}
+
+void AiBotTalk::OnDraft(const std::string& text) {
+    if (base::Trim(text).empty()) return;
+    const std::lock_guard lock(mutex_);
+    if (draft_.streamId.empty()) draft_.streamId = GenerateReqID("stream");
+    draft_.text = text;
+    is_shown_ = false;
+    changed_.notify_one();
+    if (!showing_.joinable()) showing_ = std::jthread([this](const std::stop_token& stop) { Show(stop); });
+}
+
+void AiBotTalk::EndTurn() {
+    AgentTalk::EndTurn();
+    Finish("");
+}
+
+void AiBotTalk::Show(const std::stop_token& stop) {
+    while (true) {
+        {
+            const std::lock_guard turn(sending_);
+            std::unique_lock lock(mutex_);
+            if (!is_shown_) {
+                const Draft draft = draft_;
+                is_shown_ = true;
+                lock.unlock();
+                try {
+                    const std::string text = Split(draft.text, kMaxAiBotText).front();
+                    if (!bots_.ReplyStream(chat_, draft.streamId, text, false)) return;
+                } catch (const base::Error& error) {
+                    base::log::Debug("[wecom-aibot] a draft can't be shown: {}", error.what());
+                }
+            }
+        }
+        base::Sleep(kUpdateInterval, stop);
+        std::unique_lock lock(mutex_);
+        if (!changed_.wait(lock, stop, [this] { return !is_shown_; })) return;
+    }
+}
+
+void AiBotTalk::Finish(const std::string& text) {
+    const std::lock_guard turn(sending_);
+    Draft draft;
+    {
+        const std::lock_guard lock(mutex_);
+        draft = std::exchange(draft_, {});
+        is_shown_ = true;
+    }
+    const std::vector<std::string> pieces = Split(base::Trim(text).empty() ? draft.text : text, kMaxAiBotText);
+    if (draft.streamId.empty()) draft.streamId = GenerateReqID("stream");
+    try {
+        for (const std::string& piece : pieces)
+            if (&piece != &pieces.front() || !bots_.ReplyStream(chat_, draft.streamId, piece, true))
+                bots_.Say(chat_, "", piece);
+    } catch (const base::Error& error) {
+        base::log::Error("[wecom-aibot] an agent can't talk to its chat: {}", error.what());
+    }
+}
+
+}  // namespace chat

@@ -1,0 +1,223 @@
+#include "chat/wecom_aibot/wecom_aibots.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/crypto.h"
+#include "base/files/files.h"
+#include "base/log/log.h"
+#include "base/values.h"
+#include "chat/bots/chat_texts.h"
+#include "chat/bots/long_texts.h"
+#include "chat/bots/message_flow.h"
+#include "chat/wecom_aibot/aibot_talk.h"
+#include "chat/wecom_aibot/received_messages.h"
+
+namespace chat {
+namespace {
+
+using namespace std::chrono_literals;
+
+// A new process may take over the connections meanwhile.
+constexpr std::chrono::milliseconds kPatience = 60s;
+
+constexpr std::string_view kRespond = "aibot_respond_msg";
+constexpr std::string_view kWelcome = "aibot_respond_welcome_msg";
+constexpr std::string_view kSend = "aibot_send_msg";
+
+constexpr std::size_t kMaxFile = 20 << 20;
+constexpr std::size_t kChunk = 512 << 10;
+
+// The members of a message that workflows get, and the members of those that are objects.
+struct Part {
+    std::string_view key;
+    std::vector<std::string_view> members = {};
+};
+const Part kParts[] = {{"msgid"},
+                       {"aibotid"},
+                       {"chatid"},
+                       {"chattype"},
+                       {"msgtype"},
+                       {"from", {"userid"}},
+                       {"text", {"content"}},
+                       {"image", {"url", "aeskey"}},
+                       {"voice", {"content", "url", "aeskey"}},
+                       {"file", {"url", "aeskey"}},
+                       {"video", {"url", "aeskey"}}};
+
+const json::Object* ObjectIn(const json::Object& object, std::string_view key) {
+    const json::Value* const value = object.if_contains(key);
+    return value ? value->if_object() : nullptr;
+}
+std::string TextIn(const json::Object* object, std::string_view key) {
+    const json::Value* const value = object ? object->if_contains(key) : nullptr;
+    return value && value->is_string() ? std::string(value->get_string()) : "";
+}
+
+// The answer goes out under the message's request id.
+json::Object BuildWecomTriggerData(const WsFrame& frame) {
+    json::Object data;
+    for (const Part& part : kParts) {
+        if (part.members.empty()) {
+            data[part.key] = TextIn(&frame.body, part.key);
+        } else if (const json::Object* const object = ObjectIn(frame.body, part.key)) {
+            json::Object& kept = data[part.key].emplace_object();
+            for (const std::string_view member : part.members) kept[member] = TextIn(object, member);
+        }
+    }
+    data["req_id"] = frame.headers.reqId;
+    return data;
+}
+
+std::string_view MediaType(const std::filesystem::path& file) {
+    constexpr std::pair<std::string_view, std::string_view> kTypes[] = {
+        {".jpg", "image"}, {".jpeg", "image"}, {".png", "image"}, {".bmp", "image"},
+        {".gif", "image"}, {".mp4", "video"},  {".mov", "video"}, {".avi", "video"},
+        {".mkv", "video"}, {".amr", "voice"},  {".mp3", "voice"}, {".wav", "voice"}};
+    const std::string extension = base::Lower(file.extension().native());
+    const auto* const type = std::ranges::find_if(kTypes, [&](const auto& each) { return each.first == extension; });
+    return type == std::end(kTypes) ? "file" : type->second;
+}
+
+json::Object Markdown(std::string_view text) {
+    return {{"msgtype", "markdown"}, {"markdown", json::Object{{"content", text}}}};
+}
+
+}  // namespace
+
+std::string WecomAiBots::BotId(const accounts::TypedCredential& credential) const {
+    return std::get<accounts::WecomAiBot>(credential).botId;
+}
+
+void WecomAiBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) {
+    const auto& account = bot.As<accounts::WecomAiBot>();
+    ReceivedMessages messages([&](const ChatMessage& message) { flow.Receive(*this, bot, message); }, stop);
+    const auto connection =
+        std::make_shared<WecomAiBot>(url_, WecomAiBot::Account{account.botId, account.secret}, stop);
+    std::shared_ptr<void> way;
+    connection->Listen({.onAuthenticated = [&] { way = connections_.Add(bot.id, connection); },
+                        .onMessage =
+                            [&](const WsFrame& frame) {
+                                const std::string event = TextIn(ObjectIn(frame.body, "event"), "eventtype");
+                                if (event == "enter_chat") return Welcome(bot, flow, frame.headers.reqId);
+                                if (event == "disconnected_event")
+                                    base::ThrowInternal("somebody else has connected as this bot");
+                                if (frame.cmd != "aibot_msg_callback") return;
+                                try {
+                                    messages.Add(Read(bot, BuildWecomTriggerData(frame)));
+                                } catch (const base::Error& error) {
+                                    if (error.Code() != base::codes::kInvalidParams) throw;
+                                    base::log::Warning("[wecom-aibot {}] a message is ignored: {}", bot.id,
+                                                       error.what());
+                                }
+                            }});
+}
+
+// Somebody has opened the chat for the first time today. WeCom waits 5 s for this answer.
+void WecomAiBots::Welcome(const Bot& bot, MessageFlow& flow, const std::string& req_id) {
+    const accounts::BotHelp help = bot.Help();
+    const std::string text =
+        help.enableBuiltinCmd && !help.helpCmdTip.empty() ? help.helpCmdTip : "你好！有什么可以帮您的？";
+    flow.Later("welcome somebody", [this, chat = Chat{bot, "", req_id}, text] {
+        Respond(chat, kWelcome, {{"msgtype", "text"}, {"text", json::Object{{"content", text}}}}, 0s);
+    });
+}
+
+ChatMessage WecomAiBots::Read(const Bot& bot, const json::Object& data) const {
+    const std::string sender = TextIn(ObjectIn(data, "from"), "userid");
+    if (sender.empty()) base::ThrowInvalid("cannot extract userid from trigger data");
+    const std::string req_id = TextIn(&data, "req_id");
+    const std::string id = TextIn(&data, "msgid");
+    // Only groups have an id of their own.
+    const std::string group = TextIn(&data, "chatid");
+    const std::string kind = TextIn(&data, "msgtype");
+    return {.id = id.empty() ? req_id : id,
+            .chat = {bot, group.empty() ? sender : group, req_id},
+            .sender = sender,
+            .senderName = sender,
+            .text = kind == "text" || kind == "voice" ? TextIn(ObjectIn(data, kind), "content") : "",
+            .date = std::chrono::duration_cast<std::chrono::seconds>(base::Now().time_since_epoch()).count(),
+            .data = json::Text(data)};
+}
+
+ai::BotAppResponseData WecomAiBots::Describe(const Bot& bot, const json::Object& data) {
+    const ChatMessage message = Read(bot, data);
+    const std::string kind = TextIn(&data, "msgtype");
+    ai::BotAppResponseData output{.message = {.type = "text"},
+                                  .from = {message.sender, message.sender, TextIn(&data, "chattype")}};
+    if (kind == "text") output.command = message.text;
+    else if (kind == "voice") output.command = message.text.empty() ? "[voice message]" : message.text;
+    else if (kind == "file" || kind == "image") output.command = texts_("notice_user_uploaded_" + kind, {kind, ""});
+    else output.command = fmt::format("[{} message]", kind);
+    output.message.text = output.command;
+    return output;
+}
+
+bool WecomAiBots::Respond(const Chat& chat, std::string_view command, json::Object body,
+                          std::chrono::milliseconds patience) {
+    if (chat.replyTo.empty()) return false;
+    const WsFrame answer = connections_.Send(
+        chat.bot.id, {.cmd = std::string(command), .headers = {chat.replyTo}, .body = std::move(body)}, patience);
+    if (answer.errcode != 0)
+        base::log::Info("[wecom-aibot {}] no more answers to {}: errcode={}, errmsg={}", chat.bot.id, chat.replyTo,
+                        answer.errcode, answer.errmsg);
+    return answer.errcode == 0;
+}
+
+json::Object WecomAiBots::Request(const Bot& bot, std::string_view command, json::Object body) {
+    WsFrame answer = connections_.Send(
+        bot.id, {.cmd = std::string(command), .headers = {GenerateReqID(command)}, .body = std::move(body)}, kPatience);
+    if (answer.errcode != 0)
+        base::ThrowInternal(fmt::format("reply ack error: errcode={}, errmsg={}", answer.errcode, answer.errmsg));
+    return std::move(answer.body);
+}
+
+void WecomAiBots::Say(const Chat& chat, const std::string&, const std::string& markdown) {
+    for (const std::string& piece : Split(markdown, kMaxAiBotText)) {
+        json::Object message = Markdown(piece);
+        if (Respond(chat, kRespond, message, kPatience)) continue;
+        message["chatid"] = chat.id;
+        Request(chat.bot, kSend, std::move(message));
+    }
+}
+
+bool WecomAiBots::ReplyStream(const Chat& chat, const std::string& stream_id, const std::string& markdown,
+                              bool is_last) {
+    return Respond(chat, kRespond,
+                   {{"msgtype", "stream"},
+                    {"stream", json::Object{{"id", stream_id}, {"finish", is_last}, {"content", markdown}}}},
+                   is_last ? kPatience : 0s);
+}
+
+void WecomAiBots::SendFile(const Chat& chat, const std::filesystem::path& file) {
+    const auto content = base::ReadFile(file);
+    if (!content) base::ThrowInternal("file not found: " + file.native());
+    const std::size_t size = content->size();
+    if (size > kMaxFile) base::ThrowInternal(fmt::format("file size {} bytes exceeds 20MB limit", size));
+    const std::size_t chunks = std::max<std::size_t>((size + kChunk - 1) / kChunk, 1);
+    const std::string_view type = MediaType(file);
+    const json::Object begun = Request(chat.bot, "aibot_upload_media_init",
+                                       {{"type", type},
+                                        {"filename", file.filename().native()},
+                                        {"total_size", size},
+                                        {"total_chunks", chunks},
+                                        {"md5", base::MD5(*content)}});
+    const std::string upload = TextIn(&begun, "upload_id");
+    if (upload.empty()) base::ThrowInternal("upload media init returned empty upload_id");
+    for (std::size_t at = 0; at < chunks; ++at)
+        Request(chat.bot, "aibot_upload_media_chunk",
+                {{"upload_id", upload},
+                 {"chunk_index", at},
+                 {"base64_data", base::Base64(std::string_view(*content).substr(at * kChunk, kChunk))}});
+    const json::Object finished = Request(chat.bot, "aibot_upload_media_finish", {{"upload_id", upload}});
+    const std::string media = TextIn(&finished, "media_id");
+    if (media.empty()) base::ThrowInternal("upload media finish returned empty media_id");
+    Request(chat.bot, kSend, {{"chatid", chat.id}, {"msgtype", type}, {type, json::Object{{"media_id", media}}}});
+}
+
+std::unique_ptr<agents::BotChat> WecomAiBots::Talk(const ChatMessage& message, const runs::Run&) {
+    return std::make_unique<AiBotTalk>(*this, message.chat, message.sender, texts_);
+}
+
+}  // namespace chat

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <chrono>
+
+#include "chat/bots/platform.h"
+#include "chat/wecom_aibot/aibot_connections.h"
+
+namespace chat {
+
+// WeCom's AI bots. Each has one connection, over which it also answers.
+class WecomAiBots final : public Platform {
+public:
+    WecomAiBots(std::string url, AiBotConnections& connections, const ChatTexts& texts)
+        : Platform("wecom-aibot", "wecom-aibot-trigger", "wecom-aibot", "WeCom", texts),
+          url_(std::move(url)),
+          connections_(connections) {}
+
+    std::string BotId(const accounts::TypedCredential& credential) const override;
+    void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;
+
+    ChatMessage Read(const Bot& bot, const json::Object& data) const override;
+    ai::BotAppResponseData Describe(const Bot& bot, const json::Object& data) override;
+    bool TakesAnyKind() const override { return false; }
+
+    void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
+    void SendFile(const Chat& chat, const std::filesystem::path& file) override;
+    std::unique_ptr<agents::BotChat> Talk(const ChatMessage& message, const runs::Run& run) override;
+
+    // Shows a message that grows: each call replaces its text, until the last one. False when the platform takes no
+    // more answers to the message in `chat`.
+    bool ReplyStream(const Chat& chat, const std::string& stream_id, const std::string& markdown, bool is_last);
+
+private:
+    void Welcome(const Bot& bot, MessageFlow& flow, const std::string& req_id);
+    // Whether the platform takes the answer to a message.
+    bool Respond(const Chat& chat, std::string_view command, json::Object body, std::chrono::milliseconds patience);
+    // Sends what answers no message. Throws Error, also when the platform refuses it.
+    json::Object Request(const Bot& bot, std::string_view command, json::Object body);
+
+    const std::string url_;
+    AiBotConnections& connections_;
+};
+
+// The most that WeCom takes as one message, in bytes.
+inline constexpr std::size_t kMaxAiBotText = 20480;
+
+}  // namespace chat
