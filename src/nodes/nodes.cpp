@@ -57,6 +57,7 @@ void AddNodes(engine::Factory& factory, const Services& services) {
     ADD(RsyslogTrigger);
     ADD(Script);
     ADD(SendTelegramBotMsg);
+    ADD(SendWecomAibotMsg);
     ADD(SendWeixinKefuMessage);
     ADD(Socket);
     ADD(SshClient);

@@ -82,6 +82,7 @@ constexpr std::pair<std::string_view, std::string_view> kOutputs[] = {
     {"database",
      R"(the rows of a `select` as a list of objects, all values as texts: `[{"id": "1", "name": "Ada"}]`. For changes )"
      R"(`{"lastInsertId": 7, "rowAffected": 1}`.)"},
+    {"send-wecom-aibot-msg", R"(`{"result": "ok", "chatId": "ada"}`)"},
     {"ssh-client", "what the script prints, as one text"},
     {"async-api", kCall},
     {"sync-api", kCall},

@@ -1,0 +1,147 @@
+// People write to AI bots on WeCom.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { addKey } from "../agents/chats.mjs";
+import { administrator, colleague } from "../api/people.mjs";
+import { node, until } from "../api/trials.mjs";
+import { playWecomAibot } from "../support/chat/wecom_aibot.mjs";
+import { startModels } from "../support/models/peer.mjs";
+import { startServer } from "../support/server.mjs";
+
+let wecom, models, server, owner, key, cred;
+
+const addBot = async (somebody, bot_id, more = {}) => {
+  const { secret } = wecom.bots[bot_id] ?? wecom.addBot(bot_id);
+  const parameters = { bot_id, secret, enable_builtin_cmd: true, ...more };
+  const bot = { name: bot_id, template: "wecom-aibot", parameters };
+  const created = await somebody.post("/v1/credential/create", bot);
+  assert.equal(created.error, undefined);
+  return created;
+};
+// A workflow that answers a command.
+const offer = async (somebody, bot, command, ...apps) => {
+  const start = { cred: bot, text_input_scope: "command", command, keyword_match: "exact" };
+  const first = node("start", "wecom-aibot-trigger", start, apps[0].instId);
+  const document = { name: `Workflow of ${command}`, desc: "", engine: "standard", enabled: true };
+  const { id, error } = await somebody.post("/v1/workflow/create", { ...document, apps: [first, ...apps] });
+  assert.equal(error, undefined);
+  return id;
+};
+const say = (content, more = {}) => node("say", "send-wecom-aibot-msg", { cred: -1, content, ...more });
+const runsOf = async (workflowId) =>
+  (await owner.post("/v1/execution/list", { workflowId, limit: 20, offset: 0 })).list ?? [];
+
+before(async () => {
+  [wecom, models] = await Promise.all([playWecomAibot(), startModels()]);
+  server = await startServer({ settings: `${wecom.settings}\n${models.settings}` });
+  owner = await administrator(server);
+  key = await addKey(owner, models);
+  cred = await addBot(owner, "main", { help_cmd_tip: "Write /order" });
+  await addBot(owner, "mute");
+  (await wecom.listening("mute")).isMute = true;
+  wecom.addBot("refused");
+  await addBot(owner, "refused", { secret: "an old one" });
+});
+after(async () => {
+  await server?.stop();
+  wecom?.stop();
+  models?.stop();
+});
+
+test("a command starts its workflow once, and the answer belongs to its message", async () => {
+  const id = await offer(owner, cred, "/order", say("You said **{{start.output.0.command}}**"));
+  const msgid = "m1";
+  const reqId = await wecom.write("main", "/order lunch", { msgid });
+  const answer = { to: "ada", text: "You said **/order lunch**", drafts: [] };
+  assert.deepEqual(await wecom.answer("main"), { ...answer, reqId });
+  await wecom.write("main", "/order lunch", { msgid });
+
+  const group = await wecom.write("main", { msgtype: "voice", voice: { content: "/order tea" } }, { chatid: "team" });
+  const inGroup = { to: "team", text: "You said **/order tea**", drafts: [], reqId: group };
+  assert.deepEqual(await wecom.answer("main"), inGroup);
+  assert.equal((await runsOf(id)).length, 2);
+
+  await wecom.enter("main");
+  assert.equal((await wecom.answer("main")).text, "Write /order");
+  await wecom.write("main", "/list");
+  assert.match((await wecom.answer("main")).text, /\n - \/order\n/);
+  assert.deepEqual(wecom.bots.main.refused, []);
+});
+
+test("an agent's answer grows, and its steps and files are messages between", async () => {
+  const agent = {
+    cred: key,
+    input: "{{start.output.0.command}}",
+    builtin_tools: ["bash", "send_local_file"],
+    enable_per_round_output: true,
+  };
+  await offer(owner, cred, "/garden", node("work", "quenrift-agent", agent));
+  const growing = "There are roses, tulips and a very old apple tree that wants to be cut in February.";
+  models.replies.push(
+    {
+      text: "I look.",
+      calls: ["a", "b"].map((name) => ({ name: "bash", args: { command: `head -c 600000 /dev/zero > ${name}.txt` } })),
+    },
+    { text: "Here is the list.", calls: [{ name: "send_local_file", args: { path: "a.txt" } }] },
+    { text: growing, gap: 150 },
+  );
+  const reqId = await wecom.write("main", "/garden What grows?");
+  const said = [];
+  while (said.at(-1)?.text !== growing) said.push(await wecom.answer("main"));
+  const kinds = said.map(({ text, file }) => (file ? `${file.type} ${file.name}` : text.split("】")[0]));
+  const command = "✅【Execute Command";
+  const sent = ["Here is the list.", "file a.txt", "✅【Send Local File", growing];
+  assert.deepEqual(kinds, ["I look.", command, command, ...sent]);
+  assert.equal(said[4].file.content.length, 600_000);
+  const answer = said.at(-1);
+  assert.equal(answer.reqId, reqId);
+  assert.ok(answer.drafts.length > 2, `${answer.drafts.length} drafts`);
+  for (const [index, { text, at }] of answer.drafts.entries()) {
+    assert.ok(growing.startsWith(text));
+    assert.ok(index === 0 || at - answer.drafts[index - 1].at > 150, "too many updates");
+  }
+  assert.deepEqual(wecom.bots.main.refused, []);
+});
+
+test("each of two bots answers the same person in its own project", async () => {
+  const bob = await colleague(server, owner, "bob");
+  const other = await addBot(bob, "other");
+  await offer(bob, other, "/order", say("Bob's answer", { cred: other }));
+  await wecom.listening("other");
+  await Promise.all(["other", "main"].map((bot) => wecom.write(bot, "/order")));
+  assert.equal((await wecom.answer("other")).text, "Bob's answer");
+  assert.match((await wecom.answer("main")).text, /^You said/);
+});
+
+test("answers wait for a connection that has dropped or fallen silent", async () => {
+  const id = await offer(owner, cred, "/soon", node("wait", "interval", { interval: 1 }, "say"), say("Now"));
+  const reqId = await wecom.write("main", "/soon");
+  await until(async () => (await runsOf(id)).length === 1, "no run");
+  wecom.bots.main.connection.drop();
+  assert.deepEqual(await wecom.answer("main"), { to: "ada", text: "Now", drafts: [], reqId });
+
+  await until(() => wecom.bots.mute.dials.length > 1, "nobody notices the silence");
+  await wecom.enter("mute");
+  assert.equal((await wecom.answer("mute")).text, "你好！有什么可以帮您的？");
+});
+
+test("a late answer is a message of its own, also after the server was killed", async () => {
+  const id = await offer(owner, cred, "/late", node("wait", "interval", { interval: 1 }, "say"), say("Here it is"));
+  wecom.expire(await wecom.write("main", "/late"));
+  await until(async () => (await runsOf(id)).length === 1, "no run");
+  await server.kill();
+  await server.start();
+  const { to, text, reqId } = await wecom.answer("main");
+  assert.deepEqual([to, text], ["ada", "Here it is"]);
+  assert.match(reqId, /^aibot_send_msg_/);
+});
+
+test("a bot with a wrong secret tries ever less often", async () => {
+  const { dials } = wecom.bots.refused;
+  await until(() => dials.length > 2, "it doesn't try again");
+  assert.ok(dials[2] - dials[1] > 1900, "it floods the platform");
+  const complaints = server.output.match(/authentication failed/g);
+  assert.ok(complaints.length <= 2, "it floods the log");
+  assert.ok(!server.output.includes("an old one"));
+});
