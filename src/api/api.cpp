@@ -28,6 +28,7 @@
 #include "api/ai/web_search.h"
 #include "api/chat/alerts.h"
 #include "api/chat/callbacks.h"
+#include "api/chat/chatbots.h"
 #include "api/chat/kefu.h"
 #include "api/chat/telegram.h"
 #include "api/frame/cross_origin.h"
@@ -125,6 +126,7 @@ struct Api::State {
         telegram.Register(routes);
         chatCallbacks.Register(routes);
         kefu.Register(routes);
+        chatbots.Register(routes);
         models.Register(routes);
         agentChat.Register(routes);
         agentSessions.Register(routes);
@@ -171,9 +173,10 @@ struct Api::State {
                           goPlugins,
                           services.agents.places};
     WorkflowListsApi workflowLists{
-        services.settings,        services.databases,       services.accounts,
-        services.workflows.types, services.workflows.store, services.workflows.publishedApis,
-        services.runs.archive,    services.workspace.forms, services.workspace.voiceAssistant};
+        services.settings,         services.databases,       services.accounts,
+        services.workflows.types,  services.workflows.store, services.workflows.publishedApis,
+        services.runs.archive,     services.workspace.forms, services.workspace.voiceAssistant,
+        services.chat.commandLists};
     WorkflowVersionsApi workflowVersions{services.workflows.types, services.workflows.store, services.workflows.saver};
     CustomAppApi customApps{services.workflows.types, services.workflows.customApps, services.scripts.runner, trials};
     DaemonApi daemons{services.settings, services.databases, services.accounts.projects, services.workflows.saver};
@@ -207,6 +210,7 @@ struct Api::State {
                                    .customers = services.chat.kefuMessages,
                                    .officialAccounts = services.chat.officialAccounts}};
     KefuApi kefu{services.settings, services.chat.kefuAccounts, services.workflows.store};
+    ChatbotApi chatbots{services.chat.commandLists, services.chat.figures, services.workflows.saver};
     ModelApi models{services.accounts.credentials, services.ai.llmSettings, services.ai.modelLists};
     AgentChatApi agentChat{services.agents, services.ai, services.accounts.projects};
     AgentSessionApi agentSessions{services.agents};

@@ -9,6 +9,7 @@
 #include "chat/alerts/alert_settings.h"
 #include "chat/alerts/failed_runs.h"
 #include "chat/bots/awaited_replies.h"
+#include "chat/bots/bot_figures.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/built_in_answers.h"
 #include "chat/bots/chat_files.h"
@@ -18,6 +19,7 @@
 #include "chat/bots/message_log.h"
 #include "chat/bots/run_chats.h"
 #include "chat/commands/bot_commands.h"
+#include "chat/commands/command_lists.h"
 #include "chat/dingtalk/dingtalk_bots.h"
 #include "chat/feishu/feishu_bots.h"
 #include "chat/official_accounts/official_accounts.h"
@@ -54,6 +56,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       files(services_.Make<ChatFiles>(client, folder, settings.chatFileFolders)),
       bots(services_.Make<Bots>(accounts.credentials, settings.isCloudQuenriftHost)),
       commands(services_.Make<BotCommands>(databases, *state.broadcast, bots, catalogues)),
+      commandLists(services_.Make<CommandLists>(databases)),
+      figures(services_.Make<BotFigures>(databases)),
       log(services_.Make<MessageLog>(databases)),
       replies(services_.Make<AwaitedReplies>(databases, runs.live)),
       flow(services_.Make<MessageFlow>(

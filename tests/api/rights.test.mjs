@@ -104,6 +104,18 @@ GET:/v1/weixin_work/callback/a/b                     ok       ok       ok       
 GET:/v1/wx_official_account/callback/a               ok       ok       ok       ok       ok       ok
 /v1/wx_official_account/callback/a                   ok       ok       ok       ok       ok       ok
 /v1/chatbot/weixin-kefu                              ok       ok       ok       ok       denied   sign-in
+GET:/v1/chatbot/list                                 ok       ok       ok       ok       denied   sign-in
+/v1/chatbot/telegram                                 ok       ok       ok       ok       denied   sign-in
+/v1/chatbot/dingtalk                                 ok       ok       ok       ok       denied   sign-in
+/v1/chatbot/feishu                                   ok       ok       ok       ok       denied   sign-in
+/v1/chatbot/wecom-aibot                              ok       ok       ok       ok       denied   sign-in
+/v1/chatbot/tags                                     ok       ok       ok       ok       denied   sign-in
+/v1/chatbot/enabled                                  failed   ok       denied   ok       denied   sign-in  {"workflowId":$W,"enabled":true}
+/v1/chatbot/delete                                   failed   failed   denied   failed   denied   sign-in  {"workflowId":$W}
+/v1/chatbot/daily_new_users                          ok       ok       ok       ok       denied   sign-in
+/v1/chatbot/daily_active_users                       ok       ok       ok       ok       denied   sign-in
+/v1/chatbot/daily_received_msg                       ok       ok       ok       ok       denied   sign-in
+/v1/chatbot/bot_user_overview                        ok       ok       ok       ok       denied   sign-in
 /v1/user/get_llm_setting                             ok       ok       ok       ok       denied   sign-in
 /v1/user/set_llm_setting                             ok       ok       denied   ok       denied   sign-in
 /v1/rag/model_list                                   ok       ok       denied   ok       denied   sign-in

@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "api/frame/routes.h"
+#include "api/runs/days.h"
 #include "runs/history/archive.h"
 #include "runs/history/date_range.h"
 #include "workflows/workflows.h"
@@ -44,14 +45,6 @@ struct Overview {
 BOOST_DESCRIBE_STRUCT(Overview, (),
                       (running, completed, error, pending, totalExecutions, todayExecutions, successRate, avgDuration,
                        maxDuration, trendDates, trendDone, trendError, recentErrors))
-
-struct DaysRequest {
-    std::int64_t workflowId = 0;
-    std::string startAt;
-    std::string endAt;
-    std::string dateRange;  // so many days until today, instead of the two dates
-};
-BOOST_DESCRIBE_STRUCT(DaysRequest, (), (workflowId, startAt, endAt, dateRange))
 
 struct ProjectDays {
     std::vector<std::string> dates;
@@ -117,13 +110,6 @@ std::vector<std::string> TrendDates(const std::string& range) {
     if (range == "7d") return runs::GetDateRange(runs::DateDaysAgo(7), runs::DateDaysAgo(0));
     if (range == "30d") return runs::GetDateRange(runs::DateDaysAgo(30), runs::DateDaysAgo(0));
     return runs::GetDateRange("", "");
-}
-
-std::vector<std::string> DatesOf(const DaysRequest& request) {
-    for (const int days : {7, 30, 60, 90, 180})
-        if (request.dateRange == std::to_string(days) || (days == 7 && request.dateRange.empty()))
-            return runs::GetDateRange(runs::DateDaysAgo(days), runs::DateDaysAgo(0));
-    return runs::GetDateRange(request.startAt, request.endAt);
 }
 
 std::vector<std::int64_t> InOrder(const std::vector<std::string>& dates,

@@ -9,6 +9,7 @@
 #include "api/frame/routes.h"
 #include "api/workflows/secrets.h"
 #include "api/workflows/trigger_url.h"
+#include "chat/commands/command_lists.h"
 #include "runs/history/archive.h"
 #include "runs/history/relation_graph.h"
 #include "triggers/crontab.h"
@@ -180,7 +181,8 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
              .offset = request.offset});
         std::vector<std::int64_t> ids;
         for (const workflows::WorkflowItem& item : page.list) ids.push_back(item.id);
-        auto voice_commands = voice_assistant_.GetCommands(ids);
+        auto commands = voice_assistant_.GetCommands(ids);
+        commands.merge(bot_commands_.GetKeywords(ids));
         WorkflowListAnswer answer{.total = std::min(page.total, kMaxCounted)};
         for (workflows::WorkflowItem& item : page.list) {
             // The address of an API is no secret; any other token admits whoever knows it.
@@ -194,7 +196,7 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
                                    .enabled = item.enabled,
                                    .agentEnabled = item.agentEnabled,
                                    .triggerApp = item.triggerApp,
-                                   .triggerToken = url.empty() ? std::move(voice_commands[item.id]) : url,
+                                   .triggerToken = url.empty() ? std::move(commands[item.id]) : url,
                                    .triggerUrl = url,
                                    .engine = item.engine,
                                    .createAt = item.createAt,

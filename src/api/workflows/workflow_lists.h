@@ -5,6 +5,9 @@
 namespace accounts {
 struct Accounts;
 }
+namespace chat {
+class CommandLists;
+}
 namespace config {
 struct CmdFlag;
 }
@@ -36,7 +39,7 @@ public:
     WorkflowListsApi(const config::CmdFlag& settings, storage::Databases& databases, accounts::Accounts& accounts,
                      const workflows::NodeTypes& types, workflows::Workflows& workflows,
                      workflows::PublishedApis& published_apis, runs::Archive& archive, workspace::Forms& forms,
-                     workspace::VoiceAssistant& voice_assistant)
+                     workspace::VoiceAssistant& voice_assistant, chat::CommandLists& bot_commands)
         : settings_(settings),
           databases_(databases),
           accounts_(accounts),
@@ -45,7 +48,8 @@ public:
           published_apis_(published_apis),
           archive_(archive),
           forms_(forms),
-          voice_assistant_(voice_assistant) {}
+          voice_assistant_(voice_assistant),
+          bot_commands_(bot_commands) {}
 
     void Register(Routes& routes);
 
@@ -62,6 +66,7 @@ private:
     runs::Archive& archive_;
     workspace::Forms& forms_;
     workspace::VoiceAssistant& voice_assistant_;
+    chat::CommandLists& bot_commands_;
 };
 
 }  // namespace api

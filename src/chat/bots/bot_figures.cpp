@@ -1,0 +1,83 @@
+#include "chat/bots/bot_figures.h"
+
+#include <fmt/format.h>
+
+namespace chat {
+namespace {
+
+// When each person first wrote to a bot. An index has their days in order.
+constexpr std::string_view kFirstDays =
+    "select user_id, min(day) as first_day from telegram_msg where bot_id=? group by user_id";
+
+}  // namespace
+
+BotFigures::Daily BotFigures::Count(const std::string& project, std::string_view sql, const std::string& bot_id,
+                                    const Period& period) {
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        const storage::Bound values[] = {std::string_view(bot_id), std::string_view(period.first),
+                                         std::string_view(period.last)};
+        Daily counts;
+        for (const auto rows = connection.Run(sql, values); rows->Next();) counts[rows->Text(0)] = rows->Integer(1);
+        return counts;
+    });
+}
+
+BotFigures::Daily BotFigures::GetChatbotDailyNewUserCountList(const std::string& project, const std::string& bot_id,
+                                                              const Period& period) {
+    return Count(
+        project,
+        fmt::format("select first_day, count(*) from ({}) as people "
+                    "where first_day>=? and first_day<=? and not exists (select 1 from telegram_msg as earlier "
+                    "where earlier.user_id=people.user_id and earlier.day<people.first_day) group by first_day",
+                    kFirstDays),
+        bot_id, period);
+}
+
+BotFigures::Daily BotFigures::GetChatbotDailyActiveUserCountList(const std::string& project, const std::string& bot_id,
+                                                                 const Period& period) {
+    return Count(project,
+                 "select day, count(distinct user_id) from telegram_msg where bot_id=? and day>=? and day<=? "
+                 "group by day",
+                 bot_id, period);
+}
+
+BotFigures::Daily BotFigures::GetChatbotDailyReceivedMsgCountList(const std::string& project, const std::string& bot_id,
+                                                                  const Period& period) {
+    return Count(project, "select day, count(*) from telegram_msg where bot_id=? and day>=? and day<=? group by day",
+                 bot_id, period);
+}
+
+std::int64_t BotFigures::GetTelegramTotalUserCount(const std::string& project, const std::string& bot_id) {
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return connection.Value<std::int64_t>("select count(distinct user_id) from telegram_msg where bot_id=?", bot_id)
+            .value_or(0);
+    });
+}
+
+std::int64_t BotFigures::GetTelegramActiveUserCount(const std::string& project, const std::string& bot_id,
+                                                    const Period& period) {
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return connection
+            .Value<std::int64_t>(
+                "select count(*) from (select user_id from telegram_msg "
+                "where bot_id=? and day>=? and day<=? group by user_id) as people",
+                bot_id, period.first, period.last)
+            .value_or(0);
+    });
+}
+
+std::int64_t BotFigures::GetTelegramNewUserCount(const std::string& project, const std::string& bot_id,
+                                                 const Period& period) {
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return connection
+            .Value<std::int64_t>(
+                fmt::format("select count(*) from ({}) as people "
+                            "where first_day>=? and first_day<=? and not exists (select 1 from telegram_msg as earlier "
+                            "where earlier.user_id=people.user_id and earlier.day<?)",
+                            kFirstDays),
+                bot_id, period.first, period.last, period.first)
+            .value_or(0);
+    });
+}
+
+}  // namespace chat
