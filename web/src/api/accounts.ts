@@ -25,6 +25,7 @@ export interface NewAccount {
   role: string;
   projects: string[];
   password: string;
+  telegramID: string;
 }
 
 // The account that the server itself made. It can't be deleted and keeps its role.
@@ -52,9 +53,9 @@ export const storeLanguage = (lang: string) => call("user/modify_language", { bo
 export const listAccounts = (query: Query) =>
   call<Page<Account>>("user/list", { body: { ...query, withDisabled: true }, project });
 
-export const createAccount = ({ name, role, projects, password }: NewAccount) =>
+export const createAccount = ({ name, role, projects, password, telegramID }: NewAccount) =>
   call("user/create_account", {
-    body: { username: name, role, projectUuids: projects, newPassword: password, passwordAgain: password },
+    body: { username: name, role, projectUuids: projects, newPassword: password, passwordAgain: password, telegramID },
     project,
   });
 
@@ -64,8 +65,8 @@ export const toggleAccount = (id: number) => call("user/enabled", { body: { id }
 export const assignRole = (userId: number, roleName: string) =>
   call("user/assign_role", { body: { userId, roleName }, project });
 
-// The server writes both, so the Telegram account goes along unchanged.
-export const setPassword = ({ id, name, telegramID }: Account, newPassword: string) =>
+// The server writes both at once.
+export const setPassword = ({ id, name }: Account, newPassword: string, telegramID: string) =>
   call("user/modify_user_password", { body: { id, username: name, telegramID, newPassword }, project });
 
 export const deleteAccount = (id: number) => call("user/delete", { body: { ids: [id] }, project });
