@@ -9,6 +9,7 @@
 #include "api/runs/days.h"
 #include "chat/bots/bot_figures.h"
 #include "chat/commands/command_lists.h"
+#include "chat/wecom_kefu/kefu_accounts.h"
 #include "runs/history/date_range.h"
 #include "workflows/workflow_saver.h"
 
@@ -146,6 +147,10 @@ void ChatbotApi::RegisterChanges(Routes& routes) {
             if (!commands_.GetChatBotByWorkflowId(caller.project, request.workflowId))
                 throw base::Error(kInternal, std::string(kInternal), "no command of this workflow");
             saver_.DeleteWorkflow(caller.project, caller.user, {request.workflowId});
+        }
+        if (request.bot == "weixin-kefu" && !request.botId.empty()) {
+            WithErrorMessage([&] { accounts_.DelWeiXinKeFu(caller.project, request.botId); });
+            accounts_.SyncLater(caller.project, caller.user);
         }
         return Ok(json::Object{{"successNum", 1}, {"failedNum", 0}});
     });

@@ -3,6 +3,7 @@
 namespace chat {
 class BotFigures;
 class CommandLists;
+class KefuAccounts;
 }  // namespace chat
 namespace workflows {
 class WorkflowSaver;
@@ -15,8 +16,9 @@ class Routes;
 // The commands that a project's bots know, and how much the bots are used.
 class ChatbotApi {
 public:
-    ChatbotApi(chat::CommandLists& commands, chat::BotFigures& figures, workflows::WorkflowSaver& saver)
-        : commands_(commands), figures_(figures), saver_(saver) {}
+    ChatbotApi(chat::CommandLists& commands, chat::BotFigures& figures, chat::KefuAccounts& accounts,
+               workflows::WorkflowSaver& saver)
+        : commands_(commands), figures_(figures), accounts_(accounts), saver_(saver) {}
 
     void Register(Routes& routes);
 
@@ -26,6 +28,7 @@ private:
 
     chat::CommandLists& commands_;
     chat::BotFigures& figures_;
+    chat::KefuAccounts& accounts_;
     workflows::WorkflowSaver& saver_;
 };
 

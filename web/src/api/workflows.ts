@@ -38,8 +38,9 @@ interface WorkflowQuery extends Query {
 }
 
 export const listWorkflows = (query: WorkflowQuery) => call<Page<WorkflowRow>>("workflow/list", { body: query });
-export const listWorkflowNames = async () =>
-  (await call<{ list: { value: number; label: string }[] }>("workflow/total_list")).list;
+// Those that start in one of these ways, or all when none is named.
+export const listWorkflowNames = async (triggerApps: string[] = []) =>
+  (await call<{ list: { value: number; label: string }[] }>("workflow/total_list", { body: { triggerApps } })).list;
 export const fetchWorkflow = (id: number, project?: string) =>
   call<Workflow>("workflow/get", { body: { id }, project });
 export const createWorkflow = (workflow: Workflow) => call<Created>("workflow/create", { body: workflow });

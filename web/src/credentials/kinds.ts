@@ -4,7 +4,7 @@ import { findProvider, providerName, providers } from "./providers";
 export interface CredentialField {
   key: string;
   // "text" without one.
-  kind?: "secret" | "secret-lines" | "number" | "switch" | "choice";
+  kind?: "secret" | "lines" | "secret-lines" | "number" | "switch" | "choice" | "workflow";
   initial?: string | number | boolean;
   choices?: string[];
   // How a choice is shown, where the catalogues don't name it.
@@ -14,6 +14,8 @@ export interface CredentialField {
   optional?: boolean | ((values: Record<string, unknown>) => boolean);
   // How the service itself calls it, in every language.
   name?: string;
+  // Of a workflow: how it starts.
+  trigger?: string;
   // This field applies only while another field has this value.
   when?: [key: string, value: unknown];
 }
@@ -43,6 +45,17 @@ const apiKey = secret("api_key");
 
 const reply = (type: string, ...keys: string[]): CredentialField[] =>
   keys.map((key) => ({ key, optional: true, when: ["msg_type", type] }));
+
+// How a bot answers the commands that all bots know.
+const botHelp: CredentialField[] = [
+  { key: "enable_builtin_cmd", kind: "switch", initial: true },
+  ...["help_cmd_tip", "man_cmd_underline_tip", "list_cmd_underline_tip"].map((key): CredentialField => ({
+    key,
+    kind: "lines",
+    optional: true,
+    when: ["enable_builtin_cmd", true],
+  })),
+];
 
 // What the server wants to know for each kind of credential.
 export const credentialKinds: CredentialKind[] = [
@@ -90,6 +103,7 @@ export const credentialKinds: CredentialKind[] = [
     fields: [
       secret("access_token"),
       { key: "receive_message", kind: "choice", initial: "pull", choices: ["pull", "callback"] },
+      ...botHelp,
     ],
   },
   {
@@ -99,10 +113,11 @@ export const credentialKinds: CredentialKind[] = [
       text("client_id", "Client ID"),
       secret("client_secret", "Client Secret"),
       optional(text("robot_code", "RobotCode")),
+      ...botHelp,
     ],
   },
   { key: "dingtalk-bot", group: "chat", fields: [webhook, optional(secret("secret"))] },
-  { key: "feishu-app", group: "chat", fields: [text("app_id", "App ID"), appSecret] },
+  { key: "feishu-app", group: "chat", fields: [text("app_id", "App ID"), appSecret, ...botHelp] },
   { key: "feishu-bot", group: "chat", fields: [webhook, optional(secret("secret"))] },
   {
     key: "weixin-work",
@@ -110,7 +125,7 @@ export const credentialKinds: CredentialKind[] = [
     fields: [text("corp_id", "CorpID"), secret("corp_secret", "Secret"), text("agent_id", "AgentId"), ...callback],
   },
   { key: "wechat-work-bot", group: "chat", fields: [webhook] },
-  { key: "wecom-aibot", group: "chat", fields: [text("bot_id", "Bot ID"), secret("secret")] },
+  { key: "wecom-aibot", group: "chat", fields: [text("bot_id", "Bot ID"), secret("secret"), ...botHelp] },
   {
     key: "weixin-official-account",
     group: "chat",
@@ -123,12 +138,19 @@ export const credentialKinds: CredentialKind[] = [
         key: "msg_type",
         kind: "choice",
         initial: "text",
-        choices: ["text", "image", "text+image"],
+        choices: ["text", "image", "text+image", "workflow"],
         when: ["enable_reply_msg", true],
       },
       ...reply("text", "text"),
       ...reply("image", "image"),
       ...reply("text+image", "article_title", "article_description", "article_picurl", "article_url"),
+      {
+        key: "workflow_id",
+        kind: "workflow",
+        initial: 0,
+        trigger: "weixin-official-account-trigger",
+        when: ["msg_type", "workflow"],
+      },
     ],
   },
   {
@@ -150,14 +172,17 @@ export const credentialKinds: CredentialKind[] = [
   { key: "qdrant", group: "ai", fields: [text("server_url")] },
 ];
 
-const inCatalogue = (key: string) => key.replace(/\W/g, "_");
+// To the bots of these, people write commands.
+export const botKinds = ["telegram", "dingtalk-app", "feishu-app", "wecom-aibot", "weixin-work"];
+
+export const inCatalogue = (key: string) => key.replace(/\W/g, "_");
 
 export const findKind = (key: string) => credentialKinds.find((kind) => kind.key === key);
 export const kindName = (key: string): string => (findKind(key) ? t(`credentials.kind_${inCatalogue(key)}`) : key);
 export const fieldName = ({ key, name }: CredentialField): string => name ?? t(`credentials.field_${key}`);
 export const fieldChoice = ({ choiceName }: CredentialField, choice: string): string =>
   choiceName?.(choice) ?? t(`credentials.choice_${inCatalogue(choice)}`);
-export const isOptional = ({ optional = false }: CredentialField, values: Record<string, unknown>): boolean =>
+const isOptional = ({ optional = false }: CredentialField, values: Record<string, unknown>): boolean =>
   typeof optional === "function" ? optional(values) : optional;
 
 export function isShown(field: CredentialField, all: CredentialField[], values: Record<string, unknown>): boolean {
@@ -166,3 +191,6 @@ export function isShown(field: CredentialField, all: CredentialField[], values: 
   const other = all.find((each) => each.key === key)!;
   return values[key] === value && isShown(other, all, values);
 }
+
+export const isMissing = (field: CredentialField, values: Record<string, unknown>): boolean =>
+  !isOptional(field, values) && (values[field.key] === "" || (field.kind === "workflow" && !values[field.key]));

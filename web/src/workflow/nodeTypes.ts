@@ -85,6 +85,13 @@ export const isApi = (key: string): boolean => Boolean(findType(key)?.api);
 
 export const hasAddress = (key: string): boolean => isApi(key) || Boolean(findType(key)?.address);
 
+// The kind of credential that describes the bot to which people write to start a workflow of this kind.
+export function botCredential(key: string): string | undefined {
+  const type = findType(key);
+  if (key === "weixin-official-account-trigger") return "weixin-official-account";
+  return type?.starts ? type.settings?.find(({ kind }) => kind === "credential")?.choices?.[0] : undefined;
+}
+
 // Whether saving compiles code of this kind, which takes its time.
 export const isCompiled = (key: string): boolean =>
   Boolean(findType(key)?.settings?.some(({ kind }) => kind === "source"));

@@ -1,5 +1,6 @@
 import { t } from "../state/language";
 import { session } from "../state/session";
+import { namelessParameter, parameterProblem } from "./commandParameters";
 import { connectionsOf } from "./connections";
 import { columnProblem, isBlankRow, isOfRows, missingId } from "./dataTables";
 import { begins, startNode, type Condition, type Node, type Workflow } from "./document";
@@ -44,11 +45,13 @@ function misfit(kind: string, value: unknown): string {
   if (kind === "addresses") return /^[\da-f.:;]+$/i.test(text.trim()) ? "" : t("field.no_addresses");
   if (kind === "schedule") return scheduleProblem(text);
   if (kind === "conditions" && Array.isArray(value)) return conditionsProblem(value);
+  if (kind === "command-parameters") return parameterProblem(value);
   return kind in tables && !isJson(text) ? t("test.no_json") : "";
 }
 
-// In words: a comparison of numbers isn't filled in yet.
+// In words: a part of the setting isn't filled in yet.
 function unfinished(kind: string, value: unknown): string {
+  if (kind === "command-parameters") return namelessParameter(value);
   const conditions: Condition[] = kind === "conditions" && Array.isArray(value) ? value : [];
   const at = conditions.findIndex(({ type, value2 }) => type === "Number" && !asText(value2).trim());
   return at < 0 ? "" : t("field.needs_number", { number: at + 1 });

@@ -1,0 +1,75 @@
+// A newcomer makes a Telegram bot start a workflow, and sees how much people write to it.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { administrator } from "../api/people.mjs";
+import { until } from "../api/trials.mjs";
+import { playTelegram } from "../support/chat/telegram.mjs";
+import { startServer } from "../support/server.mjs";
+import { choose, expectGone, expectVisible, openBrowser, rowAction } from "./browser.mjs";
+import { isSaved } from "./drawing.mjs";
+import { addNext, field, panel, press, setting } from "./panels.mjs";
+
+const token = "4711:first-bot";
+let telegram, server, browser;
+before(async () => {
+  telegram = await playTelegram();
+  telegram.addBot(token);
+  server = await startServer({ settings: telegram.settings });
+  browser = await openBrowser(server);
+});
+after(async () => {
+  await browser?.close();
+  await server?.stop();
+  telegram?.stop();
+});
+
+test("from an empty list to a command that people use", async () => {
+  const page = await browser.administrator();
+  await page.goto("/#/chatbot_list");
+  await page.getByRole("button", { name: "Add a bot" }).click();
+  const dialog = page.getByRole("dialog");
+  await choose(page, dialog.getByLabel("Kind"), "Telegram");
+  await dialog.getByLabel("Name").fill("Canteen");
+  await dialog.getByLabel("Access token").fill(token);
+  await expectVisible(dialog.getByText("@BotFather"));
+  await dialog.getByLabel("Answer to /help and /start").fill("Write /order");
+  await dialog.getByRole("button", { name: "Create" }).click();
+  await expectVisible(page.getByText("“Canteen” is ready"));
+
+  await page.getByRole("link", { name: "Build a workflow" }).click();
+  await page.getByRole("button", { name: "Message on Telegram" }).click();
+  await choose(page, panel(page).getByLabel("Bot", { exact: true }), "Canteen");
+  await field(page, "Command").fill("/order");
+  const parameters = setting(page, "cmd_parameters");
+  await press(parameters, "Add a parameter");
+  await expectVisible(parameters.getByText("Parameter 1 needs a name."));
+  await parameters.getByLabel("Name").fill("-n");
+  await expectVisible(parameters.getByText("“-n” can’t be a name."));
+  await parameters.getByLabel("Name").fill("n");
+  await choose(page, parameters.getByLabel("Kind"), "Whole number");
+  await parameters.getByLabel("If it is left out").fill("one");
+  await expectVisible(parameters.getByText("“one” doesn’t fit"));
+  await parameters.getByLabel("If it is left out").fill("1");
+  await expectGone(parameters.getByText("doesn’t fit"));
+  await addNext(page, "Do nothing");
+  await page.keyboard.press("Control+S");
+  await isSaved(page);
+
+  const caller = await administrator(server);
+  const { list } = await caller.post("/v1/workflow/list", { limit: 1 });
+  if (!list[0].enabled) await caller.post("/v1/workflow/enabled", { id: list[0].id });
+  await telegram.write(token, "/order -n 2");
+  let runs;
+  await until(async () => (runs = (await caller.post("/v1/execution/list", { limit: 9 })).list ?? []).length, "no run");
+  const { apps } = await caller.post("/v1/execution/get", { uid: runs[0].uid });
+  assert.deepEqual(apps[0].runtime.output[0].cmdParameters, { n: 2 });
+
+  await page.goto("/#/chatbot_list");
+  await expectVisible(page.getByRole("cell", { name: "/order" }));
+  await page.locator("td.switch .el-switch").click();
+  await expectVisible(page.locator("td.switch .el-switch:not(.is-checked)"));
+  await rowAction(page, list[0].name, "Usage");
+  await expectVisible(page.getByRole("img", { name: /^Messages; .*: 1$/ }));
+  await page.goto("/#/workflow_list");
+  await expectVisible(page.getByText("/order"));
+});
