@@ -106,11 +106,8 @@ void ChatHistory::EndSessionsOf(const std::string& project, std::int64_t workflo
             project, workflow_id, user_id, bot_type);
     });
     for (const std::string& node : nodes)
-        SetEndSession({.project = project,
-                       .workflowId = workflow_id,
-                       .appInstId = node,
-                       .userId = user_id,
-                       .botType = bot_type});
+        SetEndSession(
+            {.project = project, .workflowId = workflow_id, .appInstId = node, .userId = user_id, .botType = bot_type});
 }
 
 Rows ChatHistory::ListAppChatHistory(const std::string& project, std::int64_t workflow_id,
