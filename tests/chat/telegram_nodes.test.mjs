@@ -221,3 +221,27 @@ test("files of a message are kept in the project", async () => {
   assert.deepEqual(await read((await fetch("small,unknown,doc", "low")).output), ["s", "a document"]);
   assert.match((await fetch("unknown", "low")).error, /wrong file_id/);
 });
+
+test("while Telegram is slow, other runs go on", async () => {
+  const start = { cred, text_input_scope: "any" };
+  const apps = [
+    node("start", "telegram-bot-trigger", start, "say"),
+    node("say", "send-telegram-bot-msg", { ...message, text: "Hm" }),
+  ];
+  await owner.post("/v1/workflow/create", { name: "Any", desc: "", engine: "standard", enabled: true, apps });
+  for (const [method, written] of [
+    ["sendMessage", { text: "Hello" }],
+    ["getFile", { photo: [{ file_id: "small" }] }],
+  ]) {
+    const call = telegram.methods[method];
+    let goOn;
+    const late = new Promise((resolve) => (goOn = resolve));
+    telegram.methods[method] = (...given) => late.then(() => call(...given));
+    const chats = Array.from({ length: 40 }, (_, index) => ({ id: 100 + index, type: "private" }));
+    await Promise.all(chats.map((chat) => telegram.write(token, { ...written, chat })));
+    const uid = await run(`/during_${method}`, [node("out", "workflow-output", { workflow_output: "Done" })]);
+    await ending(uid, "out");
+    telegram.methods[method] = call;
+    goOn();
+  }
+});

@@ -195,8 +195,8 @@ private:
 
     engine::Outcome SayTooLate() {
         if (const std::string text = Settings().Text("timeout_reply"); !text.empty()) try {
-                telegram_.Call(bot_.accessToken, "sendMessage",
-                               {{"chat_id", chat_id_}, {"text", text}, {"parse_mode", "HTML"}}, StopToken());
+                telegram_.CallWithMarkup(bot_.accessToken, "sendMessage",
+                                         {{"chat_id", chat_id_}, {"text", text}, {"parse_mode", "HTML"}}, StopToken());
             } catch (const base::Error& error) {
                 Warn(std::string("the text after the time-out can't be sent: ") + error.what());
             }
