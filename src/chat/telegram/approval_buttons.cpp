@@ -2,13 +2,16 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <charconv>
 #include <optional>
+#include <vector>
 
 #include "accounts/languages.h"
 #include "accounts/users.h"
 #include "base/log/log.h"
 #include "base/utf8.h"
+#include "chat/bots/bots.h"
 #include "chat/bots/long_texts.h"
 #include "chat/bots/message_flow.h"
 #include "chat/bots/message_log.h"
@@ -75,7 +78,8 @@ bool ApprovalButtons::Press(const Bot& bot, const json::Object& update) {
     if (!vote) {
         // The others have decided without it.
         Answer(bot, button, Text("", "approval_finished"));
-    } else if (!user || !user->enabled || user->telegramId != std::to_string(button.sender)) {
+    } else if (!user || !user->enabled || user->telegramId != std::to_string(button.sender) ||
+               !IsOfProject(bot, vote->project)) {
         base::log::Info("[telegram] {} may not vote for {}", button.sender, vote->user);
         Answer(bot, button, Text("", "notice_no_permission"));
     } else if (services_.log.WasHandled(bot.id, button.updateId)) {
@@ -86,6 +90,12 @@ bool ApprovalButtons::Press(const Bot& bot, const json::Object& update) {
         Submit(bot, button, *vote, choice->status);
     }
     return true;
+}
+
+// Any bot can show a button that carries a vote of another project, under whatever words.
+bool ApprovalButtons::IsOfProject(const Bot& bot, const std::string& project) const {
+    const std::vector<Bot> own = services_.bots.OfProject(*services_.bots.OfCredential("telegram"), project);
+    return std::ranges::find(own, bot.id, &Bot::id) != own.end();
 }
 
 void ApprovalButtons::Submit(const Bot& bot, const PressedButton& button, const ApprovalOperation& vote,

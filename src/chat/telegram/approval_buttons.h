@@ -22,6 +22,7 @@ class Approvals;
 
 namespace chat {
 
+class Bots;
 class MessageFlow;
 class MessageLog;
 struct PressedButton;
@@ -30,6 +31,7 @@ struct PressedButton;
 class ApprovalButtons {
 public:
     struct Services {
+        Bots& bots;
         workspace::Approvals& approvals;
         accounts::Users& users;
         accounts::Languages& languages;
@@ -48,6 +50,7 @@ public:
     bool Press(const Bot& bot, const json::Object& update);
 
 private:
+    bool IsOfProject(const Bot& bot, const std::string& project) const;
     void Submit(const Bot& bot, const PressedButton& button, const workspace::ApprovalOperation& vote,
                 std::int64_t choice);
     void Remind(const Bot& bot, const PressedButton& button, const workspace::ApprovalOperation& vote);
