@@ -127,7 +127,8 @@ std::vector<std::string> Users::GetTelegramIdsByNames(const std::vector<std::str
     return databases_.Main().Read([&](storage::Connection& connection) {
         std::vector<std::string> ids;
         for (const std::string& name : names)
-            if (auto user = connection.Find<User>("where name=?", name)) ids.push_back(std::move(user->telegramId));
+            if (auto user = connection.Find<User>("where name=? and enabled=?", name, true))
+                ids.push_back(std::move(user->telegramId));
         return ids;
     });
 }

@@ -50,7 +50,7 @@ public:
                            bool with_disabled = false);
     Page<User> SearchProjectMembers(std::string_view project, std::string_view keyword, std::int64_t limit,
                                     std::int64_t offset);
-    // One entry for each account found, empty for one without a binding.
+    // One entry for each enabled account found, empty for one without a binding.
     std::vector<std::string> GetTelegramIdsByNames(const std::vector<std::string>& names);
 
     bool IsAdministrator(std::string_view name);
