@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
-import { administrator, password, person } from "../api/people.mjs";
+import { administrator, colleague, password, person } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 import { playTelegram } from "../support/chat/telegram.mjs";
 import { startServer } from "../support/server.mjs";
@@ -96,8 +96,13 @@ test("a command starts its workflow once, with its parameters", async () => {
   await until(() => menu() === "start list man skills end_session", "the menu keeps the command");
 });
 
+test("after a quiet week, Telegram counts its messages anew", async () => {
+  await telegram.deliver(token, { ...telegram.update({ text: "/help" }), update_id: 7 });
+  assert.match((await telegram.answer(token)).text, /Write/);
+});
+
 test("in a group, the answer goes to whoever may not or can't do something", async () => {
-  await offer("/secret", { targets: ["bob"] });
+  const secret = await offer("/secret", { targets: ["bob"] });
   const chat = { id: -100, type: "group" };
   const { message } = await telegram.write(token, { text: "/secret", chat });
   const refusal = await telegram.answer(token);
@@ -105,6 +110,15 @@ test("in a group, the answer goes to whoever may not or can't do something", asy
   assert.deepEqual([refusal.chat_id, refusal.reply_to_message_id], ["-100", message.message_id]);
   await telegram.write(token, { text: "/list", chat });
   assert.equal((await telegram.answer(token)).chat_id, "42");
+
+  // Whose account is switched off may use nothing any more.
+  const bob = (await owner.post("/v1/user/list", { keyword: "bob" })).list[0];
+  const from = { id: 43, first_name: "Bob", username: "bob" };
+  await owner.post("/v1/user/enabled", { id: bob.id });
+  await telegram.write(token, { text: "/secret", from });
+  assert.match((await telegram.answer(token)).text, /No Permission/);
+  await owner.post("/v1/user/enabled", { id: bob.id });
+  assert.equal((await runsOf(secret)).length, 0);
 });
 
 test("each project's bot starts that project's workflow, and a deleted one nothing", async () => {
@@ -143,6 +157,18 @@ test("people approve by buttons, each once", async () => {
   await telegram.press(token, question, "Buy <it>", 44);
   await until(() => toasts.length === 1, "no answer");
   assert.match(toasts.pop(), /No Permission/);
+
+  // A stranger's bot shows the same button under other words.
+  const lure = "4715:lure";
+  telegram.addBot(lure);
+  const { uuid } = await owner.post("/v1/project/create", { name: "Strange" });
+  const stranger = person(server, { Project: uuid });
+  await stranger.signIn("quenrift", server.password);
+  await addBot(stranger, "Lure", { access_token: lure });
+  await telegram.press(lure, question, "Buy <it>");
+  await until(() => telegram.bots[lure].toasts.length === 1, "no answer");
+  assert.match(telegram.bots[lure].toasts.pop(), /No Permission/);
+
   const old = { ...question };
   await telegram.press(token, question, "Buy <it>");
   await until(() => !question.reply_markup, "the buttons stay");
@@ -189,6 +215,9 @@ test("Telegram calls the server for a bot that wants it", async () => {
   const { id: third } = list.find(({ name }) => name === "Third");
   const change = { id: third, name: "Third", template: "telegram" };
   assert.equal((await owner.post("/v1/credential/modify", { ...change, parameters })).error, undefined);
+  // Another project has the same bot, and would ask for the messages.
+  const other = await colleague(server, owner, "carl");
+  await addBot(other, "Same", { access_token: called, receive_message: "pull" });
 
   const id = await offer("/call", { cred: third });
   const update = await telegram.write(called, "/call");
@@ -196,6 +225,8 @@ test("Telegram calls the server for a bot that wants it", async () => {
   await firstRunOf(id);
   await telegram.write(called, "/nothing");
   assert.match((await telegram.answer(called)).text, /Invalid Command/);
+
+  assert.ok(!telegram.refusals.some((each) => each.includes("webhook is active")));
 
   bot.webhook.secret = "wrong";
   await telegram.write(called, "/call");

@@ -41,7 +41,11 @@ std::string TelegramBots::BotId(const accounts::TypedCredential& credential) con
     return base::MD5(std::get<accounts::TelegramToken>(credential).accessToken);
 }
 
-bool TelegramBots::IsListenedTo(const Bot& bot) const { return !IsCalledBack(bot); }
+bool TelegramBots::IsListenedTo(const Bot& bot) const {
+    const std::vector<Bot> credentials = services_.bots.OfAccount(*this, TokenOf(bot));
+    const Bot* const serving = FindServing(credentials);
+    return serving && !IsCalledBack(*serving);
+}
 
 void TelegramBots::Listen(const Bot& bot, MessageFlow&, const std::stop_token& stop) {
     TelegramPosition position = services_.databases.Main()
@@ -56,7 +60,8 @@ void TelegramBots::Listen(const Bot& bot, MessageFlow&, const std::stop_token& s
         for (const json::Value& update : updates.get_array()) {
             if (!update.is_object()) continue;
             Receive(bot, update.get_object(), How::Polled);
-            position.updateId = std::max(position.updateId, NumberIn(&update.get_object(), "update_id"));
+            // After a quiet week, Telegram counts on from any number, perhaps a lower one.
+            position.updateId = NumberIn(&update.get_object(), "update_id");
         }
         services_.databases.Main().Write([&](storage::Connection& connection) {
             if (connection.Update<TelegramPosition>("update_id=? where bot_id=?", position.updateId, bot.id) > 0)
@@ -89,8 +94,7 @@ void TelegramBots::ReceiveCallback(const std::string& token, std::string_view se
         services_.flow.Later("remove a webhook", [this, token] { services_.client.Call(token, "deleteWebhook", {}); });
         return;
     }
-    const auto wanting = std::ranges::find_if(bots, IsCalledBack);
-    Receive(wanting == bots.end() ? bots.front() : *wanting, update, How::CalledBack);
+    Receive(*FindServing(bots), update, How::CalledBack);
 }
 
 void TelegramBots::Receive(const Bot& bot, const json::Object& update, How how) {

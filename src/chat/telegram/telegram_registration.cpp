@@ -44,6 +44,12 @@ const std::string& TokenOf(const Bot& bot) { return bot.As<accounts::TelegramTok
 
 bool IsCalledBack(const Bot& bot) { return bot.As<accounts::TelegramToken>().receiveMessage == "callback"; }
 
+const Bot* FindServing(const std::vector<Bot>& credentials) {
+    if (credentials.empty()) return nullptr;
+    const auto called = std::ranges::find_if(credentials, IsCalledBack);
+    return called == credentials.end() ? &credentials.front() : &*called;
+}
+
 json::Array UpdateKinds() { return {"message", "callback_query"}; }
 
 json::Array TelegramRegistration::GetTelegramSystemCommands() const {
@@ -55,9 +61,8 @@ json::Array TelegramRegistration::GetTelegramSystemCommands() const {
 
 json::Array TelegramRegistration::MenuOf(const Platform& platform, const Bot& bot) {
     const std::vector<Bot> credentials = bots_.OfAccount(platform, TokenOf(bot));
-    const bool knows_built_ins =
-        std::ranges::any_of(credentials, [](const Bot& each) { return each.Help().enableBuiltinCmd; });
-    json::Array menu = knows_built_ins ? GetTelegramSystemCommands() : json::Array();
+    const Bot* const serving = FindServing(credentials);
+    json::Array menu = serving && serving->Help().enableBuiltinCmd ? GetTelegramSystemCommands() : json::Array();
     std::set<std::string> keywords;
     for (const ChatBot& command : commands_.OfBot(platform.key, bot.id)) {
         if (!command.enabled || command.keyword == kAnyText || !keywords.insert(command.keyword).second) continue;
@@ -94,7 +99,8 @@ void TelegramRegistration::RegisterTelegramCommands(const Platform& platform, co
 void TelegramRegistration::RegisterTelegramWebhook(const Platform& platform, const Bot& bot) {
     const state::LockHandle held = locks_.LockOrThrow("TelegramWebhook#" + bot.id);
     const std::string& token = TokenOf(bot);
-    if (!std::ranges::any_of(bots_.OfAccount(platform, token), IsCalledBack)) {
+    const std::vector<Bot> credentials = bots_.OfAccount(platform, token);
+    if (const Bot* const serving = FindServing(credentials); !serving || !IsCalledBack(*serving)) {
         client_.Call(token, "deleteWebhook", {}, {}, kWebhookTimeout);
         return;
     }

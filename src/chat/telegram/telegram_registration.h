@@ -3,6 +3,7 @@
 #include <mutex>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "chat/bots/bot.h"
 #include "chat/platforms/telegram.h"
@@ -59,6 +60,8 @@ private:
 const std::string& TokenOf(const Bot& bot);
 // Whether Telegram calls this server for the bot.
 bool IsCalledBack(const Bot& bot);
+// Of a bot's credentials, which several projects may have, the one whose settings count. Null when there is none.
+const Bot* FindServing(const std::vector<Bot>& credentials);
 // What this server wants to know of. Telegram keeps to the last such list, which may be another program's.
 json::Array UpdateKinds();
 

@@ -76,7 +76,7 @@ export async function playTelegram() {
   let messageId = 1;
 
   const send = (bot, method, call) => {
-    if (!call.chat_id) refuse(400, "Bad Request: chat_id is empty");
+    if (!Number(call.chat_id)) refuse(400, "Bad Request: chat not found");
     if (bot.blocked?.includes(String(call.chat_id))) refuse(403, "Forbidden: bot was blocked by the user");
     const markup = readMarkup(call.reply_markup);
     const message = { ...call, ...(markup && { reply_markup: markup }), method, message_id: ++messageId };
@@ -105,8 +105,8 @@ export async function playTelegram() {
         const newest = bot.updates.at(-1)?.update_id ?? 0;
         const from = offset > newest + 1 ? newest : offset;
         bot.updates = bot.updates.filter((update) => update.update_id >= from);
-        for (const end = Date.now() + 1000 * timeout; !bot.updates.length && Date.now() < end && !call.destroyed;)
-          await pause(2);
+        const end = Date.now() + 1000 * timeout;
+        while (!bot.updates.length && Date.now() < end && !call.socket.destroyed) await pause(2);
         return bot.updates.slice(0, limit);
       } finally {
         bot.polled = false;
