@@ -30,7 +30,7 @@ void AlertSenders::Send(Channel channel, const AlertOptions& options, const std:
         }
     } catch (const Refusal& refusal) {
         if (refusal.Status() < 300) base::ThrowInternal(fmt::format("{} error: {}", sender, refusal.what()));
-        const std::string message = fmt::format("{} status: {} {}", sender, refusal.Status(), refusal.what());
+        const std::string message = fmt::format("{} status: {} {}", sender, refusal.Status(), refusal.Reason());
         base::ThrowInternal(std::string(base::Trim(message)));
     } catch (const base::Error& error) {
         base::ThrowInternal(fmt::format("{} error: {}", sender, error.what()));

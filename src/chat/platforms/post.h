@@ -15,7 +15,7 @@ class Refusal : public base::Error {
 public:
     // `code` and `reason` as the platform gives them.
     Refusal(int status, std::string reason, std::string code = {})
-        : base::Error(base::codes::kInternal, status >= 300 || code.empty() ? reason : code + " " + reason),
+        : base::Error(base::codes::kInternal, TextOf(status, reason, code)),
           status_(status),
           code_(std::move(code)),
           reason_(std::move(reason)) {}
@@ -25,6 +25,11 @@ public:
     const std::string& Reason() const { return reason_; }
 
 private:
+    static std::string TextOf(int status, const std::string& reason, const std::string& code) {
+        if (status < 300) return code.empty() ? reason : code + " " + reason;
+        return reason.empty() ? "the platform answers with status " + std::to_string(status) : reason;
+    }
+
     int status_;
     std::string code_;
     std::string reason_;
