@@ -62,6 +62,10 @@ test("a command starts its workflow once, and the answer belongs to its message"
   assert.deepEqual(await wecom.answer("main"), inGroup);
   assert.equal((await runsOf(id)).length, 2);
 
+  const silent = await offer(owner, cred, "/silent", say("{{start.output.0.origin}}"));
+  await wecom.write("main", "/silent");
+  await until(async () => (await runsOf(silent))[0]?.status === "error", "a text that is empty counts as sent");
+
   await wecom.enter("main");
   assert.equal((await wecom.answer("main")).text, "Write /order");
   await wecom.write("main", "/list");

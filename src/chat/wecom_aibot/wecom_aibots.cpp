@@ -80,6 +80,17 @@ std::string_view MediaType(const std::filesystem::path& file) {
     return type == std::end(kTypes) ? "file" : type->second;
 }
 
+// The texts of a message that has pictures between them.
+std::string MixedText(const json::Object& data) {
+    const json::Object* const mixed = ObjectIn(data, "mixed");
+    const json::Value* const items = mixed ? mixed->if_contains("msg_item") : nullptr;
+    std::string text;
+    if (items && items->is_array())
+        for (const json::Value& item : items->get_array())
+            if (item.is_object()) text += TextIn(ObjectIn(item.get_object(), "text"), "content");
+    return text;
+}
+
 json::Object Markdown(std::string_view text) {
     return {{"msgtype", "markdown"}, {"markdown", json::Object{{"content", text}}}};
 }
@@ -148,6 +159,7 @@ ai::BotAppResponseData WecomAiBots::Describe(const Bot& bot, const json::Object&
                                   .from = {message.sender, message.sender, TextIn(&data, "chattype")}};
     if (kind == "text") output.command = message.text;
     else if (kind == "voice") output.command = message.text.empty() ? "[voice message]" : message.text;
+    else if (const std::string text = MixedText(data); !text.empty()) output.command = text;
     else if (kind == "file" || kind == "image") output.command = texts_("notice_user_uploaded_" + kind, {kind, ""});
     else output.command = fmt::format("[{} message]", kind);
     output.message.text = output.command;

@@ -15,6 +15,8 @@ public:
         : BaseApp(setup), chat_(chat), platform_(*chat.bots.OfCredential("wecom-aibot")) {}
 
     engine::Outcome Run() override try {
+        if (Settings().Trimmed("content").empty())
+            Refuse("there is nothing to send", base::Because("empty").At("content"));
         const chat::Chat receiver = Receiver();
         platform_.Say(receiver, "", Settings().Text("content"));
         return Done(json::Object{{"result", "ok"}, {"chatId", receiver.id}});
