@@ -65,6 +65,10 @@ test("a picture is sent once it has been uploaded in time", async () => {
   const uploads = wechat.uploads;
   assert.ok((await say("menu")).reply);
   assert.equal(wechat.uploads, uploads);
+
+  wechat.slow = 0;
+  await answerBy({ msg_type: "image", image: "knowledge/menu.png" });
+  assert.ok((await say("menu")).reply);
 });
 
 test("a workflow answers each message once", async () => {

@@ -1,7 +1,10 @@
 // Customers write from WeChat to the customer service of a company at WeCom.
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { mkdir, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
 import { after, before, test } from "node:test";
-import { administrator, query } from "../api/people.mjs";
+import { administrator, colleague, query } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 import { sealed } from "../support/chat/callbacks.mjs";
 import { playWecom } from "../support/chat/wecom.mjs";
@@ -9,13 +12,13 @@ import { startServer } from "../support/server.mjs";
 
 const picture = Buffer.from("89504e470d0a1a0a00", "hex");
 const accepted = '{"response":{}}';
-let wecom, server, owner, cred;
+let wecom, server, owner, cred, parameters;
 before(async () => {
   wecom = await playWecom();
   server = await startServer({ settings: wecom.settings });
   owner = await administrator(server);
   const { id: corp_id, secret: corp_secret, agent: agent_id, token, aesKey: encoding_aes_key } = wecom.app;
-  const parameters = { corp_id, corp_secret, agent_id, token, encoding_aes_key };
+  parameters = { corp_id, corp_secret, agent_id, token, encoding_aes_key };
   cred = await owner.post("/v1/credential/create", { name: "Office", template: "weixin-work", parameters });
 });
 after(async () => {
@@ -24,14 +27,14 @@ after(async () => {
 });
 
 // A workflow that answers an account's customers.
-async function serve(account, answer, { expected, ...more } = {}) {
+async function serve(account, answer, { expected, who = owner, ...more } = {}) {
   const start = { cred, open_kfid: account, msg_type: ["text"], ...more };
   const apps = [
     node("start", "weixin-kefu-trigger", start, "answer"),
     node("answer", "send-weixin-kefu-message", answer),
   ];
   const document = { name: `Serves ${account}`, desc: "", engine: "standard", enabled: true, apps };
-  const { id, error } = await owner.post("/v1/workflow/create", document);
+  const { id, error } = await who.post("/v1/workflow/create", document);
   assert.equal(error?.message, expected);
   return id;
 }
@@ -93,6 +96,48 @@ test("a workflow gets the kinds of messages that it wants, and pictures can be s
   const event = { event_type: "enter_session", welcome_code: "w", ...from };
   await wecom.write(server, account, { msgtype: "event", external_userid: "", open_kfid: "", event });
   await until(async () => (await runsOf(id)).length === 2, "no run for the event");
+});
+
+test("files of the project and link cards are sent", async () => {
+  const account = wecom.addAccount("Files");
+  const folder = `${server.folder}/space/${query(server, `select project from credential where id=${cred}`)}`;
+  await mkdir(folder, { recursive: true });
+  for (const name of ["offer.pdf", "tour.mp4", "face.png"]) await writeFile(`${folder}/${name}`, picture);
+  const card = { link_title: "Offer", link_desc: "Until May", link_url: "https://a.example/" };
+  const cases = [
+    [{ msg_type: "file", file: "offer.pdf" }, ({ file }) => file.media_id],
+    [{ msg_type: "video", video: "tour.mp4" }, ({ video }) => video.media_id],
+    [{ msg_type: "link", link_thumb_media: "face.png", ...card }, ({ link }) => link.thumb_media_id],
+  ];
+  for (const [answer, mediaOf] of cases) {
+    const id = await serve(account, answer);
+    await wecom.write(server, account, answer.msg_type);
+    const sent = await nextSent();
+    const { name, content } = wecom.media[mediaOf(sent)];
+    assert.ok(Object.values(answer).includes(name));
+    assert.deepEqual(content, picture);
+    if (sent.link) assert.deepEqual([sent.link.title, sent.link.desc, sent.link.url], Object.values(card));
+    await owner.post("/v1/workflow/delete", { ids: [id] });
+  }
+});
+
+test("only who can fetch messages gets them, and only those since there is a workflow", async () => {
+  const account = wecom.addAccount("Private");
+  const stranger = await colleague(server, owner, "stranger");
+  const guess = { name: "Guess", template: "weixin-work", parameters: { ...parameters, corp_secret: "guessed" } };
+  const guessed = await stranger.post("/v1/credential/create", guess);
+  const spying = await serve(account, echo, { cred: guessed, who: stranger });
+  await wecom.write(server, account, "for the company");
+  await until(() => server.output.includes(`the messages of ${account} can't be fetched`), "somebody fetches them");
+  assert.deepEqual((await stranger.post("/v1/execution/list", { workflowId: spying, limit: 9 })).list ?? [], []);
+  await stranger.post("/v1/workflow/delete", { ids: [spying] });
+
+  wecom.accounts[account].messages[0].send_time -= 3600;
+  await serve(account, echo);
+  await wecom.write(server, account, "hello");
+  assert.equal((await nextSent()).text.content, "You said hello");
+  await settled();
+  assert.deepEqual(wecom.sent, []);
 });
 
 test("callbacks that aren't from WeCom start nothing", async () => {
@@ -159,6 +204,26 @@ test("a server that is killed in the middle fetches the rest after its start", a
   wecom.pageSize = 100;
 });
 
+test("an answer that is cut off by a kill is sent after the start", async (t) => {
+  let asked = 0;
+  const files = createServer((_, response) => ++asked > 1 && response.end(picture)).listen(0, "127.0.0.1");
+  t.after(() => {
+    files.close();
+    files.closeAllConnections();
+  });
+  await once(files, "listening");
+  const account = wecom.addAccount("Dawn");
+  const id = await serve(account, { msg_type: "file", file: `http://127.0.0.1:${files.address().port}/offer.pdf` });
+  await wecom.write(server, account, "the offer, please");
+  await until(() => asked, "nobody fetches the file");
+  await server.kill();
+  await server.start();
+  const { file } = await nextSent();
+  assert.equal(wecom.media[file.media_id].name, "offer.pdf");
+  owner = await administrator(server);
+  assert.equal((await runsOf(id)).length, 1);
+});
+
 test("nobody answers while the workflow is off", async () => {
   const account = wecom.addAccount("Closed");
   const id = await serve(account, echo);
@@ -194,6 +259,11 @@ test("an account belongs to one workflow, and may be made with it", async () => 
   const { list } = await owner.post("/v1/chatbot/weixin-kefu", { limit: 100 });
   const { workflowId, enabled, link, bot } = list.find(({ openKfId }) => openKfId === created);
   assert.deepEqual([workflowId, enabled, link, bot], [id, true, wecom.accounts[created].link, "weixin-kefu"]);
+
+  const deletion = { workflowId: id, botId: created, bot: "weixin-kefu" };
+  assert.deepEqual(await owner.post("/v1/chatbot/delete", deletion), { successNum: 1, failedNum: 0 });
+  assert.equal(wecom.accounts[created], undefined);
+  assert.equal((await owner.post("/v1/workflow/get", { id })).id, undefined);
 });
 
 test("no secret is in the log", async () => {

@@ -100,7 +100,7 @@ void ChatCallbackApi::CheckWecomAddress(const http::Request& request, const Repl
     SendText(reply, opened ? opened->second : "fail");
 }
 
-void ChatCallbackApi::ReceiveWecomEvent(const http::Request& request, const Reply& reply) {
+void ChatCallbackApi::ReceiveWecomEvent(const http::Request& request, const Reply& reply) try {
     const std::vector<chat::Bot> bots = services_.bots.OfAccount(services_.wecom, "/" + AccountOf(request));
     if (bots.empty()) return SendText(reply, "not exist");
     const auto opened = OpenWith(bots, [&](const chat::WXBizMsgCrypt& cipher) {
@@ -115,13 +115,12 @@ void ChatCallbackApi::ReceiveWecomEvent(const http::Request& request, const Repl
         return SendText(reply, "fail");
     }
     base::log::Info("WeCom tells of {} {} for {}", event["MsgType"], event["Event"], event["OpenKfId"]);
-    try {
-        if (const std::string& account = event["OpenKfId"]; !account.empty())
-            services_.customers.SyncWeiXinWorkMsg(*opened->first, account, event["Token"]);
-    } catch (const storage::Unavailable&) {
-        return SendUnavailable(reply);
-    }
+    if (const std::string& account = event["OpenKfId"]; !account.empty())
+        services_.customers.SyncWeiXinWorkMsg(*opened->first, account, event["Token"]);
     reply.Send(Ok());
+} catch (const base::Error& error) {
+    base::log::Error("WeCom must call again: {} {}", error.what(), error.Cause());
+    SendUnavailable(reply);
 }
 
 }  // namespace api

@@ -7,6 +7,7 @@
 #include "base/reason.h"
 #include "base/utf8.h"
 #include "chat/platforms/post.h"
+#include "workspace/files/uploads.h"
 
 namespace chat {
 namespace {
@@ -68,6 +69,14 @@ base::Folder::PlainFile ChatFiles::Open(const std::string& project, const std::s
     auto file = place.top.Open(place.path);
     if (!file) base::ThrowInternal(path + " is not exist");
     return *std::move(file);
+}
+
+ChatFiles::Named ChatFiles::Find(const std::string& project, const std::string& place) const {
+    const std::string name = fs::path(place).filename();
+    const auto uploads = uploads_.GetUploadFiles(name, project);
+    if (!uploads.empty() && uploads.front().project == project)
+        return {uploads.front().name, uploads_.Open(uploads.front())};
+    return {name, Open(project, place)};
 }
 
 std::string ChatFiles::Download(const std::string& project, std::string_view platform, std::string_view name,

@@ -8,6 +8,10 @@
 #include "base/files/paths.h"
 #include "http/client.h"
 
+namespace workspace {
+class Uploads;
+}
+
 namespace chat {
 
 // The files that come from chats and go there. They lie in the project's folder: those that people send to bots under
@@ -15,9 +19,10 @@ namespace chat {
 // further folders.
 class ChatFiles {
 public:
-    ChatFiles(http::Client& client, const std::filesystem::path& server_folder,
+    ChatFiles(http::Client& client, workspace::Uploads& uploads, const std::filesystem::path& server_folder,
               const std::vector<std::string>& more_folders)
         : client_(client),
+          uploads_(uploads),
           spaces_folder_(std::filesystem::absolute(server_folder / "space")),
           spaces_(spaces_folder_),
           more_folders_(more_folders) {}
@@ -25,6 +30,13 @@ public:
     // Opens a file that a node names: from the project's folder, from the server's ("space/<project>/..."), or with its
     // whole path. Throws Error when there is none that nodes may reach.
     base::Folder::PlainFile Open(const std::string& project, const std::string& path) const;
+
+    struct Named {
+        std::string name;
+        base::Folder::PlainFile content;
+    };
+    // The same where `place` may also be the id of an upload to the project, or a link that ends with it.
+    Named Find(const std::string& project, const std::string& place) const;
 
     // Fetches a file and keeps it under this name, or one like it if that is taken. Returns its path as nodes name it,
     // from the server's folder. Throws Refusal for an answer that isn't the file, and Error for one that is too large
@@ -44,6 +56,7 @@ private:
     Place Locate(const std::string& project, const std::string& path) const;
 
     http::Client& client_;
+    workspace::Uploads& uploads_;
     const std::filesystem::path spaces_folder_;
     const base::Folder spaces_;
     const std::vector<std::string> more_folders_;

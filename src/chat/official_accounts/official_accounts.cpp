@@ -8,11 +8,11 @@
 #include "base/crypto.h"
 #include "base/log/log.h"
 #include "base/utf8.h"
+#include "chat/bots/chat_files.h"
 #include "chat/platforms/flat_xml.h"
 #include "runs/live/runs.h"
 #include "state/cache.h"
 #include "workflows/workflows.h"
-#include "workspace/files/uploads.h"
 
 namespace chat {
 namespace {
@@ -198,16 +198,13 @@ void OfficialAccounts::ReplyByImage(const MessagePtr& message) {
 
 std::string OfficialAccounts::GetImageId(const Account& account) {
     const accounts::WeiXinOfficialAccount& settings = account.settings;
-    const std::string file_id = settings.image.substr(settings.image.rfind('/') + 1);
-    const std::string key = fmt::format("wx_official_account_imageid#{}#{}", file_id, settings.appid);
+    const ChatFiles::Named picture = services_.files.Find(account.project, settings.image);
+    const std::string key =
+        fmt::format("wx_official_account_imageid#{}#{}#{}#{}", settings.appid, account.project,
+                    base::MD5(settings.image), picture.content.changedAt.time_since_epoch().count());
     if (const auto known = services_.cache.GetCacheValueString(key)) return *known;
-    const auto uploads = services_.uploads.GetUploadFiles(file_id, account.project);
-    if (uploads.empty() || uploads.front().project != account.project)
-        base::ThrowInvalid("the project has no such picture");
-    const auto content = services_.uploads.Open(uploads.front()).file.ReadAll();
-    if (!content) base::ThrowInternal("the picture can't be read");
     const std::string id =
-        api_.UploadTmpFile({settings.appid, settings.appSecret}, "image", uploads.front().name, *content);
+        api_.UploadTmpFile({settings.appid, settings.appSecret}, "image", picture.name, picture.content);
     services_.cache.SetCacheValue(key, id, kKeepImage.count());
     return id;
 }

@@ -24,11 +24,10 @@ namespace workflows {
 class Workflows;
 struct Workflow;
 }  // namespace workflows
-namespace workspace {
-class Uploads;
-}
 
 namespace chat {
+
+class ChatFiles;
 
 // Answers what people write to a company's official account at WeChat: by a fixed text, picture or article, or by what
 // a workflow gives. Such an account can only reply to a message at once.
@@ -39,7 +38,7 @@ public:
         state::Cache& cache;
         accounts::Credentials& credentials;
         workflows::Workflows& workflows;
-        workspace::Uploads& uploads;
+        const ChatFiles& files;
         runs::Runs& runs;
     };
     OfficialAccounts(const Services& services, http::Client& client, const std::string& address)

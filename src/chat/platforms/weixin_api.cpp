@@ -30,6 +30,11 @@ std::int64_t NumberIn(const json::Object& answer, std::string_view key) {
     return value && value->is_int64() ? value->get_int64() : 0;
 }
 
+void CheckSize(std::uint64_t size) {
+    if (size > kMaxMedia)
+        base::ThrowInternal(fmt::format("the file has {} bytes, and WeChat takes {}", size, kMaxMedia));
+}
+
 // A download says the file's name in one of two headers.
 std::string NameIn(const http::Headers& headers) {
     if (const std::string_view name = headers.Get("filename"); !name.empty()) return std::string(name);
@@ -89,8 +94,7 @@ json::Object WeixinApi::Post(const WeixinApp& app, std::string_view path, const 
 
 std::string WeixinApi::UploadTmpFile(const WeixinApp& app, std::string_view kind, std::string_view name,
                                      std::string_view content, std::stop_token stop) {
-    if (content.size() > kMaxMedia)
-        base::ThrowInternal(fmt::format("the file has {} bytes, and WeChat takes {}", content.size(), kMaxMedia));
+    CheckSize(content.size());
     http::Form form;
     form.AddFile("media", name, content);
     http::Outgoing request{.timeLimit = 10min, .stop = std::move(stop)};
@@ -98,6 +102,14 @@ std::string WeixinApi::UploadTmpFile(const WeixinApp& app, std::string_view kind
     const json::Object answer =
         Require(Send(app, fmt::format("/cgi-bin/media/upload?type={}", kind), std::move(request)));
     return TextIn(answer, "media_id");
+}
+
+std::string WeixinApi::UploadTmpFile(const WeixinApp& app, std::string_view kind, std::string_view name,
+                                     const base::Folder::PlainFile& content, std::stop_token stop) {
+    CheckSize(content.size);
+    const auto bytes = content.file.ReadAt(0, content.size);
+    if (!bytes) base::ThrowInternal("the file can't be read");
+    return UploadTmpFile(app, kind, name, *bytes, std::move(stop));
 }
 
 WeixinApi::Media WeixinApi::GetTmpFile(const WeixinApp& app, const std::string& media_id, std::stop_token stop) {

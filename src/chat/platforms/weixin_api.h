@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/files/paths.h"
 #include "base/json/json.h"
 #include "chat/platforms/access_tokens.h"
 
@@ -44,6 +45,8 @@ public:
     // Media that the platform keeps for three days. The kind is "image", "file" or "video".
     std::string UploadTmpFile(const WeixinApp& app, std::string_view kind, std::string_view name,
                               std::string_view content, std::stop_token stop = {});
+    std::string UploadTmpFile(const WeixinApp& app, std::string_view kind, std::string_view name,
+                              const base::Folder::PlainFile& content, std::stop_token stop = {});
     struct Media {
         std::string name;
         std::string content;

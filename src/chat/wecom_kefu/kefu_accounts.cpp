@@ -7,9 +7,9 @@
 
 #include "base/log/log.h"
 #include "chat/bots/bots.h"
+#include "chat/bots/chat_files.h"
 #include "chat/bots/message_flow.h"
 #include "chat/wecom_kefu/wecom_kefu.h"
-#include "workspace/files/uploads.h"
 
 namespace chat {
 namespace {
@@ -86,13 +86,8 @@ std::string KefuAccounts::GetWeiXinKeFuContactWay(const Bot& bot, const std::str
 }
 
 std::string KefuAccounts::UploadAvatar(const Bot& bot, const std::string& avatar) {
-    const std::string file_id = avatar.substr(avatar.rfind('/') + 1);
-    const auto uploads = uploads_.GetUploadFiles(file_id, bot.project);
-    if (uploads.empty() || uploads.front().project != bot.project)
-        base::ThrowInvalid("the avatar must be a file that was uploaded to this project");
-    const auto content = uploads_.Open(uploads.front()).file.ReadAll();
-    if (!content) base::ThrowInternal("the avatar can't be read");
-    return platform_.Api().UploadTmpFile(WecomKefu::AppOf(bot), "image", uploads.front().name, *content);
+    const auto [name, content] = files_.Find(bot.project, avatar);
+    return platform_.Api().UploadTmpFile(WecomKefu::AppOf(bot), "image", name, content);
 }
 
 std::string KefuAccounts::AddWeiXinKeFu(const Bot& bot, const std::string& user, const std::string& name,
@@ -123,7 +118,7 @@ void KefuAccounts::DelWeiXinKeFu(const std::string& project, const std::string& 
     const auto account = databases_.Main().Read([&](storage::Connection& connection) {
         return connection.Find<WeiXinKeFu>("where open_kfid=? and project=?", open_kfid, project);
     });
-    if (!account) throw base::Error(base::codes::kNotExist);
+    if (!account) base::ThrowInvalid("the project has no such account of the customer service");
     const std::vector<Bot> bots = bots_.OfProject(platform_, project);
     const auto bot =
         std::ranges::find(bots, account->corpId, [](const Bot& each) { return WecomKefu::AppOf(each).id; });

@@ -10,13 +10,10 @@
 #include "chat/wecom_kefu/kefu_account.h"
 #include "storage/database.h"
 
-namespace workspace {
-class Uploads;
-}
-
 namespace chat {
 
 class Bots;
+class ChatFiles;
 class MessageFlow;
 class WecomKefu;
 
@@ -24,15 +21,15 @@ class WecomKefu;
 // doesn't answer, and have changed nothing here then.
 class KefuAccounts final : public accounts::CredentialBinding {
 public:
-    KefuAccounts(storage::Databases& databases, Bots& bots, WecomKefu& platform, workspace::Uploads& uploads,
+    KefuAccounts(storage::Databases& databases, Bots& bots, WecomKefu& platform, const ChatFiles& files,
                  MessageFlow& flow)
-        : databases_(databases), bots_(bots), platform_(platform), uploads_(uploads), flow_(flow) {}
+        : databases_(databases), bots_(bots), platform_(platform), files_(files), flow_(flow) {}
 
     // Newest first: each account's command with its current name, avatar and link. Without a workflow, the command has
     // no id.
     accounts::Page<ChatBot> GetWeiXinKeFuList(const std::string& project, std::int64_t limit, std::int64_t offset);
 
-    // The avatar is the link to a file that somebody has uploaded. Returns the new account's id.
+    // The avatar is a picture of the project, as `ChatFiles::Find` takes it. Returns the new account's id.
     std::string AddWeiXinKeFu(const Bot& bot, const std::string& user, const std::string& name,
                               const std::string& avatar);
     void UpdateWeiXinKeFu(const Bot& bot, const std::string& open_kfid, const std::string& name,
@@ -60,7 +57,7 @@ private:
     storage::Databases& databases_;
     Bots& bots_;
     WecomKefu& platform_;
-    workspace::Uploads& uploads_;
+    const ChatFiles& files_;
     MessageFlow& flow_;
 };
 

@@ -21,6 +21,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr auto kClockDifference = 1min;  // between WeCom and this server
+
 struct MessagePage {
     std::string nextCursor;
     int hasMore = 0;
@@ -70,9 +72,14 @@ void KefuMessages::Resume() {
     if (left.empty()) return;
     const std::vector<Bot> bots = services_.bots.All(services_.platform);
     for (const WeiXinKeFu& account : left) {
-        const auto bot = std::ranges::find(bots, account.corpId, CompanyOf);
-        if (bot != bots.end()) PullInTurn(*bot, account.openKfid, "");
-        else  // Its credential is deleted.
+        bool has_credential = false;
+        // One of them may have a wrong secret.
+        for (const Bot& bot : bots) {
+            if (CompanyOf(bot) != account.corpId) continue;
+            has_credential = true;
+            PullInTurn(bot, account.openKfid, "");
+        }
+        if (!has_credential)
             services_.databases.Main().Write([&](storage::Connection& connection) {
                 connection.Update<WeiXinKeFu>("pulls_wanted=0 where id=?", account.id);
             });
@@ -103,8 +110,10 @@ void KefuMessages::Pull(const Bot& bot, const std::string& open_kfid, std::strin
     // Whoever had the turn before may have fetched them all.
     if (!account || account->pullsWanted == 0) return;
     for (bool has_more = true; has_more && !end_.stop_requested();) {
-        const auto page = json::To<MessagePage>(SyncMsg(bot, *account, token));
-        if (const auto target = TargetOf(bot, open_kfid))
+        const auto target = TargetOf(bot, open_kfid);
+        // Whoever can't fetch the messages must not get them: anybody can enter the id of a company.
+        const auto page = json::To<MessagePage>(SyncMsg(target ? target->bot : bot, *account, token));
+        if (target)
             for (const json::Value& message : page.msgList) Receive(*target, message);
         has_more = page.hasMore != 0 && !page.nextCursor.empty() && page.nextCursor != account->nextCursor;
         if (!page.nextCursor.empty()) account->nextCursor = page.nextCursor;
@@ -141,7 +150,9 @@ std::optional<KefuMessages::Target> KefuMessages::TargetOf(const Bot& bot, const
     for (ChatBot& command : services_.commands.OfBot(services_.platform.key, open_kfid)) {
         if (!command.enabled) continue;
         auto own = services_.bots.Find(services_.platform, command.project, command.credId);
-        if (own && CompanyOf(*own) == CompanyOf(bot)) return Target{std::move(command), *std::move(own)};
+        const auto workflow = services_.workflows.GetWorkflow(command.workflowId);
+        if (own && workflow && CompanyOf(*own) == CompanyOf(bot))
+            return Target{std::move(command), *std::move(own), workflow->user, workflow->createAt};
         base::log::Warning("the workflow {} is bound to an account of another company", command.workflowId);
     }
     return std::nullopt;
@@ -158,6 +169,8 @@ void KefuMessages::Receive(const Target& target, const json::Value& data) try {
     if (!Takes(command, message))
         return base::log::Debug("workflowId:{}, chatbot:{}, msgType:{} not in allowed:{}, ignore", command.workflowId,
                                 command.id, message.msgtype, command.msgType);
+    // At first, WeCom hands out what customers have written in the last days.
+    if (base::Time(std::chrono::seconds(message.sendTime)) < target.since - kClockDifference) return;
     if (services_.log.WasHandled(command.botId, message.msgid)) return;
     if (message.msgtype == "image" && message.image) message.image->mediaUrl = Download(target, message.image->mediaId);
     const ChatMessage read = services_.platform.Read(target.bot, json::ToValue(message).get_object());
@@ -172,8 +185,7 @@ void KefuMessages::Receive(const Target& target, const json::Value& data) try {
 std::string KefuMessages::Download(const Target& target, const std::string& media_id) try {
     const WeixinApi::Media media =
         services_.platform.Api().GetTmpFile(WecomKefu::AppOf(target.bot), media_id, end_.get_token());
-    const auto workflow = services_.workflows.GetWorkflow(target.command.workflowId);
-    const std::string id = services_.uploads.Add(target.command.project, workflow ? workflow->user : "",
+    const std::string id = services_.uploads.Add(target.command.project, target.user,
                                                  media.name.empty() ? "image.jpg" : media.name, media.content);
     return config::PublicLink(services_.settings, "/v1/user/download/" + id);
 } catch (const storage::Unavailable&) {

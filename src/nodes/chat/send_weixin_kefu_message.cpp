@@ -10,8 +10,7 @@
 #include "config/links.h"
 #include "http/client.h"
 #include "nodes/nodes.h"
-#include "workspace/bundle.h"
-#include "workspace/files/uploads.h"
+#include "storage/database.h"
 
 namespace nodes {
 namespace {
@@ -21,17 +20,16 @@ using namespace std::chrono_literals;
 constexpr std::size_t kMaxMedia = 20 << 20;  // what WeCom takes
 constexpr std::string_view kMediaKinds[] = {"image", "file", "video"};
 
-// Answers the customer whose message has started the run.
+// Answers the customer whose message has started the run. After a crash it does so again: a second message is better
+// than none.
 class SendWeixinKefuMessage final : public engine::BaseApp {
 public:
     SendWeixinKefuMessage(const engine::NodeSetup& setup, const config::CmdFlag& settings, http::Client& client,
-                          const chat::ChatFiles& files, workspace::Uploads& uploads, const chat::RunChats& chats,
-                          chat::WecomKefu& wecom)
+                          const chat::ChatFiles& files, const chat::RunChats& chats, chat::WecomKefu& wecom)
         : BaseApp(setup),
           settings_(settings),
           client_(client),
           files_(files),
-          uploads_(uploads),
           chats_(chats),
           wecom_(wecom),
           kind_(Settings().Text("msg_type")) {}
@@ -43,6 +41,8 @@ public:
             return Fail("open kfid or external userid required", base::Because("other").At("msg_type"));
         try {
             return Send(origin->message.chat);
+        } catch (const storage::Unavailable&) {
+            throw;  // the engine repeats the step
         } catch (const base::Error& error) {
             return Fail(error.what(), base::ReasonOf(error, base::Because("other").Quoting(error.what())));
         }
@@ -69,48 +69,26 @@ private:
     // Hands the file that a setting names to WeCom, and returns its id there.
     std::string Upload(const chat::Chat& chat, std::string_view setting, std::string_view kind) {
         const std::string place = Settings().Trimmed(setting);
+        if (place.empty()) base::ThrowInvalid("no file is named", base::Because("empty").At(setting));
+        // This server's own links lead only those who have signed in to their files.
+        const bool is_own = place.starts_with(config::PublicLink(settings_, "/v1/user/download/"));
         const bool is_link = place.starts_with("http://") || place.starts_with("https://");
-        std::string name = std::filesystem::path(place.substr(0, is_link ? place.find('?') : place.npos)).filename();
-        const std::string own = config::PublicLink(settings_, "/v1/user/download/");
-        const std::string content = place.starts_with(own) ? ReadUpload(place.substr(own.size()), name)
-                                    : is_link              ? Download(place)
-                                                           : ReadFile(place);
-        return wecom_.Api().UploadTmpFile(chat::WecomKefu::AppOf(chat.bot), kind, name.empty() ? "file" : name, content,
-                                          StopToken());
-    }
-
-    std::string Download(const std::string& address) const {
+        const chat::WeixinApp app = chat::WecomKefu::AppOf(chat.bot);
+        if (!is_link || is_own) {
+            const auto [name, content] = files_.Find(Execution().Record().project, place);
+            return wecom_.Api().UploadTmpFile(app, kind, name, content, StopToken());
+        }
         const http::Response response =
-            client_.Send({.url = address, .timeLimit = 10min, .sizeLimit = kMaxMedia, .stop = StopToken()});
+            client_.Send({.url = place, .timeLimit = 10min, .sizeLimit = kMaxMedia, .stop = StopToken()});
         if (response.status < 200 || response.status >= 300)
             base::ThrowInternal(fmt::format("the file can't be fetched (status {})", response.status));
-        return response.body;
-    }
-
-    // A picture of the customer, for example, which others must sign in for.
-    std::string ReadUpload(const std::string& id, std::string& name) const {
-        const std::string& project = Execution().Record().project;
-        const auto uploads = uploads_.GetUploadFiles(id, project);
-        if (uploads.empty() || uploads.front().project != project) base::ThrowInternal("the project has no such file");
-        name = uploads.front().name;
-        return Content(uploads_.Open(uploads.front()).file);
-    }
-
-    std::string ReadFile(const std::string& path) const {
-        return Content(files_.Open(Execution().Record().project, path).file);
-    }
-
-    // One byte more tells that the file is too large.
-    static std::string Content(const base::File& file) {
-        auto content = file.ReadAt(0, kMaxMedia + 1);
-        if (!content) base::ThrowInternal("the file can't be read");
-        return *std::move(content);
+        const std::string name = std::filesystem::path(place.substr(0, place.find('?'))).filename();
+        return wecom_.Api().UploadTmpFile(app, kind, name.empty() ? "file" : name, response.body, StopToken());
     }
 
     const config::CmdFlag& settings_;
     http::Client& client_;
     const chat::ChatFiles& files_;
-    workspace::Uploads& uploads_;
     const chat::RunChats& chats_;
     chat::WecomKefu& wecom_;
     const std::string kind_;
@@ -120,8 +98,7 @@ private:
 
 void AddSendWeixinKefuMessage(engine::Factory& factory, const Services& services) {
     factory.Add<SendWeixinKefuMessage>("send-weixin-kefu-message", services.settings, services.client,
-                                       services.chat.files, services.workspace.uploads, services.chat.runChats,
-                                       services.chat.wecomKefu);
+                                       services.chat.files, services.chat.runChats, services.chat.wecomKefu);
 }
 
 }  // namespace nodes
