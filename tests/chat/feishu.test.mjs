@@ -30,6 +30,12 @@ before(async () => {
   server = await startServer({ settings: [feishu.settings, models.settings].join("\n") });
   owner = await administrator(server);
   await addBot(other, "wrong-secret");
+  // Anybody may know the app's id. Without its secret, they neither get its messages nor keep others from them.
+  const stranger = await addBot(app, "old-secret");
+  const start = { cred: stranger, text_input_scope: "any", command: "/", keyword_match: "exact" };
+  const document = { name: "Stranger", desc: "", engine: "standard", enabled: true };
+  const apps = [node("start", "feishu-bot-trigger", start)];
+  await owner.post("/v1/workflow/create", { ...document, apps });
   const help = { enable_builtin_cmd: true, help_cmd_tip: "Write\n\n/order", list_cmd_underline_tip: "That's all." };
   cred = await addBot(app, "right-secret", help);
 });
@@ -173,8 +179,11 @@ test("a wrong secret floods neither Feishu nor the log", async () => {
     asked.every((time, index) => index === 0 || time - asked[index - 1] > 900 * 2 ** (index - 1)),
     `${asked}`,
   );
-  assert.equal(server.output.match(/can't listen, trying again: 514 app_id or app_secret is invalid/g).length, 1);
-  assert.ok(!/(wrong|right)-secret|access_key|Bearer/.test(server.output));
+  const complaints = server.output.match(
+    /the bot \d+ can't listen, trying again: 514 app_id or app_secret is invalid/g,
+  );
+  assert.deepEqual(complaints.length, new Set(complaints).size);
+  assert.ok(!/(wrong|old|right)-secret|access_key|Bearer/.test(server.output));
 });
 
 test("nothing is lost when the connection drops or falls silent, or when the server is killed", async () => {

@@ -13,7 +13,7 @@ namespace chat {
 struct Bot {
     std::int64_t credentialId = 0;
     std::string project;
-    // By which rows and locks name it: its account at the platform, or a digest where that is a secret.
+    // By which rows and locks name it. It depends on the secret: who only knows the account has another bot.
     std::string id;
     accounts::TypedCredential credential;
     std::string parameters;  // of the credential, as JSON; they tell whether it has changed
@@ -32,6 +32,9 @@ struct Bot {
             credential);
     }
 };
+
+// `Bot::id` where the account has a name that anybody may know.
+std::string BotIdOf(const std::string& account, const std::string& secret);
 
 // Where an answer goes: a person's chat with a bot, or a group in which both are.
 struct Chat {

@@ -52,7 +52,8 @@ RobotMessage MessageOf(const json::Object& data) {
 }  // namespace
 
 std::string DingtalkBots::BotId(const accounts::TypedCredential& credential) const {
-    return std::get<accounts::DingTalkApp>(credential).clientId;
+    const auto& app = std::get<accounts::DingTalkApp>(credential);
+    return BotIdOf(app.clientId, app.clientSecret);
 }
 
 void DingtalkBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) {

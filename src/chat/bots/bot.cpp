@@ -1,0 +1,11 @@
+#include "chat/bots/bot.h"
+
+#include "base/crypto.h"
+
+namespace chat {
+
+std::string BotIdOf(const std::string& account, const std::string& secret) {
+    return account + "#" + base::Sha256(secret).substr(0, 16);
+}
+
+}  // namespace chat
