@@ -25,6 +25,17 @@ using namespace std::chrono_literals;
 constexpr auto kMaxAge = 24h;
 // So long an agent may think before its person may go on without it.
 constexpr auto kMaxThinking = 60s;
+constexpr int kMaxAnswers = 4;
+
+std::function<void()> Logged(std::string what, std::function<void()> work) {
+    return [what = std::move(what), work = std::move(work)] {
+        try {
+            work();
+        } catch (const std::exception& error) {
+            base::log::Error("can't {}: {}", what, error.what());
+        }
+    };
+}
 
 }  // namespace
 
@@ -74,16 +85,17 @@ void MessageFlow::Handle(const Turn& turn) {
 void MessageFlow::AnswerBuiltIn(const Turn& turn, const Wish& wish, const std::vector<ChatBot>& commands) {
     const BuiltInAnswers::Answer answer = services_.builtIns.To(wish, turn.platform, turn.message, commands);
     services_.log.MarkHandled(turn.bot.id, turn.message.id);
-    Later("answer " + wish.word, [&platform = turn.platform, message = turn.message, answer] {
+    Answer(turn.bot, "answer " + wish.word, [&platform = turn.platform, message = turn.message, answer] {
         platform.Help(message, answer.title, answer.text);
     });
 }
 
 void MessageFlow::Notify(const Turn& turn, std::string_view key) {
     services_.log.MarkHandled(turn.bot.id, turn.message.id);
-    Later("answer a message", [&platform = turn.platform, chat = turn.message.chat, text = services_.texts(key)] {
-        platform.Say(chat, "===== notice =====", text);
-    });
+    Answer(turn.bot, "answer a message",
+           [&platform = turn.platform, chat = turn.message.chat, text = services_.texts(key)] {
+               platform.Say(chat, "===== notice =====", text);
+           });
 }
 
 void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
@@ -133,12 +145,40 @@ bool MessageFlow::IsThinking(const Turn& turn, const ChatBot& command) const {
 }
 
 void MessageFlow::Later(std::string what, std::function<void()> work) {
-    answers_.Post([what = std::move(what), work = std::move(work)] {
-        try {
-            work();
-        } catch (const base::Error& error) {
-            base::log::Error("can't {}: {}", what, error.what());
+    workers_.Post(Logged(std::move(what), std::move(work)));
+}
+
+void MessageFlow::Answer(const Bot& bot, std::string what, std::function<void()> work) {
+    {
+        const std::lock_guard lock(mutex_);
+        answers_of_[bot.id].waiting.push_back(Logged(std::move(what), std::move(work)));
+    }
+    BeginAnswer(bot.id);
+}
+
+void MessageFlow::BeginAnswer(const std::string& bot_id) {
+    std::function<void()> work;
+    {
+        const std::lock_guard lock(mutex_);
+        const auto found = answers_of_.find(bot_id);
+        if (found == answers_of_.end()) return;
+        Answers& answers = found->second;
+        if (answers.waiting.empty() && answers.running == 0) {
+            answers_of_.erase(found);
+            return;
         }
+        if (answers.waiting.empty() || answers.running == kMaxAnswers) return;
+        work = std::move(answers.waiting.front());
+        answers.waiting.pop_front();
+        ++answers.running;
+    }
+    workers_.Post([this, bot_id, work = std::move(work)] {
+        work();
+        {
+            const std::lock_guard lock(mutex_);
+            --answers_of_.at(bot_id).running;
+        }
+        BeginAnswer(bot_id);
     });
 }
 

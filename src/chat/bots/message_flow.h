@@ -1,7 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
+#include <map>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -58,10 +61,13 @@ public:
     // one chat take turns. Answers follow later, on other threads.
     void Receive(Platform& platform, const Bot& bot, const ChatMessage& message);
 
-    // Does work that must hold up no messages, such as answering. A failure is logged.
+    // Does work that must hold up no messages. A failure is logged.
     void Later(std::string what, std::function<void()> work);
+    // The same for an answer of a bot. Each bot gives only a few at once: while its platform is slow or wants to be
+    // left alone, others still answer.
+    void Answer(const Bot& bot, std::string what, std::function<void()> work);
     // Waits for answers that are under way.
-    void Stop() { answers_.Stop(); }
+    void Stop() { workers_.Stop(); }
 
 private:
     struct Turn;
@@ -72,8 +78,16 @@ private:
     bool IsThinking(const Turn& turn, const ChatBot& command) const;
     void Notify(const Turn& turn, std::string_view key);
 
+    struct Answers {
+        std::deque<std::function<void()>> waiting;
+        int running = 0;
+    };
+    void BeginAnswer(const std::string& bot_id);
+
     const Services services_;
-    base::Workers answers_{"chat answers", 32};
+    std::mutex mutex_;  // guards `answers_of_`
+    std::map<std::string, Answers> answers_of_;
+    base::Workers workers_{"chat answers", 32};
 };
 
 }  // namespace chat

@@ -56,7 +56,8 @@ const accounts::FeishuApp& AppOf(const Bot& bot) { return bot.As<accounts::Feish
 }  // namespace
 
 std::string FeishuBots::BotId(const accounts::TypedCredential& credential) const {
-    return std::get<accounts::FeishuApp>(credential).appId;
+    const auto& app = std::get<accounts::FeishuApp>(credential);
+    return BotIdOf(app.appId, app.appSecret);
 }
 
 void FeishuBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) {
@@ -76,7 +77,7 @@ void FeishuBots::Receive(const Bot& bot, MessageFlow& flow, json::Object event) 
         return;
     }
     if (type == kMessage && TextAt(event, {"event", "message", "chat_type"}) != "p2p")
-        return flow.Later("refuse a message of a group", [this, message] {
+        return flow.Answer(bot, "refuse a message of a group", [this, message] {
             apps_.Reply(AppOf(message.chat.bot), message.id, "Quenrift暂未支持该模式");
         });
     if (message.id.empty() || message.date <= 0)

@@ -125,7 +125,7 @@ void ApprovalButtons::Remind(const Bot& bot, const PressedButton& button, const 
         services_.catalogues.Text(services_.languages.GetLanguage(vote.user), key, base::SecondsText(vote.updateAt));
     services_.log.MarkHandled(bot.id, button.updateId);
     Answer(bot, button, "OK");
-    services_.flow.Later("answer a pressed button", [this, bot, button, text = std::move(text)] {
+    services_.flow.Answer(bot, "answer a pressed button", [this, bot, button, text = std::move(text)] {
         client_.Call(TokenOf(bot), "sendMessage",
                      {{"chat_id", button.chat},
                       {"text", text},
@@ -136,7 +136,7 @@ void ApprovalButtons::Remind(const Bot& bot, const PressedButton& button, const 
 
 // Puts the vote in the place of the buttons.
 void ApprovalButtons::ShowVote(const Bot& bot, const PressedButton& button, std::int64_t operation) {
-    services_.flow.Later("show a vote", [this, bot, button, operation] {
+    services_.flow.Answer(bot, "show a vote", [this, bot, button, operation] {
         const auto vote = services_.approvals.GetApprovalOperationById(operation);
         if (!vote || (vote->status != kApproved && vote->status != kRejected)) return;
         const Approval approval = services_.approvals.GetApprovalOf(*vote);
@@ -152,7 +152,7 @@ void ApprovalButtons::ShowVote(const Bot& bot, const PressedButton& button, std:
 
 // Until then, the button looks busy.
 void ApprovalButtons::Answer(const Bot& bot, const PressedButton& button, std::string text) {
-    services_.flow.Later("answer a pressed button", [this, bot, query = button.queryId, text = std::move(text)] {
+    services_.flow.Answer(bot, "answer a pressed button", [this, bot, query = button.queryId, text = std::move(text)] {
         client_.Call(TokenOf(bot), "answerCallbackQuery",
                      {{"callback_query_id", query}, {"text", base::FirstCharacters(text, kMaxAnswer)}});
     });

@@ -98,7 +98,8 @@ json::Object Markdown(std::string_view text) {
 }  // namespace
 
 std::string WecomAiBots::BotId(const accounts::TypedCredential& credential) const {
-    return std::get<accounts::WecomAiBot>(credential).botId;
+    const auto& account = std::get<accounts::WecomAiBot>(credential);
+    return BotIdOf(account.botId, account.secret);
 }
 
 void WecomAiBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) {
@@ -119,7 +120,7 @@ void WecomAiBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_toke
                                     messages.Add(Read(bot, BuildWecomTriggerData(frame)));
                                 } catch (const base::Error& error) {
                                     if (error.Code() != base::codes::kInvalidParams) throw;
-                                    base::log::Warning("[wecom-aibot {}] a message is ignored: {}", bot.id,
+                                    base::log::Warning("[wecom-aibot {}] a message is ignored: {}", bot.credentialId,
                                                        error.what());
                                 }
                             }});
@@ -130,7 +131,7 @@ void WecomAiBots::Welcome(const Bot& bot, MessageFlow& flow, const std::string& 
     const accounts::BotHelp help = bot.Help();
     const std::string text =
         help.enableBuiltinCmd && !help.helpCmdTip.empty() ? help.helpCmdTip : "你好！有什么可以帮您的？";
-    flow.Later("welcome somebody", [this, chat = Chat{bot, "", req_id}, text] {
+    flow.Answer(bot, "welcome somebody", [this, chat = Chat{bot, "", req_id}, text] {
         Respond(chat, kWelcome, {{"msgtype", "text"}, {"text", json::Object{{"content", text}}}}, 0s);
     });
 }
@@ -172,8 +173,8 @@ bool WecomAiBots::Respond(const Chat& chat, std::string_view command, json::Obje
     const WsFrame answer = connections_.Send(
         chat.bot.id, {.cmd = std::string(command), .headers = {chat.replyTo}, .body = std::move(body)}, patience);
     if (answer.errcode != 0)
-        base::log::Info("[wecom-aibot {}] no more answers to {}: errcode={}, errmsg={}", chat.bot.id, chat.replyTo,
-                        answer.errcode, answer.errmsg);
+        base::log::Info("[wecom-aibot {}] no more answers to {}: errcode={}, errmsg={}", chat.bot.credentialId,
+                        chat.replyTo, answer.errcode, answer.errmsg);
     return answer.errcode == 0;
 }
 

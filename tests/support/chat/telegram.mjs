@@ -66,7 +66,7 @@ function readMarkup(given) {
 //   press(token, message, text, presser)   somebody presses the button with this text under a message; resolves likewise
 //   deliver(token, update)  brings an update, also one that was delivered before
 //   answer(token)    resolves to the next message of a bot: { method, chat_id, text, ... }
-//   fail             statuses for the next calls of "sendMessage", such as 429 and 500
+//   fail             statuses for the next calls of "sendMessage", such as 429 and 500; a bot may have its own
 //   refusals         what was refused, "sendMessage: Bad Request: ..."
 //   files            the content of files, by their ids
 //   stop()
@@ -113,7 +113,7 @@ export async function playTelegram() {
       }
     },
     sendMessage(bot, call) {
-      const status = peer.fail.shift();
+      const status = (bot.fail ?? peer.fail).shift();
       if (status === 429) refuse(429, "Too Many Requests: retry after 1", { retry_after: 1 });
       if (status) refuse(status, "Internal Server Error");
       checkText(call);
