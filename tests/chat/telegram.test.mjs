@@ -110,6 +110,9 @@ test("in a group, the answer goes to whoever may not or can't do something", asy
   assert.deepEqual([refusal.chat_id, refusal.reply_to_message_id], ["-100", message.message_id]);
   await telegram.write(token, { text: "/list", chat });
   assert.equal((await telegram.answer(token)).chat_id, "42");
+  await offer("/hidden", { targets: "bob" });
+  await telegram.write(token, "/hidden");
+  assert.match((await telegram.answer(token)).text, /No Permission/);
 
   // Whose account is switched off may use nothing any more.
   const bob = (await owner.post("/v1/user/list", { keyword: "bob" })).list[0];
@@ -238,4 +241,18 @@ test("Telegram calls the server for a bot that wants it", async () => {
   await until(() => !bot.webhook, "the webhook stays");
   await telegram.write(called, "/call");
   await until(async () => (await runsOf(id)).length === 2, "the bot isn't asked");
+});
+
+test("a bot that Telegram wants to be left alone holds up no other", async () => {
+  const crowded = "4713:crowded-bot";
+  const bot = telegram.addBot(crowded, { fail: Array(300).fill(429) });
+  await addBot(owner, "Crowded", { access_token: crowded, receive_message: "pull", enable_builtin_cmd: true });
+  await telegram.write(crowded, "Hello");
+  await Promise.all(Array.from({ length: 100 }, () => telegram.write(crowded, "/list")));
+  assert.ok(bot.fail.length < 300, "nobody has tried to answer");
+  telegram.bots[token].sent.length = 0;
+  const begin = Date.now();
+  await telegram.write(token, "/help");
+  await telegram.answer(token);
+  assert.ok(Date.now() - begin < 1500, `it takes ${Date.now() - begin} ms`);
 });

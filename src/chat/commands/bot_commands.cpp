@@ -26,6 +26,21 @@ const workflows::AppData* StartOf(const workflows::Workflow& workflow,
     return node == document->apps.end() ? nullptr : &*node;
 }
 
+// Commands start with texts; a workflow for events names one, and no text starts it.
+std::string KindOfMessage(const engine::Settings& settings) {
+    const std::string kind = settings.Text("msg_type");
+    if (kind == "event") return kind + "/" + settings.Text("event_type");
+    return kind.empty() ? "text" : kind;
+}
+
+// A list that other programs have written as text must not open the command to everybody.
+std::string TargetsOf(const engine::Settings& settings) {
+    const json::Value* const value = settings.Find("targets");
+    const std::string text = value && value->is_string() ? settings.Trimmed("targets") : "";
+    if (text.empty()) return json::Text(json::ToValue(settings.Texts("targets")));
+    return text.starts_with('[') ? text : json::Text(json::Array{json::Value(text)});
+}
+
 // Refuses parameters that could not be read from a message.
 std::string CheckParameters(const json::Value* value) {
     if (!value || !value->is_array()) return "[]";
@@ -63,8 +78,8 @@ ChatBot BotCommands::Read(const Platform& platform, const workflows::Change& cha
                     .bot = std::string(platform.key),
                     .name = workflow.name,
                     .description = settings.Text("command_desc"),
-                    .msgType = "text",
-                    .targets = json::Text(json::ToValue(settings.Texts("targets"))),
+                    .msgType = KindOfMessage(settings),
+                    .targets = TargetsOf(settings),
                     .keywordMatch = settings.Text("keyword_match") == "fuzzy" ? "fuzzy" : "exact",
                     .keyword = settings.Trimmed("command"),
                     .parameters = CheckParameters(settings.Find("cmd_parameters")),
@@ -88,7 +103,8 @@ void BotCommands::Check(workflows::Change& change) {
     const Platform* const platform = change.after ? bots_.OfTrigger(change.after->triggerApp) : nullptr;
     if (!platform || !platform->HasCommands() || !change.document) return;
     const ChatBot command = Read(*platform, change);
-    if (command.keyword.empty()) base::ThrowInvalid("command is required", base::Because("empty").At("command"));
+    if (command.keyword.empty() && command.msgType == "text")
+        base::ThrowInvalid("command is required", base::Because("empty").At("command"));
     if (IsBuiltInWord(command.keyword))
         base::ThrowInvalid(std::string(texts_.Text(change.language, "conflict_with_builtin_cmd")),
                            base::Because("other").At("command"));
