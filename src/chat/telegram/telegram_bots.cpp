@@ -129,8 +129,17 @@ void TelegramBots::BotChanged(const Bot* before, const Bot* after) {
     };
     if (before && !(after && after->id == before->id)) later(*before);
     if (!after) return;
-    if (IsCalledBack(*after)) follow(*after);
-    else later(*after);
+    if (IsCalledBack(*after)) return follow(*after);
+    try {
+        follow(*after);
+    } catch (const Refusal& refusal) {
+        // Only the user can mend a wrong token.
+        if (refusal.Status() == 401 || refusal.Status() == 404)
+            base::ThrowInternal(fmt::format("Webhook:Error:{}", refusal.what()));
+        base::log::Error("can't remove a webhook: {}", refusal.what());
+    } catch (const base::Error& error) {
+        base::log::Error("can't remove a webhook: {}", error.what());
+    }
 }
 
 void TelegramBots::CommandsChanged(const Bot& bot) { services_.registration.RegisterTelegramCommands(*this, bot); }
