@@ -7,7 +7,7 @@ import { playTelegram } from "../support/chat/telegram.mjs";
 import { startServer } from "../support/server.mjs";
 import { choose, expectGone, expectVisible, openBrowser, rowAction } from "./browser.mjs";
 import { isSaved } from "./drawing.mjs";
-import { addNext, field, panel, press, setting } from "./panels.mjs";
+import { addNext, field, panel, press, runTest, setting } from "./panels.mjs";
 
 const token = "4711:first-bot";
 let telegram, server, browser;
@@ -30,8 +30,11 @@ test("from an empty list to a command that people use", async () => {
   const dialog = page.getByRole("dialog");
   await choose(page, dialog.getByLabel("Kind"), "Telegram");
   await dialog.getByLabel("Name").fill("Canteen");
-  await dialog.getByLabel("Access token").fill(token);
+  await dialog.getByLabel("Access token").fill("4711:wrong");
   await expectVisible(dialog.getByText("@BotFather"));
+  await dialog.getByRole("button", { name: "Create" }).click();
+  await expectVisible(dialog.getByText("Telegram doesn't know this access token."));
+  await dialog.getByLabel("Access token").fill(token);
   await dialog.getByLabel("Answer to /help and /start").fill("Write /order");
   await dialog.getByRole("button", { name: "Create" }).click();
   await expectVisible(page.getByText("“Canteen” is ready"));
@@ -52,6 +55,7 @@ test("from an empty list to a command that people use", async () => {
   await parameters.getByLabel("If it is left out").fill("1");
   await expectGone(parameters.getByText("doesn’t fit"));
   await addNext(page, "Do nothing");
+  await runTest(page);
   await page.keyboard.press("Control+S");
   await isSaved(page);
 

@@ -19,8 +19,12 @@ public:
             return Fail(fmt::format("no {} credential found!", platform_.key),
                         base::Because("no_credential").At("cred"));
         const json::Value data = TriggerData();
-        if (!data.is_object())
-            return Fail("this is no message of the platform", base::Because("other").At("debug_data"));
+        if (!data.is_object()) {
+            const std::string problem = "this is no message of the platform";
+            const bool lacks_sample = Execution().IsTest() && Settings().Trimmed("debug_data").empty();
+            return Fail(problem, lacks_sample ? base::Because("empty").At("debug_data")
+                                              : base::Because("other").At("debug_data").Quoting(problem));
+        }
         const chat::ChatMessage message = platform_.Read(*bot, data.get_object());
         ai::BotAppResponseData output;
         try {

@@ -2,7 +2,7 @@ import { t } from "../state/language";
 import { endsInLineBreak } from "./comparisons";
 import type { Node, Runtime } from "./document";
 import { isRecord, parseJson } from "./json";
-import { inWords } from "./nodeTypes";
+import { findType, inWords } from "./nodeTypes";
 import { settingsOf } from "./settings";
 
 // Why a node failed, for the person who has to fix it.
@@ -37,8 +37,12 @@ export function explainFailure(node: Node, { error, reason }: Runtime): Failure 
   const advice = unreadable.includes(code) && endsInLineBreak(values.value ?? "") ? "value.line_break" : `mend.${code}`;
   if (values.value?.length > maxValue) values.value = `${values.value.slice(0, maxValue)}…`;
   const setting = settingsOf(node).find(({ key }) => key === reason.setting);
+  // A sample is no setting of the form.
+  const title = inWords(
+    (setting ?? findType(node.template)?.settings?.find(({ key }) => key === reason.setting))?.title,
+  );
   return {
-    text: t(advice, { setting: inWords(setting?.title) || (reason.setting ?? ""), ...values }),
+    text: t(advice, { setting: title || (reason.setting ?? ""), ...values }),
     detail,
     setting: setting?.key,
     line: values.line ? Number(values.line) : undefined,

@@ -4,7 +4,7 @@ import { changeNode, findNode, startNode, type Node, type Workflow } from "./doc
 import type { Outputs } from "./expression";
 import { formOf, outputWith } from "./formNodes";
 import { isRecord, parseJson, prettyJson, takenApart } from "./json";
-import { findType } from "./nodeTypes";
+import { findType, type Setting } from "./nodeTypes";
 
 // Sample data, which replaces a caller's data in a test.
 
@@ -21,8 +21,9 @@ export function strayMember(sample: string): string | undefined {
 }
 
 // The setting in which a node keeps its sample, if it has one.
-export const sampleKey = (node: Node): string | undefined =>
-  findType(node.template)?.settings?.find(({ kind }) => kind === "sample")?.key;
+export const findSample = (node: Node): Setting | undefined =>
+  findType(node.template)?.settings?.find(({ kind }) => kind === "sample");
+export const sampleKey = (node: Node): string | undefined => findSample(node)?.key;
 
 export const sampleOf = (node: Node): string => String(node.parameters[sampleKey(node) ?? ""] ?? "");
 
