@@ -25,6 +25,7 @@ using namespace std::chrono_literals;
 
 constexpr auto kConnectLimit = 5s;
 constexpr std::size_t kHeaderLimit = 1 << 20;
+constexpr milliseconds kForever = 1h;
 constexpr auto kIdleLimit = 60s;
 constexpr std::size_t kMaxIdle = 64;
 
@@ -154,17 +155,17 @@ struct Transfer {
         return static_cast<Transfer*>(target)->Body({bytes, size * count}) ? size * count : 0;
     }
 
-    // How long the peer may still be silent.
+    // How long the peer may still be silent. For the other limits curl wakes up by itself.
     milliseconds Patience() {
         const milliseconds limit = headerBytes == 0 ? request.firstByteLimit : request.idleLimit;
-        if (limit == 0ms) return 1s;
+        if (limit == 0ms) return kForever;
         curl_off_t sent = 0;
         curl_easy_getinfo(easy, CURLINFO_SIZE_UPLOAD_T, &sent);
         if (sent != sentBytes) lastByte = Clock::now();
         sentBytes = sent;
         const auto left = std::chrono::ceil<milliseconds>(lastByte + limit - Clock::now());
         wasSilent = left <= 0ms;
-        return std::clamp<milliseconds>(left, 0ms, 1s);
+        return std::clamp<milliseconds>(left, 0ms, kForever);
     }
 
 private:
