@@ -44,6 +44,7 @@ struct Address {
     std::string host;
     std::string port;
     std::string target;
+    std::string authority;  // the host, with the port if that isn't the usual one: some servers know no other name
     bool isSecure = false;
 };
 
@@ -53,11 +54,13 @@ Address ParseAddress(const std::string& text) {
     if (!url || url->host().empty() || (!is_secure && url->scheme() != "ws"))
         base::ThrowInvalid("the address must begin with ws:// or wss://");
     std::string target(url->encoded_target());
+    const std::string usual_port = is_secure ? "443" : "80";
+    const std::string port = url->port().empty() ? usual_port : std::string(url->port());
+    const std::string host(url->encoded_host());
     return {.host = std::string(url->encoded_host_address()),
-            .port = url->has_port() ? std::string(url->port())
-                    : is_secure     ? "443"
-                                    : "80",
+            .port = port,
             .target = target.starts_with('/') ? target : "/" + target,
+            .authority = port == usual_port ? host : host + ":" + port,
             .isSecure = is_secure};
 }
 
@@ -194,7 +197,7 @@ struct WebSocket::State {
             stream.set_option(websocket::stream_base::timeout{
                 std::chrono::ceil<std::chrono::seconds>(deadline - Clock::now()), max_silence, true});
             stream.read_message_max(kMaxMessage);
-            stream.async_handshake(address.host + ":" + address.port, address.target, [this](Failure failure) {
+            stream.async_handshake(address.authority, address.target, [this](Failure failure) {
                 if (Failed(failure)) return;
                 {
                     const std::lock_guard lock(mutex);
