@@ -140,6 +140,17 @@ test("an agent answers where it was asked, and in person once that time is over"
   assert.deepEqual([to, file.type, file.name, String(file.content)], ["ada", "file", "plan.txt", "Sow"]);
 });
 
+test("without a robot code an agent reads texts only", async () => {
+  const client = await addApp(owner, "texts", { robot_code: "" });
+  const agent = { cred: await addKey(owner, models), input: "{{start.output.0.command}}" };
+  await offer(owner, "/", { cred: client }, node("work", "quenrift-agent", agent));
+  await dingtalk.write("texts", { msgtype: "picture", content: { downloadCode: "a" } });
+  assert.match((await dingtalk.answer("texts")).text, /RobotCode not configured/);
+  // Somebody only mentions the robot.
+  await dingtalk.write("texts", { text: { content: " " } });
+  assert.match((await dingtalk.answer("texts")).text, /^You said:/);
+});
+
 test("each project's bot starts its own workflows", async () => {
   const other = await colleague(server, owner, "other");
   const client = await addApp(other, "other", { help_cmd_tip: "The other one" });

@@ -148,10 +148,10 @@ std::string DingtalkBots::Save(const Bot& bot, const std::string& download_code,
 }
 
 std::string_view DingtalkBots::RefusalOf(const ChatMessage& message) const {
-    const bool is_text = !message.text.empty();
-    return is_text || !message.chat.bot.As<accounts::DingTalkApp>().robotCode.empty()
-               ? ""
-               : "notice_dingtalk_robotcode_not_set";
+    if (!message.chat.bot.As<accounts::DingTalkApp>().robotCode.empty()) return "";
+    // Somebody who only mentions the robot has written a text, too.
+    const bool is_text = MessageOf(json::To<json::Object>(json::Parse(message.data))).msgtype == "text";
+    return is_text ? "" : "notice_dingtalk_robotcode_not_set";
 }
 
 void DingtalkBots::Say(const Chat& chat, const std::string& title, const std::string& markdown) {
