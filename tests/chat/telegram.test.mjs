@@ -81,7 +81,9 @@ test("a command starts its workflow once, with its parameters", async () => {
   const parameters = [{ type: "Integer", short: "n", description: "How many", default_value: "1" }];
   const id = await offer("/order", { command_desc: "Orders <lunch>", cmd_parameters: parameters });
   await telegram.write(token, "/order@test_bot -n 2");
-  const { apps } = await owner.post("/v1/execution/get", { uid: (await firstRunOf(id)).uid });
+  const run = await firstRunOf(id);
+  await endOf(run);
+  const { apps } = await owner.post("/v1/execution/get", { uid: run.uid });
   assert.deepEqual(apps[0].runtime.output?.[0].cmdParameters, { n: 2 });
 
   await telegram.write(token, "/help");

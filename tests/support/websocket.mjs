@@ -64,6 +64,7 @@ export function accept(request, socket) {
     unread = Buffer.concat([unread, bytes]);
     while (read());
   });
+  socket.on("end", () => socket.end());
   socket.on("error", () => {});
   socket.on("close", () => connection.emit("close"));
   const proof = createHash("sha1")

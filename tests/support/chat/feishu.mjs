@@ -186,7 +186,6 @@ export async function playFeishu() {
     if (!app) return socket.end("HTTP/1.1 403 Forbidden\r\nHandshake-Status: 403\r\n\r\n");
     tickets.delete(query.get("ticket"));
     const connection = accept(call, socket);
-    socket.on("end", () => socket.end());
     app.connections.push(connection);
     connection.on("close", () => app.connections.splice(app.connections.indexOf(connection), 1));
     connection.on("message", (bytes) => {
