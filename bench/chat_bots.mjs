@@ -1,14 +1,17 @@
-// What connected bots cost while nobody writes to them, and how soon a workflow of three nodes answers a message: it
-// starts, branches, and posts to a group. DingTalk is a peer on this machine.
+// What connected bots of each platform cost while nobody writes to them, and how soon a workflow of three nodes answers
+// a message: it starts, branches, and posts to a group. The platforms are peers on this machine.
 //     scripts/build quenrift && node bench/chat_bots.mjs [seconds] [bots]
 import { createServer } from "node:http";
 import { setTimeout as pause } from "node:timers/promises";
 import { administrator } from "../tests/api/people.mjs";
 import { playDingtalk } from "../tests/support/chat/dingtalk.mjs";
+import { playFeishu } from "../tests/support/chat/feishu.mjs";
+import { playTelegram } from "../tests/support/chat/telegram.mjs";
+import { playWecomAibot } from "../tests/support/chat/wecom_aibot.mjs";
 import { startServer } from "../tests/support/server.mjs";
 import { megabytes, node, processorSeconds } from "./published_workflow.mjs";
 
-const seconds = Number(process.argv[2] ?? 60);
+const seconds = Number(process.argv[2] ?? 30);
 const bots = Number(process.argv[3] ?? 100);
 const messages = 200;
 
@@ -18,30 +21,23 @@ const group = createServer((call, response) => {
   arrived(performance.now());
   response.end('{"errcode":0}');
 }).listen(0, "127.0.0.1");
-const dingtalk = await playDingtalk();
-const server = await startServer({ settings: dingtalk.settings });
+const [dingtalk, feishu, telegram, wecom] = await Promise.all(
+  [playDingtalk, playFeishu, playTelegram, playWecomAibot].map((play) => play()),
+);
+const peers = [dingtalk, feishu, telegram, wecom];
+// Each makes a bot and returns the parameters of its credential.
+const platforms = {
+  "dingtalk-app": (id) => ({ client_id: id, client_secret: dingtalk.addBot(id).secret }),
+  "feishu-app": (id) => ({ app_id: id, app_secret: feishu.addApp(id, "secret").secret }),
+  "wecom-aibot": (id) => ({ bot_id: id, secret: wecom.addBot(id).secret }),
+  telegram: (id) => telegram.addBot(id) && { access_token: id, receive_message: "pull" },
+};
+const server = await startServer({ settings: peers.map(({ settings }) => settings).join("\n") });
 const { pid } = server.process;
 try {
   const owner = await administrator(server);
   const create = (name, template, parameters) => owner.post("/v1/credential/create", { name, template, parameters });
-  const costs = async (name) => {
-    const before = processorSeconds(pid);
-    await pause(seconds * 1000);
-    const share = ((processorSeconds(pid) - before) / seconds) * 100;
-    console.log(`${name.padEnd(10)}${share.toFixed(2).padStart(6)} % of a core  ${megabytes(pid)} MB`);
-  };
-  await pause(2000);
-  await costs("no bots");
-
-  let cred;
-  for (let bot = 0; bot < bots; ++bot) {
-    const { secret } = dingtalk.addBot(`app${bot}`);
-    cred = await create(`app${bot}`, "dingtalk-app", { client_id: `app${bot}`, client_secret: secret });
-  }
-  for (const id in dingtalk.bots) await dingtalk.listening(id);
-  await pause(2000);
-  await costs(`${bots} bots`);
-
+  const cred = await create("shop", "dingtalk-app", platforms["dingtalk-app"]("shop"));
   const webhook_url = `http://127.0.0.1:${group.address().port}/robot/send?access_token=x`;
   const robot = await create("group", "dingtalk-bot", { webhook_url, secret: "" });
   const command = "{{start.output.0.command}}";
@@ -57,20 +53,40 @@ try {
   const document = { name: "Order", desc: "", engine: "standard", enabled: true, apps };
   const { error } = await owner.post("/v1/workflow/create", document);
   if (error) throw new Error(error.message);
+  await dingtalk.listening("shop");
   const times = [];
+  const before = processorSeconds(pid);
   for (let message = 0; message < messages; ++message) {
     const answered = new Promise((resolve) => (arrived = resolve));
     const began = performance.now();
-    await dingtalk.write(`app${bots - 1}`, "/order");
+    await dingtalk.write("shop", "/order");
     times.push((await answered) - began);
     await pause(20);
   }
   times.sort((left, right) => left - right);
   const at = (share) => times[Math.floor(share * (messages - 1))].toFixed(1);
-  console.log(`answers after ${at(0.5)} ms, 99 % within ${at(0.99)} ms`);
+  const each = ((processorSeconds(pid) - before) / messages) * 1000;
+  console.log(`answers after ${at(0.5)} ms, 99 % within ${at(0.99)} ms; each takes ${each.toFixed(1)} ms of a core`);
+
+  let known = 0;
+  const costs = async (name) => {
+    await pause(5000);
+    const before = processorSeconds(pid);
+    await pause(seconds * 1000);
+    const share = ((processorSeconds(pid) - before) / seconds) * 100;
+    console.log(`${name.padEnd(20)}${(share - known).toFixed(2).padStart(6)} % of a core, now ${megabytes(pid)} MB`);
+    known = share;
+  };
+  await costs("1 bot");
+
+  const ids = Array.from({ length: bots }, (_, bot) => `${4711 + bot}:bot`);
+  for (const [kind, parametersOf] of Object.entries(platforms)) {
+    for (const id of ids) await create(id, kind, parametersOf(id));
+    await costs(`${bots} ${kind}`);
+  }
 } finally {
   await server.stop();
-  dingtalk.stop();
+  for (const peer of peers) peer.stop();
   group.close();
   group.closeAllConnections();
 }
