@@ -1,8 +1,11 @@
 #include "base/gzip.h"
 
+#include <fmt/format.h>
 #include <zlib.h>
 
 #include <algorithm>
+#include <fstream>
+#include <memory>
 
 #include "base/error.h"
 
@@ -49,6 +52,28 @@ std::string Gunzip(std::string_view bytes, std::size_t max) {
     ::inflateEnd(&stream);
     if (result != Z_STREAM_END || unpacked.size() > max) ThrowInternal("the compressed data is damaged or too large");
     return unpacked;
+}
+
+void GunzipFile(const std::filesystem::path& packed, const std::filesystem::path& unpacked, std::uint64_t max) {
+    const std::unique_ptr<gzFile_s, decltype(&::gzclose)> from(::gzopen(packed.c_str(), "rb"), ::gzclose);
+    std::ofstream to(unpacked, std::ios::binary | std::ios::trunc);
+    if (!from || !to) ThrowInternal("can't open the file to unpack");
+    if (::gzdirect(from.get()) != 0) ThrowInternal("the file isn't packed with gzip");
+    std::string piece(kPiece, '\0');
+    std::uint64_t size = 0;
+    for (;;) {
+        const int count = ::gzread(from.get(), piece.data(), static_cast<unsigned>(piece.size()));
+        if (count < 0) ThrowInternal("the packed file is damaged");
+        if (count == 0) break;
+        size += static_cast<std::uint64_t>(count);
+        if (size > max) ThrowInternal(fmt::format("the unpacked file is larger than {} bytes", max));
+        to.write(piece.data(), count);
+    }
+    int failure = Z_OK;
+    ::gzerror(from.get(), &failure);
+    to.flush();
+    if (failure != Z_OK && failure != Z_STREAM_END) ThrowInternal("the packed file is cut off");
+    if (!to) ThrowInternal("the unpacked file can't be written");
 }
 
 }  // namespace base

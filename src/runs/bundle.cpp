@@ -6,18 +6,20 @@
 #include "runs/live/local_variables.h"
 #include "runs/live/runs.h"
 #include "runs/live/seen_data.h"
+#include "runs/places/caller_places.h"
 #include "state/bundle.h"
 #include "workflows/bundle.h"
 
 namespace runs {
 
-Bundle::Bundle(storage::Databases& databases, state::Bundle& state, workflows::Bundle& workflows,
-               const config::CmdFlag& settings)
+Bundle::Bundle(storage::Databases& databases, state::Bundle& state, workflows::Bundle& workflows, http::Client& client,
+               const config::CmdFlag& settings, const std::filesystem::path& folder)
     : archive(services_.Make<Archive>(databases, state, workflows.definitions)),
       live(services_.Make<Runs>(databases, workflows.store, workflows.definitions, state, settings)),
       seenData(services_.Make<SeenData>(databases)),
       localVariables(services_.Make<LocalVariables>(databases)),
       deletedProjects(services_.Make<DeletedProjects>(databases, workflows.saver, live)),
+      callerPlaces(services_.Make<CallerPlaces>(client, settings.geoDatabaseUrl, folder)),
       settings_(settings) {
     archive.Watch(live);
 }

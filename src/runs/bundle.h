@@ -1,9 +1,14 @@
 #pragma once
 
+#include <filesystem>
+
 #include "base/owner.h"
 
 namespace config {
 struct CmdFlag;
+}
+namespace http {
+class Client;
 }
 namespace state {
 struct Bundle;
@@ -18,6 +23,7 @@ struct Bundle;
 namespace runs {
 
 struct Archive;
+class CallerPlaces;
 class DeletedProjects;
 class LocalVariables;
 class Runs;
@@ -29,8 +35,8 @@ private:
     base::Owner services_;
 
 public:
-    Bundle(storage::Databases& databases, state::Bundle& state, workflows::Bundle& workflows,
-           const config::CmdFlag& settings);
+    Bundle(storage::Databases& databases, state::Bundle& state, workflows::Bundle& workflows, http::Client& client,
+           const config::CmdFlag& settings, const std::filesystem::path& folder);
 
     // `live` must have its driver by now.
     void Start();
@@ -40,6 +46,7 @@ public:
     SeenData& seenData;
     LocalVariables& localVariables;
     DeletedProjects& deletedProjects;
+    CallerPlaces& callerPlaces;
 
 private:
     const config::CmdFlag& settings_;

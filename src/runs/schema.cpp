@@ -119,6 +119,18 @@ storage::Layout DailyExecCount::Table() {
                         {"daily_exec_count_date", {"project", "date"}}}};
 }
 
+storage::Layout DailyCountryCount::Table() {
+    return {.table = "daily_country_count",
+            .lengths = {{"project", 100}, {"country", 255}, {"date", 64}},
+            .indexes = {storage::Unique("daily_country_count_uniq", {"project", "workflow_id", "country", "date"})}};
+}
+
+storage::Layout DailyProvinceCount::Table() {
+    return {.table = "daily_province_count",
+            .lengths = {{"project", 128}, {"province", 255}, {"date", 64}},
+            .indexes = {storage::Unique("daily_province_count_uniq", {"project", "workflow_id", "province", "date"})}};
+}
+
 storage::Layout AppInstCount::Table() {
     return {.table = "app_inst_count",
             .lengths = {{"inst_id_md5", 32}},
@@ -145,11 +157,12 @@ storage::Layout ProjectShard::Table() {
 
 std::vector<storage::Table> Tables() {
     using storage::TableOf;
-    return {TableOf<Execution>(),         TableOf<AppInst>(),          TableOf<SubExecution>(),
-            TableOf<DelayAppinstQueue>(), TableOf<LocalVariable>(),    TableOf<LocalVariableInst>(),
-            TableOf<DeDuplicateData>(),   TableOf<DailyExecCount>(),   TableOf<AppInstCount>(),
-            TableOf<CountBatch>(),        TableOf<ExecutionSummary>(), TableOf<OpenRun>(),
-            TableOf<RunSignal>(),         TableOf<StartLock>(),        TableOf<ProjectShard>()};
+    return {TableOf<Execution>(),         TableOf<AppInst>(),           TableOf<SubExecution>(),
+            TableOf<DelayAppinstQueue>(), TableOf<LocalVariable>(),     TableOf<LocalVariableInst>(),
+            TableOf<DeDuplicateData>(),   TableOf<DailyExecCount>(),    TableOf<AppInstCount>(),
+            TableOf<CountBatch>(),        TableOf<ExecutionSummary>(),  TableOf<OpenRun>(),
+            TableOf<RunSignal>(),         TableOf<StartLock>(),         TableOf<ProjectShard>(),
+            TableOf<DailyCountryCount>(), TableOf<DailyProvinceCount>()};
 }
 
 }  // namespace runs

@@ -11,6 +11,7 @@
 #include "base/json/sort_keys.h"
 #include "base/log/log.h"
 #include "runs/live/runs.h"
+#include "runs/places/caller_places.h"
 #include "workflows/bindings/mcp_servers.h"
 #include "workflows/bindings/trigger_tokens.h"
 
@@ -202,6 +203,7 @@ void McpApi::Serve(const Caller& caller, const http::Request& http, const Reply&
     runs::Execution execution = runs::ExecutionOf(target->workflow);
     execution.triggerData = TriggerDataOf(request);
     TakeSource(http.headers, execution);
+    places_.Mark(execution, caller.clientAddress);
     HandleToolRequest(execution, response, caller.Text("mcp_execute_timeout_notice"));
 }
 

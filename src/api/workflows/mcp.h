@@ -9,6 +9,7 @@ namespace http {
 struct Request;
 }
 namespace runs {
+class CallerPlaces;
 class Runs;
 struct Execution;
 }  // namespace runs
@@ -29,8 +30,8 @@ struct MCPRequest;
 class McpApi {
 public:
     McpApi(const config::CmdFlag& settings, workflows::TriggerTokens& tokens, workflows::McpServers& servers,
-           runs::Runs& runs)
-        : settings_(settings), tokens_(tokens), servers_(servers), runs_(runs) {}
+           runs::Runs& runs, const runs::CallerPlaces& places)
+        : settings_(settings), tokens_(tokens), servers_(servers), runs_(runs), places_(places) {}
 
     void Register(Routes& routes);
 
@@ -43,6 +44,7 @@ private:
     workflows::TriggerTokens& tokens_;
     workflows::McpServers& servers_;
     runs::Runs& runs_;
+    const runs::CallerPlaces& places_;
 };
 
 }  // namespace api

@@ -8,6 +8,7 @@
 #include "base/json/sort_keys.h"
 #include "config/settings.h"
 #include "runs/live/runs.h"
+#include "runs/places/caller_places.h"
 #include "workflows/bindings/trigger_tokens.h"
 #include "workflows/document/node_types.h"
 
@@ -115,6 +116,7 @@ void PublishedApi::Register(Routes& routes) {
 
         // Only now is the body parsed, which takes many times its size.
         runs::Execution execution = ExecutionOf(target->workflow, request);
+        places_.Mark(execution, caller.clientAddress);
         if (!types_.Traits(execution.triggerApp).callerWaits)
             return reply.Send(Ok(json::Object{{"uid", runs_.CreateExecution(std::move(execution))}}));
         Wait(std::move(execution), [reply](std::string body) {

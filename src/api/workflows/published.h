@@ -11,6 +11,7 @@ namespace http {
 struct Request;
 }
 namespace runs {
+class CallerPlaces;
 class Runs;
 struct Execution;
 }  // namespace runs
@@ -31,8 +32,8 @@ inline constexpr std::chrono::seconds kCallTimeout{10};
 class PublishedApi {
 public:
     PublishedApi(const config::CmdFlag& settings, const workflows::NodeTypes& types, workflows::TriggerTokens& tokens,
-                 runs::Runs& runs)
-        : settings_(settings), types_(types), tokens_(tokens), runs_(runs) {}
+                 runs::Runs& runs, const runs::CallerPlaces& places)
+        : settings_(settings), types_(types), tokens_(tokens), runs_(runs), places_(places) {}
 
     void Register(Routes& routes);
 
@@ -48,6 +49,7 @@ private:
     const workflows::NodeTypes& types_;
     workflows::TriggerTokens& tokens_;
     runs::Runs& runs_;
+    const runs::CallerPlaces& places_;
 };
 
 }  // namespace api

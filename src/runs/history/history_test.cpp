@@ -287,6 +287,33 @@ TEST_P(HistoryTest, EndedRunsAreCountedOncePerDay) {
     EXPECT_EQ(Count("daily_exec_count"), 3);
 }
 
+TEST_P(HistoryTest, CallersAreCountedByPlace) {
+    const std::string today = DateDaysAgo(0);
+    const auto call = [&](Statistics& statistics, const std::string& country, const std::string& city) {
+        runs::Run run({.workflowId = 7, .project = kProject, .ipCountry = country, .ipProvince = city},
+                      definitions->Get(kDocument));
+        run.endAt = base::Now();
+        statistics.Closed(run);
+    };
+    {
+        Statistics statistics(*databases);
+        call(statistics, "Germany", "Munich");
+        call(statistics, "Singapore", "Singapore");
+        statistics.CacheDailyStatisticToDB();
+        call(statistics, "Germany", "");
+        call(statistics, "", "");
+        const std::map<std::string, std::int64_t> expected = {{"Germany", 2}, {"Singapore", 1}};
+        EXPECT_EQ(statistics.GetGeoCountryCountList(kProject, 7, {today}).byCountry, expected);
+    }
+    Statistics statistics(*databases);
+    EXPECT_EQ(statistics.GetGeoCountryCountList(kProject, 7, {today}).byCountry.at("Germany"), 2);
+    for (const auto& [project, workflow_id, date] :
+         {std::tuple(kProject, 8, today), {kOther, 7, today}, {kProject, 7, DateDaysAgo(1)}})
+        EXPECT_TRUE(statistics.GetGeoCountryCountList(project, workflow_id, {date}).byCountry.empty());
+    EXPECT_EQ(Count("daily_country_count"), 2);
+    EXPECT_EQ(Count("daily_province_count"), 2);
+}
+
 TEST_P(HistoryTest, NodeCountsOutliveARestart) {
     const std::string long_id(300, 'n');
     const auto definition = definitions->Get(R"({"apps":[{"instId":"a","template":"do-nothing"},{"instId":")" +

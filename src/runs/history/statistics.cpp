@@ -1,5 +1,7 @@
 #include "runs/history/statistics.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <atomic>
 #include <optional>
@@ -52,16 +54,43 @@ void Statistics::Closed(Run& run) {
     }
     Count& count = shard.counts.runs[{workflow_id, run.status, shard.date}];
     if (count.count++ == 0) count.project = run.Record().project;
+    const auto count_place = [&](PlaceCounts& places, const std::string& place) {
+        if (place.empty()) return;
+        Count& callers = places[{workflow_id, place, shard.date}];
+        if (callers.count++ == 0) callers.project = run.Record().project;
+    };
+    count_place(shard.counts.countries, run.Record().ipCountry);
+    count_place(shard.counts.provinces, run.Record().ipProvince);
 }
 
 void Statistics::Counts::Add(const Counts& other) {
-    for (const auto& [key, count] : other.runs) {
-        Count& sum = runs[key];
-        sum.project = count.project;
-        sum.count += count.count;
-    }
+    const auto add = [](auto& to, const auto& from) {
+        for (const auto& [key, count] : from) {
+            Count& sum = to[key];
+            sum.project = count.project;
+            sum.count += count.count;
+        }
+    };
+    add(runs, other.runs);
+    add(countries, other.countries);
+    add(provinces, other.provinces);
     for (const auto& [workflow_id, of_workflow] : other.nodes)
         for (const auto& [node_id, count] : of_workflow) nodes[workflow_id][node_id] += count;
+}
+
+template <class Row>
+void Statistics::StorePlaces(storage::Connection& connection, const PlaceCounts& counts, std::string_view column,
+                             std::string Row::*place) {
+    const std::string add =
+        fmt::format("`count`=`count`+? where project=? and workflow_id=? and {}=? and `date`=?", column);
+    for (const auto& [key, count] : counts) {
+        const auto was_there = [&] {
+            return connection.Update<Row>(add, count.count, count.project, key.workflowId, key.place, key.date) > 0;
+        };
+        Row row{.project = count.project, .workflowId = key.workflowId, .count = count.count, .date = key.date};
+        row.*place = key.place;
+        if (!was_there() && !TryInsert(connection, row)) was_there();
+    }
 }
 
 // All processes lock the rows in the same order.
@@ -81,6 +110,8 @@ void Statistics::Store(storage::Connection& connection, const Counts& counts) {
         };
         if (!add() && !TryInsert(connection, row)) add();
     }
+    StorePlaces(connection, counts.countries, "country", &DailyCountryCount::country);
+    StorePlaces(connection, counts.provinces, "province", &DailyProvinceCount::province);
     std::vector<AppInstCount> nodes;
     for (const auto& [workflow_id, of_workflow] : counts.nodes)
         for (const auto& [node_id, count] : of_workflow)
@@ -125,7 +156,7 @@ void Statistics::CacheDailyStatisticToDB() {
             const std::lock_guard lock(shard.mutex);
             counts.Add(std::exchange(shard.counts, {}));
         }
-        if (!counts.runs.empty() || !counts.nodes.empty()) WriteBatch(counts);
+        if (!counts.IsEmpty()) WriteBatch(counts);
     } catch (const storage::UnclearCommit& error) {
         base::log::Warning("The daily statistics may not be written, asking again later: {}", error.Cause());
         if (!unclear_) unclear_ = std::move(counts);
@@ -211,6 +242,28 @@ DailyCounts Statistics::GetDailyCounts(const std::string& project, std::int64_t 
         for (const auto& [key, count] : shard.counts.runs)
             if (count.project == project && (workflow_id == 0 || key.workflowId == workflow_id))
                 add(key.status, key.date, count.count);
+    }
+    return counts;
+}
+
+Statistics::CountryCounts Statistics::GetGeoCountryCountList(const std::string& project, std::int64_t workflow_id,
+                                                             const std::vector<std::string>& dates) {
+    CountryCounts counts;
+    if (dates.empty()) return counts;
+    const std::shared_lock reading(moving_);
+    const auto rows = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<DailyCountryCount>("where project=? and workflow_id=? and `date`>=? and `date`<=?",
+                                                    project, workflow_id, dates.front(), dates.back());
+    });
+    for (const DailyCountryCount& row : rows) {
+        counts.byCountry[row.country] += row.count;
+        counts.updateAt = std::max(counts.updateAt, row.updateAt);
+    }
+    for (Shard& shard : shards_) {
+        const std::lock_guard lock(shard.mutex);
+        for (const auto& [key, count] : shard.counts.countries)
+            if (key.workflowId == workflow_id && key.date >= dates.front() && key.date <= dates.back())
+                counts.byCountry[key.place] += count.count;
     }
     return counts;
 }

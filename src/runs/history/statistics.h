@@ -32,6 +32,36 @@ struct DailyExecCount {
 BOOST_DESCRIBE_STRUCT(DailyExecCount, (),
                       (id, user, project, workflowId, engine, status, count, date, createAt, updateAt))
 
+// How many runs of a workflow were called from a country on one day.
+struct DailyCountryCount {
+    std::int64_t id = 0;
+    std::string project;
+    std::int64_t workflowId = 0;
+    std::string country;
+    std::int64_t count = 0;
+    std::string date;
+    base::Time createAt;
+    base::Time updateAt;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(DailyCountryCount, (), (id, project, workflowId, country, count, date, createAt, updateAt))
+
+// The same for cities, which stand for provinces.
+struct DailyProvinceCount {
+    std::int64_t id = 0;
+    std::string project;
+    std::int64_t workflowId = 0;
+    std::string province;
+    std::int64_t count = 0;
+    std::string date;
+    base::Time createAt;
+    base::Time updateAt;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(DailyProvinceCount, (), (id, project, workflowId, province, count, date, createAt, updateAt))
+
 // How often a node of a workflow ran.
 struct AppInstCount {
     std::int64_t id = 0;
@@ -82,6 +112,13 @@ public:
                                       const std::vector<std::string>& dates);
     DailyCounts GetDailyTotalExecCountList(const std::string& project, const std::vector<std::string>& dates);
 
+    struct CountryCounts {
+        std::map<std::string, std::int64_t> byCountry;
+        base::Time updateAt;  // {}: there are none
+    };
+    CountryCounts GetGeoCountryCountList(const std::string& project, std::int64_t workflow_id,
+                                         const std::vector<std::string>& dates);
+
 private:
     struct Key {
         std::int64_t workflowId;
@@ -93,11 +130,21 @@ private:
         std::string project;
         std::int64_t count = 0;
     };
+    struct PlaceKey {
+        std::int64_t workflowId;
+        std::string place;
+        std::string date;
+        auto operator<=>(const PlaceKey&) const = default;
+    };
+    using PlaceCounts = std::map<PlaceKey, Count>;
     struct Counts {
         std::map<Key, Count> runs;
+        PlaceCounts countries;
+        PlaceCounts provinces;
         std::unordered_map<std::int64_t, std::unordered_map<std::string, std::int64_t>> nodes;  // by workflow and id
 
         void Add(const Counts& other);
+        bool IsEmpty() const { return runs.empty() && nodes.empty() && countries.empty() && provinces.empty(); }
     };
 
     // Sharded, so that threads that count at the same time seldom contend for a lock.
@@ -109,6 +156,9 @@ private:
     };
 
     static void Store(storage::Connection& connection, const Counts& counts);
+    template <class Row>
+    static void StorePlaces(storage::Connection& connection, const PlaceCounts& counts, std::string_view column,
+                            std::string Row::*place);
     bool RecordBatch(storage::Connection& connection) const;
     void WriteBatch(const Counts& counts);
 
