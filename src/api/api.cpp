@@ -36,6 +36,7 @@
 #include "api/frame/trials.h"
 #include "api/frame/web_front.h"
 #include "api/runs/analytics.h"
+#include "api/runs/callers.h"
 #include "api/runs/execution.h"
 #include "api/runs/history.h"
 #include "api/runs/webhook.h"
@@ -61,6 +62,7 @@
 #include "config/settings.h"
 #include "http/local_answer.h"
 #include "runs/bundle.h"
+#include "runs/history/archive.h"
 #include "scripts/bundle.h"
 #include "state/bundle.h"
 #include "workflows/bundle.h"
@@ -112,6 +114,7 @@ struct Api::State {
         executions.Register(routes);
         history.Register(routes);
         analytics.Register(routes);
+        callers.Register(routes);
         webHooks.Register(routes);
         published.Register(routes);
         mcp.Register(routes);
@@ -157,7 +160,7 @@ struct Api::State {
     RoleApi roles{services.accounts.roles, services.accounts.menus};
     ProjectApi projects{services.settings, services.accounts.projects, *services.state.cache};
     PublishedApi published{services.settings, services.workflows.types, services.workflows.triggerTokens,
-                           services.runs.live};
+                           services.runs.live, services.runs.callerPlaces};
     GoPluginApi goPlugins{services.settings, services.workflows.types, services.scripts.goPlugins, trials};
     WorkflowApi workflows{services.settings,
                           services.catalogues,
@@ -187,9 +190,12 @@ struct Api::State {
     HistoryApi history{services.settings, services.accounts.configs, services.runs.archive, services.runs.live,
                        services.agents.traces};
     AnalyticsApi analytics{services.workflows.store, services.runs.archive};
+    CallersApi callers{services.accounts.messages, services.workflows.store, services.runs.archive.statistics,
+                       services.runs.callerPlaces};
     WebHookApi webHooks{services.settings, services.runs.live, services.workspace.emailApprovals,
                         services.workspace.emailApprovalPages};
-    McpApi mcp{services.settings, services.workflows.triggerTokens, services.workflows.mcpServers, services.runs.live};
+    McpApi mcp{services.settings, services.workflows.triggerTokens, services.workflows.mcpServers, services.runs.live,
+               services.runs.callerPlaces};
     ApprovalApi approvals{services.workspace.approvals};
     SnippetApi snippets{services.settings,
                         services.workspace.snippets,
@@ -225,7 +231,7 @@ struct Api::State {
     UploadApi uploads{services.workspace.uploads, services.accounts.projects, services.accounts.usage};
     FormApi forms{services.settings, services.workspace.forms, services.workspace.formTasks, services.workflows.store};
     VoiceApi voice{services.settings, services.accounts.configs, services.workspace.voiceAssistant};
-    SystemApi system{services.settings, *services.state.nodeList};
+    SystemApi system{services.settings, services.databases, *services.state.nodeList, services.upgrade};
 };
 
 Api::Api(const Services& services) : state_(std::make_unique<State>(services)) {

@@ -38,6 +38,9 @@ struct Bundle;
 namespace storage {
 class Databases;
 }
+namespace versions {
+class Upgrade;
+}
 namespace workflows {
 struct Bundle;
 }
@@ -64,6 +67,7 @@ struct Services {
     ai::Bundle& ai;
     agents::Bundle& agents;
     chat::Bundle& chat;
+    versions::Upgrade& upgrade;
     SessionStore& sessions;
     std::string version;  // of the program: browsers fetch the editor anew when it changes
 };

@@ -39,6 +39,9 @@ std::string GetRandomString(std::size_t length);       // 0-9 a-z A-Z
 std::string GetRandomStringLower(std::size_t length);  // the same, lowered
 std::string UUID();
 
+// Whether the holder of the key has signed the message. The key has 32 bytes.
+bool IsEd25519Signature(std::string_view public_key, std::string_view message, std::string_view signature);
+
 // Compares in constant time.
 bool SameSecret(std::string_view left, std::string_view right);
 

@@ -185,6 +185,8 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.githubApiUrl = WithoutLastSlashes(read.File("GithubApiUrl", flag.githubApiUrl));
     flag.isCloudQuenriftHost = hosted && flag.enableHttps && flag.dbDriver == "mysql";
     flag.upgradeManifestUrl = read.Text("UpgradeManifestUrl");
+    flag.upgradePublicKey = read.Text("UpgradePublicKey");
+    flag.geoDatabaseUrl = read.Text("GeoDatabaseUrl", flag.geoDatabaseUrl);
     flag.templateServiceUrl = WithoutLastSlashes(read.Text("TemplateServiceUrl"));
     flag.chatFileFolders = List(read.File("ChatFileFolders"));
     flag.telegramApiUrl = WithoutLastSlashes(read.Text("TelegramApiUrl", flag.telegramApiUrl));

@@ -11,9 +11,10 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
     : databases(WithSchema(std::move(opened), settings)),
       state(MakeState(settings, *databases, folder)),
       accounts(WithShards(*databases, *state->cache, settings, folder), *state, settings),
+      upgrade(*databases, accounts, client, catalogues, settings, folder),
       scripts(*databases, *state, settings, folder, secret_files),
       workflows(*databases, *state, client, catalogues, settings),
-      runs(*databases, *state, workflows, settings),
+      runs(*databases, *state, workflows, client, settings, folder),
       triggers(*databases, *state, accounts, scripts, workflows, runs, settings),
       workspace(*databases, *state, accounts, workflows, runs, client, catalogues, settings, folder),
       ai(*databases, *state, accounts, workspace, client, settings),
@@ -37,6 +38,7 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
 
 void Assembly::Start() {
     accounts.Start();
+    upgrade.StartChecking(*state->locks);
     runs.Start();
     triggers.Start();
     workspace.Start();
@@ -46,6 +48,7 @@ void Assembly::Start() {
 
 // Jobs may start runs, so they end before the engine does.
 Assembly::~Assembly() {
+    upgrade.Stop();
     agents.Stop();
     chat.Stop();
     workspace.Stop();

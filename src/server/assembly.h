@@ -19,6 +19,7 @@
 #include "state/bundle.h"
 #include "storage/database.h"
 #include "triggers/bundle.h"
+#include "versions/upgrade.h"
 #include "workflows/bundle.h"
 #include "workspace/bundle.h"
 
@@ -42,6 +43,7 @@ struct Assembly {
     const std::unique_ptr<state::Bundle> state;
     http::Client client;
     accounts::Accounts accounts;
+    versions::Upgrade upgrade;
     scripts::Bundle scripts;
     workflows::Bundle workflows;
     runs::Bundle runs;

@@ -19,6 +19,7 @@
 #include "server/server.h"
 #include "storage/mysql/migration.h"
 #include "triggers/schema.h"
+#include "versions/early_versions.h"
 #include "workflows/schema.h"
 #include "workspace/schema.h"
 
@@ -27,8 +28,9 @@ namespace {
 
 std::vector<storage::Table> AllTables() {
     std::vector<storage::Table> tables;
-    for (const auto& subject : {accounts::Tables(), workflows::Tables(), runs::Tables(), triggers::Tables(),
-                                scripts::Tables(), workspace::Tables(), ai::Tables(), agents::Tables(), chat::Tables()})
+    for (const auto& subject :
+         {accounts::Tables(), versions::Tables(), workflows::Tables(), runs::Tables(), triggers::Tables(),
+          scripts::Tables(), workspace::Tables(), ai::Tables(), agents::Tables(), chat::Tables()})
         tables.insert(tables.end(), subject.begin(), subject.end());
     return tables;
 }

@@ -19,16 +19,20 @@
 #include "server/command_line.h"
 #include "server/folder_lock.h"
 #include "server/panic.h"
+#include "server/restart.h"
 #include "server/server.h"
 #include "server/shared_state.h"
 #include "server/signals.h"
 #include "triggers/feeds/feed_reader.h"
+#include "versions/manifest.h"
+#include "versions/version.h"
 
 namespace {
 
 // The exit codes other than 0.
 constexpr int kFailedStart = 1;
 constexpr int kNoHttpsFile = 255;
+constexpr int kRestart = -1;  // no exit: the program that lies in the folder by now takes over
 
 std::string Variable(const char* name) {
     const char* value = std::getenv(name);
@@ -76,7 +80,7 @@ int Fail(int code, const base::Error& error) {
     return Fail(code, error.Cause().empty() ? error.what() : std::string(error.what()) + ": " + error.Cause());
 }
 
-int Run(std::span<const char* const> arguments) {
+int Run(std::span<const char* const> arguments, const server::Restart& restart) {
     const auto launched_in = std::filesystem::current_path();
     const auto program_folder = base::ProgramFolder();
     config::CmdFlag settings = ReadSettings(launched_in, program_folder);
@@ -124,22 +128,30 @@ int Run(std::span<const char* const> arguments) {
     if (!settings.IsCluster()) server::OpenBrowser(settings.publicHost);
 
     base::log::Info("ending after {}", signals.Wait());
-    signals.LimitTheEnd(std::chrono::seconds(10));
-    return 0;
+    const bool wants_restart = server.WantsRestart();
+    signals.LimitTheEnd(std::chrono::seconds(10), [wants_restart, &restart] {
+        if (wants_restart) restart.Now();
+    });
+    return wants_restart ? kRestart : 0;
 }
 
 }  // namespace
 
 int main(int count, char** all) {
     const auto arguments = std::span<const char* const>(all, count).subspan(1);
+    if (arguments.size() == 1 && arguments[0] == std::string_view("--version")) {
+        fmt::print("{} {}\n", versions::CurrentVersion(), versions::PlatformKey());
+        return 0;
+    }
     scripts::ServeAsInterpreter(arguments);
     nodes::sql::driver::Serve(arguments);
     nodes::ServeAsPageSearch(arguments);
     triggers::ServeAsFeedParser(arguments);
     ai::ServeAsDocumentReader(arguments);
+    const server::Restart restart(all);
     int code = kFailedStart;
     try {
-        code = Run(arguments);
+        code = Run(arguments, restart);
     } catch (const server::DatabaseFailure& error) {
         code = Fail(server::DatabaseFailure::kExitCode, error);
     } catch (const base::Error& error) {
@@ -148,5 +160,6 @@ int main(int count, char** all) {
         code = Fail(kFailedStart, error.what());
     }
     base::log::Close();
+    if (code == kRestart) restart.Now();
     return code;
 }

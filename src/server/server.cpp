@@ -1,5 +1,10 @@
 #include "server/server.h"
 
+#include <unistd.h>
+
+#include <atomic>
+#include <csignal>
+
 #include "accounts/users.h"
 #include "api/api.h"
 #include "api/frame/session_store.h"
@@ -13,6 +18,8 @@
 #include "server/assembly.h"
 #include "state/locks.h"
 #include "state/membership.h"
+#include "versions/early_versions.h"
+#include "versions/version.h"
 #include "workflows/workflow_saver.h"
 #include "workspace/bundle.h"
 
@@ -51,6 +58,11 @@ struct Server::Parts {
         const state::LockHandle seeding =
             flag.HasSchedulingRole() ? assembly.state->locks->WaitForLock("Seed") : nullptr;
         assembly.accounts.Seed();
+        if (flag.HasSchedulingRole()) versions::InitProductVersion(*assembly.databases);
+        assembly.upgrade.OnRestart([this] {
+            wantsRestart = true;
+            ::kill(::getpid(), SIGTERM);
+        });
         agentApi.Open(api);
         assembly.agents.api = &agentApi;
     }
@@ -86,8 +98,10 @@ struct Server::Parts {
                   .ai = assembly.ai,
                   .agents = assembly.agents,
                   .chat = assembly.chat,
+                  .upgrade = assembly.upgrade,
                   .sessions = *sessions,
-                  .version = QUENRIFT_VERSION}};
+                  .version = versions::CurrentVersion()}};
+    std::atomic<bool> wantsRestart = false;
     base::Workers workers{"http", kMaxWorkers};
     http::Server http{HttpSettings(settings, api), workers, [this](http::Request request, http::Answer answer) {
                           api.Handle(std::move(request), std::move(answer));
@@ -115,6 +129,8 @@ void Server::Start() {
     assembly.runs.deletedProjects.StopTheirWork();
     parts_->http.Start();
 }
+
+bool Server::WantsRestart() const { return parts_->wantsRestart; }
 
 bool Server::HasInitialPassword() {
     const auto administrator = parts_->assembly.accounts.users.GetUser(accounts::kBuiltInAdministrator);

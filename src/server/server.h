@@ -26,6 +26,8 @@ public:
 
     // Starts the services and begins to answer requests.
     void Start();
+    // Whether it ends only to go on as a newer version.
+    bool WantsRestart() const;
     // Whether the built-in administrator still has the first password.
     bool HasInitialPassword();
 

@@ -40,8 +40,8 @@ const char* EndSignals::Wait() const {
     return sigabbrev_np(number);
 }
 
-void EndSignals::LimitTheEnd(std::chrono::seconds limit) const {
-    std::thread([set = SetOf(set_), limit] {
+void EndSignals::LimitTheEnd(std::chrono::seconds limit, std::function<void()> at_limit) const {
+    std::thread([set = SetOf(set_), limit, at_limit = std::move(at_limit)] {
         const timespec time{.tv_sec = limit.count(), .tv_nsec = 0};
         int number = 0;
         do number = sigtimedwait(&set, nullptr, &time);
@@ -49,6 +49,7 @@ void EndSignals::LimitTheEnd(std::chrono::seconds limit) const {
         const bool asked_again = number > 0;
         base::log::Warning("{}; ending at once", asked_again ? "asked again to end" : "the end took too long");
         base::log::Close();
+        if (!asked_again) at_limit();
         _exit(0);  // open runs are stored, and the next start resumes them
     }).detach();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 
 namespace server {
 
@@ -12,8 +13,8 @@ public:
 
     // Waits for the first one and returns its name.
     const char* Wait() const;
-    // From now on the process ends with code 0 at the next one, and at the latest after `limit`.
-    void LimitTheEnd(std::chrono::seconds limit) const;
+    // From now on the process ends with code 0 at the next one. After `limit` it does `at_limit`, and ends, too.
+    void LimitTheEnd(std::chrono::seconds limit, std::function<void()> at_limit) const;
 
 private:
     unsigned long long set_ = 0;

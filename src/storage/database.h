@@ -1,6 +1,7 @@
 #pragma once
 
 #include <exception>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <string>
@@ -89,6 +90,9 @@ public:
     // Creates what is missing of tables, columns and indexes, in one transaction where the database can; drops nothing
     // but an index that has another meaning now. A unique index that old duplicates prevent is logged and left out.
     virtual void Prepare(const std::vector<Table>& tables) = 0;
+
+    // Writes a whole copy of a database that is a file of this machine, while it is in use. MySQL has tools of its own.
+    virtual void BackUp(const std::filesystem::path& /*file*/) { base::ThrowInternal("only SQLite can be copied"); }
 
     // Set at start, before other threads use the database. SQLite is never split.
     void SetSplitting(Splitting splitting) { splitting_ = splitting; }

@@ -4,7 +4,7 @@ import { startServer } from "../support/server.mjs";
 import { administrator, colleague, keyOf, person, signature } from "./people.mjs";
 
 let server;
-before(async () => (server = await startServer()));
+before(async () => (server = await startServer({ settings: "GeoDatabaseUrl = http://127.0.0.1:9/" })));
 after(() => server?.stop());
 
 // Every route has a line here. All but the administrator, who works at home, name the owner's project, which is $P; $W
@@ -71,6 +71,9 @@ GET:/v1/workflow/execution_relation?execution_uid=1  failed   failed   failed   
 /v1/workflow/run_overview                            ok       ok       ok       ok       denied   sign-in
 /v1/workflow/daily_exec_count                        ok       ok       ok       ok       denied   sign-in
 /v1/workflow/daily_total_exec_count                  ok       ok       ok       ok       denied   sign-in
+/v1/workflow/geo_country_count                       ok       ok       ok       ok       denied   sign-in
+/v1/workflow/geo_download_mmdb                       ok       denied   denied   denied   denied   sign-in
+/v1/workflow/geo_download_progress                   ok       ok       ok       ok       denied   sign-in
 /v1/workflow/running_appinst_count                   denied   invalid  invalid  invalid  denied   sign-in  {"workflowId":$W}
 /v1/workflow/appinst_cost_info                       ok       ok       ok       ok       denied   sign-in  {"workflowId":$W}
 /v1/workflow/appinst_status_info                     ok       ok       ok       ok       denied   sign-in  {"workflowId":$W}
@@ -164,6 +167,12 @@ PUT:/v1/agent/scheduled-tasks/x/enable               invalid  invalid  invalid  
 /v1/agent/scheduled-tasks/x/run                      invalid  invalid  invalid  invalid  denied   sign-in
 GET:/v1/agent/scheduled-tasks/x/runs                 invalid  invalid  invalid  invalid  denied   sign-in
 /v1/agent/image                                      invalid  invalid  invalid  invalid  denied   sign-in
+GET:/v1/user/version                                 ok       ok       ok       denied   denied   sign-in
+GET:/v1/system/node                                  ok       ok       ok       denied   denied   sign-in
+GET:/v1/system/changelog                             ok       ok       ok       denied   denied   sign-in
+GET:/v1/system/check_version                         failed   failed   failed   denied   denied   sign-in
+GET:/v1/system/upgrade                               ok       denied   denied   denied   denied   sign-in
+GET:/v1/system/upgrade_progress                      ok       ok       ok       denied   denied   sign-in
 GET:/v1/system/skills                                ok       ok       ok       ok       denied   sign-in
 GET:/v1/system/skill_md?dir=form                     ok       ok       ok       ok       denied   sign-in
 /v1/system/upload_skill                              invalid  invalid  denied   invalid  denied   sign-in

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <future>
 
+#include "base/files/file.h"
 #include "base/log/log.h"
 #include "storage/callbacks.h"
 #include "storage/database.h"
@@ -36,7 +37,7 @@ void KeepPrivate(const std::string& file) {
 
 class SqliteDatabase final : public Database {
 public:
-    explicit SqliteDatabase(const std::string& file) : writer_(*this, file), readers_(file) {}
+    explicit SqliteDatabase(const std::string& file) : file_(file), writer_(*this, file), readers_(file) {}
     ~SqliteDatabase() override { callbacks_.Finish(); }
 
     void RunWriteLater(Job work, Done done, Isolation) override {
@@ -49,6 +50,17 @@ public:
 
     void Prepare(const std::vector<Table>& tables) override {
         WriteAndWait([&](SqliteConnection& connection) { PrepareSqlite(connection, tables); });
+    }
+
+    void BackUp(const std::filesystem::path& file) override {
+        // Those that read may write no other file either.
+        SqliteConnection connection(file_, SqliteConnection::Use::Write);
+        const Bound to[] = {file.native()};
+        connection.Run("vacuum into ?", to)->Next();
+        // SQLite leaves the copy in the system's cache.
+        const base::File copy(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
+        if (::fchmod(copy.Number(), 0600) != 0 || ::fsync(copy.Number()) != 0)
+            base::FailOnFile("can't store", file, errno);
     }
 
 protected:
@@ -84,6 +96,7 @@ private:
         waiting.get();
     }
 
+    const std::string file_;
     Callbacks callbacks_{16};
     SqliteWriter writer_;
     SqlitePool readers_;

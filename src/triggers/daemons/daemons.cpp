@@ -218,6 +218,14 @@ void Daemons::Record(const Daemon& row, Copy& copy) {
     });
 }
 
+std::vector<Daemon> GetRunningDaemonListByIp(storage::Databases& databases, std::string_view ip) {
+    auto rows = databases.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<Daemon>("where execute_ip=? order by id", ip);
+    });
+    std::erase_if(rows, [](const Daemon& row) { return !IsRunning(row); });
+    return rows;
+}
+
 bool IsRunning(const Daemon& row) {
     return !row.executeIp.empty() && !row.pid.empty() && base::Now() - row.lastHeartbeatTime <= kMaxSilence;
 }

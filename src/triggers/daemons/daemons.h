@@ -51,6 +51,8 @@ struct DaemonWorkflow {
 };
 // Those that the user has made, in any project: enabled ones first, then the newest.
 std::vector<DaemonWorkflow> GetDaemonWorkflowList(storage::Databases& databases, std::string_view user);
+// The copies that run on this machine.
+std::vector<Daemon> GetRunningDaemonListByIp(storage::Databases& databases, std::string_view ip);
 // Whether the row's process was alive within the last two minutes.
 bool IsRunning(const Daemon& row);
 

@@ -4,4 +4,5 @@ import type { Tab } from "../PageHeader.vue";
 export const accountTabs = (): Tab[] => [
   ["/setting", t("account")],
   ["/setting/voice", t("voice.title")],
+  ["/setting/system", t("system.title")],
 ];

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace versions {
+
+// Of this program, for example "v2.4.2".
+std::string CurrentVersion();
+
+// Above 0 when the left one is newer, below 0 when it is older. Parts count as numbers, and a missing one as 0.
+int CompareVersions(std::string_view left, std::string_view right);
+
+}  // namespace versions

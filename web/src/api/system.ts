@@ -1,0 +1,50 @@
+import { call, personalProject } from "./call";
+
+const project = personalProject;
+const get = <Result>(path: string) => call<Result>(path, { method: "GET", project });
+
+export interface Machine {
+  ip: string;
+  RunningDaemonCount: number;
+  mem: { total: number; used: number; usedPercent: number };
+  cpu: { percent: number };
+  disk: { usedPercent: number };
+}
+export const listMachines = async () => (await get<{ list: Machine[] }>("system/node")).list;
+
+export interface Changes {
+  version: string;
+  date: string;
+  content: string;
+}
+export const fetchChangelog = (lang: string) =>
+  get<{ currentVersion: string; list: Changes[] }>(`system/changelog?lang=${lang}`);
+
+export const checkVersion = () => get<{ latestVersion: string; upgrade: boolean }>("system/check_version");
+
+export interface Step {
+  content: string;
+  timestamp: string;
+  type: "success" | "danger" | "warning";
+}
+export const startUpgrade = () => get("system/upgrade");
+export interface Progress {
+  list: Step[];
+  isUpgrading: boolean;
+  tryToRestartAfterUpgrade: boolean;
+}
+export const fetchUpgradeProgress = () => get<Progress>("system/upgrade_progress");
+
+export interface CallersByCountry {
+  list: { name: string; value: number; code: string; number: string }[];
+  notice: string;
+  workflowId: number;
+  lastUpdateTime: string;
+}
+// Of one workflow, or of the newest that can be called for 0.
+export const fetchCallers = (workflowId: number, dateRange: string) =>
+  call<CallersByCountry>("workflow/geo_country_count", { body: { workflowId, dateRange } });
+
+export const downloadCities = () =>
+  call<{ success: boolean; message: string }>("workflow/geo_download_mmdb", { patient: true });
+export const fetchDownloadProgress = () => call<{ percent: number; status: string }>("workflow/geo_download_progress");
