@@ -14,11 +14,12 @@ const node = (instId, template, parameters, ...connections) => ({
   connections,
 });
 const call = { method: "POST", module: "m", function: "f", login_verification: "Token", header_token: "known to all" };
+const open = { method: "POST", module: "open", function: "f" };
 const documentOf = (number) => ({
   name: `Document ${number}`,
   enabled: true,
   apps: [
-    node("call", "sync-api", call, "tell"),
+    node("call", "sync-api", number === 1 ? open : call, "tell"),
     node("tell", "workflow-output", { workflow_output: `from ${number}` }),
   ],
 });
@@ -88,6 +89,9 @@ test("a copy is the person's own: off, with a new address and a new secret", asy
   assert.match(parameters.function, /^\d{14}$/);
   assert.match(parameters.header_token, /^[0-9a-f]{32}$/);
   assert.equal(query(server, "select clone from workflow_template where template_id=2"), "8");
+
+  const other = await admin.post("/v1/workflow_template/clone", { templateId: 1 });
+  assert.equal(other.error, undefined, "this one asks its callers for nothing");
 });
 
 test("a slow service holds up neither other requests nor the end of the server", async () => {

@@ -30,6 +30,9 @@ void MakeOwn(workflows::AppData& app, const workflows::NodeType& type) {
     const std::time_t now = std::chrono::system_clock::to_time_t(base::Now());
     if (app.parameters.contains("function"))
         app.parameters["function"] = fmt::format("{:%Y%m%d%H%M%S}", fmt::localtime(now));
+    // Without a verification a secret would have no meaning, and the save would refuse it.
+    const json::Value* const verification = app.parameters.if_contains("login_verification");
+    if (!verification || *verification == "") return;
     for (const workflows::NodeSetting& setting : type.settings)
         if (setting.kind == "password") app.parameters[setting.key] = base::RandomHex(16);
 }
