@@ -183,6 +183,13 @@ TEST_P(DatabaseTest, FailuresReadTheSameAndHoldNoValues) {
         EXPECT_EQ(error.what(), kRefused);
         EXPECT_NE(error.Cause().find("nowhere"), std::string::npos) << error.Cause();
     }
+    if (GetParam() != TestDatabase::Kind::Mysql) return;
+    try {
+        Add(Named(std::string(101, 'x')));
+        FAIL() << "the column holds 100 characters";
+    } catch (const base::Error& error) {
+        EXPECT_STREQ(error.what(), "text too long for the database");
+    }
 }
 
 TEST_P(DatabaseTest, JobsMayNestWhereItIsSound) {

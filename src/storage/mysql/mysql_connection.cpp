@@ -23,6 +23,9 @@ constexpr unsigned kAnswerSeconds = 120;
 constexpr unsigned kSchemaSeconds = 24 * 3600;
 constexpr std::size_t kPacketOverhead = 16;  // at most, of a statement and of each of its values
 
+// SQLite takes texts of any length.
+constexpr const char* kTooLong = "text too long for the database";
+
 // Makes MySQL read the same SQL as SQLite does, and reject values that it would otherwise alter silently. The two last
 // timeouts end the transaction of a frozen process, whose locks would hold up the others.
 constexpr const char* kSession =
@@ -118,7 +121,7 @@ public:
         }
         // The server answers a packet that is too large by ending the connection, which would look like an outage.
         if (bytes > connection_.max_packet_bytes_)
-            throw base::Error(base::codes::kInternal, std::string(kRefused),
+            throw base::Error(base::codes::kInternal, kTooLong,
                               fmt::format("{} bytes are more than max_allowed_packet", bytes));
         if ((!binds.empty() && mysql_stmt_bind_param(handle_, binds.data())) || mysql_stmt_execute(handle_)) Fail();
     }
@@ -342,6 +345,7 @@ void MysqlConnection::Fail(unsigned code, const char* words) {
     std::string cause = fmt::format("mysql {}: {}", code, WithoutValue(words));
     if (code == ER_DUP_ENTRY || code == ER_DUP_ENTRY_WITH_KEY_NAME) throw DuplicateKey(std::move(cause));
     if (code == ER_NO_SUCH_TABLE) throw NoSuchTable(std::move(cause));
+    if (code == ER_DATA_TOO_LONG) throw base::Error(base::codes::kInternal, kTooLong, std::move(cause));
     if (IsOutage(code)) throw Unavailable(std::move(cause));
     if (EndsConnection(code)) loss_ = Loss::Broken;
     else if (IsConflict(code)) loss_ = Loss::Conflict;
