@@ -9,6 +9,7 @@
 #include "base/error.h"
 #include "base/log/log.h"
 #include "base/values.h"
+#include "http/message.h"
 #include "workflows/bindings/published_api.h"
 #include "workflows/document/document.h"
 #include "workflows/document/node_types.h"
@@ -116,7 +117,8 @@ private:
 
     // A workflow that calls its own address is not shown as a relation.
     void AddPath(std::int64_t source, std::string_view path, std::string_view type, const AppData& app) {
-        const auto route = routes_.find(path);
+        // People copy encoded addresses.
+        const auto route = routes_.find(http::DecodePercent(path).value_or(std::string(path)));
         if (route != routes_.end() && route->second != source) Add(source, route->second, type, app);
     }
 

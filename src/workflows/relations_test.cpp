@@ -66,9 +66,10 @@ TEST_F(RelationsTest, FindCallsInDocuments) {
     EXPECT_EQ(Edges(), Texts{});
     Add({Asks("/v1/api/p/m/2"), Asks("/v1/api/q/m/1"), Asks("/v1/api/p/m"), Asks("/v1/api//m/1"), Asks("")});
     Add({Asks("/v1/api/p/ m/1"), Asks("/v1/api/x /v1/api/p/m/1/more"), Node("api-request", "url", 7)});
-    Add({});
-    EXPECT_EQ(Edges(), (Texts{"1>2 api_request", "1>2 script_call", "1>3 script_call*", "1>4 script_call",
-                              "1>2 sub_workflow", "1>3 sub_workflow*", "1>4 sub_workflow", "3>1 api_request*"}));
+    Add({Asks("http://h/v1/api/p/%6D/2")});
+    EXPECT_EQ(Edges(),
+              (Texts{"1>2 api_request", "1>2 script_call", "1>3 script_call*", "1>4 script_call", "1>2 sub_workflow",
+                     "1>3 sub_workflow*", "1>4 sub_workflow", "3>1 api_request*", "4>2 api_request"}));
 }
 
 TEST_F(RelationsTest, MarkCycles) {

@@ -141,9 +141,10 @@ test("a stored verification that saving would refuse admits nobody", async () =>
 });
 
 test("the address that saving and the list give out answers, whatever the function's name holds", async () => {
-  for (const name of ["a?b", "a#b", "a%2Fb", "100%"]) {
+  for (const name of ["a?b", "a#b", "a%2Fb", "100%", "a b"]) {
     const { id, triggerUrl } = await owner.post("/v1/workflow/create", api({ function: name }));
     assert.equal((await stranger().send("POST", new URL(triggerUrl).pathname, "1")).body, "1", name);
+    assert.doesNotMatch(triggerUrl, / /);
     const { list } = await owner.post("/v1/workflow/api_list", { limit: 100 });
     assert.equal(list.find((one) => one.workflowId === id).url, triggerUrl);
   }

@@ -14,7 +14,7 @@ namespace api {
 std::string ApiUrl(const config::CmdFlag& settings, std::string_view path) {
     std::string encoded;
     for (const char c : path) {
-        if (c == '%' || c == '?' || c == '#') encoded += fmt::format("%{:02X}", int{c});
+        if (c == '%' || c == '?' || c == '#' || c == ' ') encoded += fmt::format("%{:02X}", int{c});
         else encoded += c;
     }
     return PublicLink(settings, encoded);
