@@ -55,7 +55,7 @@ std::string CheckParameters(const json::Value* value) {
         if (name.starts_with('-')) refuse(fmt::format("flag \"{}\" begins with -", name));
         if (name.find_first_of("= \t\n") != name.npos) refuse(fmt::format("flag \"{}\" contains = or a blank", name));
         if (!names.insert(name).second) refuse(fmt::format("flag redefined: {}", name));
-        ReadParameter(parameter.type, parameter.defaultValue.empty() ? "0" : parameter.defaultValue);
+        DefaultOf(parameter);
     }
     return json::Text(json::ToValue(parameters));
 }

@@ -82,12 +82,6 @@ bool ReadBoolean(std::string_view text) {
     Refuse(std::string(kParseError));
 }
 
-json::Value DefaultOf(const ChatBotParameter& parameter) {
-    if (!parameter.defaultValue.empty() || parameter.type == "String")
-        return ReadParameter(parameter.type, parameter.defaultValue);
-    return ReadParameter(parameter.type, "0");
-}
-
 // Reads the value of a flag as its parameter wants it. `next` is the word behind it.
 json::Value ValueOf(const ChatBotParameter& flag, const std::optional<std::string>& given,
                     const std::optional<std::string>& next) {
@@ -116,6 +110,17 @@ json::Value ReadParameter(std::string_view type, std::string_view text) {
     if (type == "Float") return ReadFloat(text);
     if (type == "Boolean") return ReadBoolean(text);
     Refuse(fmt::format("Invalid cmd parameter type:{}", type));
+}
+
+json::Value DefaultOf(const ChatBotParameter& parameter) {
+    const std::string& text = parameter.defaultValue;
+    json::Value empty = ReadParameter(parameter.type, parameter.type == "String" ? "" : "0");
+    if (text.empty()) return empty;
+    try {
+        return ReadParameter(parameter.type, text);
+    } catch (const base::Error& error) {
+        Refuse(fmt::format("invalid default value \"{}\" for flag -{}: {}", text, parameter.short_, error.what()));
+    }
 }
 
 json::Object GetParsedFlagFromCmdInput(std::string_view text, const ChatBot& command) {
