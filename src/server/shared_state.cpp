@@ -68,11 +68,11 @@ void CheckModeSettings(const config::CmdFlag& settings) {
         Refuse(fmt::format(R"(the setting Mode is "{}"; it must be "standalone" or "cluster")", settings.mode));
     if (!settings.IsSqlite() && settings.dbDriver != "mysql")
         Refuse(fmt::format(R"(the setting DbDriver is "{}"; it must be "sqlite3" or "mysql")", settings.dbDriver));
-    if (!settings.IsCluster()) return;
-    if (settings.IsSqlite()) Refuse(R"(Mode "cluster" needs the setting DbDriver = mysql)");
     if (!settings.HasSchedulingRole() && !settings.HasWorkingRole())
         Refuse(fmt::format(R"(the setting NodeMode is "{}"; it must be "crontab", "worker" or empty for both)",
                            settings.nodeMode));
+    if (!settings.IsCluster()) return;
+    if (settings.IsSqlite()) Refuse(R"(Mode "cluster" needs the setting DbDriver = mysql)");
     using config::CmdFlag;
     for (const auto& [key, member] : {std::pair{"MysqlHost", &CmdFlag::mysqlHost},
                                       {"MysqlPort", &CmdFlag::mysqlPort},

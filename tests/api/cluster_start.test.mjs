@@ -83,6 +83,7 @@ test("a session holds in every process, and an outage of Redis signs nobody out"
 for (const [keys, words, env] of [
   [{ Mode: "clustre" }, /Mode is "clustre"/],
   [{ NodeMode: "cron" }, /NodeMode is "cron"/],
+  [{ Mode: "standalone", NodeMode: "cron" }, /NodeMode is "cron"/],
   [{ DbDriver: "" }, /needs the setting DbDriver/],
   [{ DbDriver: "mariadb" }, /DbDriver is "mariadb"/],
   [{ RedisIp: "" }, /needs the setting RedisIp/],
