@@ -1,10 +1,14 @@
 #include "base/city_database.h"
 
 #include <maxminddb.h>
+#include <unistd.h>
 
+#include <cerrno>
+#include <cstdlib>
 #include <mutex>
 
 #include "base/error.h"
+#include "base/files/file.h"
 
 namespace base {
 namespace {
@@ -21,9 +25,18 @@ std::string TextAt(MMDB_entry_s& entry, Keys... keys) {
 }  // namespace
 
 struct CityDatabase::Reader {
+    // Maps a copy of its own: reading a mapped file that somebody cuts or writes over ends the process. Other processes
+    // may do the same in this folder.
     explicit Reader(const std::filesystem::path& file) {
-        if (const int failure = MMDB_open(file.c_str(), MMDB_MODE_MMAP, &database); failure != MMDB_SUCCESS)
-            throw Error(codes::kInternal, "the city database can't be read", MMDB_strerror(failure));
+        std::string copy = file.native() + ".XXXXXX";
+        const File made(::mkstemp(copy.data()));
+        std::error_code failed(made.IsOpen() ? 0 : errno, std::generic_category());
+        if (!failed) std::filesystem::copy_file(file, copy, std::filesystem::copy_options::overwrite_existing, failed);
+        const int failure = failed ? MMDB_FILE_OPEN_ERROR : MMDB_open(copy.c_str(), MMDB_MODE_MMAP, &database);
+        if (made.IsOpen()) ::unlink(copy.c_str());
+        if (failure != MMDB_SUCCESS)
+            throw Error(codes::kInternal, "the city database can't be read",
+                        failed ? failed.message() : MMDB_strerror(failure));
     }
     ~Reader() { MMDB_close(&database); }
     Reader(const Reader&) = delete;

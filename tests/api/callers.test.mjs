@@ -95,6 +95,7 @@ test("callers are counted by country once the database is there", async () => {
   const { success, path } = await download();
   assert.equal(success, true);
   assert.equal(path, join(server.folder, "space/GeoLite2-City.mmdb"));
+  writeFileSync(path, ""); // as somebody does who copies a new one over it
   assert.deepEqual(await admin.post("/v1/workflow/geo_download_progress"), {
     percent: 100,
     status: "done",
