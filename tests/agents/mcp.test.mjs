@@ -32,7 +32,7 @@ after(async () => {
 const put = async (path, body) => JSON.parse((await owner.send("PUT", `/v1/external_mcp/${path}`, body)).body).response;
 const save = (mcpServers) => put("config", { content: JSON.stringify({ mcpServers }) });
 const servers = async () => (await owner.post("/v1/external_mcp/list")).list;
-const refresh = (id) => owner.post(`/v1/external_mcp/${id}/refresh`);
+const refresh = (id) => owner.post(`/v1/external_mcp/${id}/refresh`, ""); // needs no body
 
 // Lets the agent use tools of workflows, and external servers.
 const choose = (...tools) =>

@@ -164,7 +164,7 @@ test("a command knows no secret and ends with all that it has started", async ()
   const { session } = await say(owner, "Hello");
   const talk = callTools(models, owner, [["bash", { command: stubborn(7773.5) }]], { sessionId: session });
   await until(() => isAlive("sleep 7773.5"), "the command doesn't start");
-  await owner.post(`/v1/agent/sessions/${session}/stop`);
+  await owner.post(`/v1/agent/sessions/${session}/stop`, ""); // needs no body
   await talk;
   assert.ok(!isAlive("sleep 7773.5"));
   assert.match(JSON.stringify(await messagesOf(owner, session)), /Command was stopped/);

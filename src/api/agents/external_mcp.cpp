@@ -107,14 +107,15 @@ void ExternalMcpApi::Register(Routes& routes) {
                    });
                    return Ok();
                });
-    routes.Post("/external_mcp/:id/refresh", Right::Write, [this](const Caller& caller, const ServerId& request) {
-        const std::string id = request.Checked();
-        const auto probe = Guarded([&] { return agents_.externalMcps.Refresh(caller.project, id); });
-        if (!probe) base::ThrowInvalid("not found");
-        json::Object answer{{"connected", !probe->error}, {"tools", json::ToValue(probe->tools)}};
-        if (probe->error) answer["error"] = *probe->error;
-        return Ok(answer);
-    });
+    routes.Post("/external_mcp/:id/refresh", {Right::Write, Body::FormOrJson},
+                [this](const Caller& caller, const ServerId& request) {
+                    const std::string id = request.Checked();
+                    const auto probe = Guarded([&] { return agents_.externalMcps.Refresh(caller.project, id); });
+                    if (!probe) base::ThrowInvalid("not found");
+                    json::Object answer{{"connected", !probe->error}, {"tools", json::ToValue(probe->tools)}};
+                    if (probe->error) answer["error"] = *probe->error;
+                    return Ok(answer);
+                });
 }
 
 }  // namespace api

@@ -181,10 +181,11 @@ void AgentSessionApi::Register(Routes& routes) {
         return Ok();
     });
 
-    routes.Post("/agent/sessions/:sessionId/stop", Right::Read, [this](const Caller& caller, const SessionId& request) {
-        agents_.runs.RequestSessionStop(Need(agents_, caller, request).uid);
-        return Ok(json::Object{{"success", true}});
-    });
+    routes.Post("/agent/sessions/:sessionId/stop", {Right::Read, Body::FormOrJson},
+                [this](const Caller& caller, const SessionId& request) {
+                    agents_.runs.RequestSessionStop(Need(agents_, caller, request).uid);
+                    return Ok(json::Object{{"success", true}});
+                });
 
     RegisterMessages(routes);
     RegisterFolders(routes);
