@@ -208,8 +208,12 @@ void Upgrade::CheckUpgradeAndNotice() {
     const std::string title = fmt::format("New version:{}", manifest.latestVersion);
     const auto project = accounts_.projects.GetDefaultProject("quenrift");
     if (!project) return base::log::Error("[upgrade] get default project error");
-    accounts_.messages.AddOrUpdateMessage(
-        {.project = project->uuid, .user = "quenrift", .type = "Product", .title = title, .content = title});
+    accounts_.messages.AddOrUpdateMessage({.project = project->uuid,
+                                           .user = "quenrift",
+                                           .type = "Product",
+                                           .title = title,
+                                           .content = title,
+                                           .isDaily = false});
 }
 
 }  // namespace versions

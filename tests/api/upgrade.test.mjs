@@ -90,6 +90,13 @@ test("an upgrade under load loses no run, and the new version serves", async (t)
   assert.equal(String(copy), "ok\nOrder\n");
 });
 
+test("the administrator hears of a new version once, not each day", async (t) => {
+  const server = await start(t);
+  const notices = () => query(server, "select title, date from message");
+  await until(notices, "there is no notice");
+  assert.equal(notices(), `New version:${publisher.version}|`);
+});
+
 // A manifest for these bytes, signed by `key`.
 function offer(bytes, key, latest_version = publisher.version) {
   const platform = Object.keys(JSON.parse(publisher.release["/manifest.json"]).download)[0];

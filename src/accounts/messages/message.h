@@ -18,7 +18,7 @@ struct Message {
     std::string title;
     std::string md5;      // what makes two notices the same
     std::string msgType;  // a short label, in the reader's language
-    std::string date;     // "20260302", local
+    std::string date;     // "20260302", local; "" for what doesn't come anew each day
     std::string content;
     std::int64_t count = 0;  // how often it came that day
     std::int64_t status = kUnread;

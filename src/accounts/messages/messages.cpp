@@ -15,14 +15,14 @@ Message RowOf(const Notice& notice, const std::tm& now) {
                 .project = notice.project,
                 .title = notice.title,
                 .msgType = notice.type,
-                .date = fmt::format("{:%Y%m%d}", now),
+                .date = notice.isDaily ? fmt::format("{:%Y%m%d}", now) : "",
                 .content = notice.content,
                 .count = 1};
     row.md5 = base::MD5(row.project + row.user + row.title + row.content + row.date);
     return row;
 }
 
-// Counts the notice if the user has it already today. Others may add it at the same moment.
+// Counts the notice if the user has it already. Others may add it at the same moment.
 void Store(storage::Connection& connection, Message row) {
     const auto count_up = [&] {
         return connection.Update<Message>("count=count+1 where user=? and md5=? and date=?", row.user, row.md5,

@@ -19,6 +19,7 @@ struct Notice {
     std::string type;  // a short label, in the user's language
     std::string title;
     std::string content;
+    bool isDaily = true;  // comes anew on another day
 };
 
 // The message centre. A notice lies in its project's database, so that it can be written together with its cause.
