@@ -1,9 +1,12 @@
 #include "chat/bots/bots.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "accounts/credentials/credentials.h"
 #include "base/log/log.h"
+#include "base/reason.h"
 
 namespace chat {
 namespace {
@@ -22,6 +25,13 @@ Platform* Bots::OfCredential(std::string_view kind) const { return FindBy(platfo
 std::optional<Bot> Bots::Find(const Platform& platform, const std::string& project, std::int64_t credential) {
     const auto found = credentials_.GetCreditByIdOrDefaultCred(project, std::string(platform.credential), credential);
     return found && found->template_ == platform.credential ? Read(platform, *found) : std::nullopt;
+}
+
+Bot Bots::Need(const Platform& platform, const std::string& project, std::int64_t credential, std::string_view app) {
+    if (auto bot = Find(platform, project, credential)) return *std::move(bot);
+    base::ThrowInvalid(credential > 0 ? fmt::format("invalid credential id:{} in app name:{} ", credential, app)
+                                      : fmt::format("no default {} credential found!", platform.key),
+                       base::Because("no_credential").At("cred"));
 }
 
 std::vector<Bot> Bots::All(const Platform& platform) {

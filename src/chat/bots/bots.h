@@ -36,6 +36,8 @@ public:
 
     // The bot that a credential describes; for an id below 1 that of the project's default one.
     std::optional<Bot> Find(const Platform& platform, const std::string& project, std::int64_t credential);
+    // The same for the setting "cred" of a node, called `app`, that can't do without it.
+    Bot Need(const Platform& platform, const std::string& project, std::int64_t credential, std::string_view app);
     // Those of all projects. Several projects may have a credential for the same bot.
     std::vector<Bot> All(const Platform& platform);
     std::vector<Bot> OfProject(const Platform& platform, const std::string& project);

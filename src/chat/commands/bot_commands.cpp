@@ -86,15 +86,9 @@ ChatBot BotCommands::Read(const Platform& platform, const workflows::Change& cha
                     .enabled = workflow.enabled};
     if (settings.Text("text_input_scope") == "any") command.keyword = kAnyText;
     const std::int64_t wanted = settings.Integer("cred");
-    const std::optional<Bot> bot = bots_.Find(platform, workflow.project, wanted);
-    if (!bot && wanted <= 0)
-        base::ThrowInvalid(fmt::format("no default {} credential found!", platform.key),
-                           base::Because("no_credential").At("cred"));
-    if (!bot)
-        base::ThrowInvalid(fmt::format("invalid credential id:{} in app name:{} ", wanted, start->name),
-                           base::Because("no_credential").At("cred"));
-    command.botId = bot->id;
-    command.credId = bot->credentialId;
+    const Bot bot = bots_.Need(platform, workflow.project, wanted, start->name);
+    command.botId = bot.id;
+    command.credId = bot.credentialId;
     command.isDefaultCred = wanted <= 0;
     return command;
 }

@@ -14,10 +14,8 @@ public:
         : BaseApp(setup), bots_(bots), platform_(*bots.OfTrigger(App().template_)) {}
 
     engine::Outcome Run() override {
-        const auto bot = bots_.Find(platform_, Execution().Record().project, Settings().Integer("cred"));
-        if (!bot)
-            return Fail(fmt::format("no {} credential found!", platform_.key),
-                        base::Because("no_credential").At("cred"));
+        const chat::Bot bot =
+            bots_.Need(platform_, Execution().Record().project, Settings().Integer("cred"), App().name);
         const json::Value data = TriggerData();
         if (!data.is_object()) {
             const std::string problem = "this is no message of the platform";
@@ -25,10 +23,10 @@ public:
             return Fail(problem, lacks_sample ? base::Because("empty").At("debug_data")
                                               : base::Because("other").At("debug_data").Quoting(problem));
         }
-        const chat::ChatMessage message = platform_.Read(*bot, data.get_object());
+        const chat::ChatMessage message = platform_.Read(bot, data.get_object());
         ai::BotAppResponseData output;
         try {
-            output = platform_.Describe(*bot, data.get_object());
+            output = platform_.Describe(bot, data.get_object());
             output.cmdParameters = chat::GetParsedFlagFromCmdInput(output.command, Command());
         } catch (const base::Error& error) {
             Tell(message, error.what());
