@@ -121,6 +121,7 @@ void BaseApp::Warn(std::string_view message) const { Log(base::log::Level::Warni
 void BaseApp::Error(std::string_view message) const { Log(base::log::Level::Error, message); }
 
 json::Value StrToJsonObj(std::string text) {
+    if (base::Trim(text) == "null") return nullptr;
     auto structure = json::ParseStructure(text);
     return structure ? *std::move(structure) : json::Value(text);
 }

@@ -161,7 +161,7 @@ private:
     const engine::Settings settings_;
 };
 
-// The JSON object or list that a text holds, else the text itself.
+// The JSON object, list or null that a text holds, else the text itself.
 json::Value StrToJsonObj(std::string text);
 
 }  // namespace engine

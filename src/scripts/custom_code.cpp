@@ -122,10 +122,10 @@ std::vector<CustomAppLogEntry> LogOf(const Ended& ended) {
     return logs;
 }
 
-// An object or a list as such, and a text without its quotes. Whatever else JSON can say stays as it is written.
+// An object, a list or null as such, and a text without its quotes. Whatever else JSON can say stays as it is written.
 json::Value OutputOf(std::string text) {
     if (auto structure = json::ParseStructure(text)) return *std::move(structure);
-    if (text.starts_with('"')) return json::Parse(text);
+    if (text.starts_with('"') || text == "null") return json::Parse(text);
     return json::Value(text);
 }
 

@@ -97,7 +97,7 @@ TEST_F(CustomCodeTest, RunsPrograms) {
         {"python", "import os, sys\nos.remove(sys.argv[2])\nos.symlink('/etc/hostname', sys.argv[2])\nos._exit(0)",
          "{}"},
         {"javascript", "async function main_handler(p) { console.log(1); return p.list }", "[1,2] | log 1\n"},
-        {"javascript", "function main_handler() {}", R"("null")"},
+        {"javascript", "function main_handler() {}", "null"},
         {"javascript", "async function main_handler() { throw new Error('told') }",
          "error: exit status 1: [ERROR] told\n | error told"},
         {"javascript", "function main_handler() { return new Promise(() => {}) }",
