@@ -131,7 +131,7 @@ test("runs that wait go on after a power cut", async () => {
   const slow = workflow(
     "standard",
     node("start", "start-trigger", {}, "pause"),
-    node("pause", "interval", { interval: 2 }, "tell"),
+    node("pause", "interval", { interval: 4 }, "tell"),
     node("tell", "workflow-output", { workflow_output: "awake" }),
   );
   const asked = await start(asking);
@@ -148,7 +148,7 @@ test("runs that wait go on after a power cut", async () => {
   assert.equal((await ended(asked)).output, "late");
   assert.equal((await ended(sleeping)).output, "awake");
   const { startAt, endAt } = await stateOf(sleeping, "pause");
-  assert.ok(new Date(endAt) - new Date(startAt) >= 2000, `${startAt} to ${endAt}`);
+  assert.ok(new Date(endAt) - new Date(startAt) >= 4000, `${startAt} to ${endAt}`);
 });
 
 test("a run without end holds up neither the end of the server nor its own", async () => {
