@@ -47,29 +47,30 @@ void VoiceApi::Register(Routes& routes) {
         return Ok(VoiceAnswer{{config.enabled, config.apiKey, config.secretId, base::MaskApiKey(config.secretKey)}});
     });
 
-    routes.Post("/user/set_va_config", [=, this](const Caller& caller, const VoiceSettings& request) {
-        refuse_on_hosted_service();
-        assistant_.AddOrUpdateVoiceAssistantConfig({.user = caller.user,
-                                                    .apiKey = request.apiKey,
-                                                    .secretId = request.secretId,
-                                                    .secretKey = request.secretKey,
-                                                    .enabled = request.enabled});
-        return Ok();
-    });
+    routes.Post("/user/set_va_config", Right::Administrator,
+                [=, this](const Caller& caller, const VoiceSettings& request) {
+                    refuse_on_hosted_service();
+                    assistant_.AddOrUpdateVoiceAssistantConfig({.user = caller.user,
+                                                                .apiKey = request.apiKey,
+                                                                .secretId = request.secretId,
+                                                                .secretKey = request.secretKey,
+                                                                .enabled = request.enabled});
+                    return Ok();
+                });
 
     routes.Post("/user/get_keyboard_rpa_config", [=, this](const Caller&) {
         refuse_on_hosted_service();
         return Ok(Switch{configs_.GetKeyboardRPAConfig()});
     });
 
-    routes.Post("/user/set_keyboard_rpa_config", [=, this](const Caller&, const Switch& request) {
+    routes.Post("/user/set_keyboard_rpa_config", Right::Administrator, [=, this](const Caller&, const Switch& request) {
         refuse_on_hosted_service();
         configs_.AddOrUpdateKeyboardRPAConfig(request.enabled);
         return Ok();
     });
 
     // Older programs call it before they press keys, and expect no words.
-    routes.Post("/user/enable_keyboard_rpa", [=](const Caller&, const Id&) {
+    routes.Post("/user/enable_keyboard_rpa", Right::Administrator, [=](const Caller&, const Id&) {
         refuse_on_hosted_service();
         return Empty();
     });

@@ -1,8 +1,10 @@
 import { t } from "../../state/language";
+import { isAdministrator } from "../../state/session";
 import type { Tab } from "../PageHeader.vue";
 
 export const accountTabs = (): Tab[] => [
   ["/setting", t("account")],
-  ["/setting/voice", t("voice.title")],
+  // These settings hold for the whole server.
+  ...(isAdministrator.value ? [["/setting/voice", t("voice.title")] satisfies Tab] : []),
   ["/setting/system", t("system.title")],
 ];
