@@ -15,13 +15,6 @@ namespace api {
 using base::codes::kInternal;
 using base::codes::kInvalidParams;
 
-// What GitHub puts into the address to which it sends the browser back.
-struct GithubAnswer {
-    std::string code;
-    std::string state;
-};
-BOOST_DESCRIBE_STRUCT(GithubAnswer, (), (code, state))
-
 namespace {
 
 constexpr char kStateCookie[] = "quenrift_github";
@@ -87,28 +80,29 @@ void GithubApi::Register(Routes& routes) {
     };
     routes.Get("/auth/github/login", Right::Public, login);
 
-    const auto callback = [this](const Caller& caller, const http::Request& request, const GithubAnswer& answer,
-                                 const Reply& reply) {
+    const auto callback = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
         NeedSetting();
         const std::string_view state = request.Cookie(kStateCookie);
-        if (state.empty() || !base::SameSecret(state, answer.state)) base::ThrowInvalid("github oauth error");
-        SignIn(caller, answer, reply);
+        if (state.empty() || !base::SameSecret(state, request.query.Get("state")))
+            base::ThrowInvalid("github oauth error");
+        SignIn(caller, request.query.Get("code"), reply);
     };
     const RouteOptions options{Right::Public, {.signIn = true}};
     routes.Get("/auth/github/callback", options, callback);
+    routes.Post("/auth/github/callback", options, callback);
 }
 
 void GithubApi::NeedSetting() const {
     if (!settings_.HasGithubSignIn()) base::ThrowInvalid("NOT ENABLE");
 }
 
-void GithubApi::SignIn(const Caller& caller, const GithubAnswer& answer, const Reply& reply) {
+void GithubApi::SignIn(const Caller& caller, std::string_view code, const Reply& reply) {
     Token token;
     try {
-        token = Fetch<Token>(
-            client_, fmt::format("{}/login/oauth/access_token?client_id={}&client_secret={}&code={}",
-                                 settings_.githubUrl, http::EncodePercent(settings_.githubClientId),
-                                 http::EncodePercent(settings_.githubSecrets), http::EncodePercent(answer.code)));
+        token =
+            Fetch<Token>(client_, fmt::format("{}/login/oauth/access_token?client_id={}&client_secret={}&code={}",
+                                              settings_.githubUrl, http::EncodePercent(settings_.githubClientId),
+                                              http::EncodePercent(settings_.githubSecrets), http::EncodePercent(code)));
     } catch (const base::Error& error) {
         throw base::Error(kInternal, std::string(kInternal), error.what());
     }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 namespace accounts {
 class Users;
 }
@@ -16,7 +18,6 @@ class Reply;
 class Routes;
 class Sessions;
 struct Caller;
-struct GithubAnswer;
 
 // Signing in with a GitHub account. The first time makes an account here, named "gh_" and the GitHub name.
 class GithubApi {
@@ -28,7 +29,7 @@ public:
 
 private:
     void NeedSetting() const;
-    void SignIn(const Caller& caller, const GithubAnswer& answer, const Reply& reply);
+    void SignIn(const Caller& caller, std::string_view code, const Reply& reply);
 
     const config::CmdFlag& settings_;
     http::Client& client_;
