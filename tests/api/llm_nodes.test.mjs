@@ -90,7 +90,8 @@ test("a node remembers what one person has said to it, and sums it up when it gr
   const { executionUid } = list[5];
   const one = await owner.post("/v1/workflow/chat_history", { executionUid, appInstId: "work" });
   assert.ok(one.list.some(({ content }) => content === "three"));
-  assert.ok((await owner.post("/v1/workflow/chat_history", { workflowId })).error);
+  const { error } = await owner.post("/v1/workflow/chat_history", { workflowId });
+  assert.equal(error.message, "Parameter：appInstId, error reason：it is required");
   const reader = await colleague(server, owner, "reader");
   assert.equal((await reader.post("/v1/workflow/chat_history", { workflowId, appInstId: "work" })).total, 0);
 

@@ -14,6 +14,7 @@ const table = `
 /v1/user/login                                       invalid  invalid  invalid  invalid  invalid  invalid  {"name":"x","password":"y"}
 GET:/v1/auth/github/login                            invalid  invalid  invalid  invalid  denied   invalid
 GET:/v1/auth/github/callback                         invalid  invalid  invalid  invalid  invalid  invalid
+/v1/auth/github/callback                             invalid  invalid  invalid  invalid  invalid  invalid
 /v1/user/info                                        ok       ok       ok       ok       denied   sign-in
 /v1/user/modify_language                             ok       ok       ok       denied   denied   sign-in  {"lang":"de"}
 /v1/user/modify_password                             invalid  invalid  denied   denied   denied   sign-in  {"newPassword":"differs"}
@@ -90,10 +91,10 @@ GET:/v1/workflow/execution_relation?execution_uid=1  failed   failed   failed   
 /v1/user/get_log_config                              ok       ok       ok       ok       denied   sign-in
 /v1/user/set_log_config                              ok       ok       denied   ok       denied   sign-in  {"days":"30"}
 /v1/user/get_va_config                               ok       ok       ok       denied   denied   sign-in
-/v1/user/set_va_config                               ok       ok       ok       denied   denied   sign-in
+/v1/user/set_va_config                               ok       denied   denied   denied   denied   sign-in
 /v1/user/get_keyboard_rpa_config                     ok       ok       ok       denied   denied   sign-in
-/v1/user/set_keyboard_rpa_config                     ok       ok       ok       denied   denied   sign-in
-/v1/user/enable_keyboard_rpa                         ok       ok       ok       denied   denied   sign-in  {"id":1}
+/v1/user/set_keyboard_rpa_config                     ok       denied   denied   denied   denied   sign-in
+/v1/user/enable_keyboard_rpa                         ok       denied   denied   denied   denied   sign-in  {"id":1}
 GET:/v1/user/new_message                             ok       ok       ok       denied   denied   sign-in
 /v1/message/list                                     ok       ok       ok       denied   denied   sign-in
 GET:/v1/message/detail/1                             ok       ok       ok       denied   denied   sign-in

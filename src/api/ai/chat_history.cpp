@@ -27,20 +27,22 @@ BOOST_DESCRIBE_STRUCT(ChatHistoryResponse, (), (total, list))
 
 void ChatHistoryApi::Register(Routes& routes) {
     // Members who may only read don't see others' conversations: prompts may hold secrets.
-    routes.Post(
-        "/workflow/chat_history", Right::Write, [this](const Caller& caller, const ChatHistoryRequest& request) {
-            if (request.appInstId.empty()) throw caller.Refusal(base::codes::kInvalidParams, "invalid_request_param");
-            const bool one = request.workflowId <= 0 || !request.executionUid.empty() || !request.sessionId.empty();
-            auto list = one ? history_.GetConversationHistory(caller.project,
-                                                              {.executionUid = request.executionUid,
-                                                               .appInstId = request.appInstId,
-                                                               .userId = request.userId,
-                                                               .sessionId = request.sessionId},
-                                                              request.limit, request.offset)
-                            : history_.ListAppChatHistory(caller.project, request.workflowId, request.appInstId,
-                                                          request.limit, request.offset);
-            return Ok(ChatHistoryResponse{std::ssize(list), std::move(list)});
-        });
+    routes.Post("/workflow/chat_history", {Right::Write, Body::FormOrJson},
+                [this](const Caller& caller, const ChatHistoryRequest& request) {
+                    if (request.appInstId.empty())
+                        base::ThrowInvalid("Parameter：appInstId, error reason：it is required");
+                    const bool one =
+                        request.workflowId <= 0 || !request.executionUid.empty() || !request.sessionId.empty();
+                    auto list = one ? history_.GetConversationHistory(caller.project,
+                                                                      {.executionUid = request.executionUid,
+                                                                       .appInstId = request.appInstId,
+                                                                       .userId = request.userId,
+                                                                       .sessionId = request.sessionId},
+                                                                      request.limit, request.offset)
+                                    : history_.ListAppChatHistory(caller.project, request.workflowId, request.appInstId,
+                                                                  request.limit, request.offset);
+                    return Ok(ChatHistoryResponse{std::ssize(list), std::move(list)});
+                });
 }
 
 }  // namespace api

@@ -113,6 +113,8 @@ struct TaskView {
 BOOST_DESCRIBE_STRUCT(TaskView, (),
                       (executionUid, instId, uid, submitter, name, status, jsonStr, submitData, createAt, updateAt))
 
+base::Time WholeSeconds(base::Time time) { return std::chrono::floor<std::chrono::seconds>(time); }
+
 // An API key sees only what belongs to its project.
 TaskOwner OwnerOf(const Caller& caller) { return {caller.user, caller.byApiKey ? caller.project : ""}; }
 
@@ -159,15 +161,16 @@ void FormApi::RegisterForms(Routes& routes) {
     routes.Post("/form/get", Right::Read, [this](const Caller& caller, const FormPlace& request) {
         const Form form = FindForm(caller, request);
         if (request.workflowId > 0 && !request.instId.empty()) CheckPlace(caller, request);
-        return Ok(FormView{form.uid, form.user, form.name, form.jsonStr, form.createAt, form.updateAt});
+        return Ok(FormView{form.uid, form.user, form.name, form.jsonStr, WholeSeconds(form.createAt),
+                           WholeSeconds(form.updateAt)});
     });
 
     routes.Post("/form/list", Right::Read, [this](const Caller& caller, const FormListRequest& request) {
         const auto page = forms_.GetFormList(caller.project, request.keyword, request.limit, request.offset);
         std::vector<FormDesc> list;
         for (const Form& form : page.list)
-            list.push_back({form.uid, form.name, PublicLink(settings_, "/#/editor?uid=" + form.uid), form.createAt,
-                            form.updateAt});
+            list.push_back({form.uid, form.name, PublicLink(settings_, "/#/editor?uid=" + form.uid),
+                            WholeSeconds(form.createAt), WholeSeconds(form.updateAt)});
         return List(page.total, list);
     });
 
@@ -199,7 +202,7 @@ void FormApi::RegisterTasks(Routes& routes) {
         std::vector<TaskDesc> list;
         for (const FormInstOperation& task : page.list)
             list.push_back({task.id, task.formInstId, task.name, PublicLink(settings_, workspace::PageOf(task)),
-                            task.createAt, task.updateAt});
+                            WholeSeconds(task.createAt), WholeSeconds(task.updateAt)});
         return List(page.total, list);
     });
 
@@ -219,8 +222,8 @@ void FormApi::RegisterTasks(Routes& routes) {
                            .status = form.status,
                            .jsonStr = is_open ? form.jsonStr : workspace::WithAnswers(form.jsonStr, answers),
                            .submitData = std::move(answers),
-                           .createAt = own.createAt,
-                           .updateAt = own.updateAt});
+                           .createAt = WholeSeconds(own.createAt),
+                           .updateAt = WholeSeconds(own.updateAt)});
     });
 }
 
