@@ -117,6 +117,8 @@ Messages RepairToolPairs(const Messages& messages) {
                 repaired.push_back(ToolMessage(call, std::string(kNotExecuted)));
             } else {
                 repaired.push_back(**result);
+                // The row of a call that was cut off may only have the name for people.
+                repaired.back().name = call.name;
                 results.erase(result);
             }
         }

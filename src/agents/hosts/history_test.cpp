@@ -49,6 +49,13 @@ TEST(HistoryTest, EveryCallIsFollowedByItsResult) {
     for (const auto& [rows, expected] : cases) EXPECT_EQ(Told(ReplayHistory(rows)), expected);
 }
 
+// A killed server leaves the row of a sub-agent with its name for people, which some providers refuse.
+TEST(HistoryTest, AResultHasTheNameOfItsCall) {
+    AgentMessage row = Row("tool", "", R"({"tool_call_id":"a","status":"running"})");
+    row.toolName = "My clerk";
+    EXPECT_EQ(ReplayHistory({Row("assistant", "Look.", kCalls), row}).at(1).name, "read");
+}
+
 TEST(HistoryTest, PicturesAndSummariesComeBack) {
     const Messages messages = ReplayHistory(
         {Row("summary", "All was well."), Row("user", "See", R"({"images":["data:image/png;base64,aGk="]})")});
