@@ -72,6 +72,16 @@ test("a node hands a task to an agent, which leaves a trace", async () => {
   assert.match((await tryNode(owner, "agent-app", { agent_uid, input: "  " })).error, /app Node: input is required/);
 });
 
+test("a sub-agent has as many turns as the agent that calls it", async () => {
+  const helper = await make("Helper", { builtinTools: ["bash"] });
+  const agent_uid = await make("Lead", { subAgents: [helper] });
+  const work = { calls: [{ name: "bash", args: { command: "true" } }] };
+  models.replies.push({ calls: [{ name: `agent_${helper}`, args: { task: "Work" } }] }, work, work, { text: "Alas." });
+  const { output } = await tryNode(owner, "agent-app", { agent_uid, input: "Go", max_iteration: 2 });
+  assert.equal(output.content, "Alas.");
+  assert.match(models.questions.at(-1).messages.at(-1).text, /sub-agent stopped: max_turns/);
+});
+
 test("what agents of workflows do with secrets leaves no copy of them", async () => {
   const agent_uid = await make("Keeper", { skills: ["platform"] });
   const calls = [

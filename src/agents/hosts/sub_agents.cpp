@@ -111,6 +111,7 @@ Tool SubAgents::MakeTool(const AgentCard& card) const {
 std::string SubAgents::Run(const AgentCard& card, const std::string& call_id, const std::string& task) const {
     WebChatConfig own = BuildWebChatConfig(config, {}, card, {});
     own.temperature = config.temperature;
+    if (config.maxTurns > 0) own.maxTurns = config.maxTurns;
     if (base::Trim(own.workDir).empty()) own.workDir = config.workDir;
     const std::string display = DisplayOf(card);
     Progress progress_hook(*this, {.parentCallId = call_id, .agent = display});
