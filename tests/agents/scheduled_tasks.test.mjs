@@ -4,7 +4,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { colleague, query } from "../api/people.mjs";
 import { until } from "../api/trials.mjs";
-import { addKey, messagesOf, startChats } from "./chats.mjs";
+import { addKey, messagesOf, say, startChats } from "./chats.mjs";
 import { clock, path, scheduler } from "./schedules.mjs";
 
 let models, server, admin, owner, stop;
@@ -32,8 +32,11 @@ test("a task runs at its time, in a conversation of its own", async () => {
   const { tools, messages } = models.questions.findLast(({ messages }) => messages.at(-1).text.includes("Run #1"));
   assert.ok(tools.includes("read") && !tools.includes("ask_followup_question"));
   assert.doesNotMatch(messages[0].text, /ask_followup_question/);
-  const trace = () => query(server, `select source, source_uid from agent_trace where session_id='${run.sessionUid}'`);
-  await until(() => trace() === `scheduled_task|${task.uid}`, "the run has no trace");
+
+  await say(owner, "And yesterday?", { sessionId: run.sessionUid });
+  const traces = () => query(server, `select source, source_uid from agent_trace where session_id='${run.sessionUid}'`);
+  const origin = `scheduled_task|${task.uid}`;
+  await until(() => traces() === `${origin}\n${origin}`, "the task lacks a trace");
 });
 
 test("one run goes on at a time, and stopping its conversation ends it", async () => {
@@ -117,13 +120,15 @@ test("nobody's tasks run once that person is deleted, switched off or out of the
     disabled: ({ id }) => admin.post("/v1/user/enabled", { id }),
     removed: ({ name }) => owner.post("/v1/project/delete_member", { uuid: owner.project, member: name }),
   };
-  const tasks = [];
+  const members = [];
   for (const name of Object.keys(leave)) {
     const member = await colleague(server, admin, name);
     await member.get(new URL(url).pathname);
     member.headers.Project = owner.project;
-    tasks.push(await scheduler(() => member).make({ scheduleType: "once", runAt: clock(4), taskPrompt: "Haunt." }));
+    members.push(scheduler(() => member));
   }
+  const once = { scheduleType: "once", runAt: clock(4), taskPrompt: "Haunt." };
+  const tasks = await Promise.all(members.map(({ make: makeOwn }) => makeOwn(once)));
   for (const user of (await admin.post("/v1/user/list")).list) await leave[user.name]?.(user);
   const states = () =>
     tasks.map(({ uid }) =>

@@ -155,9 +155,12 @@ void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, 
         }
         bool has_failed = false;
         try {
-            agents_.chats.RunWebChat(
-                question.message, tell,
-                BuildWebChatConfig(asker, question.images, *card, agents_.cards.CallableSubAgentUids(*card)));
+            agents::WebChatConfig config =
+                BuildWebChatConfig(asker, question.images, *card, agents_.cards.CallableSubAgentUids(*card));
+            // What people add to a scheduled task's conversation belongs to that task.
+            config.origin.source = session.source;
+            config.origin.sourceUid = session.sourceUid;
+            agents_.chats.RunWebChat(question.message, tell, config);
         } catch (const base::Error& error) {
             has_failed = true;
             Tell(events, error);
