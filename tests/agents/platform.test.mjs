@@ -198,17 +198,14 @@ test("an agent can do no more than its user", async () => {
     ["delete_env_variables", { keys: ["KEY"] }],
     ["delete_form", { uid: form }],
   ];
-  // Left out while the server has no routes for skills.
-  if ((await owner.send("GET", "/v1/system/skills")).status !== 404) {
-    const content = "---\nname: tea\ndescription: How to make tea\n---\nBoil water.";
-    await owner.post("/v1/system/save_skill_md", { content });
-    seen.push(["list_skills", {}], ["get_skill", { dir: "tea" }]);
-    done.push(
-      ["create_skill", { content: content.replace("tea", "more") }],
-      ["update_skill", { dir: "tea", content }],
-      ["delete_skill", { dir: "tea" }],
-    );
-  }
+  const content = "---\nname: tea\ndescription: How to make tea\n---\nBoil water.";
+  await owner.post("/v1/system/save_skill_md", { content });
+  seen.push(["list_skills", {}], ["get_skill", { dir: "tea" }]);
+  done.push(
+    ["create_skill", { content: content.replace("tea", "more") }],
+    ["update_skill", { dir: "tea", content }],
+    ["delete_skill", { dir: "tea" }],
+  );
   const refusal = (text) => text.match(/^\{"(?:response":\{")?error": ?(?:\{"code":)?"([^"]+)/)?.[1];
   const refusals = async (somebody, calls) =>
     (await callTools(models, somebody, calls)).read.map((text, at) => [calls[at][0], refusal(text)]);
