@@ -19,7 +19,8 @@ TEST(NodeTypes, ReadsAllDescriptionsOfThisServer) { EXPECT_EQ(Failure(NodeTypeFi
 TEST(NodeTypes, HostedServiceRefusesCodeLoopsAndPages) {
     const NodeTypes types(NodeTypeFiles());
     for (const char* key : {"condition", "for-loop", "end-for-loop", "break", "php-script", "script-task",
-                            "html-extract", "lua-function", "shell-script", "python-script", "javascript-script"})
+                            "html-extract", "lua-function", "shell-script", "python-script", "javascript-script",
+                            "weixin-kefu-trigger", "weixin-official-account-trigger"})
         EXPECT_FALSE(types.Find(key)->hosted) << key;
     for (const char* key : {"IF", "api-request"}) EXPECT_TRUE(types.Find(key)->hosted) << key;
 }
