@@ -24,6 +24,13 @@ export const listWorkflowVariables = async (workflowId: number) =>
       body: { workflowId, executionUid: "" },
     })
   ).list ?? [];
+// What a run holds in the variables that its nodes have set.
+export const listRunVariables = async (executionUid: string) =>
+  (
+    await call<{ list: (WorkflowVariable & { runtimeValue: string })[] | null }>("local_variable/list", {
+      body: { workflowId: 0, executionUid },
+    })
+  ).list ?? [];
 export const createWorkflowVariable = (workflowId: number, key: string, type: string, value: string) =>
   call("local_variable/create", { body: { workflowId, key, type, value } });
 export const deleteWorkflowVariable = (workflowId: number, key: string) =>
