@@ -7,7 +7,12 @@ import { colleague } from "../api/people.mjs";
 import { say, startChats } from "./chats.mjs";
 
 let models, server, owner, stop;
-before(async () => ({ models, server, owner, stop } = await startChats()));
+// The credentials of the examples must not reach the real platforms.
+const settings = ["Telegram", "DingTalk", "DingTalkOld", "Feishu", "WeCom", "WeChat"]
+  .map((platform) => `${platform}ApiUrl = http://127.0.0.1:1`)
+  .concat("WeComAiBotUrl = ws://127.0.0.1:1")
+  .join("\n");
+before(async () => ({ models, server, owner, stop } = await startChats({ settings })));
 after(() => stop?.());
 
 const read = (path) => readFile(join(server.folder, "skills", path), "utf8");
@@ -45,7 +50,11 @@ const requests = {
   create_workflow: (example) => ["/v1/workflow/create", example],
   node: async (example, file) => ["/v1/workflow/create", await around(example, file)],
   create_form: (example) => ["/v1/form/add", { name: "Leave", jsonStr: JSON.stringify(example) }],
-  create_credential: (example) => ["/v1/credential/create", { desc: "", default: false, ...example }],
+  create_credential: (example) => [
+    "/v1/credential/create",
+    // The agents of this file go on with their own key.
+    { desc: "", default: example.template !== "llm-apikey", ...example },
+  ],
   create_agent: (example) => ["/v1/agent/create", example],
   create_data_table: (example) => ["/v1/data_table/create", example],
   create_snippet: (example) => ["/v1/snippet/edit", { id: 0, ...example }],
@@ -61,6 +70,8 @@ test("the server accepts every example of the built-in skills", async () => {
   const all = await examples();
   const tools = new Set(all.map(({ tool }) => tool));
   assert.deepEqual([...tools].sort(), Object.keys(requests).sort());
+  // Some nodes can't be saved before there is a credential for them.
+  all.sort((one, other) => (other.tool === "create_credential") - (one.tool === "create_credential"));
   const refused = [];
   for (const { file, tool, example } of all) {
     const answer = await owner.post(...(await requests[tool](example, file)));
