@@ -1,9 +1,6 @@
 #include "state/locks.h"
 
-#include <algorithm>
-#include <chrono>
 #include <latch>
-#include <vector>
 
 #include "base/workers.h"
 #include "state/duty.h"
@@ -129,22 +126,19 @@ TEST_F(DatabaseLocksTest, TheLockPassesBetweenProcessesQuickly) {
     Locks* const processes[] = {Start().state.locks.get(), Start().state.locks.get(), Start().state.locks.get()};
     LockHandle held = processes[0]->TryLock("x");
     std::vector<int> turns;
-    std::vector<std::chrono::steady_clock::duration> waits;
-    auto last = std::chrono::steady_clock::now();
     std::latch done(3 * kEach);
     for (int process = 0; process < 3; ++process)
         for (int turn = 0; turn < kEach; ++turn)
             processes[process]->Lock("x", {}, [&, process](LockHandle) {
                 turns.push_back(process);
-                waits.push_back(std::chrono::steady_clock::now() - last);
-                last += waits.back();
                 done.count_down();
             });
     ASSERT_TRUE(Eventually([&] { return Rows<DatabaseLock>().at(0).waiting.find(',') != std::string::npos; }));
-    held.reset();
-    done.wait();
-    std::ranges::sort(waits);
-    EXPECT_LT(waits[waits.size() / 2], 40ms) << "a hand-over must not wait for the next poll";
+    const auto time = TimeOf([&] {
+        held.reset();
+        done.wait();
+    });
+    EXPECT_LT(time / turns.size(), 40ms) << "a hand-over must not wait for the next poll";
     for (std::size_t turn = 3; turn < turns.size(); ++turn) ASSERT_EQ(turns[turn], turns[turn - 3]) << turn;
     EXPECT_TRUE(Eventually([&] { return Rows<DatabaseLock>().empty(); }));
 }
