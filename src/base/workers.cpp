@@ -25,6 +25,8 @@ constexpr auto kMaxQueueWait = 1ms;
 // When nobody has taken an entry for this long, the busy threads are in longer jobs and an idle one is woken at once.
 // Quick jobs stay below it, so that one warm thread does them all: waking a second one costs more than it saves.
 constexpr auto kLongJob = 50us;
+// Quick jobs that come faster than one thread does them are worth a second one.
+constexpr auto kBacklog = 100us;
 constexpr auto kIdleLimit = 10s;
 
 void NameThread(const std::string& name) { pthread_setname_np(pthread_self(), name.substr(0, 15).c_str()); }
@@ -168,7 +170,8 @@ void Workers::Post(std::function<void()> job) {
     if (state.stopping) return;
     state.queue.push_back({std::move(job), now});
     const bool all_idle = state.idle.size() == state.workers.size();
-    if (all_idle || (!state.idle.empty() && now - state.last_taken > kLongJob)) {
+    const bool behind = now - state.last_taken > kLongJob || now - state.queue.front().since > kBacklog;
+    if (all_idle || (!state.idle.empty() && behind)) {
         state.last_taken = now;
         state.CallIdle();
     } else if (state.watcher_sleeps) {
