@@ -12,8 +12,6 @@ namespace {
 
 constexpr int kBusyMilliseconds = 10'000;
 constexpr std::size_t kMaxStatements = 256;
-constexpr int kCheckpointPages = 1000;
-constexpr int kLargeLogPages = 4 * kCheckpointPages;
 constexpr int kReadersTimeoutMs = 100;
 
 [[noreturn]] void Throw(int result, const char* words) {
@@ -186,13 +184,7 @@ void SqliteConnection::Leave() noexcept {
     }
 }
 
-void SqliteConnection::Checkpoint() {
-    if (log_pages_ < checkpointed_pages_) checkpointed_pages_ = 0;  // the log was reset
-    if (log_pages_ < checkpointed_pages_ + kCheckpointPages) return;
-    checkpointed_pages_ = log_pages_;
-    // The write-ahead log is reset only when nobody reads from it. Under steady load that never happens, so it would
-    // grow for ever: a large log makes this writer wait for the readers, though never long for a slow one.
-    const int mode = log_pages_ < kLargeLogPages ? SQLITE_CHECKPOINT_PASSIVE : SQLITE_CHECKPOINT_RESTART;
+void SqliteConnection::Checkpoint(int mode) {
     sqlite3_busy_timeout(handle_, kReadersTimeoutMs);
     const int result = sqlite3_wal_checkpoint_v2(handle_, nullptr, mode, nullptr, nullptr);
     if (result != SQLITE_OK && (result & 0xff) != SQLITE_BUSY)

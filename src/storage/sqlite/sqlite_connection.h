@@ -25,9 +25,10 @@ public:
 
     // Begins and ends transactions and savepoints.
     void Control(std::string_view sql);
-    // Checkpoints the write-ahead log when it has grown enough. Called between transactions, so that no commit waits
-    // for it.
-    void Checkpoint();
+    // `mode` is one of SQLITE_CHECKPOINT_...; it never waits long for a slow reader.
+    void Checkpoint(int mode);
+    // The length of the write-ahead log after this connection's last commit.
+    int LogPages() const { return log_pages_; }
     // Pragmas and table definitions: statements that are not worth keeping.
     void Define(const std::string& sql);
     // SQLite gives up the whole transaction by itself when, for instance, the disk is full.
@@ -52,7 +53,6 @@ private:
     sqlite3* handle_ = nullptr;
     Cache statements_;
     int log_pages_ = 0;
-    int checkpointed_pages_ = 0;
     const Use use_;
 };
 

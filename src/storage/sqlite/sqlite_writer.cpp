@@ -13,7 +13,7 @@ constexpr std::size_t kMaxInTransaction = 500;
 }  // namespace
 
 SqliteWriter::SqliteWriter(const Database& database, const std::string& file)
-    : database_(database), connection_(file, SqliteConnection::Use::Write), thread_([this] {
+    : database_(database), connection_(file, SqliteConnection::Use::Write), checkpoints_(file), thread_([this] {
           while (Wait()) Transact();
       }) {}
 
@@ -56,12 +56,18 @@ void SqliteWriter::Transact() {
     std::exception_ptr lost;
     try {
         connection_.Control("begin immediate");
+        bool with_savepoints = false;
         while (jobs.size() < kMaxInTransaction) {
             auto job = Next();
             if (!job) break;
             jobs.push_back({std::move(*job), nullptr});
-            jobs.back().failure = Try(jobs.back().job);
+            Ended& last = jobs.back();
+            last.failure = with_savepoints ? Try(last.job) : Run(last.job);
             connection_.RequireTransaction();
+            if (last.failure && !with_savepoints) {
+                with_savepoints = true;
+                BeginAgain(std::span(jobs).first(jobs.size() - 1));
+            }
         }
         connection_.Control("commit");
     } catch (...) {
@@ -73,25 +79,35 @@ void SqliteWriter::Transact() {
             while (auto job = Next()) jobs.push_back({std::move(*job), nullptr});
     }
     for (Ended& ended : jobs) ended.job.done(ended.failure ? ended.failure : lost);
-    connection_.Checkpoint();
+    checkpoints_.Committed(connection_);
+}
+
+void SqliteWriter::BeginAgain(std::span<Ended> jobs) {
+    connection_.Control("rollback");
+    connection_.Control("begin immediate");
+    for (Ended& ended : jobs) {
+        ended.failure = Try(ended.job);
+        connection_.RequireTransaction();
+    }
+}
+
+std::exception_ptr SqliteWriter::Run(const Job& job) try {
+    const Scope scope(database_, connection_, true);
+    job.work(connection_);
+    connection_.RequireTransaction();
+    return nullptr;
+} catch (...) {
+    return std::current_exception();
 }
 
 std::exception_ptr SqliteWriter::Try(const Job& job) {
     connection_.Control("savepoint job");
-    try {
-        const Scope scope(database_, connection_, true);
-        job.work(connection_);
-        connection_.RequireTransaction();
+    const std::exception_ptr failure = Run(job);
+    if (connection_.InTransaction()) {
+        if (failure) connection_.Control("rollback to job");
         connection_.Control("release job");
-        return nullptr;
-    } catch (...) {
-        const auto failure = std::current_exception();
-        if (connection_.InTransaction()) {
-            connection_.Control("rollback to job");
-            connection_.Control("release job");
-        }
-        return failure;
     }
+    return failure;
 }
 
 }  // namespace storage

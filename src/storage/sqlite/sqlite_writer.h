@@ -6,16 +6,19 @@
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <string>
 #include <thread>
 
 #include "storage/database.h"
+#include "storage/sqlite/sqlite_checkpoints.h"
 #include "storage/sqlite/sqlite_connection.h"
 
 namespace storage {
 
 // The one thread that changes a SQLite file. It commits all queued jobs in one transaction, because the flush to the
-// disk takes longer than many jobs; a savepoint for each job lets a failing one undo only itself.
+// disk takes longer than many jobs. When one of them fails, the transaction begins anew, with a savepoint for each job
+// that lets a failing one undo only itself: savepoints copy every page that changes, and failures are rare.
 class SqliteWriter {
 public:
     struct Job {
@@ -39,10 +42,13 @@ private:
     bool Wait();
     std::optional<Job> Next();
     void Transact();
-    std::exception_ptr Try(const Job& job);
+    void BeginAgain(std::span<Ended> jobs);
+    std::exception_ptr Run(const Job& job);
+    std::exception_ptr Try(const Job& job);  // within a savepoint
 
     const Database& database_;
     SqliteConnection connection_;
+    SqliteCheckpoints checkpoints_;
     std::mutex mutex_;
     std::condition_variable added_;
     std::deque<Job> queue_;

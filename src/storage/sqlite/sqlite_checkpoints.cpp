@@ -1,0 +1,45 @@
+#include "storage/sqlite/sqlite_checkpoints.h"
+
+namespace storage {
+namespace {
+
+constexpr int kCheckpointPages = 1000;
+// SQLite begins the log anew only when all of it has been moved and nobody reads from it. Under steady load that never
+// happens by itself, so with a log of this length the writer pauses to move the rest.
+constexpr int kLargeLogPages = 4 * kCheckpointPages;
+// From this length on it also waits for the readers.
+constexpr int kHugeLogPages = 2 * kLargeLogPages;
+
+}  // namespace
+
+SqliteCheckpoints::SqliteCheckpoints(const std::string& file)
+    : connection_(file, SqliteConnection::Use::Write), thread_([this](const std::stop_token& stop) { Loop(stop); }) {}
+
+void SqliteCheckpoints::Committed(SqliteConnection& writer) {
+    const int pages = writer.LogPages();
+    {
+        const std::lock_guard lock(mutex_);
+        pages_ = pages;
+        if (pages_ < moved_) moved_ = tried_ = 0;  // the log has begun anew
+        if (pages_ < kLargeLogPages || pages_ < tried_ + kCheckpointPages || moving_) {
+            if (pages_ >= moved_ + kCheckpointPages) grown_.notify_one();
+            return;
+        }
+        moved_ = tried_ = pages_;
+    }
+    writer.Checkpoint(pages < kHugeLogPages ? SQLITE_CHECKPOINT_PASSIVE : SQLITE_CHECKPOINT_RESTART);
+}
+
+void SqliteCheckpoints::Loop(const std::stop_token& stop) {
+    std::unique_lock lock(mutex_);
+    while (grown_.wait(lock, stop, [this] { return pages_ >= moved_ + kCheckpointPages; })) {
+        moved_ = pages_;
+        moving_ = true;
+        lock.unlock();
+        connection_.Checkpoint(SQLITE_CHECKPOINT_PASSIVE);
+        lock.lock();
+        moving_ = false;
+    }
+}
+
+}  // namespace storage

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "storage/sqlite/sqlite_connection.h"
+
+namespace storage {
+
+// Moves what was committed from the write-ahead log into the database file, on a thread of its own: the writer goes on
+// meanwhile.
+class SqliteCheckpoints {
+public:
+    explicit SqliteCheckpoints(const std::string& file);
+    SqliteCheckpoints(const SqliteCheckpoints&) = delete;
+
+    // To be called by the writer after each commit.
+    void Committed(SqliteConnection& writer);
+
+private:
+    void Loop(const std::stop_token& stop);
+
+    SqliteConnection connection_;
+    std::mutex mutex_;
+    std::condition_variable_any grown_;
+    int pages_ = 0;
+    int moved_ = 0;  // the log's length at the last checkpoint
+    int tried_ = 0;  // and at the writer's own last one
+    bool moving_ = false;
+    std::jthread thread_;
+};
+
+}  // namespace storage
