@@ -327,8 +327,8 @@ void StandardEngine::Finish(runs::Run& run, std::size_t number, const Outcome& o
                             ForLog(node, outcome.error));
     }
     if (refused) {
-        instance.error =
-            fmt::format("NewApp {} error:{}", ToStringDesc(runs::WithRuntime(run, instance)), outcome.error);
+        instance.error = fmt::format("NewApp {} error:{}", ToStringDesc(*node.app, instance.index, instance.loopIndex),
+                                     outcome.error);
         FailRun(run, instance.error);
     } else if (failed && node.app->errorHandler.operation != "ignore") {
         RouteFailure(run, instance, outcome.error, ready);

@@ -72,7 +72,7 @@ void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uid
                 .nodeId = app.instId,
                 .template_ = app.template_,
                 .project = run.Record().project,
-                .apps = json::Text(json::ToValue(WithRuntime(run, instance))),
+                .apps = StoredRuntime(run, instance),
                 .status = std::string(Text(instance.status)),
                 .state = static_cast<std::int64_t>(state),
                 .tries = instance.tries,

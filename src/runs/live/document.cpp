@@ -29,15 +29,12 @@ void Show(workflows::AppRuntimeData runtime, workflows::AppData& app) {
 
 }  // namespace
 
-workflows::AppData WithRuntime(const Run& run, const Instance& instance) {
-    workflows::AppData app = *run.NodeOf(instance).app;
-    app.index = instance.index;
-    app.loopIndex = instance.loopIndex;
-    Show(RuntimeOf(run, instance), app);
-    return app;
+std::string StoredRuntime(const Run& run, const Instance& instance) {
+    return json::Text(json::Object{{"runtime", json::ToValue(RuntimeOf(run, instance))}});
 }
 
-void TakeRuntime(workflows::AppData app, Instance& instance) {
+void TakeRuntime(const std::string& stored, Instance& instance) {
+    auto app = json::To<workflows::AppData>(json::Parse(stored));
     if (!app.runtime) return;
     instance.parameters = std::move(app.runtime->parameters);
     if (!app.runtime->output.empty()) instance.output = std::move(app.runtime->output.front());

@@ -4,10 +4,11 @@
 
 namespace runs {
 
-// The node of an instance as it is stored: with the input and output of this one pass.
-workflows::AppData WithRuntime(const Run& run, const Instance& instance);
-// The inverse of WithRuntime.
-void TakeRuntime(workflows::AppData app, Instance& instance);
+// What the row of an instance holds of its node: the input and output of this one pass. The run's document has the
+// rest.
+std::string StoredRuntime(const Run& run, const Instance& instance);
+// The inverse of StoredRuntime. Older rows hold the whole node.
+void TakeRuntime(const std::string& stored, Instance& instance);
 
 // The run as people see it: its document, in which each node carries its results. The caller has locked the run.
 workflows::WorkflowData Document(const Run& run);

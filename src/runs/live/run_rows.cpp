@@ -86,7 +86,7 @@ RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::
         });
         if (delay != delays.end())
             instance.until = instance.delayed = base::Time(std::chrono::milliseconds(delay->milliseconds));
-        TakeRuntime(json::To<workflows::AppData>(json::Parse(row.apps)), instance);
+        TakeRuntime(row.apps, instance);
         auto state = static_cast<Ledger::State>(row.state);
         // A step without external effects may simply run again; one that was stopped while it ran is over.
         if (state == Ledger::State::Running && run->NodeOf(instance).type->effect != "outside")

@@ -23,7 +23,7 @@ struct AppInst {
     std::string template_;
     std::string user;
     std::string project;
-    std::string apps;  // the node with its results, as in the document
+    std::string apps;  // the input and output of this pass
     std::string status;
     std::int64_t state = 0;     // the ledger's state: queued, running, waiting or gone
     std::int64_t tries = 0;     // retries after a failure

@@ -52,9 +52,9 @@ std::vector<std::string> GetAppDataExprNodeList(const AppData& app) {
     return ids;
 }
 
-std::string ToStringDesc(const AppData& app) {
+std::string ToStringDesc(const AppData& app, int index, int loop_index) {
     return fmt::format("AppInst(name:{}, instid:{}, template:{}, index:{}-{})", app.name, app.instId, app.template_,
-                       app.index, app.loopIndex);
+                       index, loop_index);
 }
 
 }  // namespace workflows

@@ -140,6 +140,6 @@ std::string DocumentText(const WorkflowData& document);
 std::vector<std::string> GetAppDataExprNodeList(const AppData& app);
 
 // A node as log lines name it.
-std::string ToStringDesc(const AppData& app);
+std::string ToStringDesc(const AppData& app, int index, int loop_index);
 
 }  // namespace workflows
