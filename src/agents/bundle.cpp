@@ -13,6 +13,7 @@
 #include "agents/mcp/mcp_prompts.h"
 #include "agents/sessions/agent_messages.h"
 #include "agents/sessions/agent_sessions.h"
+#include "agents/sessions/deleted_users.h"
 #include "agents/sessions/session_folders.h"
 #include "agents/sessions/session_runs.h"
 #include "agents/skills/built_in_skills.h"
@@ -48,6 +49,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     : uids(services_.Make<base::UidGenerator>(state.membership->Self().nodeNumber)),
       cards(services_.Make<AgentCards>(databases, catalogues, uids)),
       sessions(services_.Make<AgentSessions>(databases, uids)),
+      deletedUsers(services_.Make<DeletedUsers>(databases, sessions)),
       folders(services_.Make<SessionFolders>(databases, uids)),
       messages(services_.Make<AgentMessages>(databases, uids)),
       runs(services_.Make<SessionRuns>(*state.locks, *state.asks)),

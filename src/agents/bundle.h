@@ -46,6 +46,7 @@ class AgentMessages;
 class AgentSessions;
 struct CardTools;
 class BotChats;
+class DeletedUsers;
 class ExternalMcpFiles;
 class ExternalMcps;
 class GoalAgents;
@@ -86,6 +87,7 @@ public:
     base::UidGenerator& uids;
     AgentCards& cards;
     AgentSessions& sessions;
+    DeletedUsers& deletedUsers;
     SessionFolders& folders;
     AgentMessages& messages;
     SessionRuns& runs;

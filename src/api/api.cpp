@@ -155,8 +155,8 @@ struct Api::State {
 
     OwnAccountApi ownAccount{services.settings, services.accounts, sessions};
     GithubApi github{services.settings, services.client, services.accounts.users, sessions};
-    AccountApi accounts{services.settings, services.accounts, sessions, services.runs.deletedProjects,
-                        services.workspace};
+    AccountApi accounts{services.settings,  services.accounts,           sessions, services.runs.deletedProjects,
+                        services.workspace, services.agents.deletedUsers};
     RoleApi roles{services.accounts.roles, services.accounts.menus};
     ProjectApi projects{services.settings, services.accounts.projects, *services.state.cache};
     PublishedApi published{services.settings, services.workflows.types, services.workflows.triggerTokens,

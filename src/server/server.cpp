@@ -6,6 +6,7 @@
 #include <csignal>
 
 #include "accounts/users.h"
+#include "agents/sessions/deleted_users.h"
 #include "api/api.h"
 #include "api/frame/session_store.h"
 #include "base/log/log.h"
@@ -127,6 +128,7 @@ void Server::Start() {
     assembly.workflows.saver.DisableOrphans();  // before their schedules catch up on missed times
     assembly.Start();
     assembly.runs.deletedProjects.StopTheirWork();
+    assembly.agents.deletedUsers.Forget();
     parts_->http.Start();
 }
 

@@ -113,10 +113,9 @@ test("a task waits when its agent is deleted, alone or as a part of another one"
   }
 });
 
-test("nobody's tasks run once that person is deleted, switched off or out of the project", async () => {
+test("nobody's tasks run once that person is switched off or out of the project", async () => {
   const { url } = await owner.post("/v1/project/createInviteUrl", { uuid: owner.project });
   const leave = {
-    deleted: ({ id }) => admin.post("/v1/user/delete", { ids: [id] }),
     disabled: ({ id }) => admin.post("/v1/user/enabled", { id }),
     removed: ({ name }) => owner.post("/v1/project/delete_member", { uuid: owner.project, member: name }),
   };
@@ -138,7 +137,7 @@ test("nobody's tasks run once that person is deleted, switched off or out of the
       ),
     );
   await until(() => states().every(Boolean));
-  assert.deepEqual(states(), Array(3).fill("0|failed|schedule_run_failed_member"));
+  assert.deepEqual(states(), Array(2).fill("0|failed|schedule_run_failed_member"));
   assert.ok(!models.questions.some(({ messages }) => messages.at(-1).text.includes("Haunt")));
 });
 

@@ -192,3 +192,33 @@ test("an agent stops working when its user has left the project", async () => {
   await say(member, "Work for ever.");
   assert.equal(turns, 2);
 });
+
+test("conversations and tasks go with their account: whoever gets the name next finds none", async () => {
+  models.answer = () => ({ text: "Yes." });
+  const owner = await colleague(server, admin, "host");
+  await addKey(owner, models);
+  const join = async () => {
+    const guest = await colleague(server, admin, "guest");
+    await guest.get(new URL((await owner.post("/v1/project/createInviteUrl", { uuid: owner.project })).url).pathname);
+    guest.headers.Project = owner.project;
+    return guest;
+  };
+  const found = async (guest) =>
+    Promise.all(
+      ["sessions", "session-folders", "scheduled-tasks"].map(
+        async (what) => (await guest.get(`/v1/agent/${what}`)).list.length,
+      ),
+    );
+
+  const guest = await join();
+  const { session } = await say(guest, "My secret");
+  await guest.post("/v1/agent/session-folders", { name: "Mine" });
+  const [{ uid: agentUid }] = (await guest.get("/v1/agent/list")).list;
+  const schedule = { scheduleType: "interval", intervalSeconds: 3600 };
+  await guest.post("/v1/agent/scheduled-tasks", { name: "Mine", taskPrompt: "Work.", agentUid, ...schedule });
+  assert.deepEqual(await found(guest), [1, 1, 1]);
+  const [{ id }] = (await admin.post("/v1/user/list", { keyword: "guest" })).list;
+  await admin.post("/v1/user/delete", { ids: [id] });
+  assert.deepEqual(await found(await join()), [0, 0, 0]);
+  assert.equal(query(server, `select count(*) from agent_message where session_id='${session}'`), "0");
+});

@@ -4,6 +4,7 @@
 #include "accounts/messages/messages.h"
 #include "accounts/roles/roles.h"
 #include "accounts/users.h"
+#include "agents/sessions/deleted_users.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
 #include "api/frame/sessions.h"
@@ -180,6 +181,7 @@ void AccountApi::Register(Routes& routes) {
         for (const std::string& name : names) accounts_.messages.DeleteMessages(name, std::nullopt);
         deleted_projects_.StopTheirWork();
         workspace_.WithdrawDeletedUsers();
+        deleted_users_.Forget();
         return Ok();
     });
 

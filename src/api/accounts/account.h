@@ -3,6 +3,9 @@
 namespace accounts {
 struct Accounts;
 }
+namespace agents {
+class DeletedUsers;
+}
 namespace config {
 struct CmdFlag;
 }
@@ -23,12 +26,14 @@ struct Caller;
 class AccountApi {
 public:
     AccountApi(const config::CmdFlag& settings, accounts::Accounts& accounts, Sessions& sessions,
-               runs::DeletedProjects& deleted_projects, workspace::Bundle& workspace)
+               runs::DeletedProjects& deleted_projects, workspace::Bundle& workspace,
+               agents::DeletedUsers& deleted_users)
         : settings_(settings),
           accounts_(accounts),
           sessions_(sessions),
           deleted_projects_(deleted_projects),
-          workspace_(workspace) {}
+          workspace_(workspace),
+          deleted_users_(deleted_users) {}
 
     void Register(Routes& routes);
 
@@ -40,6 +45,7 @@ private:
     Sessions& sessions_;
     runs::DeletedProjects& deleted_projects_;
     workspace::Bundle& workspace_;
+    agents::DeletedUsers& deleted_users_;
 };
 
 }  // namespace api
