@@ -119,9 +119,9 @@ std::vector<fs::path> ImageRoots::Resolved() const {
         std::error_code missing;
         if (const fs::path real = fs::canonical(folder, missing); !missing) roots.push_back(real);
     };
-    add(project);
     for (const fs::path& folder : more)
         if (!folder.empty()) add(folder);
+    add(project);
     return roots;
 }
 

@@ -26,7 +26,7 @@ struct ImageRoots {
     std::filesystem::path project;            // the project's folder
     std::vector<std::filesystem::path> more;  // folders in which agents work
 
-    // Those that exist, without links.
+    // Those that exist, without links. An agent's own folder comes first: the paths that it names begin there.
     std::vector<std::filesystem::path> Resolved() const;
 };
 

@@ -19,7 +19,7 @@ protected:
         std::string name = (fs::temp_directory_path() / "images-XXXXXX").string();
         top_ = ::mkdtemp(name.data());
         for (const char* folder : {"space/out", "work", "elsewhere"}) fs::create_directories(top_ / folder);
-        for (const char* file : {"space/out/chart.png", "work/shot.GIF", "elsewhere/secret.png", "space/a (1).png"})
+        for (const char* file : {"space/out/chart.png", "work/shot.GIF", "space/shot.GIF", "elsewhere/secret.png"})
             base::WriteFileSafely(top_ / file, kPicture, 0644);
         base::WriteFileSafely(top_ / "space/text.png", "plain", 0644);
         fs::create_symlink(top_ / "elsewhere/secret.png", top_ / "space/link.png");
