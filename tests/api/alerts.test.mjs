@@ -2,6 +2,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
+import { shownMarkdown } from "../support/chat/telegram.mjs";
 import { startChatPlatforms } from "../support/chat_platforms.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, query } from "./people.mjs";
@@ -90,7 +91,7 @@ test("a test tells how each platform has answered", async () => {
 
 test("a failed run is told once on each channel, whatever its error holds", async () => {
   await store(owner, peer.options);
-  const contents = ["an odd _ is no Markdown", `long ${"ä".repeat(5000)}`];
+  const contents = ["an odd_file_name and an odd *, in a[0]", `long ${"ä".repeat(5000)}`];
   const uids = await Promise.all(contents.map(fail));
   const fine = await startNode(owner, "workflow-output", { workflow_output: "x" });
   for (const uid of uids) await until(() => alertsOn(uid).length >= 4, "an alert is missing");
@@ -101,6 +102,8 @@ test("a failed run is told once on each channel, whatever its error holds", asyn
   const { text } = alertsOn(uids[0]).find(({ platform }) => platform === "wecom");
   const head = `### Workflow Execution Error\n> Execution UID: ${uids[0]}\nProject: ${project}\nError: `;
   assert.equal(text.slice(0, head.length), head);
+  const inTelegram = alertsOn(uids[0]).find(({ platform }) => platform === "telegram").text;
+  assert.ok(shownMarkdown(inTelegram).includes(contents[0]), inTelegram);
 
   await store(owner, { ...peer.options, event_execution_error: 0 });
   const untold = await fail("nobody wants to know");

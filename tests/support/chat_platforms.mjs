@@ -8,6 +8,7 @@ import { createServer } from "node:https";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text as read } from "node:stream/consumers";
+import { shownMarkdown } from "./chat/telegram.mjs";
 
 const keys = { wecom: "wecom-key", dingtalk: "dingtalk-token", feishu: "feishu-hook", telegram: "4711:telegram-token" };
 const signingSecret = "SEC0123456789abcdef";
@@ -21,9 +22,6 @@ function signs(query) {
 
 const feishuSign = ({ timestamp }) =>
   createHmac("sha256", `${timestamp}\n${signingSecret}`).update("").digest("base64");
-
-// Telegram's older Markdown wants each of these marks twice.
-const isMarkdown = (text) => ["*", "_", "`"].every((mark) => text.split(mark).length % 2 === 1);
 
 const refusal = (code, errmsg) => ({ errcode: code, errmsg });
 const accepted = { errcode: 0, errmsg: "ok" };
@@ -63,7 +61,7 @@ const platforms = {
       if (key !== keys.telegram) return refuse(401, "Unauthorized");
       if (body.chat_id !== chatId) return refuse(400, "Bad Request: chat not found");
       if (text.length > 4096) return refuse(400, "Bad Request: message is too long");
-      if (body.parse_mode && !isMarkdown(text)) return refuse(400, "Bad Request: can't parse entities");
+      if (body.parse_mode && shownMarkdown(text) === undefined) return refuse(400, "Bad Request: can't parse entities");
       return [200, { ok: true, result: {} }];
     },
   },

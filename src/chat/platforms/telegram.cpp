@@ -7,6 +7,7 @@
 #include "base/files/files.h"
 #include "base/values.h"
 #include "chat/platforms/post.h"
+#include "chat/platforms/telegram_markdown.h"
 #include "http/form.h"
 
 namespace chat {
@@ -76,7 +77,7 @@ json::Value Telegram::CallWithMarkup(const std::string& bot_token, std::string_v
 
 void Telegram::SendMarkdown(const std::string& bot_token, const std::string& chat_id, const std::string& text,
                             std::stop_token stop, const std::string& reply_to) {
-    json::Object body{{"chat_id", base::Trim(chat_id)}, {"text", text}, {"parse_mode", "Markdown"}};
+    json::Object body{{"chat_id", base::Trim(chat_id)}, {"text", ToTelegramMarkdown(text)}, {"parse_mode", "Markdown"}};
     if (!reply_to.empty()) {
         body["reply_to_message_id"] = json::Parse(reply_to);
         body["allow_sending_without_reply"] = true;

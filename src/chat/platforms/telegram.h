@@ -29,8 +29,7 @@ public:
     json::Value CallWithMarkup(const std::string& bot_token, std::string_view method, json::Object parameters,
                                std::stop_token stop = {});
 
-    // Lets a bot write to a chat, in answer to a message of it if `reply_to` names one. Text that is no valid Markdown
-    // arrives as it stands.
+    // Lets a bot write to a chat, in answer to a message of it if `reply_to` names one.
     void SendMarkdown(const std::string& bot_token, const std::string& chat_id, const std::string& text,
                       std::stop_token stop = {}, const std::string& reply_to = {});
 

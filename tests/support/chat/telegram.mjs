@@ -6,14 +6,32 @@ import { setTimeout as pause } from "node:timers/promises";
 
 const tags = /<\/?(b|strong|i|em|u|s|code|pre|a|blockquote|tg-spoiler)(\s[^<>]*)?>/g;
 
+// What people see of a text in Telegram's older Markdown; nothing when it can't be parsed.
+export function shownMarkdown(text) {
+  const isMark = (character) => ["_", "*", "`", "["].includes(character);
+  let shown = "";
+  for (let at = 0; at < text.length; at++) {
+    if (text[at] === "\\" && isMark(text[at + 1])) shown += text[++at];
+    else if (!isMark(text[at])) shown += text[at];
+    else {
+      const isLink = text[at] === "[";
+      const mark = isLink ? "]" : text.startsWith("```", at) ? "```" : text[at];
+      const end = text.indexOf(mark, at + mark.length);
+      if (end < 0) return undefined;
+      shown += text.slice(at + mark.length, end);
+      at = end + mark.length - 1;
+      if (isLink && text[at + 1] === "(") at = Math.max(at, text.indexOf(")", at));
+    }
+  }
+  return shown;
+}
+
 // Why Telegram can't parse a text in this mode, if it can't.
 function parseError(text, mode) {
-  const marks = { Markdown: ["*", "_", "`"], MarkdownV2: ["*", "_", "`"] }[mode];
-  const bare = text.replace(/\\./gs, "");
-  if (marks?.some((mark) => bare.split(mark).length % 2 === 0)) return "can't find end of the entity";
+  if (mode === "Markdown") return shownMarkdown(text) === undefined ? "can't find end of the entity" : undefined;
   if (mode?.toUpperCase() === "HTML" && /[<>]|&(?!(lt|gt|amp|quot|#\d+);)/.test(text.replace(tags, "")))
     return "unsupported start tag";
-  if (mode && !marks && mode.toUpperCase() !== "HTML") return `unsupported parse_mode ${mode}`;
+  if (mode && mode.toUpperCase() !== "HTML") return `unsupported parse_mode ${mode}`;
 }
 
 class Refusal extends Error {
