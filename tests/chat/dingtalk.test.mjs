@@ -120,7 +120,12 @@ test("files and pictures lie in the project's folder before the workflow sees th
 test("an agent answers where it was asked, and in person once that time is over", async () => {
   const client = await addApp(owner, "agent");
   const key = await addKey(owner, models);
-  const agent = { cred: key, input: "{{start.output.0.command}}", builtin_tools: ["write", "send_local_file"] };
+  const agent = {
+    cred: key,
+    input: "{{start.output.0.command}}",
+    builtin_tools: ["write", "send_local_file"],
+    enable_conversion_history: true,
+  };
   await offer(owner, "/", { cred: client }, node("work", "quenrift-agent", agent));
   const asked = await dingtalk.write("agent", "Hello");
   const answer = { title: "===== agent =====", text: "You said: Hello" };
@@ -128,6 +133,13 @@ test("an agent answers where it was asked, and in person once that time is over"
 
   await dingtalk.write("agent", { text: { content: "Hello" }, sessionWebhookExpiredTime: Date.now() - 1 });
   assert.deepEqual(await dingtalk.answer("agent"), { to: "ada", ...answer });
+
+  // What was said in private stays there.
+  const heard = () => models.questions.at(-1).messages.flatMap(({ role, text }) => (role === "user" ? [text] : []));
+  assert.deepEqual(heard(), ["Hello", "Hello"]);
+  await dingtalk.write("agent", { text: { content: "Hi all" }, conversationType: "2", conversationId: "cid4712" });
+  assert.equal((await dingtalk.answer("agent")).text, "You said: Hi all");
+  assert.deepEqual(heard(), ["Hi all"]);
 
   // The tokens of a moment ago don't count any more.
   dingtalk.expireTokens();

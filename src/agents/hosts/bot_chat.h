@@ -15,8 +15,9 @@ namespace agents {
 // A person's chat with a bot, which has started a workflow. The agents in that workflow talk there while they work.
 class BotChat : public EventSink {
 public:
-    virtual std::string ChatId() const = 0;  // of the person
-    virtual std::string Bot() const = 0;     // the platform
+    virtual std::string ChatId() const = 0;        // of the person
+    virtual std::string Conversation() const = 0;  // under which what is said here is remembered
+    virtual std::string Bot() const = 0;           // the platform
     // What the model is saying, whole as far as it has come. For chats that can show how a message grows.
     virtual void OnDraft(const std::string& /*text*/) {}
     // The tools that the model has called are done, and it will speak anew.

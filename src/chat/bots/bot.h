@@ -41,7 +41,11 @@ struct Chat {
     Bot bot;
     std::string id;       // as the platform names it
     std::string replyTo;  // what the platform wants to know of the message that is answered; "": nothing
+    bool isGroup = false;
 };
+
+// Under which an agent remembers what a person says there. What is said in private stays out of groups.
+std::string ConversationOf(const Chat& chat, const std::string& person);
 
 // What somebody has written to a bot.
 struct ChatMessage {

@@ -7,6 +7,7 @@
 
 #include "agents/skills/skills.h"
 #include "ai/history/chat_history.h"
+#include "base/values.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/platform.h"
 
@@ -22,10 +23,11 @@ BuiltInAnswers::Answer BuiltInAnswers::To(const Wish& wish, const Platform& plat
     const accounts::BotHelp help = message.chat.bot.Help();
     if (wish.word == "/list") return {"===== list =====", List(platform, commands) + "\n" + help.listCmdUnderlineTip};
     if (wish.word == "/skills") return {"===== list =====", GetSkillsListString(platform)};
-    if (wish.word == "/man") return {"===== list =====", Manual(wish, platform, commands) + help.manCmdUnderlineTip};
+    if (wish.word == "/man") return {"===== list =====", Manual(wish, platform, commands, help.manCmdUnderlineTip)};
     if (wish.word != "/end_session") return {"===== help =====", help.helpCmdTip};
     for (const ChatBot& command : commands)
-        history_.EndSessionsOf(command.project, command.workflowId, message.sender, std::string(platform.key));
+        history_.EndSessionsOf(command.project, command.workflowId, ConversationOf(message.chat, message.sender),
+                               std::string(platform.key));
     return {"===== notice =====", platform.Escape(texts_("session_finished_and_goodbye"))};
 }
 
@@ -40,18 +42,19 @@ std::string BuiltInAnswers::List(const Platform& platform, const std::vector<Cha
     return keywords.empty() ? text + platform.Escape(texts_("list_content_row2")) + "\n\n" : text;
 }
 
-std::string BuiltInAnswers::Manual(const Wish& wish, const Platform& platform,
-                                   const std::vector<ChatBot>& commands) const {
+std::string BuiltInAnswers::Manual(const Wish& wish, const Platform& platform, const std::vector<ChatBot>& commands,
+                                   const std::string& tip) const {
     const auto escaped = [&](std::string_view text) { return platform.Escape(text); };
     const auto command = std::ranges::find_if(
         commands, [&](const ChatBot& each) { return each.enabled && each.keyword == wish.argument; });
-    if (command == commands.end()) return escaped(fmt::format("{} {}", wish.argument, texts_("cmd_not_found")));
+    if (command == commands.end())
+        return escaped(base::Trim(fmt::format("{} {}", wish.argument, texts_("cmd_not_found"))));
     std::string text = fmt::format("{}: {} - {}\n\n", escaped(texts_("function")), escaped(command->name),
                                    escaped(command->description));
     for (const ChatBotParameter& parameter : ParametersOf(*command))
         text += fmt::format("    -{}  {}  {}\n", escaped(parameter.short_),
                             escaped(fmt::format("<{}>", parameter.type)), escaped(parameter.description));
-    return text;
+    return text + tip;
 }
 
 std::string BuiltInAnswers::GetSkillsListString(const Platform& platform) const {

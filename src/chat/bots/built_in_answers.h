@@ -32,7 +32,8 @@ public:
 
 private:
     std::string List(const Platform& platform, const std::vector<ChatBot>& commands) const;
-    std::string Manual(const Wish& wish, const Platform& platform, const std::vector<ChatBot>& commands) const;
+    std::string Manual(const Wish& wish, const Platform& platform, const std::vector<ChatBot>& commands,
+                       const std::string& tip) const;
     std::string GetSkillsListString(const Platform& platform) const;
 
     ai::ChatHistory& history_;

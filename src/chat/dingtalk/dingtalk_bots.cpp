@@ -95,7 +95,8 @@ void DingtalkBots::Handle(const Bot& bot, MessageFlow& flow, const std::string& 
 ChatMessage DingtalkBots::Read(const Bot& bot, const json::Object& data) const {
     const RobotMessage message = MessageOf(data);
     return {.id = message.msgId,
-            .chat = {bot, message.conversationId, json::Text(json::ToValue<DingtalkReply>(message))},
+            .chat = {bot, message.conversationId, json::Text(json::ToValue<DingtalkReply>(message)),
+                     message.conversationType == "2"},
             .sender = message.Sender(),
             .senderName = message.senderNick,
             .text = message.text.content,

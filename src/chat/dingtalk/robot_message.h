@@ -26,6 +26,7 @@ struct RobotMessage : DingtalkReply {
     std::string msgId;
     std::string msgtype;
     std::string conversationId;
+    std::string conversationType;  // "2" of a group
     std::string senderId;
     std::string senderNick;
     std::int64_t createAt = 0;  // in milliseconds since 1970
@@ -35,7 +36,7 @@ struct RobotMessage : DingtalkReply {
     const std::string& Sender() const { return senderStaffId.empty() ? senderId : senderStaffId; }
 };
 BOOST_DESCRIBE_STRUCT(RobotMessage, (DingtalkReply),
-                      (msgId, msgtype, conversationId, senderId, senderNick, createAt, text, content))
+                      (msgId, msgtype, conversationId, conversationType, senderId, senderNick, createAt, text, content))
 
 // What lies in the content of a picture or a file.
 struct SentFile {

@@ -150,16 +150,17 @@ ChatMessage TelegramBots::Read(const Bot& bot, const json::Object& update) const
     const std::int64_t chat = NumberIn(ObjectIn(message, "chat"), "id");
     const std::int64_t number = NumberIn(&update, "update_id");
     const std::int64_t date = NumberIn(&message, "date");
-    return {.id = std::to_string(number),
-            // In a group, people see by the reply who is meant.
-            .chat = {bot, std::to_string(chat), chat < 0 ? std::to_string(NumberIn(&message, "message_id")) : ""},
-            .sender = std::to_string(NumberIn(from, "id")),
-            .senderName = TextIn(from, "username"),
-            .text = TextIn(&message, "text"),
-            .sentAt = base::Time(std::chrono::seconds(date)),
-            .date = date,
-            .updateId = number,
-            .data = json::Text(update)};
+    return {
+        .id = std::to_string(number),
+        // In a group, people see by the reply who is meant.
+        .chat = {bot, std::to_string(chat), chat < 0 ? std::to_string(NumberIn(&message, "message_id")) : "", chat < 0},
+        .sender = std::to_string(NumberIn(from, "id")),
+        .senderName = TextIn(from, "username"),
+        .text = TextIn(&message, "text"),
+        .sentAt = base::Time(std::chrono::seconds(date)),
+        .date = date,
+        .updateId = number,
+        .data = json::Text(update)};
 }
 
 ai::BotAppResponseData TelegramBots::Describe(const Bot& bot, const json::Object& update) {

@@ -145,7 +145,7 @@ ChatMessage WecomAiBots::Read(const Bot& bot, const json::Object& data) const {
     const std::string group = TextIn(&data, "chatid");
     const std::string kind = TextIn(&data, "msgtype");
     return {.id = id.empty() ? req_id : id,
-            .chat = {bot, group.empty() ? sender : group, req_id},
+            .chat = {bot, group.empty() ? sender : group, req_id, !group.empty()},
             .sender = sender,
             .senderName = sender,
             .text = kind == "text" || kind == "voice" ? TextIn(ObjectIn(data, kind), "content") : "",

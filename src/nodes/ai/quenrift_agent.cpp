@@ -69,7 +69,7 @@ public:
                   {.project = Execution().Record().project,
                    .workflowId = Execution().Record().workflowId,
                    .appInstId = App().instId,
-                   .userId = chat_ ? chat_->ChatId() : "",
+                   .userId = chat_ ? chat_->Conversation() : "",
                    .botType = chat_ ? chat_->Bot() : ""},
                   accounts.languages.GetLanguage(Execution().Record().user)),
           workflow_tools_(NumbersIn(Settings().Find("workflow_tools"))) {}
@@ -93,9 +93,9 @@ public:
         if (result.stopReason == agents::stop_reason::kMaxTurns)
             Warn(fmt::format("turns:{} reached MaxIteration", result.turns));
         const bool has_ended = !memory_.IsKept() || result.stopReason == agents::stop_reason::kEndSession;
-        engine::Outcome outcome = End(
-            result,
-            {.isSessionFinish = has_ended, .sessionId = memory_.Session(), .userId = memory_.Conversation().userId});
+        engine::Outcome outcome =
+            End(result,
+                {.isSessionFinish = has_ended, .sessionId = memory_.Session(), .userId = chat_ ? chat_->ChatId() : ""});
         if (chat_ && result.stopReason != agents::stop_reason::kStopped)
             chat_->Answer(std::string(outcome.output.at("content").as_string()));
         return outcome;
@@ -109,6 +109,7 @@ private:
 
         void OnToolResult(const agents::ToolCall& call, const agents::ToolResult& result) override {
             if (result.isAskUser) node_.TryToRemember({.role = "assistant", .content = QuestionText(result.askUser)});
+            if (result.isCompletion) node_.TryToRemember({.role = "assistant", .content = result.observation});
             if (result.EndsRun()) return;
             if (node_.chat_) node_.chat_->EndTurn();
             if (result.observation.empty()) return;
@@ -193,7 +194,7 @@ private:
         agents::ToolContext context = ContextFor(config, place, AgentStop());
         if (!may_run_any) context.node.workflows = workflow_tools_;
         if (chat_) {
-            context.chatId = memory_.Conversation().userId;
+            context.chatId = chat_->ChatId();
             context.bot = memory_.Conversation().botType;
             context.enableStepOutput = Settings().Flag("enable_per_round_output");
             if (context.enableStepOutput) context.sink = chat_.get();

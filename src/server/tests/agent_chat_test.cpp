@@ -24,6 +24,7 @@ private:
         explicit Chat(std::string& seen) : seen_(seen) {}
 
         std::string ChatId() const override { return "ada"; }
+        std::string Conversation() const override { return "ada"; }
         std::string Bot() const override { return "telegram"; }
         void OnStepMarkdown(const std::string& text, const std::string&) override { seen_ += "step " + text + "\n"; }
         void OnToolResult(const std::string& title, const std::string&, const std::string&) override {
