@@ -38,6 +38,24 @@ test("an answer streams in, is stored, and names the session", async () => {
   );
 });
 
+test("an answer that the model gives by a tool is one like any other", async () => {
+  const { uid: agentUid } = await owner.post("/v1/agent/create", { name: "x", builtinTools: ["attempt_completion"] });
+  models.replies.push({ calls: [{ name: "attempt_completion", args: { result: "It is noon." } }] });
+  const first = await say(owner, "What time is it?", { agentUid });
+  assert.deepEqual(types(first), ["session", "user_message", "content", "usage", "done"]);
+  assert.equal(first.text, "It is noon.");
+  await say(owner, "And now?", { sessionId: first.session });
+  const { messages } = models.questions.findLast(({ messages: [{ text }] }) => text.includes("# Tools"));
+  assert.deepEqual(
+    messages.slice(1).map(({ role, text }) => [role, text]),
+    [
+      ["user", "What time is it?"],
+      ["assistant", "It is noon."],
+      ["user", "And now?"],
+    ],
+  );
+});
+
 test("a long task stays within what the model can read, and so does all that follows", async () => {
   models.window = 128_000;
   const content = "A line of text.\n".repeat(500);

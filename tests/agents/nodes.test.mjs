@@ -134,7 +134,7 @@ test("an agent that a node describes works with tools, asks back and remembers",
   const parameters = {
     cred,
     system_message: "You are the gardener.",
-    builtin_tools: ["bash", "search_knowledge", "use_mcp_tool", "no_such_tool"],
+    builtin_tools: ["bash", "attempt_completion", "search_knowledge", "use_mcp_tool", "no_such_tool"],
     enable_conversion_history: true,
     input: "{{start.output.0.said}}",
   };
@@ -163,7 +163,7 @@ test("an agent that a node describes works with tools, asks back and remembers",
   assert.ok(existsSync(join(server.folder, "space", owner.project, String(id), "work", "here")));
   const first = models.questions.at(-1);
   assert.match(first.messages[0].text, /^You are the gardener\./);
-  assert.deepEqual([...first.tools].sort(), ["ask_followup_question", "bash", "end_session"]);
+  assert.deepEqual([...first.tools].sort(), ["ask_followup_question", "attempt_completion", "bash", "end_session"]);
 
   models.replies.push({ text: "Done. Bye.", calls: [{ name: "end_session", args: {} }] });
   const ended = await talk("Yes");
@@ -179,6 +179,17 @@ test("an agent that a node describes works with tools, asks back and remembers",
 
   assert.notEqual((await talk("Hello again")).sessionId, asked.sessionId);
   assert.equal(models.questions.at(-1).messages.length, 2);
+
+  models.replies.push({ calls: [{ name: "attempt_completion", args: { result: "Tulips." } }] });
+  assert.equal((await talk("And there?")).content, "Tulips.");
+  await talk("Many?");
+  assert.deepEqual(
+    models.questions
+      .at(-1)
+      .messages.slice(-2)
+      .map(({ text }) => text),
+    ["Tulips.", "Many?"],
+  );
 });
 
 test("an agent sees the pictures that came with a message", async () => {

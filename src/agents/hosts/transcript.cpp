@@ -199,15 +199,23 @@ void Transcript::EndCall(const Call& call, const ToolResult& result) {
     gallery_.Collect(args + "\n" + result.observation, false);
 }
 
+void Transcript::AddSaid(std::string_view text) {
+    if (text.empty() || turn_.clean.find(text) != std::string::npos) return;
+    const std::size_t last = turn_.clean.find_last_not_of(" \t");
+    if (last != std::string::npos && turn_.clean[last] != '\n') AddContent("\n\n");
+    AddContent(text);
+}
+
+void Transcript::AddAnswer(const std::string& text) {
+    AddSaid(text);
+    raw_.clear();  // it lacks the answer
+}
+
 void Transcript::AskUser(const AskUserPayload& question) {
     const std::lock_guard lock(question_mutex_);
     Emit("followup_question", PayloadOf(question));
     const std::string text(base::Trim(question.question));
-    if (question.options.empty() && !text.empty() && turn_.clean.find(text) == std::string::npos) {
-        const std::size_t last = turn_.clean.find_last_not_of(" \t");
-        if (last != std::string::npos && turn_.clean[last] != '\n') AddContent("\n\n");
-        AddContent(text);
-    }
+    if (question.options.empty()) AddSaid(text);
     gallery_.Collect(turn_.clean, true);
     // The model must find its question before the answer to it.
     std::string raw = raw_;

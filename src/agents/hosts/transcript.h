@@ -44,6 +44,8 @@ public:
     };
     void BeginCalls(const std::vector<Call>& calls);
     void EndCall(const Call& call, const ToolResult& result);
+    // The model has answered by a tool.
+    void AddAnswer(const std::string& text);
     // On any thread.
     void AskUser(const AskUserPayload& question);
 
@@ -67,6 +69,8 @@ private:
         std::map<std::string, std::string> toolRows;  // uids by the calls' ids
     };
 
+    // Shows what a tool says to people, unless the turn's text has it already.
+    void AddSaid(std::string_view text);
     AgentMessage MessageOf(std::string content, std::string raw, MessageMeta& meta);
     AgentMessage TurnMessage(const std::vector<Call>& calls);
     void AddToTurn(const Call& call);

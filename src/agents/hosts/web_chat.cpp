@@ -42,7 +42,8 @@ public:
         transcript_.BeginCalls(shown);
     }
     void OnToolResult(const ToolCall& call, const ToolResult& result) override {
-        if (!result.EndsRun()) transcript_.EndCall(Label(call), result);
+        if (result.isCompletion) transcript_.AddAnswer(result.observation);
+        else if (!result.EndsRun()) transcript_.EndCall(Label(call), result);
     }
 
     ai::Completion CallModel(const Messages& messages, const std::vector<ai::ToolSchema>& tools) {
@@ -54,8 +55,11 @@ public:
     }
 
 private:
-    // Its question reaches people in another way.
-    bool IsSilent(const ToolCall& call) const { return call.name == profile_.protocol.askUser; }
+    // Its question or answer reaches people in another way.
+    bool IsSilent(const ToolCall& call) const {
+        const Tool* const tool = profile_.FindTool(services_.tools, call.name);
+        return tool && tool->isLifecycle;
+    }
     Transcript::Call Label(const ToolCall& call) const {
         const Tool* const tool = profile_.FindTool(services_.tools, call.name);
         return {call, tool && !tool->display.empty() ? tool->display : call.name};
