@@ -111,7 +111,7 @@ TEST_P(DatabaseTest, ComparesNamesExactly) {
 }
 
 TEST_P(DatabaseTest, FindsTextThatPeopleTypeAsItStands) {
-    for (const char* name : {"100%", "100x", "a_b", "aXb", "wow!", "back\\slash"}) Add(Named(name));
+    for (const char* name : {"100%", "100x", "a_b", "aXb", "wow!", "back\\slash", "Заказ", "übrig"}) Add(Named(name));
     const auto search = [&](const std::string& typed) {
         return database_->Read([&](Connection& connection) {
             return connection.List<std::string>(
@@ -122,7 +122,9 @@ TEST_P(DatabaseTest, FindsTextThatPeopleTypeAsItStands) {
     EXPECT_EQ(search("A_B"), std::vector<std::string>{"a_b"});
     EXPECT_EQ(search("!"), std::vector<std::string>{"wow!"});
     EXPECT_EQ(search("\\"), std::vector<std::string>{"back\\slash"});
-    EXPECT_EQ(search("").size(), 6u);
+    EXPECT_EQ(search("заКА"), std::vector<std::string>{"Заказ"});
+    EXPECT_EQ(search("ÜB"), std::vector<std::string>{"übrig"});
+    EXPECT_EQ(search("").size(), 8u);
 }
 
 TEST_P(DatabaseTest, CountsMatchingRowsAndKeepsTheTimes) {

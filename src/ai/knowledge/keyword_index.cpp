@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "ai/knowledge/terms.h"
+#include "base/characters.h"
 #include "base/crypto.h"
 #include "base/files/files.h"
 
@@ -46,7 +47,7 @@ void KeywordIndex::Index(const std::string& base, const std::vector<Chunk>& chun
         RemoveRows(connection, base);
         for (const Chunk& chunk : chunks)
             connection.Execute("insert into chunk(base, id, content) values (?,?,?)", name, chunk.id,
-                               WithSpreadCharacters(chunk.content));
+                               base::WithSpreadCharacters(chunk.content));
     });
 }
 
@@ -57,7 +58,7 @@ void KeywordIndex::Remove(const std::string& base) {
 std::vector<std::int64_t> KeywordIndex::Find(const std::string& base, std::string_view query, std::size_t count) {
     std::string words;
     for (const std::string& term : TermsOf(query))
-        words += fmt::format(R"({}"{}")", words.empty() ? "" : " OR ", WithSpreadCharacters(term));
+        words += fmt::format(R"({}"{}")", words.empty() ? "" : " OR ", base::WithSpreadCharacters(term));
     if (words.empty()) return {};
     return Open().Read([&](storage::Connection& connection) {
         return connection.List<std::int64_t>(

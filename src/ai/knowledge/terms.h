@@ -11,7 +11,4 @@ namespace ai {
 std::vector<std::string> TermsOf(std::string_view query);
 bool HoldsAllTerms(std::string_view text, std::string_view query);
 
-// The text with blanks around all characters of these languages, so that an index takes each as a word.
-std::string WithSpreadCharacters(std::string_view text);
-
 }  // namespace ai

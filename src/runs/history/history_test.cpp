@@ -145,6 +145,17 @@ TEST_P(HistoryTest, WordsFindRuns) {
     EXPECT_EQ(Names({.project = kProject, .status = "error", .keyword = "aachen"}), "0:");
 }
 
+TEST_P(HistoryTest, WordsWithoutBlanksFindRuns) {
+    // An earlier version's text, in which such characters stay together.
+    const Execution old = Add({.name = "Old", .status = "done", .searchText = "Old 订单已创建"});
+    databases->Main().Write([&](storage::Connection& connection) { InsertExecutionFTS(connection, {old.id}); });
+    Add({.name = "New", .status = "done", .triggerData = R"(["新订单已创建"])"});
+    Add({.name = "Other", .status = "done", .triggerData = R"(["单订"])"});
+    if (GetParam() != Kind::Mysql) Index();
+    else Add({.name = "New", .status = "done", .searchText = "新订单已创建"});
+    EXPECT_EQ(Names({.project = kProject, .keyword = "订单"}), "2: New Old");
+}
+
 TEST_P(HistoryTest, SearchTextsThatACrashPreventedFollowAtTheNextStart) {
     if (GetParam() == Kind::Mysql) GTEST_SKIP() << "the index follows some seconds later there";
     const Execution open = Add({.name = "Open", .status = "doing"});

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "base/characters.h"
 #include "storage/phrase.h"
 
 namespace runs {
@@ -47,9 +48,8 @@ void ForEachHit(const Selection& selection, std::int64_t last, const std::string
 
 // For a prefix that isn't indexed, the index first collects all runs with such a word: quick for a rare prefix, slow
 // for a common one. But a common one is soon found in the texts themselves, so these are scanned first.
-void ForEachWithPhrase(const Selection& selection, const Take& take) {
+void ForEachWithPhrase(const Selection& selection, const std::string& keyword, const Take& take) {
     storage::Connection& connection = selection.Connection();
-    const std::string& keyword = selection.Filter().keyword;
     storage::Phrase phrase(keyword);
     std::size_t allowed = kReadAtLeast;
     std::optional<std::int64_t> given_up;  // at this row
@@ -82,8 +82,17 @@ std::vector<std::int64_t> Search(const RunTables& tables, const ExecutionFilter&
         found.push_back(id);
         return found.size() < wanted;
     };
-    if (tables.Connection().IsSqlite()) ForEachWithPhrase(selection, take);
-    else ForEachRow(selection, selection.Stretches().front().last, "%" + filter.keyword + "%", take);
+    if (!tables.Connection().IsSqlite()) {
+        ForEachRow(selection, selection.Stretches().front().last, "%" + filter.keyword + "%", take);
+        return found;
+    }
+    const std::string words = base::WithSpreadCharacters(filter.keyword);
+    ForEachWithPhrase(selection, words, take);
+    if (words == filter.keyword || found.size() >= wanted) return found;
+    // Texts that an earlier version stored have these characters in one piece.
+    ForEachWithPhrase(selection, filter.keyword, take);
+    std::ranges::sort(found, std::greater());
+    found.erase(std::ranges::unique(found).begin(), found.end());
     return found;
 }
 

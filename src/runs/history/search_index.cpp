@@ -7,6 +7,7 @@
 #include <charconv>
 
 #include "accounts/projects/configs.h"
+#include "base/characters.h"
 #include "base/log/log.h"
 #include "runs/history/search_text.h"
 #include "runs/live/document.h"
@@ -176,9 +177,9 @@ std::string SearchIndex::TextOf(const Row& row) {
         if (!execution) return {};
         try {
             const RunPtr run = ReadRun(connection, *execution, definitions_);
-            return ExtractSearchText(*execution, Document(*run));
+            return base::WithSpreadCharacters(ExtractSearchText(*execution, Document(*run)));
         } catch (const base::Error&) {  // its document can't be read
-            return ExtractSearchText(*execution, {});
+            return base::WithSpreadCharacters(ExtractSearchText(*execution, {}));
         }
     });
 }

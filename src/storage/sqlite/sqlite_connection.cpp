@@ -4,6 +4,7 @@
 
 #include <stdexcept>
 
+#include "base/characters.h"
 #include "base/log/log.h"
 #include "storage/database.h"
 
@@ -29,6 +30,14 @@ constexpr int kReadersTimeoutMs = 100;
         case SQLITE_READONLY: throw base::Error(base::codes::kInternal, std::string(kRefused), std::move(cause));
         default: throw Unavailable(std::move(cause));
     }
+}
+
+// In place of SQLite's own lower(), which knows only ASCII letters: lists are searched with it.
+void Lower(sqlite3_context* context, int /*count*/, sqlite3_value** values) {
+    const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(values[0]));
+    if (!text) return sqlite3_result_null(context);
+    const std::string lower = base::LowerUnicode({text, static_cast<std::size_t>(sqlite3_value_bytes(values[0]))});
+    sqlite3_result_text(context, lower.data(), static_cast<int>(lower.size()), SQLITE_TRANSIENT);
 }
 
 }  // namespace
@@ -127,6 +136,8 @@ SqliteConnection::SqliteConnection(const std::string& file, Use use) : use_(use)
         sqlite3_extended_result_codes(handle_, 1);
         Check(opened);
         sqlite3_busy_timeout(handle_, kBusyMilliseconds);
+        constexpr int kFlags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
+        Check(sqlite3_create_function_v2(handle_, "lower", 1, kFlags, nullptr, Lower, nullptr, nullptr, nullptr));
         if (use == Use::Write) {
             Define("pragma journal_mode=wal");
             Define("pragma synchronous=full");

@@ -61,7 +61,7 @@ std::string DataTables::CreateDataTable(const std::string& project, const std::s
 accounts::Page<DataTable> DataTables::GetDataTableList(const std::string& project, const std::string& keyword,
                                                        std::int64_t limit, std::int64_t offset) {
     const std::string pattern = storage::Containing(keyword);
-    const std::string matching = "where project=? and name like ? escape '!'";
+    const std::string matching = "where project=? and lower(name) like lower(?) escape '!'";
     return Guarded([&] {
         return Database().Read([&](storage::Connection& connection) {
             return accounts::Page<DataTable>{

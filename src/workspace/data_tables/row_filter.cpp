@@ -56,7 +56,7 @@ std::string Condition(const Operand& operand, const RowFilter& filter, std::vect
         if (word == "is_not_empty") return fmt::format("({0}!='' and {0} is not null)", column);
         if (word == "contains") {
             values.push_back(storage::Containing(filter.value));
-            return column + " like ? escape '!'";
+            return fmt::format("lower({}) like lower(?) escape '!'", column);
         }
     }
     const bool is_between = word == "between";

@@ -1,0 +1,65 @@
+#include "base/characters.h"
+
+#include <clocale>
+#include <cwctype>
+#include <utility>
+
+namespace base {
+namespace {
+
+// Of a letter with up to three bytes.
+void Append(std::string& text, std::uint32_t code) {
+    const auto add = [&](std::uint32_t byte) { text += static_cast<char>(byte); };
+    if (code < 0x80) return add(code);
+    if (code < 0x800) {
+        add(0xC0 | code >> 6);
+    } else {
+        add(0xE0 | code >> 12);
+        add(0x80 | (code >> 6 & 0x3F));
+    }
+    add(0x80 | (code & 0x3F));
+}
+
+}  // namespace
+
+std::uint32_t CodeOf(std::string_view character) {
+    const auto byte = [&](std::size_t at) { return static_cast<unsigned char>(character[at]); };
+    if (character.size() == 1) return byte(0);
+    std::uint32_t code = byte(0) & (0x7FU >> character.size());
+    for (std::size_t at = 1; at < character.size(); ++at) code = code << 6 | (byte(at) & 0x3FU);
+    return code;
+}
+
+std::string LowerUnicode(std::string_view text) {
+    static const locale_t letters = ::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    std::string lower;
+    lower.reserve(text.size());
+    ForEachCharacter(text, [&](std::string_view character) {
+        const std::uint32_t code = CodeOf(character);
+        if (character.size() == 1)
+            lower += code >= 'A' && code <= 'Z' ? static_cast<char>(code + 'a' - 'A') : character[0];
+        else if (character.size() > 3 || !letters) lower += character;
+        else Append(lower, ::towlower_l(code, letters));
+    });
+    return lower;
+}
+
+bool StandsAlone(std::string_view character) {
+    constexpr std::pair<std::uint32_t, std::uint32_t> kRanges[] = {
+        {0x1100, 0x11FF}, {0x3040, 0x30FF}, {0x3400, 0x4DBF},  {0x4E00, 0x9FFF},
+        {0xAC00, 0xD7AF}, {0xF900, 0xFAFF}, {0x20000, 0x3FFFF}};
+    const std::uint32_t code = CodeOf(character);
+    return std::ranges::any_of(kRanges, [=](const auto& range) { return code >= range.first && code <= range.second; });
+}
+
+std::string WithSpreadCharacters(std::string_view text) {
+    std::string spread;
+    spread.reserve(text.size());
+    ForEachCharacter(text, [&](std::string_view character) {
+        if (StandsAlone(character)) spread.append(" ").append(character).append(" ");
+        else spread += character;
+    });
+    return spread;
+}
+
+}  // namespace base
