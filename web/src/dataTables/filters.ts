@@ -1,4 +1,5 @@
 import type { Column, Condition } from "../api/dataTables";
+import { momentOf } from "../state/language";
 import { isRecord, parseJson } from "../workflow/json";
 import { allColumns, timeColumns } from "./columns";
 
@@ -53,8 +54,7 @@ const isComplete = (condition: Condition): boolean =>
 // a time has no zone.
 function withMoments(condition: Condition): Condition {
   const isOwn = timeColumns.some(({ name }) => name === condition.column);
-  const moment = (day: string, time: string) =>
-    isOwn && day ? new Date(`${day}T${time}`).toISOString() : `${day} ${time}`;
+  const moment = (day: string, time: string) => (isOwn && day ? momentOf(day, time) : `${day} ${time}`);
   const begin = (day: string) => moment(day, "00:00:00");
   const end = (day: string) => moment(day, "23:59:59");
   const { operator, value, value2 } = condition;

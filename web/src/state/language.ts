@@ -112,3 +112,6 @@ export function formatMoment(time: string): string {
 export function formatTime(time: string): string {
   return new Date(time).toLocaleString(languageTag(), { dateStyle: "medium", timeStyle: "medium" });
 }
+
+// For the server, a day and time of this browser, in which all times are shown.
+export const momentOf = (day: string, time: string): string => new Date(`${day}T${time}`).toISOString();
