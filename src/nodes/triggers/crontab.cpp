@@ -16,7 +16,7 @@ public:
             triggers::CheckCrontab(settings.Text("expr"));
         } catch (const base::Error& error) {
             Error(error.what());
-            Refuse(error.what());
+            Refuse(error.what(), base::Because("schedule").At("expr"));
         }
     }
 

@@ -12,7 +12,7 @@ public:
             triggers::ProblemOfKafkaTopic(Settings().Text("topic"), Settings().Text("group_id"));
         if (problem.empty()) return;
         Error(problem);
-        Refuse(problem);
+        Refuse(problem, base::Because("incomplete"));
     }
 
     engine::Outcome Run() override { return Done(TriggerData()); }

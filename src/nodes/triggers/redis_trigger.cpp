@@ -12,7 +12,7 @@ public:
             Settings().Text("method"), Settings().Integer("select"), Settings().Text("key"));
         if (problem.empty()) return;
         Error(problem);
-        Refuse(problem);
+        Refuse(problem, base::Because("incomplete"));
     }
 
     engine::Outcome Run() override { return Done(TriggerData()); }

@@ -12,7 +12,7 @@ public:
             triggers::ProblemOfSyslogPort(Settings().Trimmed("protocol"), Settings().Integer("listen_port"));
         if (problem.empty()) return;
         Error(problem);
-        Refuse(problem);
+        Refuse(problem, base::Because("incomplete"));
     }
 
     engine::Outcome Run() override { return Done(TriggerData()); }
