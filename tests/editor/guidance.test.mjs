@@ -1,5 +1,7 @@
 // The editor says what is wrong before it goes live, and leads a newcomer on.
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { createServer } from "node:net";
 import { test } from "node:test";
 import { administrator } from "../api/people.mjs";
 import { expectGone, expectVisible, withEditor } from "./browser.mjs";
@@ -315,4 +317,21 @@ test("a sample that no real call can look like is pointed out", async () => {
   await expectVisible(caution);
   await field(page, "Sample").fill('{"Body": {"amount": 250}, "URL": {}}');
   await expectGone(panel(page).getByText("A real call has no"));
+});
+
+test("why a start can't be saved or go live is told in the reader's language", async () => {
+  const other = createServer().listen(0, "127.0.0.1");
+  await once(other, "listening");
+  const port = String(other.address().port);
+  const german = await browser.administrator({ locale: "de-DE" });
+  const parameters = { type: "tcp", host: "127.0.0.1", port, events: ["Data"], buffer_size: 1024 };
+  await workflows.open(german, [step("Take", [0, 0], ["Answer"], "socket", parameters), answer([1, 0], "ok")]);
+  await german.getByRole("switch", { name: "Workflow ist an" }).press("Space");
+  await expectVisible(german.getByText(`127.0.0.1:${port} ist schon belegt`));
+  other.close();
+
+  await german.goto("/#/workflow/new");
+  await german.getByRole("button", { name: /^Formular/ }).click();
+  await german.keyboard.press("Control+S");
+  await expectVisible(german.getByText("Eine Einstellung fehlt."));
 });
