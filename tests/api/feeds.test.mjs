@@ -5,7 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { startService } from "../support/outside.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, query } from "./people.mjs";
-import { node, stopNode, tryNode, until } from "./trials.mjs";
+import { expectLikeExample, node, stopNode, tryNode, until } from "./trials.mjs";
 
 const { Feed } = createRequire(new URL("../../web/package.json", import.meta.url))("feed");
 
@@ -159,12 +159,12 @@ test("each new entry comes once, also when the server is killed while it reads",
 });
 
 test("entries that share the address of a page come once, whichever of them the feed still has", async () => {
-  const titles = (id) =>
+  const entries = (id) =>
     query(server, `select a.apps from app_inst a join execution e on e.uid=a.execution_uid where e.workflow_id=${id}`)
       .split("\n")
       .filter(Boolean)
-      .flatMap((row) => JSON.parse(row).runtime.output[0] ?? [])
-      .map(({ Title }) => Title);
+      .flatMap((row) => JSON.parse(row).runtime.output[0] ?? []);
+  const titles = (id) => entries(id).map(({ Title }) => Title);
   const show = (names) => {
     const items = names.map((name) => `<item><title>${name}</title><link>https://a.example/page</link></item>`);
     pages["/shared"] = `<rss version="2.0"><channel>${items.join("")}</channel></rss>`;
@@ -178,5 +178,6 @@ test("entries that share the address of a page come once, whichever of them the 
   show(["C", "B"]);
   await until(() => titles(id).includes("C"), "the new entry is lost");
   assert.deepEqual(titles(id).sort(), ["A", "B", "C"]);
+  expectLikeExample("triggers/rss_trigger", entries(id)[0]);
   await owner.post("/v1/workflow/enabled", { id });
 });

@@ -11,6 +11,7 @@ import { startRedis } from "../support/databases.mjs";
 import { startKafka, startRefusingKafka } from "../support/kafka.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, query } from "./people.mjs";
+import { expectLikeExample } from "./trials.mjs";
 
 let server;
 let owner;
@@ -250,8 +251,12 @@ test("the example of a syslog monitor starts with what is serious, and other por
     await pause(50);
   }
   socket.end();
-  const raw = (await startedAfter(streamed, 5)).map((line) => JSON.parse(line).raw_message);
-  assert.deepEqual(raw.slice(2), ["<13>a b: fail 1", "fail 2", "fail 3"]);
+  const messages = (await startedAfter(streamed, 5)).map((line) => JSON.parse(line));
+  assert.deepEqual(
+    messages.slice(2).map(({ raw_message }) => raw_message),
+    ["<13>a b: fail 1", "fail 2", "fail 3"],
+  );
+  expectLikeExample("triggers/rsyslog_trigger", messages[0]);
 
   // A connection ends with its listener.
   const idle = connect(5515, "127.0.0.1");
@@ -278,6 +283,7 @@ test("connections, data and their ends start runs, and a program of the machine 
   await startedAfter(id, 2);
   client.end("x".repeat(2500));
   const events = (await startedAfter(id, 6)).map((text) => JSON.parse(text));
+  expectLikeExample("triggers/socket", events[0]);
   assert.deepEqual(
     events.map(({ Action, Data }) => [Action, Data.length]),
     [

@@ -1,5 +1,6 @@
 // Test runs of one node behind a start that got `data`, which its settings read as {{start.output.0.name}}.
 import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 
 export async function until(condition, what) {
@@ -15,6 +16,13 @@ export const node = (instId, template, parameters = {}, ...connections) => ({
   parameters,
   connections,
 });
+
+// Where the description of a kind of node shows an output, a real one must have the same members.
+export function expectLikeExample(kind, output) {
+  const file = new URL(`../../src/nodes/${kind}.json`, import.meta.url);
+  const { example } = JSON.parse(readFileSync(file, "utf8"));
+  assert.deepEqual(Object.keys(output), Object.keys([example].flat()[0]));
+}
 
 export async function startNode(person, template, parameters, data = {}) {
   const given = { module: "m", function: "f", method: "POST", debug_data: JSON.stringify(data) };

@@ -6,8 +6,6 @@
 namespace agents {
 namespace {
 
-constexpr std::string_view kModel = R"(`{"content": "the answer", "history": [...]}`)";
-constexpr std::string_view kAgent = R"(`{"content": "what the agent says at its end", "token": 1234, ...}`)";
 constexpr std::string_view kComparison = "`true` or `false`";
 constexpr std::string_view kScript =
     "what the script prints, with its line break. When that is a JSON object or list, later nodes can take parts of "
@@ -20,22 +18,12 @@ constexpr std::string_view kMessage =
 constexpr std::string_view kToolCall =
     R"(the agent's call: `{"method": "tools/call", "params": {"name": "...", "arguments": {...}}}`. An argument is )"
     "`{{<instId>.output.0.params.arguments.city}}`.";
-constexpr std::string_view kBotMessage =
-    R"(`{"command": "/order -n 2", "cmdParameters": {"n": 2}, "message": {...}, "from": {"id": "42", "username": )"
-    R"("ada"}}`. `command` is the whole text, and tells where a file lies that was sent.)";
 constexpr std::string_view kForm =
     R"(`{"name": "Leave", "members": "ada,bob", "createAt": "...", "submitList": [{"user": "ada", "submitData": )"
     R"({"days": 2}, "status": 1, "submitAt": "..."}]}`. An answer is )"
     "`{{<instId>.output.0.submitList.0.submitData.days}}`.";
 
 constexpr std::pair<std::string_view, std::string_view> kOutputs[] = {
-    {"agent-app", kAgent},
-    {"quenrift-agent", kAgent},
-    {"kimi", kModel},
-    {"llm", kModel},
-    {"ollama", kModel},
-    {"openai", kModel},
-    {"qwen", kModel},
     {"knowledge-retrieval",
      R"(`{"content": "the passages", "results": [{"score": 0.8, "pageContent": "..."}], "knowledgeName": "..."}`)"},
     {"aggregation-condition", kComparison},
@@ -82,41 +70,14 @@ constexpr std::pair<std::string_view, std::string_view> kOutputs[] = {
     {"database",
      R"(the rows of a `select` as a list of objects, all values as texts: `[{"id": "1", "name": "Ada"}]`. For changes )"
      R"(`{"lastInsertId": 7, "rowAffected": 1}`.)"},
-    {"send-wecom-aibot-msg", R"(`{"result": "ok", "chatId": "ada"}`)"},
     {"ssh-client", "what the script prints, as one text"},
     {"async-api", kCall},
     {"sync-api", kCall},
     {"crontab", "the time at which the run began: `2026-01-31 09:00:00`"},
-    {"error-trigger",
-     R"(`{"WorkflowName": "...", "ExecutionUid": "...", "ErrorAppName": "name of the node", "ErrorAppInstId": "...", )"
-     R"("Error": "message"}`)"},
-    {"telegram-bot-trigger", kBotMessage},
-    {"dingtalk-bot-trigger", kBotMessage},
-    {"feishu-bot-trigger", kBotMessage},
-    {"wecom-aibot-trigger", kBotMessage},
-    {"send-telegram-bot-msg",
-     R"(`{"result": "ok", "reply": "the reply, if it waits for one", "isTimeout": false}`. `isTimeout` is true when )"
-     "nobody has replied in time."},
-    {"receive-inline-keyboard-event",
-     R"(`{"button": {"name": "Yes", "key": "yes"}, "callback_query": {"from": {"id": 42, "first_name": "Ada"}, ...}}`)"},
-    {"forward-telegram-message", "`ok`"},
-    {"upload-local-file-to-telegram", "`ok`"},
-    {"download-telegram-file-to-local", R"(the paths of the files: `["space/.../telegram/1767225600-report.pdf"]`)"},
-    {"weixin-kefu-trigger",
-     R"(`{"msgtype": "text", "text": {"content": "Hello"}, "external_userid": "the customer", ...}`. Of a picture, )"
-     "`image.media_url` is its address."},
-    {"weixin-official-account-trigger", "the text that somebody has written"},
     {"kafka-trigger", kMessage},
     {"redis-trigger", kMessage},
     {"mcp-tool", kToolCall},
     {"mcp-trigger", kToolCall},
-    {"rss-trigger",
-     "a list of the new entries, each with `title`, `description`, `content`, `link`, `published` and "
-     "`guid`: `{{<instId>.output.0.0.title}}` is the first one's title"},
-    {"rsyslog-trigger",
-     R"(`{"facility": "user", "severity": "err", "hostname": "...", "program": "...", "message": "...", )"
-     R"("raw_message": "...", "source_ip": "..."}`)"},
-    {"socket", R"(`{"Action": "Data", "Data": "what the client has sent", "Addr": "127.0.0.1:51234"}`)"},
     {"voice-assistant", "what the assistant has sent"},
 };
 
