@@ -89,6 +89,23 @@ for (const engine of ["fast", "standard"])
     assert.equal((await stranger().send("POST", (await publish(late)).path, "1")).body, "tea");
   });
 
+test("a caller hears when somebody has stopped the run", async () => {
+  const work = { instId: "work", name: "Work", template: "shell-script", positions: [0, 0], connections: [] };
+  const between = [{ ...work, parameters: { code: "sleep 9", type: "cmd", timeout: 20 } }];
+  const { id, path } = await publish(
+    api({ function: "halted" }, "", { engine: "standard", between, start: { connections: ["work"] } }),
+  );
+  const answer = stranger().send("POST", path, "1");
+  let run;
+  for (let tries = 0; run?.status !== "doing"; ++tries) {
+    assert.ok(tries < 500);
+    await pause(10);
+    [run] = (await owner.post("/v1/execution/list", { workflowId: id })).list;
+  }
+  await owner.post("/v1/execution/stop", { uid: run.uid });
+  assert.match(refusal(await answer), /^internalError: execution \w+ failed$/);
+});
+
 test("the workflow learns how it was called", async () => {
   const { path } = await publish(api({ function: "läden", method: "get" }, "{{api.output.0}}"));
   const { body } = await stranger().send("GET", `${path}?city=K%C3%B6ln`);

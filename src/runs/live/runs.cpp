@@ -324,6 +324,9 @@ void Runs::AnswerCaller(Run& run) {
     const ResultHandler answer = std::exchange(run.answer, nullptr);
     if (!answer && waiters_->IsEmpty()) return;
     Result result{.uid = run.Uid(), .status = run.status, .output = run.output, .error = run.error};
+    // Somebody has stopped it; a run that ends itself with a "stop" node has done what it should.
+    if (result.error.empty() && result.status != Status::Done && run.StopToken().stop_requested())
+        result.error = "the run was stopped";
     lock.unlock();
     waiters_->Tell(result);
     if (answer) answer(std::move(result));
