@@ -33,6 +33,9 @@ const page = `<!doctype html><title>Fruit</title><ul class="list">
 const paths = {
   "/page": (response) => response.setHeader("Content-Type", "text/html; charset=utf-8").end(page),
   "/text": (response) => response.end('"text"'),
+  "/marked": (response) => response.end('\uFEFF{"city": "Köln"}'),
+  "/latin": (response) =>
+    response.setHeader("Content-Type", "text/plain; charset=iso-8859-1").end(Buffer.from("Köln", "latin1")),
   "/stall": () => {},
   "/drop": (response) => response.destroy(),
 };
@@ -74,6 +77,8 @@ test("a workflow calls a web service", async () => {
 
   assert.equal((await run("api-request", { method: "GET", url: `${site}/broken` })).output.code, 500);
   assert.equal((await run("api-request", { method: "GET", url: `${site}/text` })).output.body, '"text"');
+  assert.deepEqual((await run("api-request", { method: "GET", url: `${site}/marked` })).output.body, { city: "Köln" });
+  assert.equal((await run("api-request", { method: "GET", url: `${site}/latin` })).output.body, "Köln");
   const forged = { method: "GET", url: site, headers: '{"X": "{{start.output.0.word}}"}' };
   assert.match((await run("api-request", forged, { word: "a\r\nHost: b" })).error, /header X holds a line end/);
   await until(() => server.output.includes("new request errorthe header X"), "the log doesn't tell");

@@ -24,8 +24,8 @@ constexpr std::pair<std::string_view, std::string_view> kSupersets[] = {
     {"euc-kr", "cp949"},
 };
 
-// The encoding that the server declares, else the one that the page declares, else the default.
-std::string EncodingOf(const http::Response& response) {
+// The encoding that the server declares, else the one that a page declares, else the default.
+std::string EncodingOf(const http::Response& response, bool is_page) {
     static const re2::RE2 kNamed(R"((?i)charset\s*=\s*["']?([\w.:-]+))", re2::RE2::Latin1);
     static const re2::RE2 kMeta("(?i)<meta[^>]*" + kNamed.pattern(), re2::RE2::Latin1);
     const std::string_view body = response.body;
@@ -33,7 +33,7 @@ std::string EncodingOf(const http::Response& response) {
     if (body.starts_with("\xFF\xFE") || body.starts_with("\xFE\xFF")) return "utf-16";
     std::string name;
     if (!re2::RE2::PartialMatch(response.headers.Get("Content-Type"), kNamed, &name) &&
-        !re2::RE2::PartialMatch(body.substr(0, 4096), kMeta, &name))
+        !(is_page && re2::RE2::PartialMatch(body.substr(0, 4096), kMeta, &name)))
         return "utf-8";
     name = base::Lower(name);
     for (const auto& [named, meant] : kSupersets)
@@ -41,15 +41,21 @@ std::string EncodingOf(const http::Response& response) {
     return name;
 }
 
+std::string InUtf8(const std::string& body, const std::string& encoding) {
+    auto converted = encoding == "utf-8" ? std::nullopt : base::Decode(body, encoding);
+    std::string text = converted ? std::move(*converted) : base::ToUtf8(body);
+    if (text.starts_with(kUtf8Mark)) text.erase(0, kUtf8Mark.size());
+    return text;
+}
+
 }  // namespace
 
 std::string PageText(const http::Response& response) {
-    const std::string encoding = EncodingOf(response);
-    auto converted = encoding == "utf-8" ? std::nullopt : base::Decode(response.body, encoding);
-    std::string text = converted ? std::move(*converted) : base::ToUtf8(response.body);
-    if (text.starts_with(kUtf8Mark)) text.erase(0, kUtf8Mark.size());
+    std::string text = InUtf8(response.body, EncodingOf(response, true));
     std::erase(text, '\0');
     return text;
 }
+
+std::string AnswerText(const http::Response& response) { return InUtf8(response.body, EncodingOf(response, false)); }
 
 }  // namespace nodes

@@ -8,6 +8,7 @@
 #include "base/values.h"
 #include "engine/parameters/path.h"
 #include "http/client.h"
+#include "nodes/html/html_encoding.h"
 #include "nodes/nodes.h"
 
 namespace nodes {
@@ -139,7 +140,7 @@ private:
         return {{"code", response.status},
                 {"content_length", length},
                 {"header", json::ToValue(headers)},
-                {"body", Body(response.body)}};
+                {"body", Body(AnswerText(response))}};
     }
 
     // A non-empty object or list is parsed; everything else stays a string.
