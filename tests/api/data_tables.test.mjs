@@ -156,6 +156,15 @@ test("a broken file changes nothing, not even when it was to replace the rows", 
   assert.deepEqual(await rowsOf(uid), [{ name: "x" }, { name: "y" }]);
 });
 
+test("several rows of a file may lack what is unique", async () => {
+  const uid = await create({ name: "mail", unique: true }, { name: "name" });
+  assert.deepEqual(await importFile(uid, "a.csv", "name,mail\nAda,\nBob,\n"), {});
+  assert.deepEqual(await rowsOf(uid), [
+    { mail: null, name: "Ada" },
+    { mail: null, name: "Bob" },
+  ]);
+});
+
 test("workflows add, find, change and delete rows", async () => {
   const uid = await create({ name: "name" }, { name: "age", type: "number" });
   const work = (kind, parameters, data) =>

@@ -65,6 +65,7 @@ std::string TypeOfColumn(const Sheet& sheet, std::size_t column) {
 struct Source {
     int column = -1;  // -1: it lacks this one
     std::string type = {};
+    bool unique = false;
     std::optional<bool> beginsWithDay = {};  // its dates, if they end with the year
     std::string made = {};                   // the latest cell, where it was converted
 };
@@ -103,9 +104,11 @@ std::string PlainDate(std::string_view text, std::optional<bool> begins_with_day
     return rest.empty() ? plain : plain + fmt::format(" {:0>2}{}", hour, rest);
 }
 
-// The text that the table stores for a cell.
-std::string_view Converted(std::string_view text, Source& source) {
+// What the table stores for a cell.
+storage::Bound Converted(std::string_view text, Source& source) {
     const std::string_view word = base::Trim(text);
+    // Two empty texts would be the same value twice.
+    if (source.unique && word.empty()) return {};
     if (source.type == "datetime" && !IsPlainDate(text)) return source.made = PlainDate(word, source.beginsWithDay);
     if (source.type != "boolean") return text;
     if (base::SameIgnoringCase(word, "true") || base::SameIgnoringCase(word, "yes")) return "1";
@@ -135,7 +138,7 @@ void ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overwrit
 
     std::vector<Source> sources;
     for (const DataTableColumn& column : table.Columns()) {
-        Source& source = sources.emplace_back(Source{place_of(column.name), column.type});
+        Source& source = sources.emplace_back(Source{place_of(column.name), column.type, column.unique});
         if (source.column >= 0 && source.type == "datetime") source.beginsWithDay = BeginsWithDay(sheet, source.column);
     }
     const auto is_filled = [&](std::size_t row) {
