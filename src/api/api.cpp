@@ -155,10 +155,16 @@ struct Api::State {
 
     OwnAccountApi ownAccount{services.settings, services.accounts, sessions};
     GithubApi github{services.settings, services.client, services.accounts.users, sessions};
-    AccountApi accounts{services.settings,  services.accounts,           sessions, services.runs.deletedProjects,
-                        services.workspace, services.agents.deletedUsers};
+    AccountApi accounts{services.settings,
+                        services.accounts,
+                        sessions,
+                        services.runs.deletedProjects,
+                        services.workflows.customApps,
+                        services.workspace,
+                        services.agents.deletedUsers};
     RoleApi roles{services.accounts.roles, services.accounts.menus};
-    ProjectApi projects{services.settings, services.accounts.projects, *services.state.cache};
+    ProjectApi projects{services.settings, services.accounts.projects, services.workflows.customApps,
+                        *services.state.cache};
     PublishedApi published{services.settings, services.workflows.types, services.workflows.triggerTokens,
                            services.runs.live, services.runs.callerPlaces};
     GoPluginApi goPlugins{services.settings, services.workflows.types, services.scripts.goPlugins, trials};

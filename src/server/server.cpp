@@ -21,6 +21,7 @@
 #include "state/membership.h"
 #include "versions/early_versions.h"
 #include "versions/version.h"
+#include "workflows/custom_apps/custom_apps.h"
 #include "workflows/workflow_saver.h"
 #include "workspace/bundle.h"
 
@@ -129,6 +130,7 @@ void Server::Start() {
     assembly.Start();
     assembly.runs.deletedProjects.StopTheirWork();
     assembly.agents.deletedUsers.Forget();
+    assembly.workflows.customApps.PassOnAbandoned();
     parts_->http.Start();
 }
 

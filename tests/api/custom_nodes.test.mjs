@@ -3,7 +3,7 @@ import { execFileSync } from "node:child_process";
 import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { startServer } from "../support/server.mjs";
-import { administrator, colleague } from "./people.mjs";
+import { administrator, colleague, password, person } from "./people.mjs";
 import { node, stopNode, tryNode } from "./trials.mjs";
 
 let server;
@@ -29,6 +29,28 @@ const make = async (who, more) => {
   assert.equal(made.error, undefined);
   return made;
 };
+
+test("somebody can still change the nodes of those who have left", async () => {
+  const leaver = await colleague(server, owner, "leaver");
+  const { uuid } = await owner.post("/v1/project/create", { name: "Shared" });
+  const account = { newPassword: password, passwordAgain: password, projectUuids: [uuid] };
+  await owner.post("/v1/user/create_account", { ...account, username: "helper" });
+  const helper = person(server, { Project: uuid });
+  await helper.signIn("helper");
+
+  const shared = await make(helper);
+  const forAll = await make(leaver, { is_public: 1 });
+  const { list } = await owner.post("/v1/user/search", { keyword: "e" });
+  const ids = list.filter(({ name }) => name === "leaver").map(({ id }) => id);
+  assert.deepEqual(await owner.post("/v1/user/delete", { ids }), {});
+  assert.deepEqual(await ask(owner, "toggle", { id: forAll.id, status: 0 }), {});
+
+  const inShared = { Project: uuid };
+  const toggle = () => owner.post("/v1/custom_app/toggle", { id: shared.id, status: 0 }, inShared);
+  assert.match((await toggle()).error.message, /Only its author/);
+  await owner.post("/v1/project/delete_member", { uuid, member: "helper" });
+  assert.deepEqual(await toggle(), {});
+});
 
 test("a custom node runs in workflows of the projects that see it, and nowhere else", async () => {
   const { id, uid } = await make(owner);

@@ -10,6 +10,7 @@
 #include "api/frame/sessions.h"
 #include "base/values.h"
 #include "runs/deleted_projects.h"
+#include "workflows/custom_apps/custom_apps.h"
 #include "workspace/bundle.h"
 
 namespace api {
@@ -180,6 +181,7 @@ void AccountApi::Register(Routes& routes) {
         // Whoever gets a name later must not read its notices.
         for (const std::string& name : names) accounts_.messages.DeleteMessages(name, std::nullopt);
         deleted_projects_.StopTheirWork();
+        custom_apps_.PassOnAbandoned();
         workspace_.WithdrawDeletedUsers();
         deleted_users_.Forget();
         return Ok();

@@ -12,6 +12,9 @@ struct CmdFlag;
 namespace runs {
 class DeletedProjects;
 }
+namespace workflows {
+class CustomApps;
+}
 namespace workspace {
 struct Bundle;
 }
@@ -26,12 +29,13 @@ struct Caller;
 class AccountApi {
 public:
     AccountApi(const config::CmdFlag& settings, accounts::Accounts& accounts, Sessions& sessions,
-               runs::DeletedProjects& deleted_projects, workspace::Bundle& workspace,
-               agents::DeletedUsers& deleted_users)
+               runs::DeletedProjects& deleted_projects, workflows::CustomApps& custom_apps,
+               workspace::Bundle& workspace, agents::DeletedUsers& deleted_users)
         : settings_(settings),
           accounts_(accounts),
           sessions_(sessions),
           deleted_projects_(deleted_projects),
+          custom_apps_(custom_apps),
           workspace_(workspace),
           deleted_users_(deleted_users) {}
 
@@ -44,6 +48,7 @@ private:
     accounts::Accounts& accounts_;
     Sessions& sessions_;
     runs::DeletedProjects& deleted_projects_;
+    workflows::CustomApps& custom_apps_;
     workspace::Bundle& workspace_;
     agents::DeletedUsers& deleted_users_;
 };

@@ -7,6 +7,7 @@
 #include "base/crypto.h"
 #include "base/values.h"
 #include "state/cache.h"
+#include "workflows/custom_apps/custom_apps.h"
 
 namespace api {
 
@@ -91,6 +92,7 @@ void ProjectApi::Register(Routes& routes) {
             throw caller.Refusal(kInvalidParams, "notice_can_not_delete_yourself_personal_project");
         if (!caller.OwnsProject()) throw caller.Refusal(kInvalidParams, "notice_only_owner_has_delete_permission");
         projects_.DeleteProjectMember(project.uuid, request.member);
+        custom_apps_.PassOnAbandoned();
         return Ok();
     });
 

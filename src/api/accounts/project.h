@@ -12,6 +12,9 @@ struct CmdFlag;
 namespace state {
 class Cache;
 }
+namespace workflows {
+class CustomApps;
+}
 
 namespace api {
 
@@ -21,8 +24,9 @@ struct Caller;
 // Projects, their members, and the links that invite to them.
 class ProjectApi {
 public:
-    ProjectApi(const config::CmdFlag& settings, accounts::Projects& projects, state::Cache& cache)
-        : settings_(settings), projects_(projects), cache_(cache) {}
+    ProjectApi(const config::CmdFlag& settings, accounts::Projects& projects, workflows::CustomApps& custom_apps,
+               state::Cache& cache)
+        : settings_(settings), projects_(projects), custom_apps_(custom_apps), cache_(cache) {}
 
     void Register(Routes& routes);
 
@@ -31,6 +35,7 @@ private:
 
     const config::CmdFlag& settings_;
     accounts::Projects& projects_;
+    workflows::CustomApps& custom_apps_;
     state::Cache& cache_;
 };
 

@@ -1,5 +1,6 @@
 #include "workflows/custom_apps/custom_apps.h"
 
+#include "accounts/user.h"
 #include "storage/database.h"
 
 namespace workflows {
@@ -34,6 +35,20 @@ void CustomApps::SetStatus(std::int64_t id, int status) {
 void CustomApps::DeleteCustomApp(std::int64_t id, const std::string& project, const std::string& user) {
     databases_.Main().Write([&](storage::Connection& connection) {
         connection.Delete<CustomApp>("where id=? and project=? and `user`=?", id, project, user);
+    });
+}
+
+void CustomApps::PassOnAbandoned() {
+    databases_.Main().Write([](storage::Connection& connection) {
+        connection.Update<CustomApp>(
+            "`user`=(select p.`user` from project p where p.uuid=custom_app.project) "
+            "where exists (select 1 from project p where p.uuid=custom_app.project) and not exists "
+            "(select 1 from project_member m where m.project_uuid=custom_app.project and m.member=custom_app.`user`)");
+        const auto heir = connection.Find<accounts::User>("where name=?", accounts::kBuiltInAdministrator);
+        if (heir)
+            connection.Update<CustomApp>(
+                "`user`=?, project=? where is_public=1 and project<>'' and project not in (select uuid from project)",
+                heir->name, heir->project);
     });
 }
 

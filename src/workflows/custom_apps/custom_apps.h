@@ -26,6 +26,9 @@ public:
     void SetStatus(std::int64_t id, int status);
     // Only its author deletes it, within its project; for everybody else nothing happens.
     void DeleteCustomApp(std::int64_t id, const std::string& project, const std::string& user);
+    // Those whose author has left become their project's owner's; public ones of deleted projects become the built-in
+    // administrator's. Nobody else could change them.
+    void PassOnAbandoned();
 
     std::optional<CustomApp> GetCustomAppById(std::int64_t id);
     std::optional<CustomApp> GetCustomAppByUid(const std::string& uid);
