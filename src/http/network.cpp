@@ -13,11 +13,17 @@ namespace {
 
 // Timeouts need no precision, so one periodic sweep of all connections replaces a timer for each operation.
 constexpr std::chrono::milliseconds kSweepInterval{200};
+// At the end, a request may be on its way on a connection that seems idle.
+constexpr std::chrono::milliseconds kLastRequests{100};
 
 }  // namespace
 
 Network::Network(std::shared_ptr<Core> core, boost::asio::ssl::context* tls)
-    : tls(tls), outbox(std::make_shared<Outbox>(core, *this)), work_(context.get_executor()), sweep_(context) {}
+    : tls(tls),
+      outbox(std::make_shared<Outbox>(core, *this)),
+      work_(context.get_executor()),
+      sweep_(context),
+      last_requests_(context) {}
 
 Network::~Network() { outbox->Close(); }
 
@@ -44,7 +50,9 @@ void Network::Accept(Socket socket) {
 
 void Network::Remove(const Connection& connection) {
     connections_.erase(connection.place);
-    if (finishing_ && connections_.empty()) sweep_.cancel();
+    if (!finishing_ || !connections_.empty()) return;
+    sweep_.cancel();
+    last_requests_.cancel();
 }
 
 void Network::ForEach(const std::function<void(Connection&)>& visit) {
@@ -77,8 +85,11 @@ void Network::Finish() {
     boost::asio::post(context, [this] {
         finishing_ = true;
         work_.reset();
-        ForEach([](Connection& connection) { connection.Finish(); });
-        if (connections_.empty()) sweep_.cancel();
+        last_requests_.expires_after(connections_.empty() ? std::chrono::milliseconds(0) : kLastRequests);
+        last_requests_.async_wait([this](boost::system::error_code) {
+            ForEach([](Connection& connection) { connection.Finish(); });
+            if (connections_.empty()) sweep_.cancel();
+        });
     });
 }
 

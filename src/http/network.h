@@ -31,7 +31,7 @@ public:
     // These may be called from any thread.
     void Accept(Socket socket);
     void DeliverSoon();
-    void Finish();  // closes idle connections now, the others after their present answer
+    void Finish();  // closes idle connections in a moment, the others after their present answer
     void Abort();   // closes all connections
 
     // These belong to the thread.
@@ -50,6 +50,7 @@ private:
 
     boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work_;
     boost::asio::steady_timer sweep_;
+    boost::asio::steady_timer last_requests_;
     std::list<std::shared_ptr<Connection>> connections_;
     bool finishing_ = false;
     std::time_t date_time_ = 0;

@@ -88,6 +88,15 @@ struct Server::State {
     void StopAccepting() {
         asio::post(networks[0]->context, [this] {
             Code ignored;
+            // Closing the port resets the connections that still wait to be accepted.
+            acceptor->non_blocking(true, ignored);
+            for (int left = asio::socket_base::max_listen_connections; left > 0; --left) {
+                Network& network = *networks[turn++ % networks.size()];
+                Code none_waits;
+                tcp::socket socket = acceptor->accept(network.context, none_waits);
+                if (none_waits) break;
+                network.Accept(std::move(socket));
+            }
             acceptor->close(ignored);
             pause->cancel();
         });
@@ -140,7 +149,10 @@ void Server::StopAccepting() { state_->StopAccepting(); }
 
 Server::~Server() {
     state_->StopAccepting();
-    for (auto& network : state_->networks) network->Finish();
+    // After the last connection has been accepted.
+    asio::post(state_->networks[0]->context, [this] {
+        for (auto& network : state_->networks) network->Finish();
+    });
     {
         std::unique_lock lock(state_->mutex);
         state_->ended.wait_for(lock, kShutdownGrace, [this] { return state_->at_work == 0; });
