@@ -69,6 +69,7 @@ const messages: [RegExp, string][] = [
   [/^(?<program>\S+) is not installed$/, "external_servers.missing"],
   [/^(?:initialize|tools\/list) failed: (?<cause>.+)/s, "external_servers.failed"],
   [/^POST ".*\/embeddings": 40[13] /, "mend.model_key"],
+  [/^UpgradeManifestUrl isn't set$/, "system.no_address"],
   [/^尚未配置 API Key：/, "web_search.no_key"],
   [/^搜索失败：POST ".*": 40[13] /, "web_search.key_refused"],
   [/^搜索失败：(?<cause>.+)/s, "web_search.failed"],
