@@ -31,6 +31,7 @@ constexpr const char* kProgram = "quenrift";
 constexpr const char* kPackage = "bak/quenrift.tar.gz";  // never named by its address, which anybody may have written
 constexpr const char* kNewProgram = "bak/quenrift.new";
 constexpr const char* kDatabase = "quenrift.db";
+constexpr const char* kDataTables = "data_tables.db";  // also with MySQL
 constexpr std::size_t kMaxPackage = 256 << 20;
 // The browser must see that the upgrade has succeeded.
 constexpr auto kPauseBeforeRestart = 2s;
@@ -149,9 +150,9 @@ void Upgrade::Prepare(const VersionResponse& manifest, const std::string& url, c
     std::filesystem::remove_all(backup);  // an upgrade that was killed may have made it in the same second
     base::MakeFolder(backup, 0700);
     Tell(Kind::Done, text("upgrade_create_tmp_dir_to_save", backup.native()));
-    if (std::filesystem::exists(folder_ / kProgram)) {
+    if (const auto program = base::ReadFile(folder_ / kProgram)) {
         Try(text("upgrade_save_tmp_file_failed", backup.native()),
-            [&] { std::filesystem::copy_file(folder_ / kProgram, backup / kProgram); });
+            [&] { base::WriteFileSafely(backup / kProgram, *program, 0755); });
         Tell(Kind::Done, text("upgrade_save_tmp_file_success", backup.native()));
     }
     if (settings_.IsSqlite()) {
@@ -159,6 +160,8 @@ void Upgrade::Prepare(const VersionResponse& manifest, const std::string& url, c
             [&] { databases_.Main().BackUp(backup / kDatabase); });
         Tell(Kind::Done, text("upgrade_save_quenriftdb_file_success", backup.native()));
     }
+    if (std::filesystem::exists(folder_ / kDataTables))
+        Try(kDataTables, [&] { storage::OpenSqlite(folder_ / kDataTables)->BackUp(backup / kDataTables); });
 
     Tell(Kind::UnderWay, text("upgrade_downloading_package"));
     Try(text("upgrade_download_failed"), [&] {

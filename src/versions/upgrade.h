@@ -37,7 +37,7 @@ struct UpgradeActivity {
 BOOST_DESCRIBE_STRUCT(UpgradeActivity, (), (content, timestamp, size, type, icon))
 
 // Replaces this program by a newer version. Whatever fails, and whenever the process is killed, the folder holds a
-// whole program, the old or the new one; copies of the old one and of an SQLite database stay in "bak".
+// whole program, the old or the new one; copies of the old one and of the SQLite databases stay in "bak".
 class Upgrade {
 public:
     Upgrade(storage::Databases& databases, accounts::Accounts& accounts, http::Client& client,

@@ -40,6 +40,7 @@ test("an upgrade under load loses no run, and the new version serves", async (t)
   const server = await start(t);
   const admin = await administrator(server);
   const { triggerUrl } = await admin.post("/v1/workflow/create", workflow);
+  await admin.post("/v1/data_table/create", { name: "Prices", columns: [{ name: "price", type: "number" }] });
   const { pathname } = new URL(triggerUrl);
   const offer = await admin.get("/v1/system/check_version");
   assert.deepEqual(
@@ -86,8 +87,13 @@ test("an upgrade under load loses no run, and the new version serves", async (t)
   const [backup] = readdirSync(join(server.folder, "bak")).filter((name) => /^\d{14}_old$/.test(name));
   const old = join(server.folder, "bak", backup);
   assert.match(execFileSync(join(old, "quenrift"), ["--version"], { encoding: "utf8" }), /^v2\.4\.2 /);
-  const copy = execFileSync("sqlite3", [join(old, "quenrift.db"), "pragma integrity_check; select name from workflow"]);
-  assert.equal(String(copy), "ok\nOrder\n");
+  for (const [file, table, name] of [
+    ["quenrift.db", "workflow", "Order"],
+    ["data_tables.db", "data_table_meta", "Prices"],
+  ]) {
+    const copy = execFileSync("sqlite3", [join(old, file), `pragma integrity_check; select name from ${table}`]);
+    assert.equal(String(copy), `ok\n${name}\n`);
+  }
 });
 
 test("the administrator hears of a new version once, not each day", async (t) => {
