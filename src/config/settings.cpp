@@ -63,14 +63,23 @@ public:
         if (std::string value = environment_(key); !value.empty()) return value;
         return otherwise;
     }
-    std::int64_t Number(const char* key, std::int64_t otherwise) const {
+    std::int64_t Number(const char* key, std::int64_t otherwise) {
         const std::string value = File(key);
         std::int64_t number = 0;
         const auto read = std::from_chars(value.data(), value.data() + value.size(), number);
-        return read.ec == std::errc() && read.ptr == value.data() + value.size() ? number : otherwise;
+        if (read.ec == std::errc() && read.ptr == value.data() + value.size()) return number;
+        if (!value.empty()) unusable.emplace_back(key);
+        return otherwise;
     }
-    bool Switch(const char* key, bool otherwise = false) const { return Boolean(File(key)).value_or(otherwise); }
+    bool Switch(const char* key, bool otherwise = false) {
+        const std::string value = File(key);
+        const auto read = Boolean(value);
+        if (!read && !value.empty()) unusable.emplace_back(key);
+        return read.value_or(otherwise);
+    }
     bool InEnvironment(const char* key) const { return environment_(key) == "true"; }
+
+    std::vector<std::string> unusable;
 
 private:
     const SettingsFile& file_;
@@ -132,6 +141,7 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
 
     flag.mode = read.Text("Mode", "standalone");
     if (const auto port = read.Number("httpport", flag.port); port >= 0 && port <= 65535) flag.port = port;
+    else read.unusable.emplace_back("httpport");
     flag.enableHttps = read.Switch("EnableHttps") || read.InEnvironment("EnableHttps");
     flag.httpsKeyFile = read.File("HTTPSKeyFile");
     flag.httpsCertFile = read.File("HTTPSCertFile");
@@ -207,6 +217,7 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     read_urls(kModelProviders, flag.modelApiUrls);
     read_urls(kSearchServices, flag.searchUrls);
     flag.chromiumPath = read.Text("ChromiumPath");
+    flag.unusable = std::move(read.unusable);
     return flag;
 }
 

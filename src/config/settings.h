@@ -72,6 +72,7 @@ struct CmdFlag {
     std::map<std::string, std::string> modelApiUrls;  // of the providers of language models, by their keys
     bool agentTraceEnable = true;                     // keep what each run of an agent has done
     std::string dropboxContentUrl = "https://content.dropboxapi.com/2";
+    std::vector<std::string> unusable;  // the keys whose values are no number or switch; their defaults count
 
     bool operator==(const CmdFlag&) const = default;
 

@@ -42,6 +42,7 @@ TEST(Settings, FileFormDetails) {
     EXPECT_EQ(flag.port, 8443);
     EXPECT_EQ(flag.salt, "a#b;c=d");
     EXPECT_EQ(flag.maxExecutionParallel, 10);
+    EXPECT_EQ(flag.unusable, std::vector<std::string>{"MaxExecutionParallel"});
     EXPECT_EQ(flag.appHostAbsolutePath, "/srv");
     EXPECT_EQ(flag.trustedProxies, (std::vector<std::string>{"10.0.0.1", "10.0.1.0/24"}));
 }

@@ -104,6 +104,8 @@ int Run(std::span<const char* const> arguments, const server::Restart& restart) 
     base::log::Open(
         {.file = "logs/" + settings.runMode + ".log", .debug = settings.enableDebugLog || settings.runMode != "prod"});
 
+    for (const std::string& key : settings.unusable)
+        base::log::Warning("conf/app.conf: {} has a value that can't be used, so its default counts", key);
     if (has_command_line) LogCommandLine(settings);
     else if (!arguments.empty())
         base::log::Warning(
