@@ -97,12 +97,6 @@ std::optional<User> Users::GetUserById(std::int64_t id) {
         [&](storage::Connection& connection) { return connection.Find<User>("where id=?", id); });
 }
 
-std::optional<User> Users::GetUserByTelegramId(std::string_view telegram_id) {
-    return databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Find<User>("where telegram_id=? order by id limit 1", telegram_id);
-    });
-}
-
 bool HasUsers(storage::Database& database) {
     return database.Read([](storage::Connection& connection) {
         return connection.Value<std::int64_t>("select id from `user` limit 1").has_value();

@@ -43,7 +43,6 @@ public:
 
     std::optional<User> GetUser(std::string_view name);
     std::optional<User> GetUserById(std::int64_t id);
-    std::optional<User> GetUserByTelegramId(std::string_view telegram_id);
 
     // Enabled accounts whose name or nickname contains the keyword, whatever its case; the others only on request.
     Page<User> GetUserList(std::string_view keyword, std::int64_t limit, std::int64_t offset,

@@ -122,9 +122,11 @@ TEST_P(UsersTest, PasswordsStayValidInTheirStoredForm) {
 TEST_P(UsersTest, NewPasswordKeepsTheTelegramBindingUnlessToldOtherwise) {
     Users().CreateUser({.name = "ann", .password = "Secret-1", .telegramId = "77"});
     Users().UpdatePassword("ann", "Secret-2");
-    EXPECT_TRUE(Users().HasPassword(Users().GetUserByTelegramId("77").value(), "Secret-2"));
+    const User ann = Users().GetUser("ann").value();
+    EXPECT_EQ(ann.telegramId, "77");
+    EXPECT_TRUE(Users().HasPassword(ann, "Secret-2"));
     Users().UpdatePassword("ann", "Secret-3", "");
-    EXPECT_FALSE(Users().GetUserByTelegramId("77"));
+    EXPECT_EQ(Users().GetUser("ann")->telegramId, "");
     EXPECT_EQ(FailureOf([&] { Users().UpdatePassword("bob", "Secret-2"); }),
               "requestError.notExist: requestError.notExist");
 }

@@ -219,12 +219,6 @@ std::vector<Workflow> Workflows::GetEnabled(const std::vector<std::string>& trig
     });
 }
 
-std::vector<std::int64_t> Workflows::GetAllEnabledWorkflowIds() {
-    return databases_.Main().Read([](Connection& connection) {
-        return connection.List<std::int64_t>("select id from workflow where enabled=? order by id desc", true);
-    });
-}
-
 std::string Workflows::GetWorkflowNameById(std::int64_t id) {
     return databases_.Main().Read([&](Connection& connection) {
         return connection.Value<std::string>("select name from workflow where id=?", id).value_or("");

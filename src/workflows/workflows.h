@@ -63,7 +63,6 @@ public:
 
     // The enabled workflows that start with one of these kinds.
     std::vector<Workflow> GetEnabled(const std::vector<std::string>& trigger_apps);
-    std::vector<std::int64_t> GetAllEnabledWorkflowIds();
 
     // "" or false when there is no such workflow.
     std::string GetWorkflowNameById(std::int64_t id);

@@ -153,7 +153,6 @@ TEST_P(WorkflowsTest, ListsWhatTheFilterAsksFor) {
     EXPECT_EQ(workflows_->GetWorkflowNameByIds({beta, foreign, 999}),
               (std::map<std::int64_t, std::string>{{beta, "Beta"}, {foreign, "Alpha"}}));
     EXPECT_EQ(Each(workflows_->GetEnabled({"crontab"}), &Workflow::id), (Ids{alpha, foreign}));
-    EXPECT_EQ(workflows_->GetAllEnabledWorkflowIds(), (Ids{foreign, alpha}));
     EXPECT_TRUE(workflows_->IsWorkflowEnable(alpha));
     EXPECT_FALSE(workflows_->IsWorkflowEnable(999));
     EXPECT_FALSE(workflows_->GetWorkflowByProject(foreign, "p"));

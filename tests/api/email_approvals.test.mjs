@@ -240,6 +240,7 @@ test("a mail that can't be sent is told in plain words, and no password travels 
     [{ port: 1 }, {}, "no_connection", /connect/i],
     [{ host: "a b" }, {}, "unknown_host", /name can't be read/],
     [{ port: silent.address().port }, {}, "mail_slow", /timeout/],
+    [{}, { cred: 4711 }, "no_credential", /invalid credential id in \+ app\[/],
     [{}, { members: ["ada@example.com", "x\r\nRCPT TO:<eve@example.com>"] }, "mail_address", /no mail address/],
   ]) {
     const uid = await ask(await account(more), settings);

@@ -48,6 +48,13 @@ bool HasSecretAccount(std::string_view kind) {
     return once && once->isSecret;
 }
 
+// What a node says of a credential that doesn't exist. The older kinds leave out its id.
+std::string MissingText(std::string_view kind, std::int64_t id, std::string_view app) {
+    if (kind == "smtp" || kind == "ssh" || kind == "voice-secret")
+        return fmt::format("invalid credential id in + app[{}]", app);
+    return fmt::format("invalid credential id:{} in app name:{} ", id, app);
+}
+
 // Of a secret the table keeps a digest, by which it is found all the same.
 std::string StoredAccount(std::string_view kind, const std::string& account) {
     return HasSecretAccount(kind) ? base::HmacSha256Hex(account, kind) : account;
@@ -57,14 +64,6 @@ std::string StoredAccount(std::string_view kind, const std::string& account) {
 
 std::optional<Credential> Credentials::GetCreditByIdAndUser(const std::string& project, std::int64_t id) {
     return databases_.Main().Read([&](storage::Connection& connection) { return Find(connection, project, id); });
-}
-
-std::optional<Credential> Credentials::GetCreditByOthers(const std::string& account, const std::string& kind) {
-    auto credential = databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Find<Credential>("where template=? and others=?", kind, StoredAccount(kind, account));
-    });
-    if (credential) Open(*credential);
-    return credential;
 }
 
 std::vector<Credential> Credentials::GetCreditsByOthers(const std::string& account, const std::string& kind) {
@@ -142,9 +141,7 @@ std::vector<Credential> Credentials::GetEmbeddingCreditList(const std::string& p
 TypedCredential Credentials::Need(const std::string& project, const std::string& kind, std::int64_t id,
                                   std::string_view app) {
     const auto credential = GetCreditByIdOrDefaultCred(project, kind, id);
-    if (!credential)
-        base::ThrowInternal(fmt::format("invalid credential id:{} in app name:{} ", id, app),
-                            base::Because("no_credential").At("cred"));
+    if (!credential) base::ThrowInternal(MissingText(kind, id, app), base::Because("no_credential").At("cred"));
     if (credential->template_ != kind)
         base::ThrowInternal(fmt::format("{} credential is required, not {} credential", kind, credential->template_));
     if (credential->parameters.empty())

@@ -46,9 +46,8 @@ public:
     // All of these give the parameters as JSON text, or "" when they can't be decrypted; `others` is "" where it would
     // be a secret.
     std::optional<Credential> GetCreditByIdAndUser(const std::string& project, std::int64_t id);
-    // One for this outside account, in whatever project: a bot by its token, for example.
-    std::optional<Credential> GetCreditByOthers(const std::string& account, const std::string& kind);
-    // All of these, in whatever project that still exists, the oldest first.
+    // Those for this outside account (a bot by its token, for example), in whatever project that still exists, the
+    // oldest first.
     std::vector<Credential> GetCreditsByOthers(const std::string& account, const std::string& kind);
     // The credential with this id, of whatever kind; for an id below 1 the project's default of this kind.
     std::optional<Credential> GetCreditByIdOrDefaultCred(const std::string& project, const std::string& kind,

@@ -67,6 +67,8 @@ TEST_P(CredentialsTest, ParametersAreStoredEncrypted) {
     EXPECT_FALSE(Store().DelCredit("q", id));
     EXPECT_FALSE(Store().ModifyDefaultCred("q", id));
     EXPECT_EQ(FailureOf([&] { Store().Need<Smtp>("q", "smtp", id, "Mail"); }),
+              "internalError: invalid credential id in + app[Mail]");
+    EXPECT_EQ(FailureOf([&] { Store().Need<TelegramToken>("q", "telegram", id, "Mail"); }),
               fmt::format("internalError: invalid credential id:{} in app name:Mail ", id));
     EXPECT_EQ(FailureOf([&] { Store().Need<Ssh>("p", "ssh", id, "Mail"); }),
               "internalError: ssh credential is required, not smtp credential");
@@ -118,8 +120,6 @@ TEST_P(CredentialsTest, OutsideAccountsBelongToOneCredential) {
         const std::string key(kind);
         const auto id = Add(key, std::string(parameters));
         EXPECT_EQ(Store().GetCreditByIdAndUser("p", id)->others, kind == "telegram" ? "" : account);
-        EXPECT_EQ(Store().GetCreditByOthers(std::string(account), key).value().id, id);
-        EXPECT_FALSE(Store().GetCreditByOthers("another", key));
         const std::string message = fmt::format(fmt::runtime(refusal), count_);
         EXPECT_EQ(FailureOf([&] { Add(key, std::string(same), true); }), "internalError: " + message);
         EXPECT_EQ(DefaultOf(key), 0);

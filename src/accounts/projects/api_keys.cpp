@@ -9,10 +9,6 @@ ApiKeys::Pair ApiKeys::GenerateApiKey() {
     return {.secretId = "AKID" + base::RandomHex(16), .secretKey = base::RandomHex(32)};
 }
 
-std::int64_t ApiKeys::CreateApiKey(const ApiKey& key) {
-    return databases_.Main().Write([&](storage::Connection& connection) { return Insert(connection, key); });
-}
-
 ApiKey ApiKeys::CreateDefaultApiKey(storage::Connection& connection, std::string_view project, std::string_view user) {
     Pair pair = GenerateApiKey();
     ApiKey key;

@@ -20,7 +20,6 @@ public:
     };
     static Pair GenerateApiKey();
 
-    std::int64_t CreateApiKey(const ApiKey& key);
     // The key that every project has from its beginning, as a part of the transaction that makes the project.
     ApiKey CreateDefaultApiKey(storage::Connection& connection, std::string_view project, std::string_view user);
 

@@ -6,41 +6,39 @@ namespace {
 class ApiKeysTest : public AccountsTest {
 protected:
     ApiKeys& Keys() { return accounts_->apiKeys; }
-    void Add(const ApiKeys::Pair& pair, bool enabled = true) {
+    ApiKey Add(bool enabled = true) {
         ApiKey key;
-        key.project = "abc";
-        key.secretId = pair.secretId;
-        key.secretKey = pair.secretKey;
-        key.enabled = enabled;
-        Keys().CreateApiKey(key);
+        Write([&](storage::Connection& connection) {
+            key = Keys().CreateDefaultApiKey(connection, "abc", "ann");
+            connection.Update<ApiKey>("enabled=? where id=?", enabled, key.id);
+        });
+        return key;
     }
 };
 ON_EACH_DATABASE(ApiKeysTest);
 
 TEST_P(ApiKeysTest, SecretComesBackButIsStoredEncrypted) {
-    const ApiKeys::Pair pair = ApiKeys::GenerateApiKey();
-    EXPECT_EQ(pair.secretId.size(), 36u);
-    EXPECT_TRUE(pair.secretId.starts_with("AKID"));
-    EXPECT_EQ(pair.secretKey.size(), 64u);
-    EXPECT_NE(pair.secretKey, ApiKeys::GenerateApiKey().secretKey);
-
-    Add(pair);
-    EXPECT_EQ(Keys().GetApiKeyBySecretId(pair.secretId)->secretKey, pair.secretKey);
+    const ApiKey key = Add();
+    EXPECT_EQ(key.secretId.size(), 36u);
+    EXPECT_TRUE(key.secretId.starts_with("AKID"));
+    EXPECT_EQ(key.secretKey.size(), 64u);
+    EXPECT_NE(key.secretKey, ApiKeys::GenerateApiKey().secretKey);
+    EXPECT_EQ(Keys().GetApiKeyBySecretId(key.secretId)->secretKey, key.secretKey);
     const auto stored = databases_->Main().Read([](storage::Connection& connection) {
         return connection.Value<std::string>("select secret_key from api_key").value();
     });
-    EXPECT_EQ(stored.find(pair.secretKey), std::string::npos);
+    EXPECT_EQ(stored.find(key.secretKey), std::string::npos);
     EXPECT_LE(stored.size(), 128u);
 }
 
 TEST_P(ApiKeysTest, OnlyEnabledKeysSign) {
-    Add({"off", "x"}, false);
-    Add({"first", "x"});
-    Add({"second", "x"});
+    const std::string off = Add(false).secretId;
+    const std::string first = Add().secretId;
+    const std::string second = Add().secretId;
     EXPECT_FALSE(Keys().ValidateApiKey("unknown"));
-    EXPECT_FALSE(Keys().ValidateApiKey("off"));
-    EXPECT_TRUE(Keys().ValidateApiKey("second"));
-    EXPECT_EQ(Keys().GetFirstEnabledApiKey("abc")->secretId, "first");
+    EXPECT_FALSE(Keys().ValidateApiKey(off));
+    EXPECT_TRUE(Keys().ValidateApiKey(second));
+    EXPECT_EQ(Keys().GetFirstEnabledApiKey("abc")->secretId, first);
 }
 
 TEST_P(ApiKeysTest, ProjectWithoutAnyKeyGetsItsDefaultOne) {

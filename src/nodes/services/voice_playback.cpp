@@ -1,5 +1,3 @@
-#include <fmt/format.h>
-
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
 #include "nodes/nodes.h"
@@ -11,13 +9,8 @@ namespace {
 class VoicePlayback final : public engine::BaseApp {
 public:
     VoicePlayback(const engine::NodeSetup& setup, accounts::Credentials& credentials) : BaseApp(setup) {
-        constexpr const char* kKind = "voice-secret";
-        const std::string& project = Execution().Record().project;
-        const std::int64_t id = Settings().Integer("cred");
-        if (!credentials.GetCreditByIdOrDefaultCred(project, kKind, id))
-            base::ThrowInternal(fmt::format("invalid credential id in + app[{}]", App().name),
-                                base::Because("no_credential").At("cred"));
-        credentials.Need<accounts::VoiceSecret>(project, kKind, id, App().name);
+        credentials.Need<accounts::VoiceSecret>(Execution().Record().project, "voice-secret",
+                                                Settings().Integer("cred"), App().name);
     }
 
     engine::Outcome Run() override { return Done(); }

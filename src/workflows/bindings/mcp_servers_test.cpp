@@ -105,7 +105,7 @@ TEST_P(McpServersTest, RefuseADocumentBeforeAnythingIsStored) {
     };
     for (const auto& [apps, refusal] : cases)
         EXPECT_TRUE(FailureOf([&] { Save(apps); }).starts_with("internalError: " + refusal)) << refusal;
-    EXPECT_EQ(workflows_->GetAllEnabledWorkflowIds().size(), 0U);
+    EXPECT_TRUE(workflows_->GetEnabled({"mcp-trigger", "start-trigger"}).empty());
 }
 
 TEST_P(McpServersTest, TellAgentsWhatAToolTakes) {
