@@ -135,6 +135,17 @@ test("pictures, posts and files are in the project's folder when the workflow ge
   assert.equal(feishu.apps[app].sent.length, 0);
 });
 
+test("a sample whose text isn't JSON stands for the command", async () => {
+  const message = { message_type: "text", content: "Hello" };
+  const debug_data = JSON.stringify({ event: { sender: { sender_id: { open_id: "ou_ada" } }, message } });
+  const start = { cred, text_input_scope: "command", command: "/tea", keyword_match: "exact", debug_data };
+  const apps = [node("start", "feishu-bot-trigger", start)];
+  const { uid } = await owner.post("/v1/workflow/test", { name: "Sample", desc: "", engine: "standard", apps });
+  await until(async () => isFinal(await owner.post("/v1/execution/result", { uid })), "no end");
+  const run = await owner.post("/v1/execution/get", { uid });
+  assert.equal(run.apps[0].runtime.output?.[0].command, "/tea", JSON.stringify(run));
+});
+
 test("an agent answers, and sends files", async () => {
   const parameters = { product: "glm", api_key: models.keys.glm };
   const key = await owner.post("/v1/credential/create", { name: "Model", template: "llm-apikey", parameters });

@@ -48,9 +48,12 @@ public:
     // Reads a message as the platform delivers it, which is also what runs keep as their trigger's data. Throws Error
     // for anything else.
     virtual ChatMessage Read(const Bot& bot, const json::Object& data) const = 0;
-    // What a workflow gets of the message. Its files are in the project's folder by then. Throws Error, for the sender
-    // to read.
-    virtual ai::BotAppResponseData Describe(const Bot& /*bot*/, const json::Object& /*data*/) { return {}; }
+    // What a workflow with this command gets of the message. Its files are in the project's folder by then. Throws
+    // Error, for the sender to read.
+    virtual ai::BotAppResponseData Describe(const Bot& /*bot*/, const json::Object& /*data*/,
+                                            const std::string& /*command*/) {
+        return {};
+    }
     // Whether a message without text can start a workflow.
     virtual bool TakesAnyKind() const { return true; }
     // Why agents can't deal with this message: the key of a text; "" if they can.

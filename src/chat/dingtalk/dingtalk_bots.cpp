@@ -105,7 +105,7 @@ ChatMessage DingtalkBots::Read(const Bot& bot, const json::Object& data) const {
             .data = json::Text(data)};
 }
 
-ai::BotAppResponseData DingtalkBots::Describe(const Bot& bot, const json::Object& data) {
+ai::BotAppResponseData DingtalkBots::Describe(const Bot& bot, const json::Object& data, const std::string&) {
     const RobotMessage message = MessageOf(data);
     const std::string text = message.msgtype == "text" ? message.text.content : DescribeContent(bot, message);
     return {.command = text,

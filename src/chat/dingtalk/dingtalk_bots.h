@@ -21,7 +21,7 @@ public:
     void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;
 
     ChatMessage Read(const Bot& bot, const json::Object& data) const override;
-    ai::BotAppResponseData Describe(const Bot& bot, const json::Object& data) override;
+    ai::BotAppResponseData Describe(const Bot& bot, const json::Object& data, const std::string& command) override;
     std::string_view RefusalOf(const ChatMessage& message) const override;
 
     void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;

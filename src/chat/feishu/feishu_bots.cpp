@@ -38,11 +38,11 @@ std::int64_t NumberIn(std::string_view text) {
     return number;
 }
 
-// The content of a message is JSON within its JSON. Samples that people write may hold plain text instead.
-std::string TextOf(const std::string& content) try {
+// The content of a message is JSON within its JSON. Nothing when it isn't, as in samples that people write.
+std::optional<std::string> TextOf(const std::string& content) try {
     return TextAt(json::To<json::Object>(json::Parse(content)), {"text"});
 } catch (const base::Error&) {
-    return content;
+    return std::nullopt;
 }
 
 // The rich text of a message: rows of texts, pictures and others.
@@ -100,7 +100,7 @@ ChatMessage FeishuBots::Read(const Bot& bot, const json::Object& event) const {
         message.sender = TextAt(event, {"event", "sender", "sender_id", "open_id"});
         message.chat = {bot, TextAt(event, {"event", "message", "chat_id"}), message.sender};
         if (TextAt(event, {"event", "message", "message_type"}) == "text")
-            message.text = TextOf(TextAt(event, {"event", "message", "content"}));
+            message.text = TextOf(TextAt(event, {"event", "message", "content"})).value_or("");
         message.date = NumberIn(TextAt(event, {"event", "message", "create_time"}));
     }
     if (message.sender.empty()) base::ThrowInvalid("this Feishu event has no sender");
@@ -108,13 +108,16 @@ ChatMessage FeishuBots::Read(const Bot& bot, const json::Object& event) const {
     return message;
 }
 
-ai::BotAppResponseData FeishuBots::Describe(const Bot& bot, const json::Object& event) {
+ai::BotAppResponseData FeishuBots::Describe(const Bot& bot, const json::Object& event, const std::string& command) {
     const ChatMessage message = Read(bot, event);
     const std::string kind = TextAt(event, {"event", "message", "message_type"});
     ai::BotAppResponseData output{
         .command = message.text, .message = {.type = "text"}, .from = {message.sender, "", "private"}};
-    if (kind != "text") {
-        const auto content = json::To<json::Object>(json::Parse(TextAt(event, {"event", "message", "content"})));
+    const std::string written = TextAt(event, {"event", "message", "content"});
+    if (kind == "text") {
+        if (!TextOf(written)) output.command = command;
+    } else {
+        const auto content = json::To<json::Object>(json::Parse(written));
         const auto notice = [&](std::string_view text, std::string_view type) {
             const std::string path = Download(bot, message.id, type, content);
             return texts_(text, {std::filesystem::path(path).filename().native(), path});

@@ -18,7 +18,7 @@ public:
     void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;
 
     ChatMessage Read(const Bot& bot, const json::Object& event) const override;
-    ai::BotAppResponseData Describe(const Bot& bot, const json::Object& event) override;
+    ai::BotAppResponseData Describe(const Bot& bot, const json::Object& event, const std::string& command) override;
 
     void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
     void SendFile(const Chat& chat, const std::filesystem::path& file) override;

@@ -163,7 +163,7 @@ ChatMessage TelegramBots::Read(const Bot& bot, const json::Object& update) const
         .data = json::Text(update)};
 }
 
-ai::BotAppResponseData TelegramBots::Describe(const Bot& bot, const json::Object& update) {
+ai::BotAppResponseData TelegramBots::Describe(const Bot& bot, const json::Object& update, const std::string&) {
     const json::Object& message = MessageOf(update);
     const json::Object* const from = ObjectIn(message, "from");
     ai::BotAppResponseData output{.command = TextIn(&message, "text"),

@@ -42,7 +42,7 @@ public:
     void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;
 
     ChatMessage Read(const Bot& bot, const json::Object& update) const override;
-    ai::BotAppResponseData Describe(const Bot& bot, const json::Object& update) override;
+    ai::BotAppResponseData Describe(const Bot& bot, const json::Object& update, const std::string& command) override;
     bool Permits(const std::vector<std::string>& users, const std::string& sender) const override;
 
     void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;

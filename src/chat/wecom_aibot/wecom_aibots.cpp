@@ -153,7 +153,7 @@ ChatMessage WecomAiBots::Read(const Bot& bot, const json::Object& data) const {
             .data = json::Text(data)};
 }
 
-ai::BotAppResponseData WecomAiBots::Describe(const Bot& bot, const json::Object& data) {
+ai::BotAppResponseData WecomAiBots::Describe(const Bot& bot, const json::Object& data, const std::string&) {
     const ChatMessage message = Read(bot, data);
     const std::string kind = TextIn(&data, "msgtype");
     ai::BotAppResponseData output{.message = {.type = "text"},

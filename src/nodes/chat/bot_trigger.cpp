@@ -24,10 +24,11 @@ public:
                                               : base::Because("other").At("debug_data").Quoting(problem));
         }
         const chat::ChatMessage message = platform_.Read(bot, data.get_object());
+        const chat::ChatBot command = Command();
         ai::BotAppResponseData output;
         try {
-            output = platform_.Describe(bot, data.get_object());
-            output.cmdParameters = chat::GetParsedFlagFromCmdInput(output.command, Command());
+            output = platform_.Describe(bot, data.get_object(), command.keyword);
+            output.cmdParameters = chat::GetParsedFlagFromCmdInput(output.command, command);
         } catch (const base::Error& error) {
             Tell(message, error.what());
             return Fail(error.what(), base::ReasonOf(error, base::Because("other").Quoting(error.what())),
