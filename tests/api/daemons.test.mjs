@@ -119,7 +119,6 @@ test("the processes follow the workflow, and none outlives it, its switch or a k
 test("a script that fails at once starts ever more rarely, and one that ends well is done", async () => {
   const failing = await save(owner, 'open("failing", "a").write("x")\nraise SystemExit("no disk")');
   const done = await save(owner, 'open("done", "a").write("x")');
-  const unknown = await save(owner, "", { language: "bash" });
   await pause(6000);
   const count = (name) => {
     const file = readdirSync(join(server.folder, "space"), {
@@ -132,12 +131,14 @@ test("a script that fails at once starts ever more rarely, and one that ends wel
   await until(async () => /no disk/.test((await daemonOf(owner, failing)).error), "the page doesn't tell the failure");
   const { hasEnded, hasRunningPro, enable } = await daemonOf(owner, done);
   assert.deepEqual({ hasEnded, hasRunningPro, enable }, { hasEnded: true, hasRunningPro: false, enable: true });
-  assert.match((await daemonOf(owner, unknown)).error, /"bash" can't run/);
   const none = await save(owner, "", { process_count: 0 });
   assert.equal((await daemonOf(owner, none)).wantedProNum, 0);
-  await owner.post("/v1/workflow/delete", { ids: [failing, done, unknown, none] });
-  const refused = await owner.post("/v1/workflow/create", workflow("", { process_count: 1e6 }));
-  assert.match(refused.error.message, /at most 100/);
+  await owner.post("/v1/workflow/delete", { ids: [failing, done, none] });
+  for (const [more, reason] of [
+    [{ process_count: 1e6 }, /at most 100/],
+    [{ language: "bash" }, /"bash" can't run/],
+  ])
+    assert.match((await owner.post("/v1/workflow/create", workflow("", more))).error.message, reason);
 });
 
 test("only who has made a workflow and may still change its project switches it", async () => {

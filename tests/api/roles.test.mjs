@@ -46,6 +46,7 @@ test("what the system relies on can't be taken away", async () => {
     ["/v1/role/update", { id: list[0].id, name: "boss" }, "system role name cannot be changed"],
     ["/v1/role/delete", { id: list[0].id }, "system role cannot be deleted"],
     ["/v1/role/create", { name: "editor" }, "create role failed: duplicate key"],
+    ["/v1/role/create", { name: " " }, "role name is required"],
     ["/v1/user/assign_role", { userId: annId, roleName: "pilot" }, "role not found: pilot"],
     ["/v1/user/assign_role", { userId: builtIn, roleName: "" }, "Cannot change the role of built-in admin account"],
     ["/v1/user/delete", { ids: [annId, builtIn] }, "Can not delete yourself"],

@@ -107,7 +107,7 @@ test("the server's browser reads the engines' pages, one after the other", async
       <li class="b_algo"><h2><a href="javascript:alert(1)">Bad</a></h2></li></ol>`);
   pages["/google/search"] = page("Our systems have detected unusual traffic");
   pages["/baidu/s"] = page("抱歉，没有找到相关的网页");
-  pages["/sogou/web"] = page(`<h3><a href="https://c.example/">Elsewhere</a></h3>`);
+  pages["/sogou/web"] = page(`<script>alert("Cookies!")</script><h3><a href="https://c.example/">Elsewhere</a></h3>`);
   pages["/so/s"] = page("");
   // Some engines first send a page that leads on.
   pages["/duckduckgo/html/"] = (query) =>

@@ -78,6 +78,10 @@ public:
         std::string agent = TextOf(browser.Call("Browser.getVersion", {}, limits), "userAgent");
         boost::replace_all(agent, "Headless", "");
         browser.Call("Emulation.setUserAgentOverride", {{"userAgent", agent}}, limits, session_);
+        // A dialog would hold up the page until somebody closes it.
+        browser.Call("Page.enable", {}, limits, session_);
+        browser.Call("Page.addScriptToEvaluateOnNewDocument", {{"source", "alert = confirm = prompt = () => null"}},
+                     limits, session_);
     }
 
     void Open(const std::string& url) {

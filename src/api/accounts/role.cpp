@@ -4,6 +4,7 @@
 #include "accounts/roles/roles.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
+#include "base/values.h"
 
 namespace api {
 
@@ -59,12 +60,12 @@ void RoleApi::Register(Routes& routes) {
     });
 
     routes.Post("/role/create", Right::Administrator, [this](const Caller& caller, const RoleText& request) {
-        Require(!request.name.empty(), "role name is required");
+        Require(!base::Trim(request.name).empty(), "role name is required");
         return Ok(roles_.CreateRole(request.name, request.description, caller.user));
     });
 
     routes.Post("/role/update", Right::Administrator, [this](const RoleText& request) {
-        Require(request.id != 0 && !request.name.empty(), "id and name are required");
+        Require(request.id != 0 && !base::Trim(request.name).empty(), "id and name are required");
         roles_.UpdateRole(request.id, request.name, request.description);
         return Ok();
     });

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "accounts/projects/projects.h"
+#include "api/frame/paging.h"
 #include "api/frame/routes.h"
 #include "config/settings.h"
 #include "triggers/daemons/daemons.h"
@@ -72,7 +73,7 @@ DaemonWorkflow Shown(const triggers::DaemonWorkflow& daemon, bool in_cluster) {
 }  // namespace
 
 void DaemonApi::Register(Routes& routes) {
-    routes.Post("/workflow/daemon_list", Right::Read, [this](const Caller& caller) {
+    routes.Post("/workflow/daemon_list", Right::Read, [this](const Caller& caller, const Paging&) {
         if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);
         std::vector<DaemonWorkflow> list;
         for (const triggers::DaemonWorkflow& daemon : triggers::GetDaemonWorkflowList(databases_, caller.user)) {

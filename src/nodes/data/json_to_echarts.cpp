@@ -61,7 +61,11 @@ public:
 private:
     engine::Outcome FailOn(std::string_view message, base::Reason reason = {}) const {
         Error(fmt::format("return Output error:{}", message));
-        if (reason.empty()) reason = base::Because("other").At("json").Quoting(message);
+        if (reason.empty()) {
+            // The program names a format that it can't write.
+            const bool is_format = message.find(fmt::format("\"{}\"", format_)) != message.npos;
+            reason = base::Because("other").At(is_format ? "format" : "json").Quoting(message);
+        }
         return Fail(std::string(message), std::move(reason), json::ToValue(JsonToEChartsOutput{.fileFormat = format_}));
     }
 

@@ -105,6 +105,8 @@ Daemons::~Daemons() = default;
 
 void Daemons::Check(workflows::Change& change) {
     const auto config = LiveConfig(change.after, change.document);
+    if (config && !DaemonLanguage(config->language))
+        base::ThrowInvalid(fmt::format("the language \"{}\" can't run as a daemon", config->language));
     if (config && config->processCount > kMaxDaemonProcesses)
         base::ThrowInvalid(fmt::format("process_count: {} processes are too many, at most {} can run",
                                        config->processCount, kMaxDaemonProcesses));

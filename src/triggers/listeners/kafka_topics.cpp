@@ -92,7 +92,7 @@ public:
         // What is read ahead, for all partitions together.
         set("queued.max.messages.kbytes", "8192");
         // After a kill the group waits for so long before somebody else, or the next process, gets the partitions.
-        set("session.timeout.ms", "10000");
+        set("session.timeout.ms", "6000");  // brokers allow no less, unless told to
         // While the database is away nothing is read for long; heartbeats tell all the same that this process lives.
         set("max.poll.interval.ms", "86400000");
         if (!base::Trim(topic.server.username).empty()) {
