@@ -28,6 +28,8 @@ constexpr std::size_t kHeaderLimit = 1 << 20;
 constexpr milliseconds kForever = 1h;
 constexpr auto kIdleLimit = 60s;
 constexpr std::size_t kMaxIdle = 64;
+// Many servers end a connection after 5 s without a request, and one that crosses this end is lost.
+constexpr long kIdleSecondsBeforePost = 3;
 
 struct Free {
     void operator()(CURLU* url) const { curl_url_cleanup(url); }
@@ -90,6 +92,9 @@ std::string TextOf(const sockaddr& address) {
     ::inet_ntop(address.sa_family, bytes, text, sizeof text);
     return text;
 }
+
+// A server may have acted on a request whose answer is missing.
+bool MayRepeat(const Outgoing& request) { return request.method != "POST" && request.method != "PATCH"; }
 
 // One connection with what it needs. It is driven by the thread that uses it.
 struct Line {
@@ -169,11 +174,9 @@ struct Transfer {
     }
 
 private:
-    // When a reused connection ends without an answer, curl sends the request again. But the server may have acted on
-    // it.
+    // When a reused connection ends without an answer, curl sends the request again.
     bool MaySend() {
-        if (++sendings > 1 && (request.method == "POST" || request.method == "PATCH"))
-            refusal = "the connection ended without an answer";
+        if (++sendings > 1 && !MayRepeat(request)) refusal = "the connection ended without an answer";
         return refusal.empty();
     }
     bool Header(std::string_view line) {
@@ -377,6 +380,7 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
     curl_easy_setopt(easy, CURLOPT_URL, url.c_str());
     curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS, static_cast<long>(std::max(time, 1ms).count()));
     curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(milliseconds(kConnectLimit).count()));
+    if (!MayRepeat(request)) curl_easy_setopt(easy, CURLOPT_MAXAGE_CONN, kIdleSecondsBeforePost);
     curl_easy_setopt(easy, CURLOPT_USERAGENT, "Quenrift");
     curl_easy_setopt(easy, CURLOPT_HTTPHEADER, headers.get());
     // A company's own CA certificates, from the variable that other programs read, too.

@@ -310,6 +310,15 @@ TEST_F(FriendlyTest, SendsWhatItWasGivenOverOneConnection) {
     EXPECT_EQ(peers_.size(), 1u);
 }
 
+// The server may just be closing it, and a POST can't be sent again.
+TEST_F(FriendlyTest, APostTakesNoConnectionThatWasIdleForLong) {
+    Start();
+    client_.Send({.method = "POST", .url = Url("/")});
+    std::this_thread::sleep_for(4100ms);
+    client_.Send({.method = "POST", .url = Url("/")});
+    EXPECT_EQ(peers_.size(), 2u);
+}
+
 TEST_F(FriendlyTest, RedirectsKeepSecretsFromOtherServers) {
     Start();
     Outgoing post{.method = "POST", .url = Url("/moved"), .body = "b"};
