@@ -135,12 +135,12 @@ const topic = async (brokers, name, more = {}) => {
 };
 
 test("each message of a Kafka topic starts a run in its order, though the server is killed", async () => {
-  kafka.send("orders", numbers(0, 5000));
+  await kafka.send("orders", numbers(0, 5000));
   const id = await save(...(await topic(kafka.address, "orders")));
   await startedAfter(id, 1);
   await server.kill();
   await server.start();
-  kafka.send("orders", ["the last"]);
+  await kafka.send("orders", ["the last"]);
   while (started(id).at(-1) !== "the last") await pause(100);
   // Those of which the broker didn't hear come again.
   assert.deepEqual([...new Set(started(id))], [...numbers(0, 5000), "the last"]);

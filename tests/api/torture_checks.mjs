@@ -60,6 +60,26 @@ export async function checkNothingIsLeft(rows) {
     assert.deepEqual(await rows(`select * from ${table} t where ${condition} limit 3`), []);
 }
 
+// Each try of these nodes reaches the outside once at most, and none without a row that tells of it. `hits` has their
+// number by "/RUN/NODE"; a node that got through holds the `answer`. After a crash, some kinds try `again` without counting.
+export async function checkOutside(rows, hits, { template, answer, again = 0 }) {
+  const nodes = await rows(
+    `select execution_uid run, node_id node, tries, apps like '%${answer}%' served from {app_inst} i
+     where template='${template}'`,
+  );
+  const byPath = new Map(nodes.map((node) => [`/${node.run}/${node.node}`, node]));
+  for (const [path, count] of hits) {
+    assert.ok(byPath.has(path), `${path} was called, and no row says so`);
+    assert.ok(
+      count <= Number(byPath.get(path).tries) + 1 + again,
+      `${path}: ${count} calls, ${byPath.get(path).tries} retries`,
+    );
+  }
+  const served = [...byPath].filter(([, node]) => Number(node.served));
+  for (const [path] of served) assert.ok(hits.has(path), `${path} was never called`);
+  assert.ok(served.length > 0);
+}
+
 export async function checkAnswers(rows, told) {
   const given = new Map();
   for (const [kind, { stored, read = String }] of Object.entries(waitingNodes))

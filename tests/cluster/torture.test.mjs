@@ -10,7 +10,14 @@ import { setTimeout as pause } from "node:timers/promises";
 import { administrator, colleague, person } from "../api/people.mjs";
 import { randomOf } from "../api/random_workflow.mjs";
 import { prepareCallers } from "../api/torture_callers.mjs";
-import { checkAnswers, checkClock, checkNothingIsLeft, checkRuns, missedTimes } from "../api/torture_checks.mjs";
+import {
+  checkAnswers,
+  checkClock,
+  checkNothingIsLeft,
+  checkOutside,
+  checkRuns,
+  missedTimes,
+} from "../api/torture_checks.mjs";
 import { until } from "../api/trials.mjs";
 import { startCluster } from "../support/cluster.mjs";
 import { kTakenOver, processFaults, sharedFaults } from "./faults.mjs";
@@ -136,21 +143,6 @@ async function torment(callers, isOver) {
   return count;
 }
 
-// Each try reaches the peer once at most, and none without a row that tells of it.
-async function checkPeer() {
-  const nodes = await rows(
-    `select concat('/', execution_uid, '/', node_id) path, tries, apps like '%served%' served from {app_inst} i
-     where template='api-request'`,
-  );
-  const byPath = new Map(nodes.map((node) => [node.path, node]));
-  for (const [path, hits] of peer.hits) {
-    assert.ok(byPath.has(path), `${path} was called, and no row says so`);
-    assert.ok(hits <= Number(byPath.get(path).tries) + 1, `${path}: ${hits} calls, ${byPath.get(path).tries} retries`);
-  }
-  for (const { path, served } of nodes) assert.ok(served === "0" || peer.hits.has(path), `${path} was never called`);
-  assert.ok(nodes.some(({ served }) => served === "1"));
-}
-
 // A caller isn't told why the database failed him, so the log must show that it was always an outage. Votes that come
 // too late have the same code.
 function checkInternalErrors() {
@@ -202,7 +194,7 @@ test("runs end once and as planned, whatever befalls the processes and their dat
   );
   assert.deepEqual(codes, [0, 0, 0, 0]);
   await checkRuns(rows, told);
-  await checkPeer();
+  await checkOutside(rows, peer.hits, { template: "api-request", answer: "served" });
   checkInternalErrors();
   await checkAnswers(rows, told);
   await checkClock(rows, told, upTimes);

@@ -1,5 +1,5 @@
 // Kafka without its server: the mock cluster of kcat's client library, and a broker that only refuses.
-import { execFileSync, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { createServer } from "node:net";
 
@@ -20,8 +20,12 @@ export async function startKafka() {
   return {
     address,
     // One partition keeps their order; -1 spreads them over all.
-    send(topic, messages, partition = 0) {
-      execFileSync("kcat", ["-P", "-b", address, "-t", topic, "-p", partition], { input: messages.join("\n") });
+    async send(topic, messages, partition = 0) {
+      const words = ["-P", "-b", address, "-t", topic, "-p", partition];
+      const producer = spawn("kcat", words, { stdio: ["pipe", "ignore", "inherit"] });
+      producer.stdin.end(messages.join("\n"));
+      const [code] = await once(producer, "exit");
+      if (code !== 0) throw new Error(`kcat ended with ${code}`);
     },
     stop: () => cluster.kill("SIGKILL"),
   };
