@@ -121,13 +121,16 @@ int Run(std::span<const char* const> arguments, const server::Restart& restart) 
     server::Server server(settings, program_folder, launched_in);
     server.Start();
     base::log::Warning("visit address:{}", settings.publicHost);
-    if (server.HasInitialPassword())
-        fmt::print(
-            "\33[1;31;47m【The account \"quenrift\" still has its first password: see InitPassword in {}】\33[0m\n",
-            config::SecretsFile(program_folder));
     fmt::print("Quenrift is ready at {}\n", settings.publicHost);
     std::fflush(stdout);
     if (!settings.IsCluster()) server::OpenBrowser(settings.publicHost);
+    // Not before, since comparing passwords takes a good part of a start.
+    if (server.HasInitialPassword()) {
+        fmt::print(
+            "\33[1;31;47m【The account \"quenrift\" still has its first password: see InitPassword in {}】\33[0m\n",
+            config::SecretsFile(program_folder));
+        std::fflush(stdout);
+    }
 
     base::log::Info("ending after {}", signals.Wait());
     const bool wants_restart = server.WantsRestart();
