@@ -1,14 +1,15 @@
-// Whether the server keeps its pace and its memory: the same published workflow for ten minutes on each engine, a line
-// each minute with the machine's load beside it.
+// Whether the server keeps its pace and its memory, and its word search keeps up: the same published workflow for ten
+// minutes on each engine, a line each minute with the machine's load beside it.
 //     node bench/steady.mjs [minutes] [engine...]        after scripts/build; needs the package wrk
 import { statfsSync, statSync } from "node:fs";
 import { loadavg } from "node:os";
 import { join } from "node:path";
-import { administrator } from "../tests/api/people.mjs";
+import { administrator, query } from "../tests/api/people.mjs";
 import { startServer } from "../tests/support/server.mjs";
 import { call, load, publish } from "./published_workflow.mjs";
 
 const [minutes = "10", ...chosen] = process.argv.slice(2);
+const unindexed = "select count(*) from execution where id>(select max(id) from execution_fts_docsize)";
 const kMinFree = 15e9; // bytes: "standard" writes about three gigabytes a minute
 
 for (const engine of chosen.length ? chosen : ["fast", "standard"]) {
@@ -19,9 +20,10 @@ for (const engine of chosen.length ? chosen : ["fast", "standard"]) {
       const { bavail, bsize } = statfsSync(server.folder);
       if (bavail * bsize < kMinFree) throw new Error("the disk has too little room to go on");
       const went = await load(server.folder, server.process.pid, url, call, 60);
+      const behind = query(server, unindexed);
       const stored = (statSync(join(server.folder, "quenrift.db")).size / 1e9).toFixed(1);
       console.log(
-        `${engine} ${String(minute).padStart(2)}  ${went}  ${stored} GB stored  load ${loadavg()[0].toFixed(0)}`,
+        `${engine} ${String(minute).padStart(2)}  ${went}  ${stored} GB stored  search lacks ${behind}  load ${loadavg()[0].toFixed(0)}`,
       );
     }
   } finally {

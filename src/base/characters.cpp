@@ -53,6 +53,8 @@ bool StandsAlone(std::string_view character) {
 }
 
 std::string WithSpreadCharacters(std::string_view text) {
+    if (std::ranges::all_of(text, [](char byte) { return static_cast<signed char>(byte) >= 0; }))
+        return std::string(text);
     std::string spread;
     spread.reserve(text.size());
     ForEachCharacter(text, [&](std::string_view character) {

@@ -61,8 +61,8 @@ protected:
             connection.Update<Execution>("status=? where id=?", status, run.id);
         });
     }
-    void Index() {
-        while (index->Step()) {
+    void Index() {  // on MySQL there is none
+        while (GetParam() == Kind::Sqlite && index->Step()) {
         }
     }
 
@@ -163,9 +163,10 @@ TEST_P(HistoryTest, SearchTextsThatACrashPreventedFollowAtTheNextStart) {
     Index();
     SetStatus(open, "done");  // without a notification
     Add({.name = "Missed", .status = "done"});
+    Add({.name = "Ended", .status = "done", .searchText = "Ended"});  // its closing save has written the text
     index.emplace(*databases, *definitions);
     Index();
-    for (const std::string name : {"Open", "Written", "Missed"})
+    for (const std::string name : {"Open", "Written", "Missed", "Ended"})
         EXPECT_EQ(Names({.project = kProject, .keyword = name}), "1: " + name);
 }
 
@@ -179,6 +180,10 @@ TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
     for (int run = 0; run < 250; ++run) age(Add({.name = "Old", .status = run % 2 ? "done" : "error"}), 8);
     const Execution parent = Add({.name = "Old", .status = "stop"});
     age(parent, 8);
+    std::string words;  // more than all others have together
+    for (int number = 0; number < 10'000; ++number) words += " old" + std::to_string(number);
+    const Execution late = Add({.name = "Old", .status = "done", .searchText = words});
+    age(late, 8);
     age(Add({.name = "Waits", .status = "doing"}), 8);
     age(Add({.name = "Foreign", .project = kOther, .status = "done"}), 8);
     for (const std::string& uid : {parent.uid, Add({.name = "New", .status = "done"}).uid})
@@ -189,10 +194,13 @@ TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
             connection.Insert(link);
         });
     Index();
+    databases->Main().Write([&](storage::Connection& connection) {
+        DeleteExecutionFTS(connection, {late.id});  // as if the index had yet to come to it
+    });
 
     Purge purge(*databases);
     purge.DeleteExecutionByDays(kProject, "many");
-    EXPECT_EQ(Count("execution"), 254);
+    EXPECT_EQ(Count("execution"), 255);
     purge.DeleteExecutionByDays(kProject, "7");
     EXPECT_EQ(Names({.project = kProject}), "2: New Waits");
     EXPECT_EQ(Names({.project = kOther}), "1: Foreign");
@@ -412,20 +420,23 @@ TEST(SearchText, HoldsTheValuesOfJson) {
 
 TEST(SearchText, BeginsWithTheLabelsAndEndsWithWholeCharacters) {
     Execution run{.uid = "1", .name = "Orders", .executor = "ada", .status = "done", .triggerApp = "sync-api"};
-    EXPECT_EQ(ExtractSearchText(run, {}), "Orders 1 done ada sync-api");
+    EXPECT_EQ(ExtractSearchText(run), "Orders 1 done ada sync-api");
 
     workflows::WorkflowData document;
-    document.apps = {{.name = "Mail", .template_ = "email", .parameters = {{"to", "ida"}}}};
-    document.apps[0].runtime = {.parameters = {{"to", "eve"}}, .output = {"sent"}, .error = "2024-05-01 10:00:00 late"};
-    run.workflowOutput = "[7]";
-    EXPECT_EQ(ExtractSearchText(run, document),
-              "Orders 1 done ada sync-api 7 Mail email ida sent 2024-05-01 10:00:00 late eve");
+    document.apps = {{.instId = "a", .name = "Mail", .template_ = "do-nothing", .parameters = {{"to", "ida"}}}};
+    runs::Run with_nodes(run, std::make_shared<workflows::Definition>(document, workflows::TestTypes()));
+    with_nodes.Queue({.parameters = json::Object{{"to", "eve"}, {"cc", "ida"}},
+                      .output = json::Array{"sent", 7},
+                      .error = "2024-05-01 10:00:00 late"});
+    run.workflowOutput = R"(["sent", 7])";  // once is enough
+    EXPECT_EQ(ExtractSearchText(run, &with_nodes),
+              "Orders 1 done ada sync-api sent 7 Mail do-nothing ida 2024-05-01 10:00:00 late eve ida");
 
     run.name = "";
     run.triggerData = "[\"";
     for (int character = 0; character < 3000; ++character) run.triggerData += "ä";
     run.triggerData += "\"]";
-    const std::string text = ExtractSearchText(run, document);
+    const std::string text = ExtractSearchText(run, &with_nodes);
     EXPECT_EQ(text.size(), 4000U - text.find("ä") % 2);
     EXPECT_TRUE(text.ends_with("ä"));
 }

@@ -10,7 +10,6 @@
 #include "base/characters.h"
 #include "base/log/log.h"
 #include "runs/history/search_text.h"
-#include "runs/live/document.h"
 #include "runs/live/run_rows.h"
 #include "runs/records/execution_rows.h"
 
@@ -19,18 +18,28 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::size_t kBatchSize = 100;         // runs in one transaction
+constexpr std::size_t kBatchSize = 1000;        // runs in one transaction
 constexpr std::int64_t kMaxRowsPerRead = 5000;  // rows in one read
-constexpr int kShare = 5;                       // under load it works for one part in this many of the time
+constexpr int kShare = 5;                       // under load it writes for one part in this many of the time
 constexpr std::chrono::seconds kIdle{10};       // polls this often even without a notification
+// A run costs the index half as much among a thousand as among fifty.
 constexpr std::chrono::milliseconds kGather{50};
+constexpr std::chrono::milliseconds kGatherUnderLoad{100};
 
 const std::string kMark = "search_index";
 
-// What the index knows of a run. It wants them in the order of their rows.
-const std::string kEntries =
-    "id, search_text, project, workflow_id, status from execution "
-    "where id in (select value from json_each(?)) and search_text<>'' order by id";
+// What the index knows of a run.
+constexpr std::string_view kEntries =
+    "id, search_text, project, workflow_id, status from execution where id in (select value from json_each(?))";
+// Each run in the index has a row there.
+constexpr std::string_view kIsIndexed =
+    "exists (select 1 from execution_fts_docsize where execution_fts_docsize.id=execution.id)";
+
+std::vector<std::int64_t> IdsOf(const auto& rows) {
+    std::vector<std::int64_t> ids;
+    for (const auto& row : rows) ids.push_back(row.id);
+    return ids;
+}
 
 std::string JsonList(const std::vector<std::int64_t>& ids) { return fmt::format("[{}]", fmt::join(ids, ",")); }
 
@@ -60,17 +69,15 @@ void SearchIndex::Loop(const std::stop_token& stop) {
             const std::lock_guard lock(mutex_);
             ended_ = false;
         }
-        const auto began = std::chrono::steady_clock::now();
         bool more = false;
         try {
             more = Step();
         } catch (const std::exception& error) {
             base::log::Error("The search index can't be written, trying again: {}", error.what());
         }
-        const auto took = std::chrono::steady_clock::now() - began;
         std::unique_lock lock(mutex_);
         if (more) {
-            if (ended_) pause_.wait_for(lock, stop, took * (kShare - 1), [] { return false; });
+            if (ended_) pause_.wait_for(lock, stop, pause_after_, [] { return false; });
             continue;
         }
         waits_ = true;
@@ -102,16 +109,12 @@ bool SearchIndex::Step() {
 }
 
 std::vector<SearchIndex::Row> SearchIndex::Next() {
-    {
-        const std::lock_guard lock(mutex_);
-        if (!late_.empty()) {
-            const auto first = late_.end() - static_cast<std::ptrdiff_t>(std::min(late_.size(), kBatchSize));
-            std::vector<Row> rows(first, late_.end());
-            late_.erase(first, late_.end());
-            return rows;
-        }
-    }
-    return ReadOn();
+    std::vector<Row> rows = ReadOn();
+    const std::lock_guard lock(mutex_);
+    const auto first = late_.end() - static_cast<std::ptrdiff_t>(std::min(late_.size(), kBatchSize));
+    rows.insert(rows.end(), first, late_.end());
+    late_.erase(first, late_.end());
+    return rows;
 }
 
 // The next rows whose runs have ended. The others are remembered.
@@ -123,9 +126,7 @@ std::vector<SearchIndex::Row> SearchIndex::ReadOn() {
         const std::int64_t until = std::min(newest, passed_ + kMaxRowsPerRead);
         const storage::Bound values[] = {passed_, until, kStandard, static_cast<std::int64_t>(kBatchSize)};
         const auto rows = connection.Run(
-            "select id, uid, status from execution where id>? and id<=? and engine=? and search_text='' "
-            "order by id limit ?",
-            values);
+            "select id, uid, status from execution where id>? and id<=? and engine=? order by id limit ?", values);
         std::size_t count = 0;
         for (; rows->Next(); ++count) {
             Row row{rows->Integer(0), rows->Text(1)};
@@ -141,11 +142,11 @@ std::vector<SearchIndex::Row> SearchIndex::ReadOn() {
         for (const Row& row : open) open_.emplace(row.uid, row.id);
     }
     // Runs that ended before they were put on the list: no further notification will come for them.
-    std::erase_if(open, [&](const Row& row) {
-        const auto status = databases_.Main().Read([&](storage::Connection& connection) {
-            return connection.Value<std::string>("select status from execution where id=?", row.id);
+    databases_.Main().Read([&](storage::Connection& connection) {
+        std::erase_if(open, [&](const Row& row) {
+            const auto status = connection.Value<std::string>("select status from execution where id=?", row.id);
+            return status && !IsFinal(ToStatus(*status));
         });
-        return status && !IsFinal(ToStatus(*status));
     });
     const std::lock_guard lock(mutex_);
     for (Row& row : open)
@@ -154,34 +155,42 @@ std::vector<SearchIndex::Row> SearchIndex::ReadOn() {
 }
 
 void SearchIndex::Write(const std::vector<Row>& rows) {
-    std::vector<std::string> texts;
-    for (const Row& row : rows) texts.push_back(TextOf(row));
+    const std::vector<std::int64_t> ids = IdsOf(rows);
+    const std::vector<Text> texts = MissingTexts(ids);
     const std::int64_t mark = Mark();
-    databases_.Main().Write([&](storage::Connection& connection) {
-        std::vector<std::int64_t> written;
-        for (std::size_t number = 0; number < rows.size(); ++number) {
-            // The row may be gone by now, or have its text since before the last crash.
-            if (connection.Execute("update execution set search_text=? where id=? and search_text=''", texts[number],
-                                   rows[number].id) > 0)
-                written.push_back(rows[number].id);
-        }
-        InsertExecutionFTS(connection, written);
+    const auto blocked = databases_.Main().Write([&](storage::Connection& connection) {
+        const auto began = std::chrono::steady_clock::now();
+        for (const auto& [id, text] : texts)
+            connection.Execute("update execution set search_text=? where id=? and search_text=''", text, id);
+        InsertExecutionFTS(connection, ids);
         if (mark != stored_mark_) accounts::Configs::SetMark(connection, kMark, std::to_string(mark));
+        return std::chrono::steady_clock::now() - began;
     });
     stored_mark_ = mark;
+    pause_after_ = blocked * (kShare - 1);
+    if (ids.size() < kBatchSize) pause_after_ = std::max<std::chrono::nanoseconds>(pause_after_, kGatherUnderLoad);
 }
 
-std::string SearchIndex::TextOf(const Row& row) {
-    return databases_.Main().Read([&](storage::Connection& connection) -> std::string {
-        std::optional<Execution> execution = connection.Find<Execution>("where id=?", row.id);
-        if (!execution) return {};
-        try {
-            const RunPtr run = ReadRun(connection, *execution, definitions_);
-            return base::WithSpreadCharacters(ExtractSearchText(*execution, Document(*run)));
-        } catch (const base::Error&) {  // its document can't be read
-            return base::WithSpreadCharacters(ExtractSearchText(*execution, {}));
-        }
+std::vector<SearchIndex::Text> SearchIndex::MissingTexts(const std::vector<std::int64_t>& ids) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        std::vector<Text> texts;
+        for (const std::int64_t id : connection.List<std::int64_t>(
+                 "select id from execution where id in (select value from json_each(?)) and search_text=''",
+                 JsonList(ids)))
+            texts.push_back({id, TextOf(connection, id)});
+        return texts;
     });
+}
+
+std::string SearchIndex::TextOf(storage::Connection& connection, std::int64_t id) {
+    const std::optional<Execution> execution = connection.Find<Execution>("where id=?", id);
+    if (!execution) return {};
+    try {
+        return base::WithSpreadCharacters(
+            ExtractSearchText(*execution, ReadRun(connection, *execution, definitions_).get()));
+    } catch (const base::Error&) {  // its document can't be read
+        return base::WithSpreadCharacters(ExtractSearchText(*execution));
+    }
 }
 
 // The row up to which everything is indexed.
@@ -195,17 +204,22 @@ std::int64_t SearchIndex::Mark() {
 
 void InsertExecutionFTS(storage::Connection& connection, const std::vector<std::int64_t>& ids) {
     if (!connection.IsSqlite()) return;
-    connection.Execute("insert into execution_fts(rowid, search_text, project, workflow_id, status) select " + kEntries,
-                       JsonList(ids));
+    // It wants them in the order of their rows.
+    static const std::string kInsert = fmt::format(
+        "insert into execution_fts(rowid, search_text, project, workflow_id, status) "
+        "select {} and search_text<>'' and not {} order by id",
+        kEntries, kIsIndexed);
+    connection.Execute(kInsert, JsonList(ids));
 }
 
 // The index keeps no texts of its own: it must be told which words to take out.
 void DeleteExecutionFTS(storage::Connection& connection, const std::vector<std::int64_t>& ids) {
     if (!connection.IsSqlite()) return;
-    connection.Execute(
-        "insert into execution_fts(execution_fts, rowid, search_text, project, workflow_id, status) select 'delete', " +
-            kEntries,
-        JsonList(ids));
+    static const std::string kDelete = fmt::format(
+        "insert into execution_fts(execution_fts, rowid, search_text, project, workflow_id, status) "
+        "select 'delete', {} and {} order by id",
+        kEntries, kIsIndexed);
+    connection.Execute(kDelete, JsonList(ids));
 }
 
 }  // namespace runs

@@ -15,10 +15,10 @@
 
 namespace runs {
 
-// On SQLite, gives runs that have ended their search text, from their rows and a little later: it follows the rows in
+// On SQLite, adds runs that have ended to the full-text index, a little later and many at once: it follows the rows in
 // their order and leaves most of the database's time to the runs themselves. Its progress is stored with what it
-// writes, so that a crash leaves no gap. On MySQL, where runs end in many processes, their closing save writes the
-// text.
+// writes, so that a crash leaves no gap. A run's closing save writes its search text; those that have none, because
+// their process had ended before them, get it here.
 class SearchIndex final : public Observer {
 public:
     SearchIndex(storage::Databases& databases, workflows::Definitions& definitions)
@@ -36,18 +36,24 @@ private:
         std::int64_t id;
         std::string uid;
     };
+    struct Text {
+        std::int64_t id;
+        std::string text;
+    };
 
     void Loop(const std::stop_token& stop);
     std::vector<Row> Next();
     std::vector<Row> ReadOn();
     void Write(const std::vector<Row>& rows);
-    std::string TextOf(const Row& row);
+    std::vector<Text> MissingTexts(const std::vector<std::int64_t>& ids);
+    std::string TextOf(storage::Connection& connection, std::int64_t id);
     std::int64_t Mark();
 
     storage::Databases& databases_;
     workflows::Definitions& definitions_;
-    std::int64_t passed_ = -1;      // the last row that was looked at; -1 until the first step
-    std::int64_t stored_mark_ = 0;  // up to here nothing is missing
+    std::int64_t passed_ = -1;                           // the last row that was looked at; -1 until the first step
+    std::int64_t stored_mark_ = 0;                       // up to here nothing is missing
+    std::chrono::steady_clock::duration pause_after_{};  // how long the last step leaves the database to a busy server
 
     std::mutex mutex_;
     std::condition_variable_any news_;   // notified when a run has ended
@@ -61,8 +67,9 @@ private:
     std::jthread thread_;
 };
 
-// The index entries of the runs in these rows, as far as they have their text. Call both in the transaction that
-// changes the rows. The index takes many at once far quicker than one by one. MySQL has no such index.
+// The index entries of the runs in these rows, as far as they have their text and are not in the index, or are. Call
+// the second in the transaction that deletes the rows. The index takes many at once far quicker than one by one. MySQL
+// has no such index.
 void InsertExecutionFTS(storage::Connection& connection, const std::vector<std::int64_t>& ids);
 void DeleteExecutionFTS(storage::Connection& connection, const std::vector<std::int64_t>& ids);
 

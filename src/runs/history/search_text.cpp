@@ -1,6 +1,6 @@
 #include "runs/history/search_text.h"
 
-#include <fmt/format.h>
+#include "runs/live/document.h"
 
 namespace runs {
 namespace {
@@ -22,11 +22,11 @@ public:
         text_ += part.substr(0, kMaxBytes + 1);
     }
 
-    // The values of a JSON value as one part.
+    // The values of a JSON value as one part, unless the text has them already: nodes hand on what they were given.
     void AddValues(const json::Value& value) {
         Words inner;
         inner.Walk(value);
-        Add(inner.text_);
+        if (!Has(inner.text_)) Add(inner.text_);
     }
 
     bool IsFull() const { return text_.size() > kMaxBytes; }
@@ -60,6 +60,14 @@ private:
     // As people write them: an order number stays in one piece, however long it is.
     static std::string Number(const json::Value& value) { return json::Text(value); }
 
+    bool Has(std::string_view part) const {
+        for (std::size_t at = text_.find(part); at != text_.npos; at = text_.find(part, at + 1)) {
+            const std::size_t end = at + part.size();
+            if ((at == 0 || text_[at - 1] == ' ') && (end == text_.size() || text_[end] == ' ')) return true;
+        }
+        return false;
+    }
+
     std::string text_;
     bool first_ = true;
 };
@@ -74,22 +82,27 @@ std::string FlattenJsonText(std::string_view text) try {
     return {};
 }
 
-std::string ExtractSearchText(const Execution& execution, const workflows::WorkflowData& document) {
+std::string ExtractSearchText(const Execution& execution, const Run* run) {
     Words words;
     for (const std::string* label :
          {&execution.name, &execution.uid, &execution.status, &execution.executor, &execution.triggerApp})
         words.Add(*label);
     for (const std::string* data : {&execution.triggerData, &execution.workflowOutput})
         if (!data->empty()) words.Add(FlattenJsonText(*data));
-    for (const workflows::AppData& app : document.apps) {
-        if (words.IsFull()) break;
+    if (!run) return std::move(words).Take();
+
+    const auto passes = ShownPasses(*run);
+    for (std::size_t node = 0; node < passes.size() && !words.IsFull(); ++node) {
+        const workflows::AppData& app = *run->Definition().Nodes()[node].app;
         words.Add(app.name);
         words.Add(app.template_);
         words.AddValues(app.parameters);
-        if (!app.runtime) continue;
-        if (!app.runtime->output.empty()) words.AddValues(app.runtime->output);
-        if (!app.runtime->error.empty()) words.Add(app.runtime->error);
-        words.AddValues(app.runtime->parameters);
+        for (const Instance* pass : passes[node])
+            if (pass->output && !words.IsFull()) words.AddValues(*pass->output);
+        if (passes[node].empty()) continue;
+        const Instance& latest = *passes[node].back();
+        if (!latest.error.empty()) words.Add(latest.error);
+        if (latest.parameters) words.AddValues(*latest.parameters);
     }
     return std::move(words).Take();
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/characters.h"
 #include "runs/history/search_text.h"
 #include "runs/live/document.h"
 #include "runs/live/run_rows.h"
@@ -23,7 +24,7 @@ bool Changes::Any(const Run& run) {
            run.has_open_row_ != run.NeedsOpenRow() || run.applied_signals_ > run.deleted_signals_;
 }
 
-Changes::Changes(Run& run, base::UidGenerator& uids, bool with_search_text)
+Changes::Changes(Run& run, base::UidGenerator& uids, bool spreads_characters)
     : then(std::exchange(run.after_save_, {})),
       is_empty_(!Any(run)),
       stored_in_(run.storedIn),
@@ -41,8 +42,9 @@ Changes::Changes(Run& run, base::UidGenerator& uids, bool with_search_text)
             workflows::WorkflowData document = Document(run);
             document.triggerData = execution_.triggerData;
             execution_.apps = json::Text(json::ToValue(document));
-        } else if (with_search_text && IsFinal(run.status)) {
-            execution_.searchText = ExtractSearchText(execution_, Document(run));
+        } else if (IsFinal(run.status)) {
+            execution_.searchText = ExtractSearchText(execution_, &run);
+            if (spreads_characters) execution_.searchText = base::WithSpreadCharacters(execution_.searchText);
         }
         insert_ = !run.stored_;
         update_ = run.stored_;
@@ -202,9 +204,12 @@ void Changes::UpdateExecution(const RunTables& tables) const {
     if (row.searchText.empty())
         tables.Update<Execution>(columns + " where uid=?", row.status, row.startAt, row.endAt, row.workflowOutput,
                                  row.error, row.executeIp, row.uid);
-    else
-        tables.Update<Execution>(columns + ", search_text=? where uid=?", row.status, row.startAt, row.endAt,
-                                 row.workflowOutput, row.error, row.executeIp, row.searchText, row.uid);
+    else  // the first text stays: the SearchIndex may have it already
+        tables.Update<Execution>(columns +
+                                     ", search_text=case search_text when '' then ? else search_text end "
+                                     "where uid=?",
+                                 row.status, row.startAt, row.endAt, row.workflowOutput, row.error, row.executeIp,
+                                 row.searchText, row.uid);
 }
 
 void Changes::WriteRows(storage::Connection& connection) {

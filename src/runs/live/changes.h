@@ -28,8 +28,8 @@ public:
 class Changes {
 public:
     // Takes them from the run, which the caller has locked, together with the steps that wait for this save.
-    // `with_search_text`: a run that has ended gets its search text in this save.
-    Changes(Run& run, base::UidGenerator& uids, bool with_search_text);
+    // `spreads_characters`: as the full-text index wants the search text.
+    Changes(Run& run, base::UidGenerator& uids, bool spreads_characters);
 
     static bool Any(const Run& run);
     bool IsEmpty() const { return is_empty_; }

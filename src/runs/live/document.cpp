@@ -45,6 +45,21 @@ void TakeRuntime(const std::string& stored, Instance& instance) {
     instance.endAt = base::TimeFromText(app.runtime->endAt);
 }
 
+std::vector<std::vector<const Instance*>> ShownPasses(const Run& run) {
+    const auto& nodes = run.Definition().Nodes();
+    const auto repeats = [&](std::size_t node) { return nodes[node].app->loopHandler.loopType == "for"; };
+    std::vector<std::vector<const Instance*>> shown(nodes.size());
+    for (std::size_t node = 0; node < nodes.size(); ++node)
+        if (!repeats(node))
+            for (const int number : run.Passes(static_cast<int>(node)))
+                if (number >= 0) shown[node].push_back(&run.At(static_cast<std::size_t>(number)));
+    for (const Instance& instance : run.Instances()) {
+        const auto node = static_cast<std::size_t>(instance.node);
+        if (repeats(node)) shown[node].push_back(&instance);
+    }
+    return shown;
+}
+
 workflows::WorkflowData Document(const Run& run) {
     workflows::WorkflowData document = run.Definition().Document();
     const Execution& record = run.Record();
@@ -57,16 +72,8 @@ workflows::WorkflowData Document(const Run& run) {
     document.endAppInstId = record.endAppInstId;
     document.triggerData = record.triggerData;
 
-    // A node shows its latest pass, with one output for each index; a node that repeats itself, one for each pass.
-    std::vector<std::vector<const Instance*>> shown(document.apps.size());
-    for (std::size_t node = 0; node < document.apps.size(); ++node)
-        if (document.apps[node].loopHandler.loopType != "for")
-            for (const int number : run.Passes(static_cast<int>(node)))
-                if (number >= 0) shown[node].push_back(&run.At(static_cast<std::size_t>(number)));
-    for (const Instance& instance : run.Instances()) {
-        const auto node = static_cast<std::size_t>(instance.node);
-        if (document.apps[node].loopHandler.loopType == "for") shown[node].push_back(&instance);
-    }
+    // A node shows its latest pass, with one output for each that is shown.
+    const std::vector<std::vector<const Instance*>> shown = ShownPasses(run);
     for (std::size_t node = 0; node < document.apps.size(); ++node) {
         if (shown[node].empty()) continue;
         workflows::AppRuntimeData runtime = RuntimeOf(run, *shown[node].back());

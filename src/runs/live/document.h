@@ -10,6 +10,10 @@ std::string StoredRuntime(const Run& run, const Instance& instance);
 // The inverse of StoredRuntime. Older rows hold the whole node.
 void TakeRuntime(const std::string& stored, Instance& instance);
 
+// The passes of each node that are shown: the latest at each index, and all of a node that repeats itself. The caller
+// has locked the run.
+std::vector<std::vector<const Instance*>> ShownPasses(const Run& run);
+
 // The run as people see it: its document, in which each node carries its results. The caller has locked the run.
 workflows::WorkflowData Document(const Run& run);
 

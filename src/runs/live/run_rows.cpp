@@ -142,7 +142,7 @@ bool FailRows(storage::Connection& connection, const std::string& project, const
     if (!execution || IsFinal(ToStatus(execution->status))) return false;
     execution->status = Text(Status::Error);
     // On SQLite the SearchIndex writes it, together with its index.
-    const std::string search_text = connection.IsSqlite() ? "" : ExtractSearchText(*execution, {});
+    const std::string search_text = connection.IsSqlite() ? "" : ExtractSearchText(*execution);
     const RunTables tables = TablesOfStoredRun(connection, project, uid);
     tables.Update<Execution>("status=?, error=?, end_at=?, search_text=? where uid=?", execution->status, reason,
                              base::TimeText(base::Now()), search_text, uid);

@@ -60,8 +60,7 @@ RunWriter::RunWriter(storage::Databases& databases, base::UidGenerator& uids, Ba
       background_(background),
       observers_(observers),
       events_(std::move(events)),
-      writes_search_text_(
-          !databases.Main().Read([](storage::Connection& connection) { return connection.IsSqlite(); })) {}
+      has_text_index_(databases.Main().Read([](storage::Connection& connection) { return connection.IsSqlite(); })) {}
 
 void RunWriter::SaveFirst(std::span<const RunPtr> runs, const Write& also) {
     std::vector<ChangesPtr> changes;
@@ -107,7 +106,7 @@ RunWriter::ChangesPtr RunWriter::Take(Run& run) {
     run.saving_ = true;
     run.save_again_ = false;
     // Dropping a run cancels its instances in memory only: that must never be stored.
-    return run.IsDropped() ? nullptr : std::make_shared<Changes>(run, uids_, writes_search_text_);
+    return run.IsDropped() ? nullptr : std::make_shared<Changes>(run, uids_, has_text_index_);
 }
 
 void RunWriter::Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries) {

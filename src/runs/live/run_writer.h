@@ -66,7 +66,7 @@ private:
     Background& background_;
     const Observers& observers_;
     const Events events_;
-    const bool writes_search_text_;  // on SQLite the SearchIndex does, a little later
+    const bool has_text_index_;
     std::mutex mutex_;
     std::condition_variable changed_;
     std::size_t saves_ = 0;

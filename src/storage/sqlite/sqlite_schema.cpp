@@ -11,6 +11,10 @@
 namespace storage {
 namespace {
 
+// A full-text index consists of parts, of which it merges so many at a time. SQLite's own 4 write each entry more
+// often, which takes a fifth longer.
+constexpr std::int64_t kMergedParts = 8;
+
 // Every column has a default, so that rows written before it was there stay readable.
 std::string Definition(const Column& column) {
     // Without "autoincrement" a new row could take the number of a deleted one, and with it what still points there.
@@ -69,11 +73,16 @@ void PrepareFullText(SqliteConnection& connection, const Table& table) {
         fmt::format("CREATE VIRTUAL TABLE `{}` USING fts5({},content='{}',content_rowid='id',prefix='{}')", name,
                     columns, table.name, FullText::kPrefixLength);
     const auto present = connection.Value<std::string>("select sql from sqlite_master where name=?", name);
-    if (present == definition) return;
-    if (present) connection.Define(fmt::format("drop table `{}`", name));
-    connection.Define(definition);
-    connection.Define(fmt::format("insert into `{}` (rowid,{}) select id,{} from `{}` where `{}`<>''", name, columns,
-                                  columns, table.name, table.fullText->text));
+    if (present != definition) {
+        if (present) connection.Define(fmt::format("drop table `{}`", name));
+        connection.Define(definition);
+        connection.Define(fmt::format("insert into `{}` (rowid,{}) select id,{} from `{}` where `{}`<>''", name,
+                                      columns, columns, table.name, table.fullText->text));
+    }
+    const auto merged =
+        connection.Value<std::int64_t>(fmt::format("select v from `{}_config` where k='automerge'", name));
+    if (merged != kMergedParts)
+        connection.Define(fmt::format("insert into `{0}` (`{0}`, rank) values ('automerge', {1})", name, kMergedParts));
 }
 
 }  // namespace
