@@ -295,6 +295,16 @@ test("an agent calls a workflow of its own project, with the workflow's token", 
   assert.match(prompt, /# Connected MCP Servers\n\n## http[^\n]*\n### Available Tools/);
   assert.match((await call(new URL("/v1/user/info", server.url).href, "x")).said, /is no MCP server/);
 
+  // Whoever may only read the project can't start its workflows in this way either.
+  const project = space.split("/").at(-1);
+  const invitation = await owner.post("/v1/project/createInviteUrl", { uuid: project });
+  const visitor = await colleague(server, owner, "visitor");
+  await visitor.get(new URL(invitation.url).pathname);
+  visitor.headers.Project = project;
+  await say(visitor, "Hello");
+  choose(mcpTools[0].id);
+  assert.match((await call(url, "find", { what: "tea" }, { somebody: visitor })).said, /Error:permissionDenied$/);
+
   const stranger = await colleague(server, owner, "stranger");
   await addKey(stranger, models);
   await say(stranger, "Hello");

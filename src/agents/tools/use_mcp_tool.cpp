@@ -8,7 +8,7 @@
 #include "agents/loop/tool_context.h"
 #include "agents/mcp/external_mcps.h"
 #include "agents/server_api.h"
-#include "agents/tools/platform/platform_call.h"
+#include "agents/tools/platform/execute_workflow.h"
 #include "base/addresses.h"
 #include "base/values.h"
 #include "config/links.h"
@@ -113,9 +113,10 @@ Outcome Call(const McpToolServices& services, const ToolContext& context, const 
         base::ThrowInternal("this address is no MCP server: it belongs to the server on which you work");
     if (own_path || (!listed && !IsWebAddress(reference))) {
         const std::string token = reference.substr(reference.rfind('/') + 1);
-        std::string secret = services.workflows.GetMCPTokenByTriggerToken(context.project, token);
-        if (secret.empty()) secret = server.token;
-        return CallWorkflow(services, context, token, secret, tool, std::move(arguments));
+        const auto secret = services.workflows.GetMCPTokenByTriggerToken(context.project, token);
+        if (secret) CheckMayStart(context);
+        return CallWorkflow(services, context, token, secret.value_or("").empty() ? server.token : *secret, tool,
+                            std::move(arguments));
     }
 
     McpUser user{.project = context.project};

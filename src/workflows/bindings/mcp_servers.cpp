@@ -177,11 +177,12 @@ void McpServers::IsMCPToolValid(std::string_view project, const std::vector<std:
     });
 }
 
-std::string McpServers::GetMCPTokenByTriggerToken(std::string_view project, std::string_view trigger_token) {
-    if (trigger_token.empty()) return {};
+std::optional<std::string> McpServers::GetMCPTokenByTriggerToken(std::string_view project,
+                                                                 std::string_view trigger_token) {
+    if (trigger_token.empty()) return std::nullopt;
     return databases_.Main().Read([&](storage::Connection& connection) {
         const auto server = connection.Find<MCP>("where project=? and trigger_token=?", project, trigger_token);
-        return server ? server->token : std::string();
+        return server ? std::optional(server->token) : std::nullopt;
     });
 }
 

@@ -51,13 +51,18 @@ std::string WaitForEnd(const PlatformCall& call, const std::string& uid) {
 
 }  // namespace
 
+void CheckMayStart(const ToolContext& context) {
+    if (!context.mayWrite) throw base::Error(base::codes::kPermissionDenied);
+    if (context.node.depth >= kMaxDepth)
+        base::ThrowInvalid(fmt::format("more than {} agents have started each other's workflows in a row", kMaxDepth));
+}
+
 std::string ExecuteWorkflow(const PlatformCall& call) {
     const std::int64_t id = WorkflowId(call.Required("workflow_id"));
     const HostNode& node = call.Context().node;
     if (node.workflows && std::ranges::find(*node.workflows, id) == node.workflows->end())
         base::ThrowInvalid(fmt::format("workflow {} is none of those that you may run", id));
-    if (node.depth >= kMaxDepth)
-        base::ThrowInvalid(fmt::format("more than {} agents have started each other's workflows in a row", kMaxDepth));
+    CheckMayStart(call.Context());
     const std::string& params = call.Text("params");
     std::string answer = call.Send({.method = "POST",
                                     .path = "/v1/workflow/run",
