@@ -78,6 +78,12 @@ test("a long task stays within what the model can read, and so does all that fol
     // A text that is refused for its length doesn't stand in the way of the next one.
     if (message.length < 100) assert.deepEqual([next.text, next.error], ["Done.", ""]);
   }
+  // What was summed up once isn't summed up again for each message.
+  const summaries = () => models.questions.filter(({ messages }) => /summarisation/.test(messages[0].text)).length;
+  await say(owner, "Thanks.", { sessionId: long.session });
+  const paid = summaries();
+  for (let times = 0; times < 3; ++times) await say(owner, "Thanks.", { sessionId: long.session });
+  assert.equal(summaries(), paid);
   const summary = await say(owner, "/compact", { sessionId: long.session });
   assert.match(summary.text, /上下文已压缩/);
 });

@@ -1,8 +1,10 @@
 #include "agents/hosts/history.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "agents/hosts/message_meta.h"
+#include "base/log/log.h"
 #include "base/values.h"
 
 namespace agents {
@@ -94,7 +96,36 @@ std::vector<AgentMessage> LoadHistory(AgentMessages& messages, const std::string
         row.metadata = meta.Text();
         messages.UpdateAgentMessageMetadata(row.uid, row.metadata);
     }
+    for (std::size_t at = rows.size(); at-- > 0;) {
+        std::string summary = MessageMeta::Read(rows[at].metadata).summary;
+        if (summary.empty()) continue;
+        rows.erase(rows.begin(), rows.begin() + static_cast<std::ptrdiff_t>(at));
+        rows.front().role = "summary";
+        rows.front().content = std::move(summary);
+        break;
+    }
     return rows;
+}
+
+void KeepSummary(AgentMessages& messages, const std::vector<AgentMessage>& rows, const CompactionEvent& compaction) {
+    // Messages don't know their rows, of which some give none and others several.
+    const auto replayed = [&](std::size_t count) {
+        return ReplayHistory({rows.begin(), rows.begin() + static_cast<std::ptrdiff_t>(count)}).size();
+    };
+    const auto counts = std::views::iota(std::size_t{1}, rows.size() + 1);
+    const auto covered = static_cast<std::size_t>(
+        std::ranges::partition_point(counts,
+                                     [&](std::size_t count) { return replayed(count) <= compaction.summarized; }) -
+        counts.begin());
+    if (covered == 0 || replayed(covered) != compaction.summarized) return;
+    const AgentMessage& last = rows[covered - 1];
+    MessageMeta meta = MessageMeta::Read(last.metadata);
+    meta.summary = compaction.summary;
+    try {
+        messages.UpdateAgentMessageMetadata(last.uid, meta.Text());
+    } catch (const base::Error& error) {
+        base::log::Warning("[web_agent] a summary isn't kept: {} {}", error.what(), error.Cause());
+    }
 }
 
 Messages ReplayHistory(const std::vector<AgentMessage>& rows) { return RepairToolPairs(Replay(rows).Run()); }

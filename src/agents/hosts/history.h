@@ -2,14 +2,18 @@
 
 #include <vector>
 
-#include "agents/loop/compaction.h"
+#include "agents/loop/agent.h"
 #include "agents/sessions/agent_messages.h"
 
 namespace agents {
 
-// The rows from which a session goes on. Only its run may ask: a tool that still counts as running was interrupted, and
-// its row is closed.
+// The rows from which a session goes on; a summary that was kept stands for those before it. Only its run may ask: a
+// tool that still counts as running was interrupted, and its row is closed.
 std::vector<AgentMessage> LoadHistory(AgentMessages& messages, const std::string& session);
+
+// Keeps what a run had to sum up of these rows before it could begin, so that the next one needn't do it again. It goes
+// with the row at which it ends, and people still see all rows.
+void KeepSummary(AgentMessages& messages, const std::vector<AgentMessage>& rows, const CompactionEvent& compaction);
 
 // A session's rows as a model reads them. Each call of a tool is followed by its result, whatever ended the run that
 // made it: a provider refuses the whole conversation otherwise.

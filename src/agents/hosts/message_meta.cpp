@@ -39,6 +39,7 @@ std::string MessageMeta::Text() const {
         calls.push_back(json::Object{{"id", call.id}, {"name", call.name}, {"arguments", call.args}});
     add("tool_calls", calls);
     add("followupQuestion", followupQuestion);
+    add("summary", summary);
     return meta.empty() ? "" : json::Text(meta, json::Escape::Html);
 }
 
@@ -62,6 +63,7 @@ MessageMeta MessageMeta::Read(std::string_view text) {
     ReadMember(*meta, "children", read.children);
     ReadMember(*meta, "tool_calls", read.toolCalls);
     ReadMember(*meta, "followupQuestion", read.followupQuestion);
+    ReadMember(*meta, "summary", read.summary);
     return read;
 }
 

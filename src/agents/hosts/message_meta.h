@@ -22,6 +22,7 @@ struct MessageMeta {
     json::Array children;               // what a sub-agent has done as this tool
     std::vector<ai::FunctionCall> toolCalls;
     json::Object followupQuestion;  // one with options
+    std::string summary;            // of all that was said up to this message, so that a run can begin behind it
 
     // Without what is empty.
     std::string Text() const;

@@ -277,8 +277,8 @@ private:
         }
         const std::size_t before = messages_.size();
         messages_ = WithSummary(*compacted);
-        result_.compactions.push_back({turn, before, messages_.size(), compacted->tokensBefore, TokensOf(messages_),
-                                       compacted->summary, began, base::Now()});
+        result_.compactions.push_back({turn, compacted->summarized, before, messages_.size(), compacted->tokensBefore,
+                                       TokensOf(messages_), compacted->summary, began, base::Now()});
         base::log::Info("[kernel/compact] compacted turn={} tokens {}→{} messages {}→{} took={}ms", turn,
                         compacted->tokensBefore, TokensOf(messages_), before, messages_.size(),
                         (base::Now() - began).count());

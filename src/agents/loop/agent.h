@@ -35,6 +35,7 @@ struct ToolCallRecord {
 
 struct CompactionEvent {
     int turn = 0;
+    std::size_t summarized = 0;  // CompactResult
     std::size_t messagesBefore = 0;
     std::size_t messagesAfter = 0;
     std::int64_t tokensBefore = 0;

@@ -116,7 +116,7 @@ CompactResult Summarize(Part head, Messages kept, std::int64_t tokens_before, co
         base::ThrowInternal(fmt::format("compaction LLM call failed: {}", error.what()));
     }
     if (summary.empty()) base::ThrowInternal("compaction returned empty summary");
-    return {std::move(summary), std::move(kept), tokens_before};
+    return {std::move(summary), std::move(kept), head.size(), tokens_before};
 }
 
 // The latest message from which on the estimate reaches `keep`, else 1. One that would leave no room for others is

@@ -27,7 +27,8 @@ std::int64_t TokensOf(const Messages& messages);
 
 struct CompactResult {
     std::string summary;
-    Messages kept;  // without the summary
+    Messages kept;               // without the summary
+    std::size_t summarized = 0;  // so many messages behind the first have become the summary
     std::int64_t tokensBefore = 0;
 };
 
