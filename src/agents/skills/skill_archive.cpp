@@ -116,10 +116,11 @@ Paths Unpack(const Archive& archive, const std::vector<Entry>& entries, const ba
         const std::string content = archive.Read(entry, left);
         left -= content.size();
         const mode_t permissions = entry.mode & 0777;
-        folder.Write(path, content, permissions ? permissions : 0644);
+        folder.Write(path, content, permissions ? permissions : 0644, base::File::Durable::Later);
         paths.folders.insert(path.parent_path());
         paths.files.insert(path);
     }
+    folder.Sync();
     return paths;
 }
 

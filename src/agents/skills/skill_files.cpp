@@ -70,10 +70,12 @@ std::vector<std::string> WriteSkillFiles(const base::Folder& folder, const std::
     for (const SkillFile& file : files) try {
             const fs::path path = CleanPath(file.path);
             if (path.empty()) base::ThrowInvalid("no path");
-            folder.Write(path, file.base64.empty() ? file.text : base::FromBase64(file.base64), 0644);
+            folder.Write(path, file.base64.empty() ? file.text : base::FromBase64(file.base64), 0644,
+                         base::File::Durable::Later);
         } catch (const base::Error&) {
             skipped.push_back(file.path);
         }
+    folder.Sync();
     std::ranges::sort(skipped);
     return skipped;
 }

@@ -83,24 +83,31 @@ bool File::WriteBeside(const std::string& name, std::string_view content, const 
         errno = reason;
         return false;
     }
-    // The new name is durable only after an fsync of the folder.
-    return ::fsync(number_) == 0;
+    return true;
 }
 
-bool File::Replace(const std::string& name, std::string_view content, mode_t mode, Access access) const {
-    return WriteBeside(name, content, [&](const File& file, const char* beside) {
+// New names are durable only after an fsync of their folder.
+bool File::SyncNames() const { return ::fsync(number_) == 0; }
+
+bool File::Replace(const std::string& name, std::string_view content, mode_t mode, Access access,
+                   Durable durable) const {
+    const bool syncs = durable == Durable::Now;
+    const bool is_written = WriteBeside(name, content, [&](const File& file, const char* beside) {
         const bool has_access =
             (access == Access::Keep && CopyAccess(number_, name.c_str(), file)) || ::fchmod(file.Number(), mode) == 0;
-        return has_access && ::fsync(file.Number()) == 0 && ::renameat(number_, beside, number_, name.c_str()) == 0;
+        return has_access && (!syncs || ::fsync(file.Number()) == 0) &&
+               ::renameat(number_, beside, number_, name.c_str()) == 0;
     });
+    return is_written && (!syncs || SyncNames());
 }
 
 bool File::Create(const std::string& name, std::string_view content, mode_t mode) const {
-    return WriteBeside(name, content, [&](const File& file, const char* beside) {
+    const bool is_written = WriteBeside(name, content, [&](const File& file, const char* beside) {
         // A link never replaces what is there, unlike a rename.
         return ::fchmod(file.Number(), mode) == 0 && ::fsync(file.Number()) == 0 &&
                ::linkat(number_, beside, number_, name.c_str(), 0) == 0 && ::unlinkat(number_, beside, 0) == 0;
     });
+    return is_written && SyncNames();
 }
 
 void FailOnFile(std::string_view what, const std::filesystem::path& path, int reason) {

@@ -39,7 +39,10 @@ public:
     // For a directory descriptor: replaces a file in it atomically. After a crash the file holds the old or the new
     // content, never a part. With `Keep`, a file that is there hands on its mode, owner and access list.
     enum class Access { Set, Keep };
-    bool Replace(const std::string& name, std::string_view content, mode_t mode, Access access = Access::Set) const;
+    // `Later`: a power cut may still take it, until the caller has synced the file system.
+    enum class Durable { Now, Later };
+    bool Replace(const std::string& name, std::string_view content, mode_t mode, Access access = Access::Set,
+                 Durable durable = Durable::Now) const;
     // The same for a new file. Fails with EEXIST when the name is taken.
     bool Create(const std::string& name, std::string_view content, mode_t mode) const;
 
@@ -47,6 +50,7 @@ private:
     // Writes a file beside `name` and then lets `place` give it its name.
     template <class Place>
     bool WriteBeside(const std::string& name, std::string_view content, const Place& place) const;
+    bool SyncNames() const;
 
     int number_ = -1;
 };

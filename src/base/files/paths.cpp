@@ -139,10 +139,16 @@ File Folder::MakeFolders(const fs::path& path, mode_t mode) const {
     return folder;
 }
 
-void Folder::Write(const fs::path& path, std::string_view content, mode_t mode) const {
+void Folder::Write(const fs::path& path, std::string_view content, mode_t mode, File::Durable durable) const {
     const File folder = MakeFolders(path.parent_path(), FolderMode(mode));
-    if (!folder.IsOpen() || !folder.Replace(Segment(path.filename().native()), content, mode))
+    if (!folder.IsOpen() ||
+        !folder.Replace(Segment(path.filename().native()), content, mode, File::Access::Set, durable))
         FailOnFile("can't write", top_ / path, errno);
+}
+
+void Folder::Sync() const {
+    const File top = Top();
+    if (!top.IsOpen() || ::syncfs(top.Number()) != 0) FailOnFile("can't write", top_, errno);
 }
 
 void Folder::Update(const fs::path& path, std::string_view content, mode_t mode) const {

@@ -63,7 +63,10 @@ public:
     std::filesystem::path Locate(const std::filesystem::path& path) const;
 
     // Replaces the file, or a link in its place.
-    void Write(const std::filesystem::path& path, std::string_view content, mode_t mode) const;
+    void Write(const std::filesystem::path& path, std::string_view content, mode_t mode,
+               File::Durable durable = File::Durable::Now) const;
+    // Makes durable what was written for `Later`. For thousands of files, one call takes a fraction of the time.
+    void Sync() const;
     // For files of people: one that is there keeps its mode, owner and access list, and a link leads to it.
     void Update(const std::filesystem::path& path, std::string_view content, mode_t mode) const;
     // Writes a new file. False when the name is taken.
