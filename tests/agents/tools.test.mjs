@@ -62,6 +62,10 @@ test("an agent writes, edits and runs a file, and asks back", async () => {
   assert.equal(await call(owner, "edit", { path, replacements }), `Successfully replaced 1 block(s) in ${path}.`);
   assert.equal(readFileSync(path, "utf8"), "#!/bin/sh\r\necho Hello $1 >&2; exit 3\r\n\r\n");
   assert.equal(statSync(path).mode & 0o777, 0o755);
+  const asText = JSON.stringify([{ old_text: "exit 3", new_text: "exit 4" }]); // as some models write lists
+  await call(owner, "edit", { path, replacements: asText });
+  assert.match(readFileSync(path, "utf8"), /exit 4/);
+  await call(owner, "edit", { path, replacements });
   assert.equal(await bash(owner, "echo out; sh -c 'echo err >&2; exit 3'"), "out\nerr\n\nCommand exited with code 3");
 
   const question = { question: " Which database? ", options: '["MySQL", " SQLite "]' };

@@ -22,6 +22,9 @@ std::string TextIn(const json::Object& object, std::string_view key) {
 std::vector<TextEdit> EditsFromCall(const ToolCall& call) {
     const json::Value* given = call.args.if_contains("replacements");
     if (!given) given = call.args.if_contains("replacement");
+    json::Value parsed;
+    // Some models write lists as text.
+    if (given && given->is_string()) given = &(parsed = json::Parse(given->get_string()));
     json::Array list;
     if (given && given->is_array()) list = given->get_array();
     else if (given && given->is_object()) list.push_back(*given);
