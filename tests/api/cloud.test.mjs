@@ -156,6 +156,8 @@ test("speech recognition is asked with the project's own credential", async () =
   assert.match((await tryNode(owner, ...listen(bad))).error, /^AuthFailure\.SignatureFailure/);
   assert.equal((await tryNode(owner, ...listen(good, { url: "" }))).reason.setting, "url");
   assert.match((await tryNode(owner, ...listen(good, { more: 1 }))).error, /invalid parameters, /);
+  peer.withoutTask = true;
+  assert.match((await tryNode(owner, ...listen(good))).error, /without a task/);
 });
 
 test("without cloud functions such code says so", async (t) => {

@@ -129,7 +129,7 @@ export async function startTencentCloud() {
     },
     CreateAsyncRecognitionTask({ EngineType }) {
       if (!EngineType) throw new Refusal("InvalidParameter", "EngineType");
-      return { Data: { TaskId: 4711 } };
+      return peer.withoutTask ? {} : { Data: { TaskId: 4711 } };
     },
   };
 

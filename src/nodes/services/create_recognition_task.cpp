@@ -36,6 +36,9 @@ public:
         } catch (const base::Error& error) {
             return Fail(error.what(), base::ReasonOf(error, base::Because("other").Quoting(error.what())));
         }
+        const json::Value* const task = answer.if_contains("Data");
+        if (!task || !task->is_object() || !task->get_object().contains("TaskId"))
+            return Fail("the speech recognition has answered without a task");
         json::Object response;
         for (const char* member : {"Data", "RequestId"})
             if (const json::Value* value = answer.if_contains(member)) response[member] = *value;
