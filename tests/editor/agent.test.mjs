@@ -137,3 +137,16 @@ test("what a sub-agent does unfolds while it works, and is there after a reload"
   await page.locator("summary").filter({ hasText: "Clerk" }).click();
   await expectVisible(step);
 });
+
+test("an answer keeps its figures when the next question fails", async () => {
+  models.answer = () => ({ text: "All is well." });
+  await say("How are you?");
+  const cost = () => text(/\d tokens/).innerText();
+  await expectVisible(text("All is well."));
+  await expectGone(button("Stop"));
+  const before = await cost();
+  models.answer = () => ({ status: 400, error: "no" });
+  await say("And now?");
+  await expectVisible(text(/AI response failed/));
+  assert.equal(await cost(), before);
+});

@@ -76,6 +76,12 @@ function lastAnswer(entries: Entry[]): Answer {
   return entries.at(-1) as Answer;
 }
 
+// What a question has cost stands below its answer. One that has failed has none.
+function noteUsage(entries: Entry[], usage: AgentUsage) {
+  const last = entries.filter(({ kind }) => kind === "user" || kind === "answer").at(-1);
+  if (last?.kind === "answer") last.usage = usage;
+}
+
 const findTool = (entries: Entry[], id: string) =>
   entries.filter((entry): entry is ToolUse => entry.kind === "tool" && entry.id === id).at(-1);
 
@@ -133,8 +139,7 @@ export function entriesOf(rows: AgentMessage[]): Entry[] {
         const { usage, followupQuestion: question } = meta;
         entries.push({ kind: "answer", key, text: row.content, thinking, pictures, usage, question });
       } else if (meta.usage) {
-        const answer = entries.filter((entry): entry is Answer => entry.kind === "answer").at(-1);
-        if (answer) answer.usage = meta.usage;
+        noteUsage(entries, meta.usage);
       }
     }
   }
@@ -190,11 +195,9 @@ export function continueWith(entries: Entry[], event: AgentEvent) {
     case "followup_question":
       if (event.options) lastAnswer(entries).question = { ...event, options: event.options };
       break;
-    case "usage": {
-      const answer = entries.filter((entry): entry is Answer => entry.kind === "answer").at(-1);
-      if (answer) answer.usage = event;
+    case "usage":
+      noteUsage(entries, event);
       break;
-    }
   }
 }
 
