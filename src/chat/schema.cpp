@@ -56,7 +56,7 @@ storage::Layout TelegramMsg::Table() {
                         {"bot_id", 255},
                         {"day", 10}},
             .indexes = {{"telegram_msg_day", {"bot_id", "day", "user_id"}},
-                        {"telegram_msg_person", {"bot_id", "user_id", "day"}},
+                        {"telegram_msg_first", {"bot_id", "is_first", "day", "user_id"}},
                         {"telegram_msg_user", {"user_id", "day"}},
                         {"telegram_msg_started", {"bot_id", "user_id", "workflow_id"}}}};
 }

@@ -5,9 +5,10 @@
 namespace chat {
 namespace {
 
-// When each person first wrote to a bot. An index has their days in order.
-constexpr std::string_view kFirstDays =
-    "select user_id, min(day) as first_day from telegram_msg where bot_id=? group by user_id";
+// The first messages of people to a bot in a period, unless they had written to another one before that day.
+constexpr std::string_view kNewPeople =
+    "from telegram_msg as people where bot_id=? and is_first=1 and day>=? and day<=? and not exists "
+    "(select 1 from telegram_msg as earlier where earlier.user_id=people.user_id and earlier.day<{})";
 
 }  // namespace
 
@@ -24,13 +25,8 @@ BotFigures::Daily BotFigures::Count(const std::string& project, std::string_view
 
 BotFigures::Daily BotFigures::GetChatbotDailyNewUserCountList(const std::string& project, const std::string& bot_id,
                                                               const Period& period) {
-    return Count(
-        project,
-        fmt::format("select first_day, count(*) from ({}) as people "
-                    "where first_day>=? and first_day<=? and not exists (select 1 from telegram_msg as earlier "
-                    "where earlier.user_id=people.user_id and earlier.day<people.first_day) group by first_day",
-                    kFirstDays),
-        bot_id, period);
+    return Count(project, fmt::format("select day, count(*) {} group by day", fmt::format(kNewPeople, "people.day")),
+                 bot_id, period);
 }
 
 BotFigures::Daily BotFigures::GetChatbotDailyActiveUserCountList(const std::string& project, const std::string& bot_id,
@@ -49,7 +45,7 @@ BotFigures::Daily BotFigures::GetChatbotDailyReceivedMsgCountList(const std::str
 
 std::int64_t BotFigures::GetTelegramTotalUserCount(const std::string& project, const std::string& bot_id) {
     return databases_.OfProject(project).Read([&](storage::Connection& connection) {
-        return connection.Value<std::int64_t>("select count(distinct user_id) from telegram_msg where bot_id=?", bot_id)
+        return connection.Value<std::int64_t>("select count(*) from telegram_msg where bot_id=? and is_first=1", bot_id)
             .value_or(0);
     });
 }
@@ -59,9 +55,8 @@ std::int64_t BotFigures::GetTelegramActiveUserCount(const std::string& project, 
     return databases_.OfProject(project).Read([&](storage::Connection& connection) {
         return connection
             .Value<std::int64_t>(
-                "select count(*) from (select user_id from telegram_msg "
-                "where bot_id=? and day>=? and day<=? group by user_id) as people",
-                bot_id, period.first, period.last)
+                "select count(distinct user_id) from telegram_msg where bot_id=? and day>=? and day<=?", bot_id,
+                period.first, period.last)
             .value_or(0);
     });
 }
@@ -70,12 +65,8 @@ std::int64_t BotFigures::GetTelegramNewUserCount(const std::string& project, con
                                                  const Period& period) {
     return databases_.OfProject(project).Read([&](storage::Connection& connection) {
         return connection
-            .Value<std::int64_t>(
-                fmt::format("select count(*) from ({}) as people "
-                            "where first_day>=? and first_day<=? and not exists (select 1 from telegram_msg as earlier "
-                            "where earlier.user_id=people.user_id and earlier.day<?)",
-                            kFirstDays),
-                bot_id, period.first, period.last, period.first)
+            .Value<std::int64_t>("select count(*) " + fmt::format(kNewPeople, "?"), bot_id, period.first, period.last,
+                                 period.first)
             .value_or(0);
     });
 }

@@ -25,8 +25,7 @@ protected:
     }
     void Write(const std::string& bot, const std::string& user, const std::string& day) {
         databases_->Main().Write([&](storage::Connection& connection) {
-            TelegramMsg message{.userId = user, .botId = bot, .day = day};
-            connection.Insert(message);
+            MessageLog::AddTelegramMsg(connection, {.userId = user, .botId = bot, .day = day});
         });
     }
 
@@ -58,6 +57,11 @@ TEST_P(BotFiguresTest, PeopleCountOncePerDayAndAreNewOnce) {
     EXPECT_EQ(figures.GetTelegramActiveUserCount("p", "one", period), 3);
     // Eve had written to no bot before the period.
     EXPECT_EQ(figures.GetTelegramNewUserCount("p", "one", period), 2);
+
+    // Rows of an older version.
+    databases_->Main().Write([](storage::Connection& connection) { connection.Update<TelegramMsg>("is_first=0"); });
+    MessageLog(*databases_).MarkFirstMessages();
+    EXPECT_EQ(figures.GetTelegramTotalUserCount("p", "one"), 4);
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "chat/bots/message_log.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/crypto.h"
@@ -42,8 +44,22 @@ void MessageLog::MarkHandled(const std::string& bot_id, const std::string& messa
 }
 
 void MessageLog::AddTelegramMsg(storage::Connection& connection, TelegramMsg message) {
-    message.day = base::SecondsText(base::Now()).substr(0, 10);
+    if (message.day.empty()) message.day = base::SecondsText(base::Now()).substr(0, 10);
+    message.isFirst = !connection.Value<std::int64_t>(
+        "select id from telegram_msg where bot_id=? and user_id=? limit 1", message.botId, message.userId);
     connection.Insert(message);
+}
+
+void MessageLog::MarkFirstMessages() {
+    for (storage::Database* database : databases_.All())
+        database->Write([](storage::Connection& connection) {
+            const auto oldest = connection.Find<TelegramMsg>("order by id limit 1");
+            if (!oldest || oldest->isFirst) return;
+            // MySQL reads a table that it changes only in a query of its own.
+            constexpr std::string_view kFirsts =
+                "(select id from (select min(id) as id from telegram_msg group by bot_id, user_id) as firsts)";
+            connection.Execute(fmt::format("update telegram_msg set is_first=1 where id in {}", kFirsts));
+        });
 }
 
 std::optional<TelegramMsg> MessageLog::LastOf(const std::string& project, std::int64_t workflow_id,

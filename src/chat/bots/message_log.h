@@ -21,7 +21,8 @@ struct TelegramMsg {
     std::string userFirstName;
     std::string chatId;
     std::string botId;
-    std::string day;  // when it came, "2025-03-01", by the server's clock
+    std::string day;       // when it came, "2025-03-01", by the server's clock
+    bool isFirst = false;  // of this person to this bot: figures count people by it
     base::Time createAt;
     base::Time updateAt;
 
@@ -29,7 +30,7 @@ struct TelegramMsg {
 };
 BOOST_DESCRIBE_STRUCT(TelegramMsg, (),
                       (id, executionUid, workflowId, updateId, msgtype, msg, date, userId, userFirstName, chatId, botId,
-                       day, createAt, updateAt))
+                       day, isFirst, createAt, updateAt))
 
 // A message that needs nothing more when its platform delivers it again.
 struct HandledMessage {
@@ -52,7 +53,10 @@ public:
     static void MarkHandled(storage::Connection& connection, const std::string& bot_id, const std::string& message_id);
     // The same for one that changes nothing else.
     void MarkHandled(const std::string& bot_id, const std::string& message_id);
+    // Without a day, it has come today.
     static void AddTelegramMsg(storage::Connection& connection, TelegramMsg message);
+    // Finds the first messages among rows of a version that didn't mark them.
+    void MarkFirstMessages();
 
     // The last message by which this person has started this workflow.
     std::optional<TelegramMsg> LastOf(const std::string& project, std::int64_t workflow_id, const std::string& bot_id,
