@@ -93,7 +93,6 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                            .folders = folders,
                                                            .sessionRuns = runs,
                                                            .chats = chats,
-                                                           .users = accounts.users,
                                                            .projects = accounts.projects,
                                                            .llmSettings = ai.llmSettings,
                                                            .membership = *state.membership,

@@ -176,21 +176,28 @@ test("a session that is deleted as somebody speaks in it stays empty", async () 
   }
 });
 
-test("an agent stops working when its user has left the project", async () => {
-  const member = await colleague(server, admin, "member");
+test("an agent stops working when its user has left the project or is switched off", async () => {
   const owner = await colleague(server, admin, "owner");
   await addKey(owner, models);
   const { url } = await owner.post("/v1/project/createInviteUrl", { uuid: owner.project });
-  await member.get(new URL(url).pathname);
-  member.headers.Project = owner.project;
-  let turns = 0;
-  models.answer = async ({ tools }) => {
-    if (!tools.length) return { text: "A title" };
-    if (++turns === 2) await owner.post("/v1/project/delete_member", { uuid: owner.project, member: "member" });
-    return { calls: [{ name: "bash", args: { command: "true" } }] };
+  const leave = {
+    removed: ({ name }) => owner.post("/v1/project/delete_member", { uuid: owner.project, member: name }),
+    disabled: ({ id }) => admin.post("/v1/user/enabled", { id }),
   };
-  await say(member, "Work for ever.");
-  assert.equal(turns, 2);
+  for (const name of Object.keys(leave)) {
+    const member = await colleague(server, admin, name);
+    await member.get(new URL(url).pathname);
+    member.headers.Project = owner.project;
+    const [account] = (await admin.post("/v1/user/list", { keyword: name })).list;
+    let turns = 0;
+    models.answer = async ({ tools }) => {
+      if (!tools.length) return { text: "A title" };
+      if (++turns === 2) await leave[name](account);
+      return turns < 9 ? { calls: [{ name: "bash", args: { command: "true" } }] } : { text: "Done." };
+    };
+    await say(member, "Work for ever.");
+    assert.equal(turns, 2, name);
+  }
 });
 
 test("conversations and tasks go with their account: whoever gets the name next finds none", async () => {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "accounts/user.h"
 #include "base/crypto.h"
 
 namespace accounts {
@@ -158,6 +159,13 @@ std::optional<ProjectMember> Projects::GetProjectMemberRow(std::string_view uuid
         return row.permission == permissions::kOwner ? 2 : row.permission == permissions::kWrite ? 1 : 0;
     });
     return strongest == rows.end() ? std::nullopt : std::optional(*strongest);
+}
+
+std::optional<ProjectMember> Projects::GetActiveMember(std::string_view uuid, std::string_view member) {
+    const bool is_enabled = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Count<User>("where name=? and enabled=?", member, true) > 0;
+    });
+    return is_enabled ? GetProjectMemberRow(uuid, member) : std::nullopt;
 }
 
 }  // namespace accounts

@@ -48,6 +48,8 @@ public:
     std::vector<std::string> GetProjectMembersWithoutCreator(std::string_view uuid, std::string_view creator);
     // If the user has several rows, returns the one with the most rights.
     std::optional<ProjectMember> GetProjectMemberRow(std::string_view uuid, std::string_view member);
+    // The same for whoever wants to have work done in the project: nothing once the account is disabled.
+    std::optional<ProjectMember> GetActiveMember(std::string_view uuid, std::string_view member);
 
     struct Place {
         Project project;

@@ -33,8 +33,8 @@ public:
           trace_(trace) {}
 
     void OnTurnStart(int) override { transcript_.BeginTurn(); }
-    // Who has left the project, or the whole server, has no agent at work in it.
-    bool ShouldStop(int) override { return !services_.projects.GetProjectMemberRow(config_.project, config_.user); }
+    // Who has left the project, or may not sign in any more, has no agent at work in it.
+    bool ShouldStop(int) override { return !services_.projects.GetActiveMember(config_.project, config_.user); }
     void OnToolCallsStart(int, const std::vector<ToolCall>& calls) override {
         std::vector<Transcript::Call> shown;
         for (const ToolCall& call : calls)
@@ -185,7 +185,8 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
     if (!callback) profile.LeaveOutQuestions();
     profile.inlineTools = sub_agents.MakeTools();
     if (!profile.inlineTools.empty()) profile.sections.push_back(SubAgentSection());
-    Messages messages = ReplayHistory(LoadHistory(services_.messages, config.sessionUid));
+    const std::vector<AgentMessage> rows = LoadHistory(services_.messages, config.sessionUid);
+    Messages messages = ReplayHistory(rows);
     messages.insert(messages.begin(), {.role = "system", .content = BuildSystemPrompt(profile, services_.tools)});
     messages.push_back({.role = "user", .content = text, .images = config.images});
     transcript.SaveUserMessage(text, config.images);
@@ -210,6 +211,8 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
         trace->End(result);
         recorder->Finish(result);
     }
+    if (!result.compactions.empty() && result.compactions.front().turn == 1)
+        KeepSummary(services_.messages, rows, result.compactions.front());
     if (result.error) std::rethrow_exception(result.error);
     return result;
 }

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "accounts/projects/projects.h"
-#include "accounts/users.h"
 #include "agents/cards/agent_cards.h"
 #include "agents/hosts/web_chat.h"
 #include "agents/sessions/agent_sessions.h"
@@ -224,10 +223,8 @@ std::shared_ptr<void> TaskRuns::AcquireSlot() {
 }
 
 std::optional<Asker> TaskRuns::AskerOf(const AgentScheduledTask& task) {
-    const auto user = services_.users.GetUser(task.userId);
-    if (!user || !user->enabled) return std::nullopt;
     const auto project = services_.projects.GetProjectByUuid(task.project);
-    const auto membership = services_.projects.GetProjectMemberRow(task.project, task.userId);
+    const auto membership = services_.projects.GetActiveMember(task.project, task.userId);
     if (!project || !membership) return std::nullopt;
     return Asker{
         .user = task.userId,

@@ -14,7 +14,6 @@
 
 namespace accounts {
 class Projects;
-class Users;
 }  // namespace accounts
 namespace ai {
 class LLMSettings;
@@ -42,7 +41,6 @@ public:
         SessionFolders& folders;
         SessionRuns& sessionRuns;
         WebChats& chats;
-        accounts::Users& users;
         accounts::Projects& projects;
         ai::LLMSettings& llmSettings;
         state::Membership& membership;
