@@ -222,8 +222,8 @@ struct Api::State {
                                    .customers = services.chat.kefuMessages,
                                    .officialAccounts = services.chat.officialAccounts}};
     KefuApi kefu{services.settings, services.chat.kefuAccounts, services.workflows.store};
-    ChatbotApi chatbots{services.chat.commandLists, services.chat.figures, services.chat.kefuAccounts,
-                        services.workflows.saver};
+    ChatbotApi chatbots{services.chat.commandLists, services.chat.figures, services.chat.problems,
+                        services.chat.kefuAccounts, services.workflows.saver};
     ModelApi models{services.accounts.credentials, services.ai.llmSettings, services.ai.modelLists};
     AgentChatApi agentChat{services.agents, services.ai, services.accounts.projects};
     AgentSessionApi agentSessions{services.agents};

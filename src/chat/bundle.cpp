@@ -4,17 +4,20 @@
 #include "accounts/credentials/credentials.h"
 #include "agents/bundle.h"
 #include "ai/bundle.h"
+#include "base/workers.h"
 #include "chat/alerts/alert_delivery.h"
 #include "chat/alerts/alert_senders.h"
 #include "chat/alerts/alert_settings.h"
 #include "chat/alerts/failed_runs.h"
 #include "chat/bots/awaited_replies.h"
 #include "chat/bots/bot_figures.h"
+#include "chat/bots/bot_problems.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/built_in_answers.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/connections.h"
+#include "chat/bots/failed_agents.h"
 #include "chat/bots/message_flow.h"
 #include "chat/bots/message_log.h"
 #include "chat/bots/run_chats.h"
@@ -58,6 +61,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       commands(services_.Make<BotCommands>(databases, *state.broadcast, bots, catalogues)),
       commandLists(services_.Make<CommandLists>(databases)),
       figures(services_.Make<BotFigures>(databases)),
+      problems(services_.Make<BotProblems>(*state.cache)),
       log(services_.Make<MessageLog>(databases)),
       replies(services_.Make<AwaitedReplies>(databases, runs.live)),
       flow(services_.Make<MessageFlow>(
@@ -119,6 +123,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       state_(state),
       settings_(settings) {
     runs.live.Observe(services_.Make<FailedRuns>());
+    runs.live.Observe(services_.Make<FailedAgents>(runChats, flow, texts));
     bots.Add<FeishuBots>(client, settings.feishuApiUrl, files, texts);
     bots.Add<DingtalkBots>(client, settings.dingTalkApiUrl, settings.dingTalkOldApiUrl, files, texts);
     bots.Add<WecomAiBots>(settings.weComAiBotUrl, aibot_connections_, texts);
@@ -132,15 +137,20 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
 }
 
 void Bundle::Start() {
+    jobs_.Make<base::PeriodicTask>("update Telegram menus", 1min,
+                                   [this](std::stop_token) { telegram.UpdateOldMenus(); });
     if (!settings_.HasSchedulingRole()) return;
     jobs_.Make<state::Duty>(*state_.locks, "SendAlerts",
                             [this](const std::stop_token& stop) { alert_delivery_.Run(stop); });
-    auto& connections = jobs_.Make<Connections>(bots, flow, *state_.broadcast);
+    auto& connections = jobs_.Make<Connections>(bots, flow, problems, *state_.broadcast);
     jobs_.Make<state::Duty>(*state_.locks, Connections::kLock,
                             [&connections](const std::stop_token& stop) { connections.Run(stop); });
     jobs_.Make<state::Duty>(*state_.locks, "ResumeCustomerService", 30s,
                             [this](const std::stop_token&) { kefuMessages.Resume(); });
-    jobs_.Make<state::Duty>(*state_.locks, "CleanMessageMarks", 1h, [this](const std::stop_token&) { log.CleanUp(); });
+    jobs_.Make<state::Duty>(*state_.locks, "CleanMessageMarks", 1h, [this](const std::stop_token&) {
+        log.CleanUp();
+        log.MarkFirstMessages();
+    });
 }
 
 void Bundle::Stop() {

@@ -46,6 +46,7 @@ class ApprovalButtons;
 class AwaitedReplies;
 class BotCommands;
 class BotFigures;
+class BotProblems;
 class Bots;
 class ChatFiles;
 class ChatTexts;
@@ -83,6 +84,7 @@ public:
     BotCommands& commands;
     CommandLists& commandLists;
     BotFigures& figures;
+    BotProblems& problems;
     MessageLog& log;
     AwaitedReplies& replies;
     MessageFlow& flow;

@@ -10,7 +10,7 @@ import { playDingtalk } from "../support/chat/dingtalk.mjs";
 import { startModels } from "../support/models/peer.mjs";
 import { startServer } from "../support/server.mjs";
 
-let dingtalk, models, server, owner, cred;
+let dingtalk, models, server, owner, cred, wrong;
 
 const addApp = async (somebody, client_id, more = {}) => {
   const { secret: client_secret, robotCode: robot_code } = dingtalk.bots[client_id] ?? dingtalk.addBot(client_id);
@@ -54,7 +54,7 @@ before(async () => {
   await dingtalk.listening("mute");
   dingtalk.bots.mute.streams[0].isMute = true;
   dingtalk.addBot("wrong");
-  await addApp(owner, "wrong", { client_secret: "planted-secret" });
+  wrong = await addApp(owner, "wrong", { client_secret: "planted-secret" });
 });
 after(async () => {
   await server?.stop();
@@ -190,12 +190,39 @@ test("a connection that has fallen silent is replaced", async () => {
   await until(() => dingtalk.bots.mute.opened.length > 1, "the server waits for ever");
 });
 
-test("a wrong secret floods neither DingTalk nor the log", async () => {
+test("a wrong secret shows in the list, and floods neither DingTalk nor the log", async () => {
   // By now it has been wrong for ten seconds.
   const { opened } = dingtalk.bots.wrong;
   assert.ok(opened.length >= 3 && opened.length <= 5, `asked ${opened.length} times`);
   assert.equal(server.output.match(/can't listen.*鉴权失败/g)?.length, 1);
   assert.ok(!server.output.includes("planted-secret"));
+  await offer(owner, "/wrong", { cred: wrong });
+  const { list } = await owner.post("/v1/chatbot/dingtalk", { limit: 50, offset: 0 });
+  const shown = list
+    .filter(({ problem }) => problem)
+    .map(({ keyword, problem }) => [keyword, /鉴权失败/.test(problem)]);
+  assert.deepEqual(shown, [["/wrong", true]]);
+});
+
+test("who asks an agent in vain hears so, but not why", async () => {
+  const client = await addApp(owner, "vain");
+  const agent = { cred: await addKey(owner, models), input: "{{start.output.0.command}}" };
+  await offer(owner, "/", { cred: client }, node("work", "quenrift-agent", agent));
+  models.replies.push({ status: 400, error: "no such model at 10.0.0.7" });
+  await dingtalk.write("vain", "Hello");
+  const { text } = await dingtalk.answer("vain");
+  assert.match(text, /couldn't answer/);
+  assert.doesNotMatch(text, /10\.0\.0\.7|http/);
+
+  let isAsked = false;
+  const { answer } = models;
+  models.answer = () => new Promise(() => (isAsked = true));
+  await dingtalk.write("vain", "Think");
+  await until(() => isAsked, "the model isn't asked");
+  await server.kill();
+  models.answer = answer;
+  await server.start();
+  assert.match((await dingtalk.answer("vain")).text, /was interrupted/);
 });
 
 test("a message that comes while the server dies starts its workflow once", async () => {

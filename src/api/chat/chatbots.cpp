@@ -8,6 +8,7 @@
 #include "api/frame/routes.h"
 #include "api/runs/days.h"
 #include "chat/bots/bot_figures.h"
+#include "chat/bots/bot_problems.h"
 #include "chat/commands/command_lists.h"
 #include "chat/wecom_kefu/kefu_accounts.h"
 #include "runs/history/date_range.h"
@@ -30,13 +31,16 @@ struct ListedCommand {
     std::string msgType;
     bool enabled = false;
     std::string bot;
+    std::string problem;  // why the bot hears nothing
     base::Time createAt;
     base::Time updateAt;
 
     static constexpr json::KeyName kJsonNames[] = {{"updateAt", "UpdateAt"}};
+    static constexpr std::string_view kJsonOptional[] = {"problem"};
 };
 BOOST_DESCRIBE_STRUCT(ListedCommand, (),
-                      (id, workflowId, name, targets, keyword, keywordMatch, msgType, enabled, bot, createAt, updateAt))
+                      (id, workflowId, name, targets, keyword, keywordMatch, msgType, enabled, bot, problem, createAt,
+                       updateAt))
 
 struct CommandChoice {
     std::int64_t value = 0;
@@ -115,6 +119,7 @@ void ChatbotApi::Register(Routes& routes) {
                                 .msgType = command.msgType,
                                 .enabled = command.enabled,
                                 .bot = command.bot,
+                                .problem = problems_.Find(command.bot, command.botId),
                                 .createAt = command.createAt,
                                 .updateAt = command.updateAt});
             return List(page.total, list);

@@ -2,6 +2,7 @@
 
 namespace chat {
 class BotFigures;
+class BotProblems;
 class CommandLists;
 class KefuAccounts;
 }  // namespace chat
@@ -16,9 +17,9 @@ class Routes;
 // The commands that a project's bots know, and how much the bots are used.
 class ChatbotApi {
 public:
-    ChatbotApi(chat::CommandLists& commands, chat::BotFigures& figures, chat::KefuAccounts& accounts,
-               workflows::WorkflowSaver& saver)
-        : commands_(commands), figures_(figures), accounts_(accounts), saver_(saver) {}
+    ChatbotApi(chat::CommandLists& commands, chat::BotFigures& figures, chat::BotProblems& problems,
+               chat::KefuAccounts& accounts, workflows::WorkflowSaver& saver)
+        : commands_(commands), figures_(figures), problems_(problems), accounts_(accounts), saver_(saver) {}
 
     void Register(Routes& routes);
 
@@ -28,6 +29,7 @@ private:
 
     chat::CommandLists& commands_;
     chat::BotFigures& figures_;
+    chat::BotProblems& problems_;
     chat::KefuAccounts& accounts_;
     workflows::WorkflowSaver& saver_;
 };

@@ -8,6 +8,7 @@
 #include "base/error.h"
 #include "base/log/log.h"
 #include "base/sleep.h"
+#include "chat/bots/bot_problems.h"
 #include "chat/bots/bots.h"
 #include "chat/commands/bot_commands.h"
 
@@ -23,8 +24,11 @@ constexpr std::chrono::milliseconds kMaxPause = 60s;
 
 }  // namespace
 
-Connections::Connections(Bots& bots, MessageFlow& flow, state::Broadcast& broadcast)
-    : bots_(bots), flow_(flow), subscription_(broadcast.Subscribe(kBotsChannel, [this](const std::string&) {
+Connections::Connections(Bots& bots, MessageFlow& flow, BotProblems& problems, state::Broadcast& broadcast)
+    : bots_(bots),
+      flow_(flow),
+      problems_(problems),
+      subscription_(broadcast.Subscribe(kBotsChannel, [this](const std::string&) {
           const std::lock_guard lock(mutex_);
           has_changed_ = true;
           changed_.notify_all();
@@ -95,6 +99,9 @@ void Connections::Listen(Platform& platform, const Bot& bot, const std::stop_tok
         if (!failure.empty() && failure != problem)
             base::log::Error("[{}] the bot {} can't listen, trying again: {}", platform.key, bot.credentialId, failure);
         problem = failure;
+        // A connection that has only dropped is there again at once.
+        if (!failure.empty() && pause > kFirstPause)
+            problems_.Note(platform.key, bot.id, failure, std::chrono::ceil<std::chrono::seconds>(pause));
         base::Sleep(pause, stop);
     }
 }

@@ -11,6 +11,7 @@
 
 namespace chat {
 
+class BotProblems;
 class Bots;
 class MessageFlow;
 class Platform;
@@ -22,7 +23,7 @@ public:
     // The lock of the process that has the connections: whoever wants to use one asks its holder.
     static constexpr const char* kLock = "ChatBots";
 
-    Connections(Bots& bots, MessageFlow& flow, state::Broadcast& broadcast);
+    Connections(Bots& bots, MessageFlow& flow, BotProblems& problems, state::Broadcast& broadcast);
 
     // Makes the connections follow the stored credentials, until told to stop.
     void Run(const std::stop_token& stop);
@@ -38,6 +39,7 @@ private:
 
     Bots& bots_;
     MessageFlow& flow_;
+    BotProblems& problems_;
     std::mutex mutex_;  // guards `has_changed_`
     std::condition_variable_any changed_;
     bool has_changed_ = false;

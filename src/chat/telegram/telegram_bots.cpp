@@ -143,6 +143,7 @@ void TelegramBots::BotChanged(const Bot* before, const Bot* after) {
 }
 
 void TelegramBots::CommandsChanged(const Bot& bot) { services_.registration.RegisterTelegramCommands(*this, bot); }
+void TelegramBots::UpdateOldMenus() { services_.registration.UpdateOldMenus(*this); }
 
 ChatMessage TelegramBots::Read(const Bot& bot, const json::Object& update) const {
     const json::Object& message = MessageOf(update);

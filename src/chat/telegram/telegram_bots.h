@@ -52,6 +52,8 @@ public:
 
     void BotChanged(const Bot* before, const Bot* after) override;
     void CommandsChanged(const Bot& bot) override;
+    // Telegram may have been too busy for a change of a bot's commands.
+    void UpdateOldMenus();
 
 private:
     enum class How { Polled, CalledBack };

@@ -10,6 +10,7 @@
 #include "chat/bots/bots.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/commands/bot_commands.h"
+#include "chat/platforms/post.h"
 #include "config/links.h"
 #include "http/message.h"
 #include "state/locks.h"
@@ -88,9 +89,41 @@ void TelegramRegistration::RegisterTelegramCommands(const Platform& platform, co
         held = locks_.LockOrThrow("TelegramMenu#" + bot.id);
     } catch (const base::Error&) {
         stop_waiting();
+        KeepOld(bot);
         throw;
     }
     stop_waiting();
+    try {
+        SendMenu(platform, bot);
+    } catch (const Refusal& refusal) {
+        // Only people can mend a wrong token.
+        if (refusal.Status() != 401 && refusal.Status() != 404) KeepOld(bot);
+        throw;
+    } catch (const base::Error&) {
+        KeepOld(bot);
+        throw;
+    }
+}
+
+void TelegramRegistration::KeepOld(const Bot& bot) {
+    const std::lock_guard lock(mutex_);
+    old_.insert_or_assign(bot.id, bot);
+}
+
+void TelegramRegistration::UpdateOldMenus(const Platform& platform) {
+    std::map<std::string, Bot> old;
+    {
+        const std::lock_guard lock(mutex_);
+        old.swap(old_);
+    }
+    for (const auto& [id, bot] : old) try {
+            RegisterTelegramCommands(platform, bot);
+        } catch (const base::Error& error) {
+            base::log::Info("[telegram] the menu of the bot {} stays old: {}", bot.credentialId, error.what());
+        }
+}
+
+void TelegramRegistration::SendMenu(const Platform& platform, const Bot& bot) {
     json::Array menu = MenuOf(platform, bot);
     if (menu.empty()) client_.Call(TokenOf(bot), "deleteMyCommands", {});
     else client_.Call(TokenOf(bot), "setMyCommands", {{"commands", std::move(menu)}});

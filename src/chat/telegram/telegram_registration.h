@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <mutex>
 #include <set>
 #include <string>
@@ -37,6 +38,8 @@ public:
           texts_(texts) {}
 
     void RegisterTelegramCommands(const Platform& platform, const Bot& bot);
+    // Tries again with the menus that Telegram was too busy to take.
+    void UpdateOldMenus(const Platform& platform);
     // Has messages delivered to this server if a credential of the bot wants that, else not.
     void RegisterTelegramWebhook(const Platform& platform, const Bot& bot);
 
@@ -46,6 +49,8 @@ public:
 private:
     json::Array GetTelegramSystemCommands() const;
     json::Array MenuOf(const Platform& platform, const Bot& bot);
+    void SendMenu(const Platform& platform, const Bot& bot);
+    void KeepOld(const Bot& bot);
 
     Telegram client_;
     Bots& bots_;
@@ -53,8 +58,9 @@ private:
     state::Locks& locks_;
     const config::CmdFlag& settings_;
     const ChatTexts& texts_;
-    std::mutex mutex_;               // guards `waiting_`
-    std::set<std::string> waiting_;  // bots whose rows somebody will read in a moment
+    std::mutex mutex_;                // guards the members below
+    std::set<std::string> waiting_;   // bots whose rows somebody will read in a moment
+    std::map<std::string, Bot> old_;  // those whose menu has changed since Telegram took it
 };
 
 const std::string& TokenOf(const Bot& bot);

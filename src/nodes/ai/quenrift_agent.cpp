@@ -96,7 +96,10 @@ public:
         engine::Outcome outcome =
             End(result,
                 {.isSessionFinish = has_ended, .sessionId = memory_.Session(), .userId = chat_ ? chat_->ChatId() : ""});
-        if (chat_ && result.stopReason != agents::stop_reason::kStopped)
+        if (!chat_) return outcome;
+        // Failures are told by chat::FailedAgents, without their reasons.
+        if (result.error) chat_->EndTurn();
+        else if (result.stopReason != agents::stop_reason::kStopped)
             chat_->Answer(std::string(outcome.output.at("content").as_string()));
         return outcome;
     }

@@ -69,6 +69,7 @@ struct NodeType {
     bool catchesErrors = false;  // begins the branch that runs when the run fails
     bool secretOutput = false;   // its output may hold a secret, as a callback's address is
     bool leavesFiles = false;    // makes files for later nodes, which are removed when the run ends
+    bool converses = false;      // keeps what people say to it
     std::string language;        // of its code, where no setting chooses one
 
     // Stands for all kinds that people wrote themselves. Documents name these by a key of their own.
@@ -82,10 +83,9 @@ struct NodeType {
     bool oneAtATime = false;  // its form offers to work for one run at a time
     // What is said about its output: "callback-address", "http-status", "asks-people", "unread-feeds".
     std::string remark;
-    bool cloud = false;      // the palette offers it only where the server has cloud functions
-    bool converses = false;  // keeps what people say to it
-    bool frequent = false;   // the palette offers it at the top
-    int rank = 0;            // its place among the starts, or among the other kinds; 0: behind those that have one
+    bool cloud = false;     // the palette offers it only where the server has cloud functions
+    bool frequent = false;  // the palette offers it at the top
+    int rank = 0;           // its place among the starts, or among the other kinds; 0: behind those that have one
 
     std::vector<NodeSetting> settings;
     std::map<std::string, std::string> title;  // by language

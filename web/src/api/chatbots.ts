@@ -11,6 +11,7 @@ export interface BotCommand {
   name: string;
   bot: string; // the platform
   enabled: boolean;
+  problem?: string; // why its bot hears nothing
   keyword?: string; // "/" for any text
   // Only of an account.
   workflowName?: string;
