@@ -25,7 +25,8 @@ using Tools = std::map<std::string, Calls, std::less<>>;
 
 // AgentTrace::tools, whose form is our own.
 void AddTools(std::string_view text, std::int64_t times, Tools& tools) {
-    for (const auto& [name, counts] : json::Parse(text).as_object()) {
+    const json::Value value = json::Parse(text);
+    for (const auto& [name, counts] : value.as_object()) {
         const json::Array& both = counts.as_array();
         auto found = tools.find(std::string_view(name));
         if (found == tools.end()) found = tools.emplace(name, Calls()).first;

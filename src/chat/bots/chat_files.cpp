@@ -24,7 +24,7 @@ constexpr std::size_t kMaxName = 100;  // in characters
 std::string SafeName(std::string_view name) {
     name.remove_prefix(name.find_last_of("/\\") + 1);
     std::string safe;
-    for (const char c : base::FirstCharacters(std::string(name), kMaxName))
+    for (const char c : base::FirstCharacters(name, kMaxName))
         if (static_cast<unsigned char>(c) >= 0x20 && c != 0x7f) safe += c;
     return safe.empty() || safe == "." || safe == ".." ? base::UUID() : safe;
 }
