@@ -81,7 +81,7 @@ TEST_P(CacheTest, CountersThatBelongTogetherBeginTogether) {
 
 TEST_P(CacheTest, CountsEveryThread) {
     const auto& cache = one_->cache;
-    const std::vector<Cache::Counter> both{{"a", 60}, {"b", 60}};
+    const std::vector<Cache::Counter> both{{"a", 3600}, {"b", 3600}};
     std::vector<std::jthread> threads;
     for (int thread = 0; thread < 4; ++thread)
         threads.emplace_back([&, thread] {

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "base/error.h"
+#include "base/test_torture.h"
 #include "scripts/processes/orphans.h"
 
 namespace scripts {
@@ -59,9 +60,9 @@ TEST(Processes, EndEverythingAtTheLimit) {
     for (const auto& [what, code] : cases) {
         SCOPED_TRACE(what);
         const auto began = Clock::now();
-        const Ended ended = Shell(processes, code, 300ms);
+        const Ended ended = Shell(processes, code, 300ms * base::kSlowdown);
         EXPECT_EQ(ended.why, Why::TimedOut);
-        EXPECT_LT(Clock::now() - began, 3s);
+        EXPECT_LT(Clock::now() - began, 3s * base::kSlowdown);
         EXPECT_FALSE(ended.output.empty());
         EXPECT_FALSE(Runs(ended.output));
     }
