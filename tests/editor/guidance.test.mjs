@@ -333,5 +333,5 @@ test("why a start can't be saved or go live is told in the reader's language", a
   await german.goto("/#/workflow/new");
   await german.getByRole("button", { name: /^Formular/ }).click();
   await german.keyboard.press("Control+S");
-  await expectVisible(german.getByText("Eine Einstellung fehlt."));
+  await expectVisible(german.getByText("Der erste Baustein braucht ein Formular"));
 });
