@@ -19,6 +19,7 @@ for (const engine of chosen.length ? chosen : ["fast", "standard"]) {
     for (let minute = 1; minute <= Number(minutes); ++minute) {
       const { bavail, bsize } = statfsSync(server.folder);
       if (bavail * bsize < kMinFree) throw new Error("the disk has too little room to go on");
+      server.output = ""; // a line or two for each run
       const went = await load(server.folder, server.process.pid, url, call, 60);
       const behind = query(server, unindexed);
       const stored = (statSync(join(server.folder, "quenrift.db")).size / 1e9).toFixed(1);

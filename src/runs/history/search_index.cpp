@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t kBatchSize = 1000;        // runs in one transaction
 constexpr std::int64_t kMaxRowsPerRead = 5000;  // rows in one read
-constexpr int kShare = 5;                       // under load it writes for one part in this many of the time
+constexpr int kShare = 10;                      // under load it writes for one part in this many of the time
 constexpr std::chrono::seconds kIdle{10};       // polls this often even without a notification
 // A run costs the index half as much among a thousand as among fifty.
 constexpr std::chrono::milliseconds kGather{50};
