@@ -104,9 +104,10 @@ public:
     std::int64_t Insert(T& record, std::string_view sql = TableOf<T>().insertSql) {
         if constexpr (requires { record.createAt; }) record.createAt = base::Now();
         if constexpr (requires { record.updateAt; }) record.updateAt = base::Now();
-        std::vector<Bound> values;
-        json::ForEachMember<T>([&](auto member) { values.push_back(ToBound(record.*member.pointer)); });
         const auto& table = TableOf<T>();
+        std::vector<Bound> values;
+        values.reserve(table.columns.size());
+        json::ForEachMember<T>([&](auto member) { values.push_back(ToBound(record.*member.pointer)); });
         for (std::size_t at = 0; at < values.size(); ++at)
             if (table.columns[at].key && values[at] == Bound(std::int64_t(0))) values[at] = Bound();
         Change(sql, values);

@@ -93,7 +93,7 @@ private:
             return sqlite3_bind_text64(handle_, place, text->data() ? text->data() : "", text->size(), keep,
                                        SQLITE_UTF8);
         if (const auto* time = std::get_if<base::Time>(&value); time && *time != base::Time{}) {
-            const std::string text = base::TimeText(*time);
+            const std::string& text = connection_.TextOf(*time);
             return sqlite3_bind_text64(handle_, place, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
         }
         return sqlite3_bind_null(handle_, place);
@@ -163,6 +163,12 @@ SqliteConnection::SqliteConnection(const std::string& file, Use use) : use_(use)
 SqliteConnection::~SqliteConnection() {
     for (const auto& [sql, statement] : statements_) sqlite3_finalize(statement);
     sqlite3_close(handle_);
+}
+
+const std::string& SqliteConnection::TextOf(base::Time time) {
+    if (time != last_time_) last_time_text_ = base::TimeText(time);
+    last_time_ = time;
+    return last_time_text_;
 }
 
 std::unique_ptr<Rows> SqliteConnection::Run(std::string_view sql, std::span<const Bound> values) {

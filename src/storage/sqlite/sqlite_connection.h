@@ -49,10 +49,13 @@ private:
 
     void Check(int result) const;
     void DropIdleStatements();
+    const std::string& TextOf(base::Time time);
 
     sqlite3* handle_ = nullptr;
     Cache statements_;
     int log_pages_ = 0;
+    base::Time last_time_{};  // rows that are written together mostly have the same times
+    std::string last_time_text_;
     const Use use_;
 };
 
