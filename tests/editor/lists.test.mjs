@@ -164,13 +164,14 @@ test("runs are found by word, state and day, and the way back shows the same one
 
 test("the day of a run is the one that the browser shows, wherever it is", async () => {
   await run(await save("Lighthouse", chain(byHand, tells("light"))), "done");
-  // The one in which it isn't the day of UTC.
-  const timezoneId = new Date().getUTCHours() >= 10 ? "Pacific/Kiritimati" : "Pacific/Pago_Pago";
-  const away = await browser.administrator({ timezoneId });
-  const day = new Intl.DateTimeFormat("sv-SE", { timeZone: timezoneId }).format(new Date());
-  await away.goto(`/#/execution_list?day=${day}`);
-  await expectVisible(away.getByRole("row", { name: "Lighthouse" }));
-  await away.context().close();
+  // In one of them it isn't the day of UTC.
+  for (const timezoneId of ["Pacific/Kiritimati", "Pacific/Pago_Pago"]) {
+    const away = await browser.administrator({ timezoneId });
+    const day = new Intl.DateTimeFormat("sv-SE", { timeZone: timezoneId }).format(new Date());
+    await away.goto(`/#/execution_list?day=${day}`);
+    await expectVisible(away.getByRole("row", { name: "Lighthouse" }));
+    await away.context().close();
+  }
 });
 
 test("a test is told from a real run, and a run's page says when it ran and why it failed without a node", async () => {

@@ -36,6 +36,12 @@ struct Counts {
 };
 BOOST_DESCRIBE_STRUCT(Counts, (), (todoCnt, doingCnt, doneCnt, errCnt, pauseCnt, stopCnt, stoppingCnt, resumeCnt))
 
+// The editor names moments in UTC. Rows hold local times as text, and older callers send such.
+std::string LocalText(const std::string& moment) {
+    const base::Time time = base::TimeFromRfc3339(moment);
+    return time == base::Time{} ? moment : base::TimeText(time);
+}
+
 // Only the first status counts.
 struct RunListRequest : Paging {
     std::int64_t workflowId = 0;
@@ -48,7 +54,7 @@ struct RunListRequest : Paging {
         return {.project = caller.project,
                 .status = status.empty() ? "" : status.front(),
                 .workflowId = workflowId,
-                .period = {startAt, endAt},
+                .period = {LocalText(startAt), LocalText(endAt)},
                 .keyword = keyword,
                 .limit = limit,
                 .offset = offset};
