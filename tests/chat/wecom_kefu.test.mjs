@@ -194,6 +194,8 @@ test("a server that is killed in the middle fetches the rest after its start", a
   wecom.fail = [0, 503, 503, 503];
   assert.equal(await wecom.announce(server, account), accepted);
   assert.equal((await nextSent()).msgid, "two");
+  // An answer that is sent but not yet noted as such is sent again after a kill.
+  await until(async () => (await runsOf(id)).filter(({ status }) => status === "done").length === 2, "two goes on");
   await server.kill();
   wecom.fail = [];
   await server.start();
