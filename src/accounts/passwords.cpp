@@ -5,9 +5,9 @@
 #include <charconv>
 #include <optional>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
+#include "base/crypto/scrypt.h"
 #include "base/error.h"
-#include "base/scrypt.h"
 
 namespace accounts {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "accounts/roles/role.h"
 #include "accounts/roles/roles.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/log/log.h"
 
 namespace accounts {

@@ -2,8 +2,8 @@
 
 #include <charconv>
 
-#include "base/addresses.h"
 #include "base/error.h"
+#include "base/network/addresses.h"
 
 namespace base {
 namespace {

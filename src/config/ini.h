@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace config {
 

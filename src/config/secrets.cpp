@@ -4,7 +4,7 @@
 
 #include <cstddef>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/files/files.h"
 

@@ -7,7 +7,7 @@
 
 #include "base/embedded.h"
 #include "base/json/json.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "config/ini.h"
 
 // src/ai/models/providers.json, which says where the providers of language models are reached.

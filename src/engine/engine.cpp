@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "engine/failure.h"
 #include "engine/parameters/parameters.h"
 #include "engine/parameters/path.h"

@@ -5,11 +5,11 @@
 #include <cmath>
 #include <limits>
 
-#include "base/addresses.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/json/json_structure.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/network/addresses.h"
+#include "base/text/values.h"
 #include "engine/number.h"
 #include "engine/parameters/parameters.h"
 #include "engine/parameters/path.h"

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "http/body_budget.h"
-#include "http/compress.h"
+#include "http/bodies/body_budget.h"
+#include "http/bodies/compress.h"
 #include "http/pipe.h"
 #include "http/server.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace http {
 

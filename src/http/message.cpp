@@ -1,6 +1,6 @@
 #include "http/message.h"
 
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace http {
 

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "http/body_budget.h"
+#include "http/bodies/body_budget.h"
 #include "http/server.h"
 
 namespace http {

@@ -10,8 +10,8 @@
 
 #include "base/error.h"
 #include "base/json/json_structure.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 #include "scripts/runner.h"
 #include "scripts/scratch.h"
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/addresses.h"
+#include "base/network/addresses.h"
 #include "base/sleep.h"
 #include "scripts/runner.h"
 

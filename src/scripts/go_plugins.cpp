@@ -8,7 +8,7 @@
 
 #include <boost/algorithm/string/replace.hpp>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/json/json.h"
 #include "base/log/log.h"

@@ -12,7 +12,7 @@
 #include <cstring>
 #include <fstream>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/files/file.h"
 #include "base/files/paths.h"

@@ -12,7 +12,7 @@
 #include "config/settings.h"
 #include "engine/engine.h"
 #include "engine/factory.h"
-#include "http/client.h"
+#include "http/client/client.h"
 #include "runs/bundle.h"
 #include "scripts/bundle.h"
 #include "server/databases.h"

@@ -9,9 +9,9 @@
 #include <cerrno>
 #include <fstream>
 
-#include "base/addresses.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
+#include "base/network/addresses.h"
 
 namespace server {
 

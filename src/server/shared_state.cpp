@@ -5,8 +5,8 @@
 
 #include <ctime>
 
-#include "base/addresses.h"
 #include "base/log/log.h"
+#include "base/network/addresses.h"
 #include "server/databases.h"
 #include "server/folder_lock.h"
 #include "server/server.h"

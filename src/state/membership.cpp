@@ -1,6 +1,6 @@
 #include "state/membership.h"
 
-#include "base/addresses.h"
+#include "base/network/addresses.h"
 #include "base/uid.h"
 
 namespace state {

@@ -7,7 +7,7 @@
 #include <mutex>
 #include <utility>
 
-#include "base/addresses.h"
+#include "base/network/addresses.h"
 
 namespace state {
 namespace {

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace triggers {
 namespace {

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "triggers/schedule.h"
 
 namespace triggers {

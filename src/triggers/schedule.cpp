@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace triggers {
 namespace {

@@ -6,7 +6,7 @@
 #include "base/embedded.h"
 #include "base/files/files.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "versions/version.h"
 
 std::span<const base::EmbeddedFile> ChangelogFiles();

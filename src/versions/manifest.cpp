@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 #include <sys/utsname.h>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
-#include "base/values.h"
-#include "http/client.h"
+#include "base/text/values.h"
+#include "http/client/client.h"
 #include "versions/version.h"
 
 namespace versions {

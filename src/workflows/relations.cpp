@@ -8,7 +8,7 @@
 
 #include "base/error.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "http/message.h"
 #include "workflows/bindings/published_api.h"
 #include "workflows/document/document.h"

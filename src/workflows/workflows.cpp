@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/log/log.h"
 #include "workflows/document/graph.h"

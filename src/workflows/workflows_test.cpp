@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "accounts/test_accounts.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "workflows/definitions.h"
 #include "workflows/document/test_types.h"
 #include "workflows/schema.h"

@@ -6,7 +6,7 @@
 #include <set>
 #include <utility>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/files/files.h"
 #include "base/files/paths.h"

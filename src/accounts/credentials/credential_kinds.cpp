@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "base/addresses.h"
-#include "base/values.h"
+#include "base/network/addresses.h"
+#include "base/text/values.h"
 
 namespace accounts {
 namespace {

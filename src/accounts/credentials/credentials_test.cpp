@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "accounts/test_accounts.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 
 namespace accounts {
 namespace {

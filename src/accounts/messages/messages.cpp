@@ -3,7 +3,7 @@
 #include <fmt/chrono.h>
 
 #include "accounts/page_of_all.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 
 namespace accounts {
 namespace {

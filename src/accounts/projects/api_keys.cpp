@@ -1,7 +1,7 @@
 #include "accounts/projects/api_keys.h"
 
 #include "accounts/projects/project.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 
 namespace accounts {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "accounts/user.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 
 namespace accounts {
 namespace {

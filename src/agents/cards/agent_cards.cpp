@@ -7,7 +7,7 @@
 #include "agents/cards/composition.h"
 #include "agents/cards/selections.h"
 #include "agents/tasks/scheduled_tasks.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "config/catalogues.h"
 
 namespace agents {

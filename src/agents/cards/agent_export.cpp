@@ -6,7 +6,7 @@
 #include "agents/cards/selections.h"
 #include "agents/hosts/work_places.h"
 #include "agents/skills/skill_names.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "agents/cards/agent_cards.h"
 #include "agents/cards/card_tools.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

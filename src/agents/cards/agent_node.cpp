@@ -1,6 +1,6 @@
 #include "agents/cards/agent_node.h"
 
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 

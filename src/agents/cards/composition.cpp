@@ -7,7 +7,7 @@
 
 #include "agents/cards/selections.h"
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

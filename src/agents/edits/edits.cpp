@@ -12,7 +12,7 @@
 #include <span>
 
 #include "base/error.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 namespace agents {
 namespace {

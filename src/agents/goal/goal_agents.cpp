@@ -9,7 +9,7 @@
 #include "agents/goal/goal_seed.h"
 #include "agents/hosts/work_places.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "config/catalogues.h"
 
 namespace agents {

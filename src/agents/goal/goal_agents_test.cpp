@@ -10,7 +10,7 @@
 #include "agents/hosts/work_places.h"
 #include "agents/schema.h"
 #include "base/files/files.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "config/catalogues.h"
 
 namespace agents {

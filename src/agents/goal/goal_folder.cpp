@@ -2,7 +2,7 @@
 
 #include "agents/goal/yaml_values.h"
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "workspace/files/project_files.h"
 
 namespace agents {

@@ -8,7 +8,7 @@
 #include <sstream>
 
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

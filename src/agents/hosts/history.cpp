@@ -5,7 +5,7 @@
 
 #include "agents/hosts/message_meta.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

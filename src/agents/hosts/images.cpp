@@ -8,11 +8,11 @@
 #include <algorithm>
 #include <optional>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/files/file.h"
 #include "base/files/image.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

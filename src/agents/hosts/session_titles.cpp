@@ -8,8 +8,8 @@
 #include "agents/sessions/agent_sessions.h"
 #include "ai/models/completions.h"
 #include "base/log/log.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

@@ -8,7 +8,7 @@
 #include "agents/hosts/quiet_run.h"
 #include "agents/hosts/web_profile.h"
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

@@ -15,7 +15,7 @@
 #include "agents/stream/stream_sanitizer.h"
 #include "ai/models/completions.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

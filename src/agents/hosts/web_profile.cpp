@@ -12,7 +12,7 @@
 #include "agents/tools/platform/platform_tools.h"
 #include "ai/knowledge/knowledge_bases.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

@@ -9,7 +9,7 @@
 #include "base/files/files.h"
 #include "base/files/paths.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "workspace/files/project_files.h"
 
 namespace agents {

@@ -8,11 +8,11 @@
 #include <thread>
 
 #include "agents/loop/fair_share.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/log/log.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

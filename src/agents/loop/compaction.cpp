@@ -7,8 +7,8 @@
 
 #include "agents/loop/fair_share.h"
 #include "base/error.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

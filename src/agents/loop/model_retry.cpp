@@ -8,7 +8,7 @@
 #include "base/error.h"
 #include "base/log/log.h"
 #include "base/sleep.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "agents/loop/profile.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "base/json/indented.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "workspace/files/project_files.h"
 
 namespace agents {

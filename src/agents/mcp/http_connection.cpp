@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 #include "http/status.h"
 
 namespace agents {

@@ -4,7 +4,7 @@
 #include <stop_token>
 
 #include "agents/mcp/mcp_client.h"
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace agents {
 

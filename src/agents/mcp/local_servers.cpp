@@ -6,7 +6,7 @@
 #include <set>
 
 #include "base/log/log.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "scripts/processes/line_process.h"
 #include "scripts/runner.h"
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

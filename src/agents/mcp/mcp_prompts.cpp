@@ -8,7 +8,7 @@
 #include "agents/mcp/external_mcp_files.h"
 #include "base/json/sort_keys.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "config/links.h"
 #include "workflows/bindings/mcp_servers.h"
 

@@ -1,7 +1,7 @@
 #include "agents/sessions/session_folders.h"
 
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

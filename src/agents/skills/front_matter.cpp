@@ -2,7 +2,7 @@
 
 #include <yaml-cpp/yaml.h>
 
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

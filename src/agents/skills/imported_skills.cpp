@@ -9,7 +9,7 @@
 #include "agents/hosts/work_places.h"
 #include "agents/skills/skill_names.h"
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 

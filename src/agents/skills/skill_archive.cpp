@@ -12,7 +12,7 @@
 
 #include "agents/skills/front_matter.h"
 #include "agents/skills/skills.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 
 namespace agents {

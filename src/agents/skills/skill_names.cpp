@@ -4,7 +4,7 @@
 
 #include "base/error.h"
 #include "base/files/paths.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "base/error.h"
 #include "base/log/log.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 namespace agents {
 namespace {

@@ -12,7 +12,7 @@
 #include "agents/sessions/session_runs.h"
 #include "ai/models/llm_settings.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "state/membership.h"
 
 namespace agents {

@@ -5,8 +5,8 @@
 #include <charconv>
 #include <limits>
 
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 
 namespace agents {
 

@@ -4,7 +4,7 @@
 #include "agents/tools/builtin_tools.h"
 #include "base/error.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

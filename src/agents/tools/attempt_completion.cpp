@@ -1,5 +1,5 @@
 #include "agents/tools/builtin_tools.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 

@@ -8,7 +8,7 @@
 #include "agents/tools/builtin_tools.h"
 #include "agents/tools/commands.h"
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "scripts/runner.h"
 
 namespace agents {

@@ -8,7 +8,7 @@
 #include <filesystem>
 
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "scripts/processes/child.h"
 #include "scripts/runner.h"
 

@@ -6,7 +6,7 @@
 #include "agents/tools/files.h"
 #include "ai/knowledge/document_text.h"
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

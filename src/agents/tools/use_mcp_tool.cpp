@@ -9,8 +9,8 @@
 #include "agents/mcp/external_mcps.h"
 #include "agents/server_api.h"
 #include "agents/tools/platform/execute_workflow.h"
-#include "base/addresses.h"
-#include "base/values.h"
+#include "base/network/addresses.h"
+#include "base/text/values.h"
 #include "config/links.h"
 #include "workflows/bindings/mcp_servers.h"
 

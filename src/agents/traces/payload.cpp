@@ -2,10 +2,10 @@
 
 #include <re2/re2.h>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/gzip.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

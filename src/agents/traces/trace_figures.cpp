@@ -5,7 +5,7 @@
 #include <unordered_map>
 
 #include "agents/traces/agent_traces.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

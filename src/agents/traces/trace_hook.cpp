@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "agents/hosts/secrets.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 

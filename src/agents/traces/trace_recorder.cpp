@@ -5,7 +5,7 @@
 #include "agents/hosts/secrets.h"
 #include "agents/traces/payload.h"
 #include "agents/traces/trace_end.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 namespace agents {
 namespace {

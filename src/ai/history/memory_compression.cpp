@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "base/log/log.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 
 namespace ai {
 namespace {

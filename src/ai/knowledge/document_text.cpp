@@ -13,12 +13,12 @@
 
 #include <chrono>
 
-#include "base/encoding.h"
 #include "base/error.h"
 #include "base/files/file.h"
 #include "base/json/json.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/encoding.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 #include "scripts/processes/child.h"
 #include "scripts/processes/worker_process.h"
 #include "scripts/sandbox/landlock.h"

@@ -13,7 +13,7 @@
 #include "ai/models/refused.h"
 #include "base/sleep.h"
 #include "config/settings.h"
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace ai {
 namespace {

@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include "ai/knowledge/terms.h"
-#include "base/characters.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/files/files.h"
+#include "base/text/characters.h"
 
 namespace ai {
 namespace {

@@ -6,8 +6,8 @@
 
 #include "base/error.h"
 #include "base/json/json.h"
-#include "base/utf8.h"
-#include "http/client.h"
+#include "base/text/utf8.h"
+#include "http/client/client.h"
 
 namespace ai {
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/characters.h"
+#include "base/text/characters.h"
 
 namespace ai {
 namespace {

@@ -11,9 +11,9 @@
 #include "ai/models/protocols/exchange.h"
 #include "ai/models/refused.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "config/settings.h"
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace ai {
 namespace {

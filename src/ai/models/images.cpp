@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/reason.h"
-#include "base/values.h"
-#include "http/client.h"
+#include "base/text/values.h"
+#include "http/client/client.h"
 
 namespace ai {
 namespace {

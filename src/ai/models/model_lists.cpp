@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include "base/reason.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "config/settings.h"
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace ai {
 namespace {

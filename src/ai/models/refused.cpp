@@ -4,9 +4,9 @@
 
 #include <boost/algorithm/string/replace.hpp>
 
-#include "base/utf8.h"
-#include "base/values.h"
-#include "http/client.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
+#include "http/client/client.h"
 
 namespace ai {
 namespace {

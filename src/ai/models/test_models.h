@@ -7,7 +7,7 @@
 
 #include "ai/models/providers.h"
 #include "config/settings.h"
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace ai {
 

@@ -11,7 +11,7 @@
 #include "base/log/log.h"
 #include "base/sleep.h"
 #include "config/settings.h"
-#include "http/client.h"
+#include "http/client/client.h"
 #include "scripts/processes/child.h"
 
 // src/ai/search/read_results.js

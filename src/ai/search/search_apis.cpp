@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "ai/models/refused.h"
-#include "base/utf8.h"
-#include "http/client.h"
+#include "base/text/utf8.h"
+#include "http/client/client.h"
 
 namespace ai {
 namespace {

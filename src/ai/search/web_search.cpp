@@ -3,8 +3,8 @@
 #include <chrono>
 
 #include "ai/search/search_apis.h"
-#include "base/crypto.h"
-#include "base/values.h"
+#include "base/crypto/crypto.h"
+#include "base/text/values.h"
 #include "config/settings.h"
 
 namespace ai {

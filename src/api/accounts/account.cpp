@@ -8,7 +8,7 @@
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
 #include "api/frame/sessions.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "runs/deleted_projects.h"
 #include "workflows/custom_apps/custom_apps.h"
 #include "workspace/bundle.h"

@@ -5,10 +5,10 @@
 #include "accounts/users.h"
 #include "api/frame/routes.h"
 #include "api/frame/sessions.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "config/settings.h"
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace api {
 

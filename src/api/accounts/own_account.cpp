@@ -7,7 +7,7 @@
 #include "accounts/users.h"
 #include "api/frame/routes.h"
 #include "api/frame/sessions.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace api {
 

@@ -4,8 +4,8 @@
 #include "api/frame/links.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
-#include "base/crypto.h"
-#include "base/values.h"
+#include "base/crypto/crypto.h"
+#include "base/text/values.h"
 #include "state/cache.h"
 #include "workflows/custom_apps/custom_apps.h"
 

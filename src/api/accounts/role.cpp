@@ -4,7 +4,7 @@
 #include "accounts/roles/roles.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace api {
 

@@ -5,7 +5,7 @@
 #include "accounts/projects/env_vars.h"
 #include "api/frame/routes.h"
 #include "api/workflows/secrets.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "engine/number.h"
 #include "runs/live/local_variables.h"
 #include "workflows/workflows.h"

@@ -6,7 +6,7 @@
 #include "agents/cards/agent_export.h"
 #include "agents/cards/agent_import.h"
 #include "api/frame/routes.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace api {
 namespace {

@@ -15,7 +15,7 @@
 #include "api/agents/card_view.h"
 #include "api/frame/routes.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace api {
 

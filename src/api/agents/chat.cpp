@@ -13,8 +13,8 @@
 #include "api/agents/event_stream.h"
 #include "api/frame/routes.h"
 #include "base/log/log.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 #include "base/workers.h"
 
 namespace api {

@@ -4,8 +4,8 @@
 #include "api/frame/masking.h"
 #include "api/frame/routes.h"
 #include "api/workflows/secrets.h"
-#include "base/values.h"
-#include "http/client.h"
+#include "base/text/values.h"
+#include "http/client/client.h"
 
 namespace api {
 namespace {

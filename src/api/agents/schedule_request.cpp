@@ -1,8 +1,8 @@
 #include "api/agents/schedule_request.h"
 
 #include "base/error.h"
+#include "base/text/values.h"
 #include "base/time.h"
-#include "base/values.h"
 
 namespace api {
 namespace {

@@ -11,8 +11,8 @@
 #include "agents/sessions/session_runs.h"
 #include "api/agents/client_views.h"
 #include "api/frame/routes.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 
 namespace api {
 

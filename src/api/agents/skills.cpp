@@ -11,7 +11,7 @@
 #include "api/frame/routes.h"
 #include "api/workspace/sent_file.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "config/settings.h"
 
 namespace api {

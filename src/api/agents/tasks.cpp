@@ -8,8 +8,8 @@
 #include "api/agents/schedule_request.h"
 #include "api/frame/routes.h"
 #include "base/log/log.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 #include "config/catalogues.h"
 #include "triggers/calendar_words.h"
 

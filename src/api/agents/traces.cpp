@@ -6,7 +6,7 @@
 #include "agents/traces/trace_export.h"
 #include "agents/traces/trace_figures.h"
 #include "api/frame/routes.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace api {
 namespace {

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "base/json/json.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 
 namespace api {
 namespace {

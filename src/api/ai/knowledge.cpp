@@ -3,7 +3,7 @@
 #include "ai/knowledge/knowledge_bases.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace api {
 namespace {

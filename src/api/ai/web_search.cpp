@@ -8,7 +8,7 @@
 #include "ai/search/web_search.h"
 #include "api/frame/routes.h"
 #include "api/frame/trials.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace api {
 namespace {

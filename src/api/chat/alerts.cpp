@@ -4,7 +4,7 @@
 
 #include "api/frame/masking.h"
 #include "api/frame/routes.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/alerts/alert_senders.h"
 #include "chat/alerts/alert_settings.h"
 

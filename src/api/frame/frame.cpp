@@ -9,7 +9,7 @@
 #include "api/frame/cross_origin.h"
 #include "api/frame/links.h"
 #include "api/frame/signature.h"
-#include "base/addresses.h"
+#include "base/network/addresses.h"
 #include "config/settings.h"
 
 namespace api {

@@ -8,7 +8,7 @@
 #include <mutex>
 #include <unordered_map>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/files/files.h"
 #include "base/json/json.h"
 #include "base/log/log.h"

@@ -3,7 +3,7 @@
 #include <ctime>
 
 #include "accounts/users.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "state/unavailable.h"
 

@@ -5,7 +5,7 @@
 #include <map>
 
 #include "accounts/projects/api_keys.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 
 namespace api {

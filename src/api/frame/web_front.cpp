@@ -6,8 +6,8 @@
 #include <limits>
 #include <vector>
 
-#include "base/crypto.h"
-#include "base/values.h"
+#include "base/crypto/crypto.h"
+#include "base/text/values.h"
 #include "config/settings.h"
 
 namespace api {

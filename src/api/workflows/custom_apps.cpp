@@ -8,8 +8,8 @@
 
 #include "api/frame/routes.h"
 #include "api/frame/trials.h"
-#include "base/crypto.h"
-#include "base/values.h"
+#include "base/crypto/crypto.h"
+#include "base/text/values.h"
 #include "scripts/custom_code.h"
 #include "scripts/runner.h"
 #include "storage/database.h"

@@ -7,7 +7,7 @@
 #include "api/workflows/published.h"
 #include "api/workflows/secrets.h"
 #include "api/workflows/source.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/json/sort_keys.h"
 #include "base/log/log.h"
 #include "runs/live/runs.h"

@@ -4,7 +4,7 @@
 
 #include "api/frame/routes.h"
 #include "api/workflows/source.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/json/sort_keys.h"
 #include "config/settings.h"
 #include "runs/live/runs.h"

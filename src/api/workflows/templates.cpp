@@ -6,7 +6,7 @@
 
 #include "api/frame/routes.h"
 #include "api/workflows/read_document.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "config/settings.h"
 #include "workflows/bundle.h"

@@ -2,7 +2,7 @@
 
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
-#include "http/multipart.h"
+#include "http/bodies/multipart.h"
 #include "workspace/data_tables/data_tables.h"
 #include "workspace/data_tables/import.h"
 #include "workspace/data_tables/sheet.h"

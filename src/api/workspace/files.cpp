@@ -7,7 +7,7 @@
 #include "api/frame/file_response.h"
 #include "api/frame/routes.h"
 #include "api/workspace/sent_file.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/desktop.h"
 #include "base/files/image.h"
 #include "workspace/files/project_files.h"

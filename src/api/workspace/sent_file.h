@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "http/multipart.h"
+#include "http/bodies/multipart.h"
 
 namespace api {
 

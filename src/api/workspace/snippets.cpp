@@ -12,7 +12,7 @@
 #include "api/frame/trials.h"
 #include "api/workspace/workflow_desc.h"
 #include "base/files/paths.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "engine/node.h"
 #include "scripts/runner.h"
 #include "workflows/workflows.h"

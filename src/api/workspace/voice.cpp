@@ -2,7 +2,7 @@
 
 #include "accounts/projects/configs.h"
 #include "api/frame/routes.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "config/settings.h"
 #include "workspace/voice/voice_assistant.h"
 

@@ -8,7 +8,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 
 namespace base {

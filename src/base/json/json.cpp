@@ -7,8 +7,8 @@
 #include <cmath>
 #include <optional>
 
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 
 namespace json {
 namespace {

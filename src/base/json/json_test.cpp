@@ -4,7 +4,7 @@
 
 #include <limits>
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/platforms/post.h"
 
 namespace chat {

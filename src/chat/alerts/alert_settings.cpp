@@ -1,8 +1,8 @@
 #include "chat/alerts/alert_settings.h"
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace chat {
 namespace {

@@ -1,6 +1,6 @@
 #include "chat/bots/bot.h"
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 
 namespace chat {
 

@@ -7,7 +7,7 @@
 
 #include "agents/skills/skills.h"
 #include "ai/history/chat_history.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/platform.h"
 

@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/reason.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "chat/platforms/post.h"
 #include "workspace/files/uploads.h"
 

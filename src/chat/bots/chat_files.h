@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/files/paths.h"
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace workspace {
 class Uploads;

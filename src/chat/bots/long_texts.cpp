@@ -1,6 +1,6 @@
 #include "chat/bots/long_texts.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 namespace chat {
 namespace {

@@ -7,7 +7,7 @@
 #include <set>
 
 #include "base/reason.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/message_flow.h"
 #include "chat/commands/bot_flags.h"

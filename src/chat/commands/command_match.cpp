@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/commands/words.h"
 
 namespace chat {

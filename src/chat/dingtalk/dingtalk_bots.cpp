@@ -5,15 +5,15 @@
 
 #include <boost/algorithm/string/replace.hpp>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
 #include "chat/bots/message_flow.h"
 #include "chat/dingtalk/robot_message.h"
-#include "http/websocket.h"
+#include "http/client/websocket.h"
 
 namespace chat {
 namespace {

@@ -6,9 +6,9 @@
 #include <charconv>
 #include <initializer_list>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <array>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/log/log.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "chat/bots/chat_files.h"
 #include "chat/platforms/flat_xml.h"
 #include "runs/live/runs.h"

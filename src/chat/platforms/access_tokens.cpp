@@ -1,6 +1,6 @@
 #include "chat/platforms/access_tokens.h"
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "chat/platforms/post.h"
 
 namespace chat {

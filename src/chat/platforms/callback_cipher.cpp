@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/time.h"
 #include "chat/platforms/flat_xml.h"
 

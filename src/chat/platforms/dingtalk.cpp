@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "base/crypto.h"
-#include "base/values.h"
+#include "base/crypto/crypto.h"
+#include "base/text/values.h"
 #include "chat/platforms/post.h"
 
 namespace chat {

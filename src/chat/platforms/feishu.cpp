@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/time.h"
 #include "chat/platforms/post.h"
 

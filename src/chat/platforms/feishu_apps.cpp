@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/files/files.h"
 #include "base/sleep.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/platforms/post.h"
 
 namespace chat {

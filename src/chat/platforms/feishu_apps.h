@@ -10,8 +10,8 @@
 #include "accounts/credentials/credential_kinds.h"
 #include "base/json/json.h"
 #include "chat/platforms/access_tokens.h"
-#include "http/client.h"
-#include "http/form.h"
+#include "http/bodies/form.h"
+#include "http/client/client.h"
 
 namespace chat {
 

@@ -10,7 +10,7 @@
 
 #include "base/log/log.h"
 #include "chat/platforms/feishu_frame.h"
-#include "http/websocket.h"
+#include "http/client/websocket.h"
 
 namespace chat {
 namespace {

@@ -6,8 +6,8 @@
 #include <optional>
 
 #include "base/sleep.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 
 namespace chat {
 namespace {

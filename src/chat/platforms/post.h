@@ -6,7 +6,7 @@
 
 #include "base/error.h"
 #include "base/json/json.h"
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace chat {
 

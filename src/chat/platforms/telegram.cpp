@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "base/files/files.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/platforms/post.h"
 #include "chat/platforms/telegram_markdown.h"
-#include "http/form.h"
+#include "http/bodies/form.h"
 
 namespace chat {
 namespace {

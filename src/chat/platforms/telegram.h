@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "base/json/json.h"
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace chat {
 

@@ -11,7 +11,7 @@
 #include <string_view>
 
 #include "base/json/json.h"
-#include "http/websocket.h"
+#include "http/client/websocket.h"
 
 namespace chat {
 

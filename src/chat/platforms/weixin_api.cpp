@@ -6,8 +6,8 @@
 
 #include "base/json/json_structure.h"
 #include "chat/platforms/post.h"
-#include "http/client.h"
-#include "http/form.h"
+#include "http/bodies/form.h"
+#include "http/client/client.h"
 
 namespace chat {
 namespace {

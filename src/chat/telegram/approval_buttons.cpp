@@ -10,7 +10,7 @@
 #include "accounts/languages.h"
 #include "accounts/users.h"
 #include "base/log/log.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/long_texts.h"
 #include "chat/bots/message_flow.h"

@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "chat/bots/awaited_replies.h"
 #include "chat/bots/message_flow.h"
 #include "chat/telegram/update.h"

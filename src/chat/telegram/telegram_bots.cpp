@@ -6,7 +6,7 @@
 #include <limits>
 
 #include "accounts/users.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/chat_files.h"

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/log/log.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/commands/bot_commands.h"

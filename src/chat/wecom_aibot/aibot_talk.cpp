@@ -2,7 +2,7 @@
 
 #include "base/log/log.h"
 #include "base/sleep.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/bots/long_texts.h"
 #include "chat/wecom_aibot/wecom_aibots.h"
 

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/files/files.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
 #include "chat/bots/message_flow.h"

@@ -4,7 +4,7 @@
 
 #include <limits>
 
-#include "base/values.h"
+#include "base/text/values.h"
 #include "engine/date_time.h"
 #include "engine/number.h"
 

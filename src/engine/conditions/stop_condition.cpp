@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "engine/conditions/comparison.h"
 
 namespace engine {

@@ -7,7 +7,7 @@
 
 #include "base/error.h"
 #include "base/json/json_structure.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace engine {
 namespace {

@@ -9,7 +9,7 @@
 #include "agents/hosts/host_services.h"
 #include "agents/hosts/sub_agents.h"
 #include "base/sleep.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "workflows/workflows.h"
 
 namespace nodes {

@@ -4,7 +4,7 @@
 
 #include "ai/bundle.h"
 #include "ai/history/memory_compression.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "config/catalogues.h"
 
 namespace nodes {

@@ -16,7 +16,7 @@
 #include "ai/models/bot_message.h"
 #include "ai/models/completions.h"
 #include "base/files/paths.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "nodes/ai/agent_node.h"
 #include "nodes/ai/memory.h"
 #include "nodes/nodes.h"

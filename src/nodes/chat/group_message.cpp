@@ -3,7 +3,7 @@
 #include "chat/platforms/dingtalk.h"
 #include "chat/platforms/feishu.h"
 #include "chat/platforms/wecom.h"
-#include "http/client.h"
+#include "http/client/client.h"
 #include "nodes/nodes.h"
 
 namespace nodes {

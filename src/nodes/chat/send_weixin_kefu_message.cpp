@@ -8,7 +8,7 @@
 #include "chat/bundle.h"
 #include "chat/wecom_kefu/wecom_kefu.h"
 #include "config/links.h"
-#include "http/client.h"
+#include "http/client/client.h"
 #include "nodes/nodes.h"
 #include "storage/database.h"
 

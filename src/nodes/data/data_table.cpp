@@ -1,6 +1,6 @@
 #include <fmt/format.h>
 
-#include "base/values.h"
+#include "base/text/values.h"
 #include "engine/number.h"
 #include "nodes/nodes.h"
 #include "workspace/bundle.h"

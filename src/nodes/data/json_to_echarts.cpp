@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/embedded.h"
 #include "nodes/nodes.h"
 #include "scripts/bundle.h"

@@ -7,7 +7,7 @@
 
 #include "base/error.h"
 #include "base/reason.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace nodes {
 namespace {

@@ -4,9 +4,9 @@
 
 #include <optional>
 
-#include "base/encoding.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/encoding.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 
 namespace nodes {
 namespace {

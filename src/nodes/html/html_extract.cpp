@@ -1,10 +1,10 @@
 #include <fmt/format.h>
 #include <re2/re2.h>
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "engine/parameters/parameters.h"
 #include "engine/parameters/path.h"
-#include "http/client.h"
+#include "http/client/client.h"
 #include "nodes/html/css_selector.h"
 #include "nodes/html/html_encoding.h"
 #include "nodes/html/html_search.h"

@@ -7,7 +7,7 @@
 #include <unordered_set>
 
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "nodes/html/html_writer.h"
 
 namespace nodes {

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace nodes {
 namespace {

@@ -4,7 +4,7 @@
 #include <unistd.h>
 
 #include "base/reason.h"
-#include "http/client.h"
+#include "http/client/client.h"
 #include "nodes/html/html_page.h"
 #include "scripts/processes/worker_process.h"
 

@@ -8,7 +8,7 @@
 #include "accounts/messages/messages.h"
 #include "accounts/projects/projects.h"
 #include "accounts/users.h"
-#include "base/addresses.h"
+#include "base/network/addresses.h"
 #include "chat/bots/bots.h"
 #include "chat/bundle.h"
 #include "chat/telegram/approval_buttons.h"

@@ -9,7 +9,7 @@
 #include "accounts/messages/messages.h"
 #include "accounts/projects/projects.h"
 #include "accounts/users.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "config/catalogues.h"
 #include "config/settings.h"
 #include "nodes/nodes.h"

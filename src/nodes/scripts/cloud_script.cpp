@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "engine/parameters/parameters.h"
 #include "nodes/scripts/cloud_call.h"
 #include "nodes/scripts/filled_code.h"

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace nodes {
 namespace {

@@ -1,7 +1,7 @@
 #include <fmt/format.h>
 
 #include "engine/parameters/parameters.h"
-#include "http/client.h"
+#include "http/client/client.h"
 #include "nodes/nodes.h"
 #include "nodes/scripts/code_failure.h"
 #include "scripts/bundle.h"

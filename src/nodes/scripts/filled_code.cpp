@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "nodes/scripts/quote_scanner.h"
 #include "nodes/scripts/shell_code.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace nodes {
 namespace {

@@ -5,7 +5,7 @@
 #include <chrono>
 
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "scripts/processes/processes.h"
 
 namespace nodes {

@@ -5,9 +5,9 @@
 #include <charconv>
 #include <map>
 
-#include "base/values.h"
+#include "base/text/values.h"
 #include "engine/parameters/path.h"
-#include "http/client.h"
+#include "http/client/client.h"
 #include "nodes/html/html_encoding.h"
 #include "nodes/nodes.h"
 

@@ -1,7 +1,7 @@
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
 #include "config/settings.h"
-#include "http/cloud_api.h"
+#include "http/client/cloud_api.h"
 #include "nodes/nodes.h"
 
 namespace nodes {

@@ -6,7 +6,7 @@
 
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "engine/parameters/parameters.h"
 #include "nodes/nodes.h"
 #include "nodes/sql/sql_connection.h"

@@ -1,6 +1,6 @@
 #include "nodes/sql/sql_connection.h"
 
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace nodes::sql {
 namespace {

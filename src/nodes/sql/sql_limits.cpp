@@ -5,7 +5,7 @@
 #include <netinet/in.h>
 #include <poll.h>
 
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace nodes::sql {
 namespace {

@@ -5,7 +5,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 
-#include "http/client.h"
+#include "http/client/client.h"
 #include "nodes/sql/sql_connection.h"
 
 namespace nodes::sql {

@@ -5,7 +5,7 @@
 
 #include <charconv>
 
-#include "base/values.h"
+#include "base/text/values.h"
 #include "nodes/sql/sql_connection.h"
 
 namespace nodes::sql {

@@ -8,7 +8,7 @@
 
 #include "base/error.h"
 #include "base/reason.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "engine/number.h"
 
 namespace nodes::sql {

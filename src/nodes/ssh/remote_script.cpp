@@ -11,8 +11,8 @@
 #include <optional>
 
 #include "base/reason.h"
-#include "base/utf8.h"
-#include "http/client.h"
+#include "base/text/utf8.h"
+#include "http/client/client.h"
 #include "scripts/runner.h"
 #include "workspace/host_keys.h"
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <functional>
 
-#include "base/characters.h"
+#include "base/text/characters.h"
 #include "storage/phrase.h"
 
 namespace runs {

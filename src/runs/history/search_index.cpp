@@ -7,8 +7,8 @@
 #include <charconv>
 
 #include "accounts/projects/configs.h"
-#include "base/characters.h"
 #include "base/log/log.h"
+#include "base/text/characters.h"
 #include "runs/history/search_text.h"
 #include "runs/live/run_rows.h"
 #include "runs/records/execution_rows.h"

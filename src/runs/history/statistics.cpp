@@ -7,7 +7,7 @@
 #include <optional>
 #include <utility>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/log/log.h"
 
 namespace runs {

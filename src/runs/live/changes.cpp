@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/characters.h"
+#include "base/text/characters.h"
 #include "runs/history/search_text.h"
 #include "runs/live/document.h"
 #include "runs/live/run_rows.h"

@@ -1,6 +1,6 @@
 #include "runs/live/run_log.h"
 
-#include "base/addresses.h"
+#include "base/network/addresses.h"
 
 namespace runs {
 

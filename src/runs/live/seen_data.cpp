@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <set>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "runs/records/de_duplicate_data.h"
 
 namespace runs {

@@ -7,7 +7,7 @@
 #include "base/files/files.h"
 #include "base/gzip.h"
 #include "base/log/log.h"
-#include "http/client.h"
+#include "http/client/client.h"
 #include "runs/places/countries.h"
 
 namespace runs {

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <string>
 
-#include "base/city_database.h"
+#include "base/network/city_database.h"
 #include "runs/records/execution.h"
 
 namespace http {

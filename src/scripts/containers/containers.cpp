@@ -10,10 +10,10 @@
 #include <cstdlib>
 #include <thread>
 
-#include "base/addresses.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/log/log.h"
+#include "base/network/addresses.h"
 #include "scripts/containers/log_reader.h"
 #include "scripts/processes/orphans.h"
 

@@ -9,7 +9,7 @@
 #include <string_view>
 
 #include "base/json/json.h"
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace scripts {
 

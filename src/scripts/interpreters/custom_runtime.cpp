@@ -4,12 +4,12 @@
 #include <chrono>
 #include <thread>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/json/json.h"
 #include "base/reason.h"
-#include "base/utf8.h"
-#include "http/client.h"
+#include "base/text/utf8.h"
+#include "http/client/client.h"
 
 namespace scripts {
 

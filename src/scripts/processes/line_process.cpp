@@ -11,8 +11,8 @@
 #include <cstring>
 
 #include "base/error.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 #include "scripts/processes/frames.h"
 #include "scripts/processes/stop_event.h"
 

@@ -11,8 +11,8 @@
 #include <cstring>
 
 #include "base/error.h"
-#include "base/utf8.h"
-#include "base/values.h"
+#include "base/text/utf8.h"
+#include "base/text/values.h"
 #include "config/settings.h"
 #include "scripts/interpreters/interpreter.h"
 #include "scripts/processes/frames.h"

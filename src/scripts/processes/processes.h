@@ -12,7 +12,7 @@
 #include <string_view>
 
 #include "base/workers.h"
-#include "http/client.h"
+#include "http/client/client.h"
 #include "scripts/processes/child.h"
 #include "scripts/processes/resource_watchdog.h"
 

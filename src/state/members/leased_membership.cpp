@@ -8,7 +8,7 @@
 #include <thread>
 #include <utility>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "state/broadcast.h"
 #include "state/members/member_rows.h"

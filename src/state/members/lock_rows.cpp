@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "base/crypto.h"
-#include "base/utf8.h"
+#include "base/crypto/crypto.h"
+#include "base/text/utf8.h"
 #include "state/members/records.h"
 
 namespace state {

@@ -5,7 +5,7 @@
 #include <mutex>
 #include <thread>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/json/json.h"
 #include "base/workers.h"
 #include "state/membership.h"

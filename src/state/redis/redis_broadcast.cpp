@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "state/redis/redis_listener.h"
 #include "state/subscribers.h"
 #include "state/unavailable.h"

@@ -10,7 +10,7 @@
 #include <stdexcept>
 #include <utility>
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 namespace storage {
 namespace {

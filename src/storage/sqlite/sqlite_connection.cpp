@@ -4,8 +4,8 @@
 
 #include <stdexcept>
 
-#include "base/characters.h"
 #include "base/log/log.h"
+#include "base/text/characters.h"
 #include "storage/database.h"
 
 namespace storage {

@@ -1,6 +1,6 @@
 #include "triggers/feeds/feed.h"
 
-#include "base/values.h"
+#include "base/text/values.h"
 #include "triggers/feeds/atom.h"
 #include "triggers/feeds/feed_date.h"
 #include "triggers/feeds/json_feed.h"

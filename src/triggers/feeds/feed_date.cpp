@@ -8,7 +8,7 @@
 #include <chrono>
 #include <optional>
 
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace triggers {
 namespace {

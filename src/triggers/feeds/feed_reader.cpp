@@ -13,7 +13,7 @@
 
 #include "base/log/log.h"
 #include "base/reason.h"
-#include "http/client.h"
+#include "http/client/client.h"
 #include "http/status.h"
 #include "scripts/processes/worker_process.h"
 #include "triggers/feeds/feed.h"

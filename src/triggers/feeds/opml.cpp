@@ -2,7 +2,7 @@
 
 #include <libxml/xmlwriter.h>
 
-#include "base/values.h"
+#include "base/text/values.h"
 #include "triggers/feeds/xml.h"
 
 namespace triggers {

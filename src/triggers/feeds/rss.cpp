@@ -2,7 +2,7 @@
 
 #include <re2/re2.h>
 
-#include "base/values.h"
+#include "base/text/values.h"
 #include "triggers/feeds/feed_elements.h"
 
 namespace triggers {

@@ -8,7 +8,7 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace triggers::xml {
 namespace {

@@ -14,7 +14,7 @@
 #include "base/error.h"
 #include "base/log/log.h"
 #include "base/sleep.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "engine/node.h"
 #include "triggers/listeners/listener.h"
 

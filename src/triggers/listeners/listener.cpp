@@ -7,7 +7,7 @@
 #include "base/error.h"
 #include "base/log/log.h"
 #include "base/sleep.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "runs/live/runs.h"
 
 namespace triggers {

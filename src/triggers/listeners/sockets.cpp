@@ -8,10 +8,10 @@
 #include <utility>
 #include <vector>
 
-#include "base/addresses.h"
 #include "base/error.h"
 #include "base/log/log.h"
-#include "base/utf8.h"
+#include "base/network/addresses.h"
+#include "base/text/utf8.h"
 #include "engine/node.h"
 #include "state/membership.h"
 #include "triggers/listeners/listener.h"

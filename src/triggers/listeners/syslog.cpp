@@ -8,7 +8,7 @@
 
 #include "base/error.h"
 #include "base/log/log.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "engine/node.h"
 #include "state/membership.h"
 #include "triggers/listeners/listener.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace triggers {
 namespace {

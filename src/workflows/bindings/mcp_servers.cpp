@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/json/sort_keys.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace workflows {
 namespace {

@@ -6,7 +6,7 @@
 #include <unordered_set>
 
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "workflows/document/graph.h"
 
 namespace workflows {

@@ -8,7 +8,7 @@
 
 #include "accounts/page.h"
 #include "base/cache/ttl_cache.h"
-#include "http/client.h"
+#include "http/client/client.h"
 #include "workflows/templates/template.h"
 
 namespace workflows {

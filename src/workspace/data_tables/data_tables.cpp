@@ -1,6 +1,6 @@
 #include "workspace/data_tables/data_tables.h"
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 
 namespace workspace {
 namespace {

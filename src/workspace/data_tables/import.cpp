@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "engine/number.h"
 #include "workspace/data_tables/open_data_table.h"
 #include "workspace/data_tables/sheet.h"

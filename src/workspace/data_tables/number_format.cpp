@@ -6,7 +6,7 @@
 #include <cmath>
 
 #include "base/json/json.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace workspace {
 namespace {

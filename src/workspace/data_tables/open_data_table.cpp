@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/values.h"
+#include "base/text/values.h"
 #include "storage/database.h"
 #include "workspace/data_tables/cells.h"
 

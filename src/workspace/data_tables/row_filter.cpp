@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/values.h"
+#include "base/text/values.h"
 #include "engine/number.h"
 #include "storage/connection.h"
 #include "workspace/data_tables/data_table.h"

@@ -1,6 +1,6 @@
 #include "workspace/data_tables/sheet.h"
 
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace workspace {
 

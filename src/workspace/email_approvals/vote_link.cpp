@@ -5,7 +5,7 @@
 #include <boost/algorithm/string/classification.hpp>
 #include <boost/algorithm/string/split.hpp>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 
 namespace workspace {
 

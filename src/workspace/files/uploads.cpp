@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cctype>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 namespace workspace {
 namespace {

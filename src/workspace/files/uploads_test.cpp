@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "accounts/test_accounts.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "workspace/schema.h"
 
 namespace workspace {

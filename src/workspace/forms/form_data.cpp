@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "base/text/values.h"
 #include "base/time.h"
-#include "base/values.h"
 
 namespace workspace {
 namespace {

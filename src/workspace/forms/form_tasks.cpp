@@ -4,7 +4,7 @@
 
 #include "accounts/page_of_all.h"
 #include "accounts/user.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "http/message.h"
 #include "runs/live/runs.h"

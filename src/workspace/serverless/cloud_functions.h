@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "http/cloud_api.h"
+#include "http/client/cloud_api.h"
 
 namespace config {
 struct CmdFlag;

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/files/paths.h"
 #include "base/log/log.h"
 #include "base/reason.h"

@@ -5,8 +5,8 @@
 
 #include <algorithm>
 
-#include "base/crypto.h"
-#include "base/values.h"
+#include "base/crypto/crypto.h"
+#include "base/text/values.h"
 #include "engine/node.h"
 
 namespace workspace {

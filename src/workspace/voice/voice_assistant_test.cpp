@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "accounts/test_accounts.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "workspace/schema.h"
 
 namespace workspace {

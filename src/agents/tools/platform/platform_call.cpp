@@ -11,7 +11,7 @@
 #include "agents/hosts/secrets.h"
 #include "agents/server_api.h"
 #include "base/sleep.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "agents/tools/platform/platform_tool.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace agents {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "base/crypto.h"
-#include "base/values.h"
+#include "base/crypto/crypto.h"
+#include "base/text/values.h"
 
 namespace ai {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "accounts/accounts.h"
 #include "base/json/json_structure.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bundle.h"
 #include "chat/telegram/update.h"

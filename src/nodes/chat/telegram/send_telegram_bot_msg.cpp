@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "accounts/accounts.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/bots/awaited_replies.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/run_chats.h"

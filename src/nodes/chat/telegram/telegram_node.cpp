@@ -5,10 +5,10 @@
 #include <charconv>
 
 #include "accounts/credentials/credentials.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/bots/chat_files.h"
 #include "config/settings.h"
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace nodes {
 namespace {

@@ -2,7 +2,7 @@
 #include <filesystem>
 
 #include "accounts/accounts.h"
-#include "base/values.h"
+#include "base/text/values.h"
 #include "chat/bundle.h"
 #include "nodes/chat/telegram/telegram_node.h"
 #include "nodes/nodes.h"

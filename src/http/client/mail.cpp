@@ -1,4 +1,4 @@
-#include "http/mail.h"
+#include "http/client/mail.h"
 
 #include <curl/curl.h>
 #include <fmt/chrono.h>
@@ -6,12 +6,12 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "base/addresses.h"
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/error.h"
+#include "base/network/addresses.h"
 #include "base/reason.h"
+#include "base/text/utf8.h"
 #include "base/time.h"
-#include "base/utf8.h"
 #include "http/message.h"
 
 namespace http {

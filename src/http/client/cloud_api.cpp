@@ -1,12 +1,12 @@
-#include "http/cloud_api.h"
+#include "http/client/cloud_api.h"
 
 #include <fmt/format.h>
 
 #include <boost/url/parse.hpp>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 #include "base/time.h"
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace http {
 namespace {

@@ -1,11 +1,11 @@
-#include "base/encoding.h"
+#include "base/text/encoding.h"
 
 #include <iconv.h>
 
 #include <cerrno>
 #include <memory>
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 namespace base {
 

@@ -1,4 +1,4 @@
-#include "base/city_database.h"
+#include "base/network/city_database.h"
 
 #include <maxminddb.h>
 #include <unistd.h>

@@ -1,4 +1,4 @@
-#include "http/body_budget.h"
+#include "http/bodies/body_budget.h"
 
 #include <utility>
 

@@ -1,4 +1,4 @@
-#include "base/scrypt.h"
+#include "base/crypto/scrypt.h"
 
 #include <openssl/evp.h>
 

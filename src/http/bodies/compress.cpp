@@ -1,4 +1,4 @@
-#include "http/compress.h"
+#include "http/bodies/compress.h"
 
 #include <zlib.h>
 

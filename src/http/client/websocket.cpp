@@ -1,4 +1,4 @@
-#include "http/websocket.h"
+#include "http/client/websocket.h"
 
 #include <fmt/format.h>
 

@@ -1,4 +1,4 @@
-#include "base/addresses.h"
+#include "base/network/addresses.h"
 
 #include <arpa/inet.h>
 #include <ifaddrs.h>
@@ -10,7 +10,7 @@
 #include <cstring>
 #include <memory>
 
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace base {
 namespace {

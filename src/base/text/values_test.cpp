@@ -1,4 +1,4 @@
-#include "base/values.h"
+#include "base/text/values.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
-#include "http/form.h"
+#include "http/bodies/form.h"
 
 #include <fmt/format.h>
 
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 
 namespace http {
 namespace {

@@ -1,4 +1,4 @@
-#include "http/client.h"
+#include "http/client/client.h"
 
 #include <arpa/inet.h>
 #include <curl/curl.h>
@@ -11,10 +11,10 @@
 #include <mutex>
 #include <vector>
 
-#include "base/addresses.h"
 #include "base/error.h"
+#include "base/network/addresses.h"
 #include "base/reason.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace http {
 namespace {

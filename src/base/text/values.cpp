@@ -1,8 +1,8 @@
-#include "base/values.h"
+#include "base/text/values.h"
 
 #include <algorithm>
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 namespace base {
 namespace {

@@ -1,9 +1,9 @@
-#include "http/multipart.h"
+#include "http/bodies/multipart.h"
 
 #include <algorithm>
 
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace http {
 namespace {

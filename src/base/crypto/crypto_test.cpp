@@ -1,4 +1,4 @@
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 
 #include <gtest/gtest.h>
 

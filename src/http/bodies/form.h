@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "http/client.h"
+#include "http/client/client.h"
 
 namespace http {
 

@@ -1,4 +1,4 @@
-#include "base/crypto.h"
+#include "base/crypto/crypto.h"
 
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
@@ -11,7 +11,7 @@
 #include <optional>
 
 #include "base/error.h"
-#include "base/values.h"
+#include "base/text/values.h"
 
 namespace base {
 namespace {

@@ -1,4 +1,4 @@
-#include "base/addresses.h"
+#include "base/network/addresses.h"
 
 #include <gtest/gtest.h>
 
