@@ -6,7 +6,7 @@ import { request } from "node:http";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { colleague, query } from "../api/people.mjs";
-import { randomOf } from "../api/random_workflow.mjs";
+import { randomOf } from "../runs/random_workflow.mjs";
 import { addKey, eventsIn, say, startChats } from "./chats.mjs";
 
 const long = process.env.QUENRIFT_TORTURE === "long";

@@ -8,8 +8,8 @@ import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { administrator, colleague, person } from "../api/people.mjs";
-import { randomOf } from "../api/random_workflow.mjs";
-import { prepareCallers } from "../api/torture_callers.mjs";
+import { randomOf } from "../runs/random_workflow.mjs";
+import { prepareCallers } from "../runs/torture_callers.mjs";
 import {
   checkAnswers,
   checkClock,
@@ -17,7 +17,7 @@ import {
   checkOutside,
   checkRuns,
   missedTimes,
-} from "../api/torture_checks.mjs";
+} from "../runs/torture_checks.mjs";
 import { until } from "../api/trials.mjs";
 import { startCluster } from "../support/cluster.mjs";
 import { kTakenOver, processFaults, sharedFaults } from "./faults.mjs";

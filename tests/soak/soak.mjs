@@ -5,7 +5,7 @@ import assert from "node:assert/strict";
 import { setTimeout as pause } from "node:timers/promises";
 import { addKey } from "../agents/chats.mjs";
 import { administrator, colleague } from "../api/people.mjs";
-import { checkClock, checkNothingIsLeft, checkOutside } from "../api/torture_checks.mjs";
+import { checkClock, checkNothingIsLeft, checkOutside } from "../runs/torture_checks.mjs";
 import { until } from "../api/trials.mjs";
 import { freePort } from "../support/publisher.mjs";
 import { makeEvents } from "./events.mjs";

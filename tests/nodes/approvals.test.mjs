@@ -1,0 +1,148 @@
+// People are asked to approve something, and a run waits for them.
+import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import { after, before, test } from "node:test";
+import { startServer } from "../support/server.mjs";
+import { administrator, colleague, keyOf, signature } from "../api/people.mjs";
+import { node, until } from "../api/trials.mjs";
+
+let server;
+let admin, ida, bob;
+
+before(async () => {
+  server = await startServer();
+  admin = await administrator(server);
+  ida = await colleague(server, admin, "ida");
+  bob = await colleague(server, admin, "bob");
+});
+after(() => server?.stop());
+
+const question = (title, more) => ({
+  name: title,
+  desc: "",
+  engine: "standard",
+  apps: [
+    node("start", "start-trigger", {}, "ask"),
+    node(
+      "ask",
+      "approval",
+      { title, content: "<b>5 chairs</b>", true: "yes", false: "no", timeout_branch: "late", timeout: 0, ...more },
+      ...["yes", "no", "late"],
+    ),
+    node("yes", "workflow-output", { workflow_output: "{{ask.output.0.operationList.0.comment}}" }),
+    node("no", "workflow-output", { workflow_output: "rejected" }),
+    node("late", "workflow-output", { workflow_output: "late" }),
+  ],
+});
+
+const ask = async (title, more) => (await ida.post("/v1/workflow/test", question(title, more))).uid;
+const tasksOf = async (person, status = "todo", keyword = "") =>
+  (await person.post("/v1/approval/list", { status, keyword })).list;
+const findTask = async (person, name) => {
+  let task;
+  await until(async () => (task = (await tasksOf(person)).find((each) => each.name === name)), `${name} isn't asked`);
+  return task;
+};
+const vote = (person, ids, status, comment = "") => person.post("/v1/approval/submit", { ids, status, comment });
+const endOf = async (uid) => {
+  let run;
+  await until(async () => {
+    run = await ida.post("/v1/execution/result", { uid });
+    return run.status === "done" || run.status === "error";
+  }, `${uid} goes on`);
+  return run.output;
+};
+
+test("one of two colleagues decides, whatever project is open", async () => {
+  const uid = await ask("Chairs", { attr: "Any", members: ["bob", "quenrift"], yes: "Buy", no: "Don't" });
+  const task = await findTask(bob, "Chairs");
+  const other = await findTask(admin, "Chairs");
+  const { id, approvalId, createAt, updateAt, ...told } = task;
+  assert.deepEqual(told, {
+    name: "Chairs",
+    users: "bob,quenrift",
+    content: "<b>5 chairs</b>",
+    attr: "Any",
+    operation: 0,
+    comment: "",
+    finalStatus: "doing",
+    status: 0,
+    yesLabel: "Buy",
+    noLabel: "Don't",
+    expireAt: 0,
+  });
+  assert.match(createAt, /:\d\d\.000/);
+
+  // Ida asked, but isn't asked. The approval itself belongs to her project.
+  assert.match((await vote(ida, [id], 1)).error.message, /submit error:no row/);
+  assert.equal((await ida.get(`/v1/approval/get/${approvalId}`)).name, "Chairs");
+  assert.equal((await bob.get(`/v1/approval/get/${approvalId}`)).error.code, "requestError.notExist");
+
+  assert.deepEqual(await vote(bob, [id], 1, "for the hall"), {});
+  assert.equal(await endOf(uid), "for the hall");
+  assert.match((await vote(bob, [id], -1)).error.message, /Chairs is finished$/);
+  assert.match((await vote(admin, [other.id], -1)).error.message, /submit error:no row$/);
+  assert.equal((await tasksOf(bob, "done", "CHAIR"))[0].finalStatus, "agree");
+  assert.deepEqual(await tasksOf(admin, "all", "chairs"), []);
+});
+
+test("several are answered at once, and all must agree where all are asked", async () => {
+  const runs = [];
+  for (const title of ["Lamps", "Desks"]) runs.push(await ask(title, { attr: "All", members: ["bob", "quenrift"] }));
+  for (const person of [bob, admin]) {
+    const ids = [(await findTask(person, "Lamps")).id, (await findTask(person, "Desks")).id];
+    assert.deepEqual(await vote(person, ids, person === bob ? -1 : 1), {});
+  }
+  for (const uid of runs) assert.equal(await endOf(uid), "rejected");
+});
+
+test("a stop withdraws the question, and a time-out closes it", async () => {
+  const uid = await ask("Plants", { attr: "Any", members: ["bob"] });
+  await findTask(bob, "Plants");
+  await ida.post("/v1/execution/stop", { uid });
+  await until(async () => (await tasksOf(bob, "all", "Plants"))[0].status === -100, "it stays open");
+  const late = await ask("Clocks", { attr: "Any", members: ["bob"], timeout: 1 });
+  assert.equal(await endOf(late), "late");
+  assert.equal((await tasksOf(bob, "all", "Clocks"))[0].finalStatus, "timeout");
+});
+
+test("wrong votes are refused, and a project's key doesn't vote for a person", async () => {
+  const uid = await ask("Stools", { attr: "Any", members: ["ida"] });
+  const { id } = await findTask(ida, "Stools");
+  assert.equal((await vote(ida, [], 1)).error.message, "Ids is required");
+  for (const status of [0, 7, -99])
+    assert.equal((await vote(ida, [id], status)).error.code, "requestError.invalidParams");
+  assert.equal((await ida.get("/v1/approval/get/abc")).error.message, "Invalid parameters");
+  const path = "/v1/approval/submit";
+  const signed = signature(keyOf(server, ida.project), "POST", path);
+  assert.equal((await ida.post(path, { ids: [id], status: 1 }, signed)).error.code, "permissionDenied");
+  await vote(ida, [id], -1);
+  assert.equal(await endOf(uid), "rejected");
+});
+
+test("a deleted account is no longer asked, and its name brings nobody its tasks", async () => {
+  const cem = await colleague(server, admin, "cem");
+  const uid = await ask("Sofas", { attr: "All", members: ["bob", "cem"] });
+  await findTask(cem, "Sofas");
+  const { list } = await admin.post("/v1/user/list", { keyword: "cem" });
+  assert.deepEqual(await admin.post("/v1/user/delete", { ids: [list[0].id] }), {});
+  await endOf(uid);
+  const run = await ida.post("/v1/execution/get", { uid });
+  const { reason } = run.apps.find(({ instId }) => instId === "ask").runtime;
+  assert.deepEqual([reason.code, reason.setting, reason.values], ["no_account", "members", { name: "cem" }]);
+  assert.deepEqual(await tasksOf(await colleague(server, admin, "cem")), []);
+  assert.deepEqual(
+    (await tasksOf(bob)).filter(({ name }) => name === "Sofas"),
+    [],
+  );
+});
+
+test("the example is answered after the server was killed", async () => {
+  const file = new URL("../../web/public/examples/Approval.json", import.meta.url);
+  const { uid } = await admin.post("/v1/workflow/test", JSON.parse(readFileSync(file, "utf8")));
+  const { id } = await findTask(admin, "New laptop");
+  await server.kill();
+  await server.start();
+  assert.deepEqual(await vote(admin, [id], 1), {});
+  await until(async () => (await admin.post("/v1/execution/result", { uid })).output === "ordered", "it isn't ordered");
+});

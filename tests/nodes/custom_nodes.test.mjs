@@ -1,0 +1,185 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { after, before, test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { startServer } from "../support/server.mjs";
+import { administrator, colleague, password, person } from "../api/people.mjs";
+import { node, stopNode, tryNode } from "../api/trials.mjs";
+
+let server;
+let owner;
+let guest;
+
+before(async () => {
+  server = await startServer();
+  owner = await administrator(server);
+  guest = await colleague(server, owner, "guest");
+});
+after(() => server?.stop());
+
+const ask = (who, route, body) => who.post(`/v1/custom_app/${route}`, body);
+const greet = {
+  name: "Greet",
+  code: "function main_handler(p) { return { greeting: 'Hello ' + p.name } }",
+  parameters_schema: '{"type":"object","properties":{"name":{"type":"string"}}}',
+  parameters_default: '{"name":"Ada"}',
+};
+const make = async (who, more) => {
+  const made = await ask(who, "create", { ...greet, ...more });
+  assert.equal(made.error, undefined);
+  return made;
+};
+
+test("somebody can still change the nodes of those who have left", async () => {
+  const leaver = await colleague(server, owner, "leaver");
+  const { uuid } = await owner.post("/v1/project/create", { name: "Shared" });
+  const account = { newPassword: password, passwordAgain: password, projectUuids: [uuid] };
+  await owner.post("/v1/user/create_account", { ...account, username: "helper" });
+  const helper = person(server, { Project: uuid });
+  await helper.signIn("helper");
+
+  const shared = await make(helper);
+  const forAll = await make(leaver, { is_public: 1 });
+  const { list } = await owner.post("/v1/user/search", { keyword: "e" });
+  const ids = list.filter(({ name }) => name === "leaver").map(({ id }) => id);
+  assert.deepEqual(await owner.post("/v1/user/delete", { ids }), {});
+  assert.deepEqual(await ask(owner, "toggle", { id: forAll.id, status: 0 }), {});
+
+  const inShared = { Project: uuid };
+  const toggle = () => owner.post("/v1/custom_app/toggle", { id: shared.id, status: 0 }, inShared);
+  assert.match((await toggle()).error.message, /Only its author/);
+  await owner.post("/v1/project/delete_member", { uuid, member: "helper" });
+  assert.deepEqual(await toggle(), {});
+});
+
+test("a custom node runs in workflows of the projects that see it, and nowhere else", async () => {
+  const { id, uid } = await make(owner);
+  assert.match(uid, /^custom-[0-9a-f]{12}$/);
+  assert.deepEqual((await tryNode(owner, uid, { name: "<{{start.output.0.who}}>" }, { who: 'B"\n' })).output, {
+    greeting: 'Hello <B"\n>',
+  });
+
+  const document = { name: "w", desc: "", engine: "fast", apps: [node("s", "start-trigger", {}, "n"), node("n", uid)] };
+  const save = async (who) => (await who.post("/v1/workflow/create", document)).error?.message ?? "saved";
+  const seen = async (who) => [
+    await save(who),
+    (await who.get("/v1/custom_app/templates")).map((each) => each.uid).includes(uid),
+    (await ask(who, "detail", { uid })).uid === uid,
+  ];
+  const refused = `[APP]:n[${uid}] is invalid`;
+  assert.deepEqual(await seen(owner), ["saved", true, true]);
+  assert.deepEqual(await seen(guest), [refused, false, false]);
+  await ask(owner, "update", { id, is_public: 1 });
+  assert.deepEqual(await seen(guest), ["saved", true, true]);
+  await ask(owner, "toggle", { id, status: 0 });
+  assert.deepEqual(await seen(guest), [refused, false, true]);
+
+  // A document that was saved before is checked again when it runs.
+  await ask(owner, "toggle", { id, status: 1 });
+  const { id: workflow } = await guest.post("/v1/workflow/create", document);
+  await ask(owner, "update", { id });
+  await guest.post("/v1/workflow/run", { id: workflow });
+  let run;
+  do run = (await guest.post("/v1/execution/fast_list", { workflowId: workflow })).list?.[0];
+  while (!["error", "done"].includes(run?.status));
+  assert.equal(run.status, "error");
+});
+
+test("only its author changes a custom node", async () => {
+  const { id, uid } = await make(owner, { is_public: 1, output_schema: "{}", version: "" });
+  const message = async (...call) => (await ask(...call)).error?.message;
+  const notYours = "Only its author can change this custom node, in its own project";
+  const missing = "There is no such custom node";
+  const cases = [
+    [guest, "update", { id, name: "Mine" }, notYours],
+    [guest, "toggle", { id, status: 0 }, notYours],
+    [guest, "delete", { id }, undefined],
+    [owner, "toggle", { id, status: 2 }, "Invalid parameters"],
+    [owner, "update", { id: 4711 }, missing],
+    [owner, "create", { ...greet, uid }, "This identifier is taken"],
+    [guest, "create", { ...greet, uid: "approval" }, "This identifier is taken"],
+    [
+      owner,
+      "create",
+      { ...greet, uid: "a b" },
+      "The identifier may hold letters, digits, hyphens and underscores only",
+    ],
+    [owner, "create", { ...greet, name: "" }, "A name is required"],
+    [owner, "create", { ...greet, code: "" }, "Code is required"],
+    [owner, "update", { id, parameters_schema: "{" }, "The schema of the settings is no valid JSON"],
+  ];
+  for (const [who, route, body, expected] of cases)
+    assert.equal(await message(who, route, body), expected, `${route} ${JSON.stringify(body)}`);
+
+  const changed = await ask(owner, "update", { id, name: "Welcome" });
+  assert.deepEqual(
+    [changed.name, changed.code, changed.version, changed.output_schema, changed.is_public, changed.user],
+    ["Welcome", greet.code, "1.0.0", "", 0, "quenrift"],
+  );
+  const describe = async (description) => (await ask(owner, "update", { id, description })).description;
+  assert.deepEqual([await describe("Greets"), await describe(""), await describe(" ")], ["Greets", "Greets", ""]);
+  assert.deepEqual(await ask(owner, "delete", { id }), {});
+  assert.equal(await message(owner, "detail", { id }), missing);
+
+  // Of many at once, one gets the name.
+  const all = await Promise.all(Array.from({ length: 8 }, () => ask(owner, "create", { ...greet, uid: "race" })));
+  assert.equal(all.filter(({ error }) => !error).length, 1);
+});
+
+test("custom nodes travel from server to server", async () => {
+  const { id, uid } = await make(owner, { uid: "traveller" });
+  const { apps } = await ask(owner, "export", { ids: [id, 4711] });
+  assert.deepEqual(await ask(guest, "export", { ids: [id] }), { apps: [] });
+  assert.equal(apps.length, 1);
+  assert.equal("project" in apps[0], false);
+  const bundle = { apps: [...apps, { ...apps[0], uid: "" }, { ...apps[0], uid: "../x" }, { name: "No code" }] };
+  const result = await ask(guest, "import", bundle);
+  assert.deepEqual([result.imported, result.skipped], [1, 3]);
+  assert.match(result.errors, /^traveller: This identifier is taken; \.\.\/x: The identifier may hold/);
+  const { list, total } = await ask(guest, "list", { keyword: "gREET", page: 0, pageSize: 0 });
+  assert.equal(total, list.length);
+  assert.deepEqual([list[0].name, list[0].user, list[0].uid === uid], ["Greet", "guest", false]);
+});
+
+test("code is tried before it is saved", async () => {
+  const code = "function main_handler(p) { console.info('for', p.name); return [p.name] }";
+  const { output, logs, duration } = await ask(owner, "debug", { code, parameters: { name: "Ada" } });
+  assert.deepEqual([output, logs, typeof duration], [["Ada"], [{ level: "info", message: "for Ada" }], "number"]);
+  const failed = await ask(owner, "debug", { code: "for (;;) {}", parameters: { timeout: 1 } });
+  assert.deepEqual(failed.error, { code: "requestError.invalidParams", message: "custom app execution timeout" });
+  assert.deepEqual(await owner.get("/v1/custom_app/check_env"), {
+    lang: "js_vm",
+    available: true,
+    path: "built-in",
+    version: "built-in JavaScriptCore",
+  });
+  assert.equal((await owner.get("/v1/custom_app/check_env?lang=../sh")).available, false);
+});
+
+test("a custom node at work is stopped with its run", async () => {
+  const { uid } = await make(owner, { code: "sleep(30000); sleep(30000)" });
+  await stopNode(owner, () => new Promise((resolve) => setTimeout(resolve, 500, true)), uid, {});
+});
+
+test("custom nodes call public addresses, and none behind them", (t) => {
+  // In a network of its own a public address leads to this machine.
+  const inside = `ip link set lo up && ip address add 198.51.100.7/32 dev lo && exec "$0" "$1"`;
+  const script = fileURLToPath(new URL("public_address.mjs", import.meta.url));
+  try {
+    execFileSync("unshare", ["-rn", "ip", "link", "set", "lo", "up"], { stdio: "ignore" });
+  } catch {
+    return t.skip("this machine lets nobody make a network");
+  }
+  const answer = execFileSync("unshare", ["-rn", "sh", "-c", inside, process.execPath, script], { encoding: "utf8" });
+  assert.deepEqual(JSON.parse(answer), {
+    posted: {
+      status: 500,
+      body: '{"method":"POST","type":"application/json","key":"7","body":"{\\"a\\":{\\"c\\":2,\\"d\\":1},\\"b\\":0}"}',
+      json: { method: "POST", type: "application/json", key: "7", body: '{"a":{"c":2,"d":1},"b":0}' },
+    },
+    text: { status: 200, body: "plain" },
+    four: 200,
+    five: true,
+    inner: "access to internal network is denied",
+  });
+});

@@ -1,0 +1,225 @@
+// Data tables over the API and in workflows, with workbooks that another program has made.
+import assert from "node:assert/strict";
+import { createRequire } from "node:module";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { startServer } from "../support/server.mjs";
+import { administrator, colleague } from "../api/people.mjs";
+import { startNode, tryNode, until } from "../api/trials.mjs";
+
+const { Workbook } = createRequire(new URL("../../web/package.json", import.meta.url))("exceljs");
+
+let server;
+let owner;
+let reader;
+let stranger;
+
+before(async () => {
+  server = await startServer();
+  const admin = await administrator(server);
+  owner = await colleague(server, admin, "owner");
+  reader = await colleague(server, admin, "reader");
+  stranger = await colleague(server, admin, "stranger");
+  const { url } = await owner.post("/v1/project/createInviteUrl", { uuid: owner.project });
+  await reader.get(new URL(url).pathname);
+  reader.headers.Project = owner.project;
+});
+after(() => server?.stop());
+
+const call = (somebody, route, body) => somebody.post(`/v1/data_table/${route}`, body);
+const columns = (...list) => list.map((column) => ({ unique: false, type: "string", ...column }));
+
+async function create(...list) {
+  const { uid, error } = await call(owner, "create", { name: "Customers", columns: columns(...list) });
+  assert.equal(error, undefined);
+  return uid;
+}
+const importFile = (uid, filename, content, fields = {}) =>
+  owner.upload("/v1/data_table/import", { uid, ...fields }, filename, content);
+
+// Without ids and times, the oldest first.
+async function rowsOf(uid, somebody = owner) {
+  const { rows } = await call(somebody, "rows", { uid, limit: 1000 });
+  return rows.reverse().map(({ id, createdAt, updatedAt, ...cells }) => cells);
+}
+
+test("a table is filled, changed and removed", async () => {
+  const uid = await create({ name: "name" }, { name: "age", type: "number" });
+  const { id } = await call(owner, "add_row", { uid, data: { name: "Ada", age: 36 } });
+  await call(owner, "add_row", { uid, data: { name: "<b>Bob</b>" } });
+  await call(owner, "update_row", { uid, rowId: id, data: { age: 37 } });
+  await call(owner, "add_column", { uid, name: "vip", type: "boolean" });
+  assert.deepEqual(await rowsOf(uid), [
+    { name: "Ada", age: "37", vip: null },
+    { name: "<b>Bob</b>", age: null, vip: null },
+  ]);
+  await call(owner, "delete_column", { uid, colName: "age" });
+  await call(owner, "delete_row", { uid, rowId: id });
+  await call(owner, "rename", { uid, name: "People" });
+  const { list } = await call(owner, "list", { keyword: "peop" });
+  assert.deepEqual(
+    list.map(({ name, columns }) => [name, columns]),
+    [["People", columns({ name: "name" }, { name: "vip", type: "boolean" })]],
+  );
+  assert.deepEqual(await call(owner, "delete", { uid }), {});
+  assert.equal((await call(owner, "get", { uid })).error.code, "requestError.notExist");
+});
+
+test("what can't be is refused, and changes nothing", async () => {
+  const uid = await create({ name: "name", unique: true });
+  await call(owner, "add_row", { uid, data: { name: "Ada" } });
+  const refusals = [
+    ["create", { name: "", columns: [] }, "requestError.invalidParams"],
+    ["create", { name: "x", columns: columns({ name: "1st" }) }, "requestError.invalidParams"],
+    ["create", { name: "x", columns: columns({ name: "a", type: "blob" }) }, "requestError.invalidParams"],
+    ["create", { name: "x", columns: columns({ name: "a" }, { name: "A" }) }, "internalError"],
+    ["add_column", { uid, name: "Id", type: "string" }, "internalError"],
+    ["add_row", { uid, data: { name: "Ada" } }, "internalError"],
+    ["add_row", { uid, data: { 'name") values (1); --': "x" } }, "internalError"],
+    ["update_row", { uid, rowId: 1, data: { name: ["x"] } }, "internalError"],
+    ["delete_rows", { uid, rowIds: [] }, "requestError.invalidParams"],
+  ];
+  const { total } = await call(owner, "list", {});
+  for (const [route, body, code] of refusals)
+    assert.equal((await call(owner, route, body)).error?.code, code, JSON.stringify(body));
+  assert.equal((await call(owner, "list", {})).total, total);
+  assert.deepEqual(await rowsOf(uid), [{ name: "Ada" }]);
+});
+
+test("a table is closed to other projects, and readers only read it", async () => {
+  const uid = await create({ name: "name" });
+  await call(owner, "add_row", { uid, data: { name: "Ada" } });
+  assert.deepEqual(await rowsOf(uid, reader), [{ name: "Ada" }]);
+  assert.equal((await call(reader, "delete_row", { uid, rowId: 1 })).error.code, "permissionDenied");
+  assert.equal((await call(stranger, "list", {})).total, 0);
+  for (const route of ["get", "rows", "add_row", "update_row", "delete_row", "add_column"]) {
+    const body = { uid, data: {}, rowId: 1, name: "a", type: "string" };
+    assert.equal((await call(stranger, route, body)).error?.code, "requestError.notExist", route);
+  }
+  assert.deepEqual(await call(stranger, "delete", { uid }), {});
+  assert.equal((await tryNode(stranger, "data-table-query", { table_uid: uid })).reason.code, "gone");
+  assert.deepEqual(await rowsOf(uid), [{ name: "Ada" }]);
+});
+
+test("a workbook keeps its texts, numbers and dates", async () => {
+  const workbook = new Workbook();
+  const sheet = workbook.addWorksheet("Orders");
+  workbook.addWorksheet("Others").addRow(["not", "this"]);
+  sheet.addRow(["Customer", "Total", "Paid", "Due", "Seen", "Zip", "Sum", "Rich", "id"]);
+  const day = new Date(Date.UTC(2026, 2, 2));
+  const moment = new Date(Date.UTC(2026, 2, 2, 9, 5, 7));
+  sheet.addRow(["Ärzte & <Söhne>", 0.1 + 0.2, true, day, moment, "01067", { formula: "1+1", result: 2 }]);
+  sheet.addRow(["東京\nsecond line", -1234567.5, false]);
+  sheet.getCell("D2").numFmt = "dd.mm.yyyy";
+  sheet.getCell("E2").numFmt = "yyyy-mm-dd hh:mm:ss";
+  sheet.getCell("H3").value = { richText: [{ font: { bold: true }, text: "bold " }, { text: "and plain" }] };
+  const uid = await create();
+  assert.deepEqual(await importFile(uid, "Orders.XLSX", await workbook.xlsx.writeBuffer()), {});
+  const { columns: made } = await call(owner, "get", { uid });
+  assert.equal(
+    made.map(({ name, type }) => `${name}:${type}`).join(" "),
+    "Customer:string Total:number Paid:boolean Due:datetime Seen:datetime Zip:string Sum:number Rich:string",
+  );
+  const [first, second] = await rowsOf(uid);
+  assert.deepEqual(first, {
+    Customer: "Ärzte & <Söhne>",
+    Total: "0.3",
+    Paid: "1",
+    Due: "2026-03-02T00:00:00Z",
+    Seen: "2026-03-02T09:05:07Z",
+    Zip: "01067",
+    Sum: "2",
+    Rich: "",
+  });
+  assert.deepEqual([second.Customer, second.Total, second.Rich], ["東京\nsecond line", "-1234567.5", "bold and plain"]);
+});
+
+test("a broken file changes nothing, not even when it was to replace the rows", async () => {
+  const uid = await create({ name: "name", unique: true });
+  await call(owner, "add_row", { uid, data: { name: "Ada" } });
+  const workbook = new Workbook();
+  workbook.addWorksheet("A").addRows([["name"], ["x"], ["y"]]);
+  const whole = await workbook.xlsx.writeBuffer();
+  const files = [
+    ["a.csv", "name,new\nx,1\nx,2\n", /unique/],
+    ["a.csv", "name,new\nx\n", /line 2/],
+    ["a.csv", "id,created_at\n1,2\n", /no valid columns/],
+    ["a.csv", "", /empty file/],
+    ["a.txt", "name\nx\n", /unsupported/],
+    ["a.xlsx", whole.subarray(0, whole.length - 100), /no \.xlsx file/],
+    ["a.xlsx", "name\nx\n", /no \.xlsx file/],
+  ];
+  for (const [filename, content, message] of files)
+    assert.match((await importFile(uid, filename, content, { mode: "overwrite" })).error?.message ?? "", message);
+  assert.deepEqual(await rowsOf(uid), [{ name: "Ada" }]);
+  assert.deepEqual(await importFile(uid, "a.xlsx", whole, { mode: "overwrite" }), {});
+  assert.deepEqual(await rowsOf(uid), [{ name: "x" }, { name: "y" }]);
+});
+
+test("several rows of a file may lack what is unique", async () => {
+  const uid = await create({ name: "mail", unique: true }, { name: "name" });
+  assert.deepEqual(await importFile(uid, "a.csv", "name,mail\nAda,\nBob,\n"), {});
+  assert.deepEqual(await rowsOf(uid), [
+    { mail: null, name: "Ada" },
+    { mail: null, name: "Bob" },
+  ]);
+});
+
+test("workflows add, find, change and delete rows", async () => {
+  const uid = await create({ name: "name" }, { name: "age", type: "number" });
+  const work = (kind, parameters, data) =>
+    tryNode(owner, `data-table-${kind}`, { table_uid: uid, ...parameters }, data);
+  const value = (name) => `{{start.output.0.${name}}}`;
+
+  const people = [{ name: 'Ada "the first" \\ </b>', age: 36 }, { name: "Bob" }];
+  const inserted = { insertedIds: [1, 2], count: 2 };
+  assert.deepEqual((await work("insert", { rows: value("people") }, { people })).output, inserted);
+  const cells = [{ name: `Dear ${value("name")}`, age: value("age") }, { age: 5 }];
+  const more = await work("insert", { rows: cells }, { name: 'Eve "E" \\', age: 20 });
+  assert.deepEqual(more.output.insertedIds, [3, 4]);
+
+  const filters = [{ column: "age", operator: "gt", value: value("age") }];
+  const { output } = await work("query", { filters, limit: 1 }, { age: 18 });
+  assert.deepEqual([output.total, output.rows.map(({ name }) => name)], [2, ['Dear Eve "E" \\']]);
+
+  const changes = [{ id: value("id"), age: null }, { id: 2, name: "Rob" }, { id: 3 }];
+  assert.deepEqual((await work("update", { rows: changes }, { id: 1 })).output, { updatedIds: [1, 2], count: 2 });
+  assert.deepEqual((await work("delete", { row_ids: [value("id"), 4] }, { id: 3 })).output, { deletedCount: 2 });
+  assert.deepEqual(await rowsOf(uid), [
+    { name: people[0].name, age: null },
+    { name: "Rob", age: null },
+  ]);
+
+  const failures = [
+    ["insert", { rows: [{ name: "x" }, { nobody: 1 }] }, "failed to insert row[1]: the table has no column 'nobody'"],
+    ["insert", { rows: [] }, "rows is required and cannot be empty"],
+    ["insert", { rows: "{" }, /^invalid rows format: /],
+    ["update", { rows: [{ id: 1, age: 1 }, { age: 2 }] }, "rows[1] must contain 'id' field"],
+    ["update", { rows: [{ id: "x", age: 1 }] }, "rows[0] 'id' is invalid"],
+    ["delete", { row_ids: [1, "two"] }, "row_ids[1] is no number"],
+  ];
+  for (const [kind, parameters, message] of failures) {
+    const { error, reason } = await work(kind, parameters);
+    if (message instanceof RegExp) assert.match(error, message);
+    else assert.equal(error, message);
+    assert.ok(reason.setting, message);
+  }
+  assert.equal((await rowsOf(uid)).length, 2);
+});
+
+test("a run whose server is killed adds its rows once", async () => {
+  const uid = await create({ name: "run" });
+  const count = async (...status) => (await owner.post("/v1/execution/list", { status })).total;
+  const failed = await count("error");
+  const runs = [];
+  for (let round = 0; round < 4; ++round) {
+    const begin = Array.from({ length: 40 }, (_, at) => `${round}-${at}`);
+    runs.push(...begin);
+    await Promise.all(begin.map((run) => startNode(owner, "data-table-insert", { table_uid: uid, rows: [{ run }] })));
+    await server.kill();
+    await server.start();
+  }
+  await until(async () => (await count("todo")) + (await count("doing")) === 0, "a run never ends");
+  assert.deepEqual((await rowsOf(uid)).map(({ run }) => run).sort(), runs.sort());
+  assert.equal(await count("error"), failed);
+});

@@ -1,0 +1,290 @@
+// Knowledge bases: documents that are read, cut and searched by meaning and by words.
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { startModels } from "../support/models/peer.mjs";
+import { startService } from "../support/outside.mjs";
+import { startServer } from "../support/server.mjs";
+import { administrator, colleague } from "../api/people.mjs";
+import { tryNode } from "../api/trials.mjs";
+
+let models, server, owner, credential;
+before(async () => {
+  models = await startModels();
+  server = await startServer({ settings: models.settings });
+  owner = await administrator(server);
+  credential = await keyOf("openai");
+});
+after(async () => {
+  await server?.stop();
+  await models?.stop();
+});
+
+const keyOf = (product, api_key = models.keys[product]) =>
+  owner.post("/v1/credential/create", {
+    name: `${product} ${api_key}`,
+    template: "llm-apikey",
+    parameters: { product, api_key },
+  });
+
+const manual = `Restarting the server
+
+Type "quenrift restart" and wait for a moment. Open runs go on by themselves.
+
+Backups
+
+Copy the folder "db" every night. 数据库每天夜间备份一次。
+
+Prices
+
+A licence costs nothing; a cup of coffee costs three euros.`;
+
+async function add(name, content, more = {}) {
+  const { fileId } = await owner.upload("/v1/user/upload", {}, name, content);
+  return owner.post("/v1/rag/add_knowledge", {
+    fileId,
+    llmCredId: credential,
+    db: "builtin-vec-db",
+    chunkSize: 150,
+    chunkOverlap: 10,
+    ...more,
+  });
+}
+const ask = (knowledge_id, query, more = {}) => tryNode(owner, "knowledge-retrieval", { knowledge_id, query, ...more });
+const fetchBase = (id) => owner.get(`/v1/rag/knowledge/${id}`);
+
+test("a question finds its passages, also in Chinese, and after a restart", async () => {
+  const { id } = await add("manual.txt", manual, { topK: 1 });
+  const base = await fetchBase(id);
+  assert.deepEqual(
+    [base.name, base.filename, base.llmModel, base.llmServer],
+    ["manual.txt", "manual.txt", "openai", ""],
+  );
+  assert.equal(base.filePath, `./space/${base.project}/knowledge/${base.collectionName}`);
+  const { chunks } = await owner.get(`/v1/rag/knowledge_chunks/${id}`);
+  assert.ok(chunks.length > 1 && chunks.every(({ content }) => content.length <= 150));
+
+  const expect = async () => {
+    for (const [question, answer] of [
+      ["How do I restart the server?", /quenrift restart/],
+      ["数据库备份", /每天夜间/],
+      ["what costs a coffee", /three euros/],
+    ]) {
+      const { output, error } = await ask(id, question);
+      assert.equal(error, "");
+      assert.match(output.content, answer, question);
+      assert.equal(output.results.length, 1);
+    }
+  };
+  await expect();
+  await server.kill();
+  // The index of the words is rebuilt from the bases.
+  rmSync(join(server.folder, "fts"), { recursive: true });
+  await server.start();
+  await expect();
+
+  assert.equal((await ask(id, "server", { top_k: 2 })).output.results.length, 2);
+  assert.match((await ask(4711, "x")).error, /failed to get knowledge base \(id=4711\)/);
+});
+
+test("two bases of one text share their files until the last one is deleted", async () => {
+  const text = `${manual} Ask twice.`;
+  const [first, second] = [await add("a.txt", text), await add("b.txt", text, { name: "Again" })];
+  const other = await add("a.txt", text, { chunkSize: 300 });
+  const [base, twin, different] = await Promise.all([first, second, other].map(({ id }) => fetchBase(id)));
+  assert.equal(base.collectionName, twin.collectionName);
+  assert.notEqual(base.collectionName, different.collectionName);
+
+  const folder = join(server.folder, base.filePath);
+  await owner.post("/v1/rag/delete_knowledge", { ids: [first.id] });
+  assert.match((await ask(second.id, "restart the server")).output.content, /quenrift restart/);
+  await owner.post("/v1/rag/delete_knowledge", { ids: [second.id] });
+  assert.ok(!existsSync(folder));
+  assert.match((await ask(other.id, "restart the server")).output.content, /quenrift restart/);
+});
+
+test("a document may have any name", async () => {
+  for (const name of ["chunks.json", "meta.json", `${"数".repeat(120)}.txt`, "bell\u0007.txt"]) {
+    const { id, error } = await add(name, `${manual} Named ${name.length}.`);
+    assert.equal(error, undefined, name);
+    assert.match((await ask(id, "restart the server")).output?.content, /quenrift restart/, name);
+  }
+});
+
+test("bases of one text under different settings can be made at once", async () => {
+  const qwen = await keyOf("qwen");
+  const text = `${manual} At once.`;
+  const sizes = [150, 150, 400];
+  const made = await Promise.all(
+    sizes.map((chunkSize, at) => add("a.txt", text, { chunkSize, ...(at === 1 && { llmCredId: qwen }) })),
+  );
+  const counts = [];
+  for (const { id } of made) {
+    assert.match((await ask(id, "restart the server")).output?.content, /quenrift restart/);
+    counts.push((await owner.get(`/v1/rag/knowledge_chunks/${id}`)).chunks.length);
+  }
+  assert.ok(counts[0] === counts[1] && counts[0] > counts[2], counts.join());
+});
+
+test("reading a document again mends a base whose files were harmed", async () => {
+  for (const [what, harm] of Object.entries({
+    shortened: (folder) => truncateSync(join(folder, "vectors.bin"), 100),
+    removed: (folder) => rmSync(join(folder, "chunks.json")),
+    garbled: (folder) => writeFileSync(join(folder, "meta.json"), "{nothing"),
+    "led elsewhere": (folder) => {
+      rmSync(folder, { recursive: true });
+      symlinkSync("/etc", folder);
+    },
+  })) {
+    const { id } = await add("a.txt", `${manual} Files ${what}.`);
+    harm(join(server.folder, (await fetchBase(id)).filePath));
+    assert.match((await ask(id, "restart the server")).error, /is damaged: index it again/, what);
+    const settings = { chunkSize: 150, chunkOverlap: 10, db: "builtin-vec-db" };
+    assert.deepEqual(await owner.post("/v1/rag/update_knowledge", { id, ...settings }), { id }, what);
+    assert.match((await ask(id, "restart the server")).output?.content, /quenrift restart/, what);
+  }
+});
+
+test("what can't be read or embedded leaves nothing behind, and the reason is told", async () => {
+  const count = async () => (await owner.post("/v1/rag/knowledge_list")).total;
+  const before = await count();
+  const bad = await keyOf("openai", "planted-secret");
+  const kimi = await keyOf("kimi");
+  for (const [name, content, more, message] of [
+    ["empty.txt", " \n", {}, /holds no text/],
+    ["program", Buffer.from([0x7f, 0x45, 0x4c, 0x46, 0, 1, 2]), {}, /appears to be binary/],
+    ["broken.pdf", "%PDF-1.7 nothing", {}, /PDF can't be read/],
+    ["bomb.docx", "PK\x03\x04 nothing", {}, /document can't be read/],
+    ["long.txt", "word ".repeat(50_000), { chunkSize: 1 }, /more than 100000 passages/],
+    ["ok.txt", "Some text", { llmCredId: bad }, /401.*Incorrect API key/],
+    ["ok.txt", "Some text", { llmCredId: kimi }, /no model for knowledge bases/],
+    ["ok.txt", "Some text", { llmCredId: 4711 }, /invalid credential/],
+  ]) {
+    const { error } = await add(name, content, more);
+    assert.match(error?.message ?? "no error", message, name);
+  }
+  assert.equal((await owner.post("/v1/rag/add_knowledge", { fileId: "none" })).error.code, "internalError");
+  assert.equal(await count(), before);
+  assert.ok(!server.output.includes("planted-secret"));
+});
+
+test("documents of each form are read", async () => {
+  const folder = mkdtempSync("/tmp/quenrift-documents-");
+  const zip = (name, files) => {
+    for (const [path, content] of Object.entries(files)) {
+      execFileSync("mkdir", ["-p", join(folder, path, "..")]);
+      writeFileSync(join(folder, path), content);
+    }
+    execFileSync(
+      "python3",
+      ["-m", "zipfile", "-c", join(folder, name), ...Object.keys(files).map((path) => path.split("/")[0])],
+      { cwd: folder },
+    );
+    return readFileSync(join(folder, name));
+  };
+  const paragraph = (text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const document = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body>${paragraph("Trees &amp; bushes")}${paragraph("grow")}</w:body></w:document>`;
+  const stream = "BT /F1 24 Tf 72 720 Td (Rivers flow) Tj ET";
+  const pdf = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</F1<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>>endobj
+4 0 obj<</Length ${stream.length}>>stream
+${stream}
+endstream endobj
+trailer<</Root 1 0 R>>`;
+  for (const [name, content, expected] of [
+    ["trees.docx", zip("trees.docx", { "word/document.xml": document }), "Trees & bushes\ngrow"],
+    ["rivers.pdf", pdf, "Rivers flow"],
+    ["old.txt", Buffer.from([0xca, 0xfd, 0xbe, 0xdd]), "数据"],
+    ["wide.txt", Buffer.from("\ufeffWide", "utf16le"), "Wide"],
+    ["about.md", "A PDF begins with %PDF-1.7.", "A PDF begins with %PDF-1.7."],
+  ]) {
+    const { id, error } = await add(name, content);
+    assert.equal(error, undefined, name);
+    const { chunks } = await owner.get(`/v1/rag/knowledge_chunks/${id}`);
+    assert.equal(chunks[0].content, expected);
+  }
+  rmSync(folder, { recursive: true });
+});
+
+test("a base can be read again, and moved to a Qdrant server", async () => {
+  const { id } = await add("move.txt", manual + " moved");
+  const { fileId } = await fetchBase(id);
+  await owner.post("/v1/rag/update_knowledge", { id, fileId, chunkSize: 60, topK: 2, db: "builtin-vec-db" });
+  assert.deepEqual([(await fetchBase(id)).topK, (await fetchBase(id)).name], [2, "move.txt"]);
+  assert.match((await ask(id, "restart the server")).output.content, /quenrift restart/);
+
+  const collections = new Map();
+  const cosine = (a, b) => a.reduce((sum, number, at) => sum + number * b[at], 0);
+  let isBroken = false;
+  const qdrant = await startService(({ method, path, body }) => {
+    if (isBroken && path.endsWith("/points")) return { status: 500 };
+    const [, name, rest = ""] = path.match(/^\/collections\/([^/]+)(.*)$/);
+    if (method === "DELETE") return { status: collections.delete(name) ? 200 : 404 };
+    if (rest === "") collections.set(name, []);
+    else if (method === "PUT") collections.get(name).push(...JSON.parse(body).points);
+    else {
+      const { query, limit, filter } = JSON.parse(body);
+      const only = filter?.must[0].has_id;
+      const points = collections
+        .get(name)
+        .filter((point) => !only || only.includes(point.id))
+        .map((point) => ({ id: point.id, score: cosine(point.vector, query) }))
+        .sort((a, b) => b.score - a.score);
+      return { result: { points: points.slice(0, limit) } };
+    }
+    return {};
+  });
+  try {
+    const there = { dbServer: qdrant.url, db: "qdrant", llmServer: models.url.ollama, llmModel: "nomic" };
+    const moved = await owner.post("/v1/rag/update_knowledge", { id, chunkSize: 100, topK: 1, ...there });
+    assert.equal(moved.error, undefined);
+    assert.equal(collections.size, 1);
+    assert.match((await ask(id, "restart the server")).output.content, /quenrift restart/);
+
+    // What was there stays until the new one is whole.
+    isBroken = true;
+    assert.ok((await owner.post("/v1/rag/update_knowledge", { id, chunkSize: 200, ...there })).error);
+    isBroken = false;
+    assert.match((await ask(id, "restart the server")).output.content, /quenrift restart/);
+    assert.equal((await owner.post("/v1/rag/update_knowledge", { id, chunkSize: 200, topK: 1, ...there })).id, id);
+    assert.match((await ask(id, "restart the server")).output.content, /quenrift restart/);
+    await owner.post("/v1/rag/delete_knowledge", { ids: [id] });
+    assert.equal(collections.size, 0);
+  } finally {
+    await qdrant.stop();
+  }
+});
+
+test("a base belongs to its project", async () => {
+  const { id } = await add("mine.txt", manual);
+  const stranger = await colleague(server, owner, "stranger");
+  for (const answer of [
+    await stranger.get(`/v1/rag/knowledge/${id}`),
+    await stranger.get(`/v1/rag/knowledge_chunks/${id}`),
+    await stranger.post("/v1/rag/delete_knowledge", { ids: [id] }),
+  ])
+    assert.equal(answer.error.code, "permissionDenied");
+  assert.equal((await fetchBase(id)).id, id);
+});
+
+test("a provider that is silent holds up no other requests", { timeout: 60_000 }, async () => {
+  const silent = await startService(() => new Promise(() => {}));
+  const other = await startServer({ settings: `OpenAiApiUrl = ${silent.url}` });
+  try {
+    const person = await administrator(other);
+    const parameters = { product: "openai", api_key: "key" };
+    const llmCredId = await person.post("/v1/credential/create", { name: "Ours", template: "llm-apikey", parameters });
+    const { fileId } = await person.upload("/v1/user/upload", {}, "a.txt", manual);
+    // More than the server has threads for requests.
+    for (let at = 0; at < 270; ++at) person.post("/v1/rag/add_knowledge", { fileId, llmCredId }).catch(() => {});
+    while (silent.requests.length < 8) await new Promise((resolve) => setTimeout(resolve, 20));
+    assert.equal((await person.post("/v1/rag/knowledge_list")).total, 0);
+  } finally {
+    await other.stop();
+    await silent.stop();
+  }
+});

@@ -1,0 +1,126 @@
+// Nodes that ask language models.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { startModels } from "../support/models/peer.mjs";
+import { startServer } from "../support/server.mjs";
+import { administrator, colleague } from "../api/people.mjs";
+import { node, stopNode, tryNode } from "../api/trials.mjs";
+
+let models, server, owner;
+before(async () => {
+  models = await startModels();
+  server = await startServer({ settings: models.settings });
+  owner = await administrator(server);
+});
+after(async () => {
+  await server?.stop();
+  await models?.stop();
+});
+
+const add = (template, parameters) =>
+  owner.post("/v1/credential/create", { name: JSON.stringify(parameters), template, parameters });
+const messagesOf = ({ messages }) => messages.map(({ role, text }) => [role, text]);
+
+test("a model answers, and a failure says why", async () => {
+  const cred = await add("llm-apikey", { product: "qwen", api_key: models.keys.qwen, temperature: 0.5 });
+  models.replies.push({ text: "Blue." });
+  const ask = {
+    cred,
+    model: "auto",
+    system_message: "Be brief.",
+    input: " Which colour has {{start.output.0.what}}? ",
+  };
+  assert.deepEqual(await tryNode(owner, "llm", ask, { what: "the sky" }), {
+    output: {
+      content: "Blue.",
+      history: [
+        { role: "system", content: "Be brief." },
+        { role: "user", content: "Which colour has the sky?" },
+      ],
+    },
+    error: "",
+  });
+  assert.equal(models.questions.at(-1).body.temperature, 0.5);
+
+  models.replies.push({ status: 429, error: "slow down" });
+  const refused = await tryNode(owner, "llm", ask);
+  assert.match(refused.error, /^POST ".*": 429 .*slow down/);
+  assert.equal(refused.reason.code, "model_limit");
+  models.replies.push({ text: "a b c d", breakAfter: 2 });
+  assert.match((await tryNode(owner, "llm", ask)).error, /EOF|broke|closed/i);
+  assert.match((await tryNode(owner, "llm", { cred: 4711, input: "x" })).error, /invalid credential id:4711/);
+
+  const before = models.questions.length;
+  models.replies.push({ text: "a b c d", stallAfter: 1 });
+  await stopNode(owner, () => models.questions.length > before, "llm", ask);
+});
+
+test("a node remembers what one person has said to it, and sums it up when it grows long", async () => {
+  const cred = await add("llm-apikey", { product: "glm", api_key: models.keys.glm });
+  const memory = { cred, enable_conversion_history: true, chat_history_rounds: 2 };
+  const talk = async (person, workflowId, input, more = {}) => {
+    const given = { module: "m", function: "f", method: "POST", debug_data: "{}" };
+    const apps = [node("start", "async-api", given, "work"), node("work", "llm", { ...memory, ...more, input })];
+    const document = { workflowId, name: "Chat", desc: "", engine: "standard", apps };
+    const { uid } = await person.post("/v1/workflow/test", document);
+    for (;;) {
+      const { status } = await person.post("/v1/execution/result", { uid });
+      if (!["todo", "doing"].includes(status)) return assert.equal(status, "done");
+    }
+  };
+  const apps = [node("start", "async-api", { module: "m", function: "chat", method: "POST" })];
+  const { id: workflowId } = await owner.post("/v1/workflow/create", {
+    name: "Chat",
+    desc: "",
+    engine: "standard",
+    apps,
+  });
+  assert.ok(workflowId > 0);
+
+  for (const text of ["one", "two", "three"]) await talk(owner, workflowId, text);
+  assert.deepEqual(messagesOf(models.questions.at(-1)).slice(-3), [
+    ["user", "two"],
+    ["assistant", "You said: two"],
+    ["user", "three"],
+  ]);
+
+  const { total, list } = await owner.post("/v1/workflow/chat_history", { workflowId, appInstId: "work" });
+  assert.equal(total, 6);
+  assert.deepEqual([list[0].content, list[5].content], ["one", "You said: three"]);
+  const { executionUid } = list[5];
+  const one = await owner.post("/v1/workflow/chat_history", { executionUid, appInstId: "work" });
+  assert.ok(one.list.some(({ content }) => content === "three"));
+  const { error } = await owner.post("/v1/workflow/chat_history", { workflowId });
+  assert.equal(error.message, "Parameter：appInstId, error reason：it is required");
+  const reader = await colleague(server, owner, "reader");
+  assert.equal((await reader.post("/v1/workflow/chat_history", { workflowId, appInstId: "work" })).total, 0);
+
+  // Thirteen long messages are more than the model takes: the oldest become a summary.
+  const long = "word ".repeat(8000);
+  models.answer = ({ messages }) => ({
+    text: messages[0].text.startsWith("You are a conversation memory") ? "They counted." : "Yes.",
+  });
+  for (let at = 0; at < 7; ++at) await talk(owner, workflowId, long, { enable_memory_compression: true });
+  const sent = messagesOf(models.questions.at(-1));
+  const summary = sent.findIndex(([, text]) => text.startsWith("<conversation_summary>\nThey counted."));
+  assert.ok(summary > 0);
+  assert.equal(sent[summary + 1][0], "assistant");
+  assert.ok(!sent.some(([, text]) => text === "one"));
+});
+
+test("the nodes of single providers take their own credential, or the project's key", async () => {
+  const ask = (template, more = {}) => tryNode(owner, template, { cred: -1, model: "auto", input: "Hello", ...more });
+  assert.match((await ask("openai")).error, /no LLM credential found/);
+  await add("llm-apikey", { product: "openai", api_key: models.keys.openai });
+  assert.equal((await ask("openai")).output.content !== undefined, true);
+  assert.equal(models.questions.at(-1).provider, "openai");
+
+  const cred = await add("kimi-apikey", { api_key: models.keys.kimi });
+  assert.equal((await ask("kimi", { cred })).error, "");
+  assert.equal(models.questions.at(-1).provider, "kimi");
+
+  const local = await add("ollama-server", { server_url: models.url.ollama });
+  assert.match((await ask("ollama", { cred: local, model: "" })).error, /model is required/);
+  assert.equal((await ask("ollama", { cred: local, model: "llama3:latest" })).error, "");
+  assert.match((await ask("openai", { input: " " })).error, /input is required/);
+});

@@ -1,0 +1,131 @@
+// A project's chats learn of a failed run: once, also when the server is killed in between.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { shownMarkdown } from "../support/chat/telegram.mjs";
+import { startChatPlatforms } from "../support/chat_platforms.mjs";
+import { startServer } from "../support/server.mjs";
+import { administrator, colleague, query } from "../api/people.mjs";
+import { startNode, until } from "../api/trials.mjs";
+
+let peer, server, owner;
+before(async () => {
+  peer = await startChatPlatforms();
+  server = await startServer({ settings: peer.settings, env: peer.env });
+  owner = await administrator(server);
+});
+after(async () => {
+  await server?.stop();
+  peer?.stop();
+});
+
+const read = (person) => person.post("/v1/user/get_alert_setting");
+const store = (person, options) => person.post("/v1/user/set_alert_setting", options);
+const tryOut = (changes, person = owner) => person.post("/v1/user/test_alert", { ...peer.options, ...changes });
+
+const fail = (content) => startNode(owner, "throw-exception", { name: "Trouble", content });
+const alertsOn = (uid) => peer.messages.filter(({ text }) => text.includes(uid));
+const platformsOf = (uid) => alertsOn(uid).map(({ platform }) => platform);
+const everywhere = ["dingtalk", "feishu", "telegram", "wecom"];
+
+test("a project's settings begin with nothing on, and keep their secrets", async () => {
+  const empty = Object.entries(peer.options).map(([key, value]) => [key, typeof value === "string" ? "" : 0]);
+  assert.deepEqual(await read(owner), { ...Object.fromEntries(empty), event_execution_error: 1 });
+
+  const masked = { dingtalk_secret: "SEC****cdef", telegram_bot_token: "471****oken" };
+  const shown = { ...peer.options, ...masked };
+  assert.deepEqual(await store(owner, peer.options), {});
+  assert.deepEqual(await read(owner), shown);
+  assert.deepEqual(await store(owner, shown), {});
+  assert.deepEqual(await tryOut(masked), Object.fromEntries(everywhere.map((name) => [name, "success"])));
+  const [row] = query(server, "select * from alert_setting").split("\n");
+  for (const key of Object.keys(masked)) assert.ok(!row.includes(peer.options[key]), `${key} is stored in clear`);
+
+  const off = { ...peer.options, wecom_enabled: "1", feishu_enabled: -1, telegram_enabled: true };
+  delete off.event_execution_error;
+  await store(owner, off);
+  const { wecom_enabled, feishu_enabled, telegram_enabled, event_execution_error } = await read(owner);
+  assert.deepEqual([wecom_enabled, feishu_enabled, telegram_enabled, event_execution_error], [0, 0, 1, 0]);
+
+  for (const [address, isRefused] of [
+    ["http://127.0.0.1/", true],
+    ["nonsense", true],
+    [" HTTPS://127.0.0.1/", false],
+  ]) {
+    const { error } = await store(owner, { ...peer.options, feishu_webhook: address });
+    assert.equal(error?.message, isRefused ? "Webhook URL must use https scheme" : undefined, address);
+  }
+  assert.match((await store(owner, { wecom_webhook: 1 })).error.message, /^Invalid parameters:.*wecom_webhook/);
+});
+
+test("whoever may only read a project learns no address that lets them write to its chats", async () => {
+  await store(owner, peer.options);
+  const reader = await colleague(server, owner, "reader");
+  const { defaultProjectUuid: uuid } = await owner.post("/v1/user/info");
+  const { url } = await owner.post("/v1/project/createInviteUrl", { uuid });
+  await reader.get(new URL(url).pathname);
+  reader.headers = { Project: uuid };
+  const text = JSON.stringify(await read(reader));
+  for (const key of ["wecom_webhook", "dingtalk_webhook", "feishu_webhook", "dingtalk_secret", "telegram_bot_token"])
+    assert.ok(!text.includes(peer.options[key]), key);
+  assert.equal((await tryOut({}, reader)).error.code, "permissionDenied");
+});
+
+test("a test tells how each platform has answered", async () => {
+  const url = new URL(peer.options.wecom_webhook).origin;
+  const results = await tryOut({
+    wecom_webhook: `${url}/cgi-bin/webhook/send?key=wrong`,
+    dingtalk_secret: "wrong",
+    feishu_webhook: "https://127.0.0.1:1/",
+    telegram_chat_id: "7",
+  });
+  assert.equal(results.wecom, "failed: sendWecomAlert error: 93000 invalid webhook url");
+  assert.equal(results.dingtalk, "failed: sendDingtalkAlert error: 310000 sign not match");
+  assert.match(results.feishu, /^failed: sendFeishuAlert error: POST https:\/\/127\.0\.0\.1:1: .*connect/);
+  assert.equal(results.telegram, "failed: sendTelegramAlert status: 400 Bad Request: chat not found");
+
+  assert.equal((await tryOut({ wecom_webhook: `${url}/other` })).wecom, "failed: sendWecomAlert status: 404");
+  const off = { wecom_enabled: 0, dingtalk_enabled: 0, feishu_webhook: "", telegram_chat_id: "" };
+  assert.deepEqual(await tryOut(off), { info: "no enabled alert channel configured" });
+});
+
+test("a failed run is told once on each channel, whatever its error holds", async () => {
+  await store(owner, peer.options);
+  const contents = ["an odd_file_name and an odd *, in a[0]", `long ${"ä".repeat(5000)}`];
+  const uids = await Promise.all(contents.map(fail));
+  const fine = await startNode(owner, "workflow-output", { workflow_output: "x" });
+  for (const uid of uids) await until(() => alertsOn(uid).length >= 4, "an alert is missing");
+  await pause(1500);
+  for (const uid of uids) assert.deepEqual(platformsOf(uid).sort(), everywhere);
+  assert.deepEqual(alertsOn(fine), []);
+  const { defaultProjectUuid: project } = await owner.post("/v1/user/info");
+  const { text } = alertsOn(uids[0]).find(({ platform }) => platform === "wecom");
+  const head = `### Workflow Execution Error\n> Execution UID: ${uids[0]}\nProject: ${project}\nError: `;
+  assert.equal(text.slice(0, head.length), head);
+  const inTelegram = alertsOn(uids[0]).find(({ platform }) => platform === "telegram").text;
+  assert.ok(shownMarkdown(inTelegram).includes(contents[0]), inTelegram);
+
+  await store(owner, { ...peer.options, event_execution_error: 0 });
+  const untold = await fail("nobody wants to know");
+  await pause(2500);
+  assert.deepEqual(alertsOn(untold), []);
+});
+
+test("a silent platform holds up no other, and a kill between a failure and its alert loses nothing", async () => {
+  await store(owner, peer.options);
+  const countPending = () => Number(query(server, "select count(*) from pending_alert"));
+  peer.silent.add("telegram");
+  const early = await fail("before the kill");
+  await until(() => countPending() === 1, "the others wait for it");
+  for (const name of everywhere) peer.silent.add(name);
+  const late = await fail("at the kill");
+  const status = async () => (await owner.post("/v1/execution/result", { uid: late })).status;
+  await until(async () => (await status()) === "error", "the run doesn't end");
+  await server.kill();
+
+  peer.silent.clear();
+  await server.start();
+  for (const uid of [early, late]) await until(() => alertsOn(uid).length >= 4, "an alert is lost");
+  await until(() => countPending() === 0, "an alert stays");
+  for (const uid of [early, late]) assert.deepEqual(platformsOf(uid).sort(), everywhere);
+});

@@ -1,0 +1,133 @@
+// The server's own database goes away for a while, or loses an answer. Runs wait for it, and none is stranded.
+import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { mysqlSettings, startDatabase } from "../support/databases.mjs";
+import { startRelay } from "../support/relay.mjs";
+import { startServer } from "../support/server.mjs";
+import { administrator } from "../api/people.mjs";
+import { until } from "../api/trials.mjs";
+
+let database, relay, server, owner, peer;
+const calls = []; // the paths that the peer was asked for
+let workflows = 0;
+let beforeAnswer = async () => {};
+
+before(async () => {
+  database = await startDatabase("mariadb");
+  relay = await startRelay(database.account);
+  server = await startServer({ settings: mysqlSettings({ ...database.account, port: relay.port }) });
+  owner = await administrator(server);
+  peer = createServer(async (request, answer) => {
+    calls.push(request.url);
+    await beforeAnswer();
+    answer.end("{}");
+  }).listen(0, "127.0.0.1");
+  await once(peer, "listening");
+});
+
+after(async () => {
+  await server?.stop();
+  relay?.stop();
+  peer?.close();
+  await database?.stop();
+});
+
+// A workflow of these nodes in a row, each [kind, settings].
+async function chain(name, ...nodes) {
+  const start = ["async-api", { method: "POST", module: "m", function: `f${++workflows}` }];
+  const apps = [start, ...nodes].map(([template, parameters], place, all) => ({
+    instId: `n${place}`,
+    name: template,
+    template,
+    positions: [0, 0],
+    parameters,
+    connections: place + 1 < all.length ? [`n${place + 1}`] : [],
+  }));
+  const { id, error } = await owner.post("/v1/workflow/create", {
+    name,
+    desc: "",
+    engine: "standard",
+    enabled: true,
+    apps,
+  });
+  assert.equal(error, undefined);
+  return id;
+}
+
+const request = (name) => [
+  "api-request",
+  { method: "GET", url: `http://127.0.0.1:${peer.address().port}/${name}/{{n0.output.0}}`, timeout: 10 },
+];
+
+async function endOf(uid) {
+  let result;
+  await until(async () => {
+    result = await owner.post("/v1/execution/result", { uid });
+    return ["done", "error", "stop"].includes(result.status);
+  }, `${uid} doesn't end`);
+  return result;
+}
+
+test("runs outlast an outage wherever it meets them", async () => {
+  const output = ["workflow-output", { workflow_output: "{{n0.output.0}}" }];
+  const id = await chain(
+    "outage",
+    request("first"),
+    ["de-duplicate", { data: "{{n0.output.0}}" }],
+    request("last"),
+    output,
+  );
+  let release;
+  const released = new Promise((resolve) => (release = resolve));
+  beforeAnswer = () => released;
+  const uids = [];
+  for (let number = 0; number < 30; ++number)
+    uids.push((await owner.post("/v1/workflow/run", { id, data: `r${number}` })).uid);
+  await until(() => calls.length >= 10, "no node begins");
+
+  relay.down();
+  release();
+  await pause(2500);
+  relay.up();
+
+  for (const [number, uid] of uids.entries()) {
+    const { status, output } = await endOf(uid);
+    assert.deepEqual([status, output], ["done", `r${number}`]);
+  }
+  assert.equal(calls.length, 60);
+  assert.equal(new Set(calls).size, 60);
+});
+
+test("a run whose caller got an error for a lost commit ends without having begun", async () => {
+  const id = await chain("lost answer", request("lost"));
+  const lost = relay.loseCommitAnswer("unheard-of");
+  const { error } = await owner.post("/v1/workflow/run", { id, data: "unheard-of" });
+  await lost;
+  assert.equal(error.code, "internalError");
+
+  const { list } = await owner.post("/v1/execution/list", { workflowId: id, offset: 0, limit: 10 });
+  assert.equal(list.length, 1);
+  assert.equal((await endOf(list[0].uid)).status, "error");
+  assert.ok(!calls.includes("/lost/unheard-of"));
+});
+
+test("a child whose commit was lost runs once, and its parent goes on", async () => {
+  const child = await chain("unheard-of child", request("child"));
+  const id = await chain("parent", ["workflow-execute", { child_workflow_id: child, operation: "sync", data: "x" }]);
+  const lost = relay.loseCommitAnswer("unheard-of child");
+  const { uid } = await owner.post("/v1/workflow/run", { id, data: "" });
+  await lost;
+  assert.equal((await endOf(uid)).status, "done");
+  assert.equal(calls.filter((path) => path === "/child/x").length, 1);
+});
+
+test("a second server in the same folder doesn't start on MySQL either", () => {
+  const second = spawnSync(join(server.folder, "quenrift"), { cwd: server.folder, encoding: "utf8", timeout: 10_000 });
+  assert.equal(second.status, 1);
+  assert.match(second.stdout + second.stderr, /another server already runs in this folder/);
+});

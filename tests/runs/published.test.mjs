@@ -1,0 +1,225 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { startServer } from "../support/server.mjs";
+import { administrator, person, query } from "../api/people.mjs";
+
+let server;
+let owner;
+let project;
+const stranger = () => person(server);
+
+before(async () => {
+  server = await startServer();
+  owner = await administrator(server);
+  project = (await owner.post("/v1/user/info")).defaultProjectUuid;
+});
+
+after(async () => {
+  await server?.stop();
+});
+
+// A workflow behind the address /v1/api/PROJECT/shop/FUNCTION whose answer is `output`.
+const api = (settings, output = "{{api.output.0.Body}}", more = {}) => ({
+  name: "Shop",
+  desc: "",
+  engine: "fast",
+  enabled: true,
+  ...more,
+  apps: [
+    {
+      instId: "api",
+      name: "Receive",
+      template: "sync-api",
+      positions: [0, 0],
+      connections: ["tell"],
+      ...more.start,
+      parameters: { method: "POST", module: "shop", login_verification: "None", ...settings },
+    },
+    ...(more.between ?? []),
+    {
+      instId: "tell",
+      name: "Answer",
+      template: "workflow-output",
+      positions: [0, 0],
+      connections: [],
+      parameters: { workflow_output: output },
+    },
+  ],
+});
+
+async function publish(document) {
+  const { id, triggerUrl, error } = await owner.post("/v1/workflow/create", document);
+  assert.equal(error, undefined);
+  return { id, path: new URL(triggerUrl).pathname };
+}
+
+const refusal = ({ body }) => {
+  const { code, message } = JSON.parse(body).response.error;
+  return `${code}: ${message}`;
+};
+
+for (const engine of ["fast", "standard"])
+  test(`a stranger calls a workflow on "${engine}" and gets its output as it is`, async () => {
+    const { path } = await publish(api({ function: engine }, undefined, { engine }));
+    assert.equal(path, `/v1/api/${project}/shop/${engine}`);
+    const answer = await stranger().send("POST", path, '{"b":9007199254740993,"a":"<1>","b":9007199254740995}');
+    assert.equal(answer.status, 200);
+    assert.equal(answer.headers["content-type"], "application/json; charset=utf-8");
+    assert.equal(answer.body, '{"a":"<1>","b":9007199254740995}');
+  });
+
+for (const engine of ["fast", "standard"])
+  test(`a run on "${engine}" that fails without an output tells its caller so, but not why`, async () => {
+    const parameters = { name: "SoldOut", content: "no tea left" };
+    const between = [
+      { instId: "fail", name: "Fail", template: "throw-exception", positions: [0, 0], connections: [], parameters },
+    ];
+    const early = api({ function: `early-${engine}` }, "", {
+      name: "Sold out",
+      engine,
+      between,
+      start: { connections: ["fail"] },
+    });
+    const answer = await stranger().send("POST", (await publish(early)).path, "1");
+    assert.match(refusal(answer), /^internalError: execution \w+ failed$/);
+
+    const late = api({ function: `late-${engine}` }, "tea", { engine, between });
+    late.apps.at(-1).connections = ["fail"];
+    assert.equal((await stranger().send("POST", (await publish(late)).path, "1")).body, "tea");
+  });
+
+test("a caller hears when somebody has stopped the run", async () => {
+  const work = { instId: "work", name: "Work", template: "shell-script", positions: [0, 0], connections: [] };
+  const between = [{ ...work, parameters: { code: "sleep 9", type: "cmd", timeout: 20 } }];
+  const { id, path } = await publish(
+    api({ function: "halted" }, "", { engine: "standard", between, start: { connections: ["work"] } }),
+  );
+  const answer = stranger().send("POST", path, "1");
+  let run;
+  for (let tries = 0; run?.status !== "doing"; ++tries) {
+    assert.ok(tries < 500);
+    await pause(10);
+    [run] = (await owner.post("/v1/execution/list", { workflowId: id })).list;
+  }
+  await owner.post("/v1/execution/stop", { uid: run.uid });
+  assert.match(refusal(await answer), /^internalError: execution \w+ failed$/);
+});
+
+test("the workflow learns how it was called", async () => {
+  const { path } = await publish(api({ function: "läden", method: "get" }, "{{api.output.0}}"));
+  const { body } = await stranger().send("GET", `${path}?city=K%C3%B6ln`);
+  const { URL: url, Body, RemoteAddr } = JSON.parse(body);
+  assert.deepEqual([url.Path, url.RawQuery, Body], [decodeURI(path), "city=K%C3%B6ln", null]);
+  assert.match(RemoteAddr, /^127\.0\.0\.\d+:\d+$/);
+});
+
+test("only those get through whom the workflow admits", async () => {
+  const token = { login_verification: "Token", header_token: "t-1" };
+  const password = { login_verification: "Password", header_user: "ann", header_password: "p-1" };
+  const { path: byToken } = await publish(api({ function: "token", ...token }));
+  const { path: byPassword } = await publish(api({ function: "password", ...password }));
+  const { path: byAddress } = await publish(api({ function: "address", whitelist_ips: "127.0.0.250;10.0.0.1" }));
+  const { path: off } = await publish(api({ function: "off" }, undefined, { enabled: false }));
+  const somebody = stranger();
+  const cases = [
+    [byToken, {}, "requestError.invalidParams: Token is required"],
+    [byToken, { Token: "t-2" }, "requestError.invalidParams: Invalid Token"],
+    [byToken, { Token: "t-2", Lang: "de" }, "requestError.invalidParams: Ungültiges Token"],
+    [byToken, { Token: "t-1" }],
+    [byPassword, { User: "ann" }, "requestError.invalidParams: User/Password is required"],
+    [byPassword, { User: "ann", Password: "p-2" }, "requestError.invalidParams: Invalid User/Password"],
+    [byPassword, { User: "bob", Password: "p-1" }, "requestError.invalidParams: Invalid User/Password"],
+    [byPassword, { User: "ann", Password: "p-1" }],
+    [byAddress, { "X-Real-Ip": "10.0.0.1" }, `permissionDenied: ${somebody.address} not in whitelist`],
+    [off, {}, "requestError.workflowNotEnabled: requestError.workflowNotEnabled"],
+    [`${byToken}s`, {}, "requestError.notExist: requestError.notExist"],
+  ];
+  for (const [path, headers, refused] of cases) {
+    const answer = await somebody.send("POST", path, "1", headers);
+    if (refused) assert.equal(refusal(answer), refused);
+    else assert.equal(answer.body, "1");
+  }
+  assert.match(refusal(await somebody.send("POST", byToken, "", { Token: "t-1" })), /^internalError: /);
+  assert.match(refusal(await somebody.send("POST", byToken, "")), /Token is required/);
+  assert.equal(refusal(await somebody.send("GET", byToken)), "requestError.notExist: requestError.notExist");
+
+  const guest = stranger();
+  guest.address = "127.0.0.250";
+  assert.equal((await guest.send("POST", byAddress, "1")).body, "1");
+});
+
+test("a stored verification that saving would refuse admits nobody", async () => {
+  for (const word of ["token", "Bearer", ""]) {
+    const { id, path } = await publish(api({ function: `old${word}`, login_verification: "Token", header_token: "t" }));
+    query(server, `update api set login_verification='${word}' where workflow_id=${id}`);
+    assert.match(refusal(await stranger().send("POST", path, "1")), /^permissionDenied: login_verification must be/);
+  }
+});
+
+test("the address that saving and the list give out answers, whatever the function's name holds", async () => {
+  for (const name of ["a?b", "a#b", "a%2Fb", "100%", "a b"]) {
+    const { id, triggerUrl } = await owner.post("/v1/workflow/create", api({ function: name }));
+    assert.equal((await stranger().send("POST", new URL(triggerUrl).pathname, "1")).body, "1", name);
+    assert.doesNotMatch(triggerUrl, / /);
+    const { list } = await owner.post("/v1/workflow/api_list", { limit: 100 });
+    assert.equal(list.find((one) => one.workflowId === id).url, triggerUrl);
+  }
+});
+
+test("whoever calls without waiting gets the run's number", async () => {
+  const { path } = await publish(
+    api({ function: "later" }, "done", { engine: "standard", start: { template: "async-api" } }),
+  );
+  const { uid } = await stranger().post(path, {}, { "X-Source-Execution-Uid": "7", "X-Source-Node-Id": "n" });
+  for (let tries = 0; (await owner.post("/v1/execution/result", { uid })).status !== "done"; ++tries) {
+    assert.ok(tries < 500);
+    await pause(10);
+  }
+  assert.equal(query(server, `select p_uid, p_node_id, workflow_output from execution where uid='${uid}'`), "7|n|done");
+});
+
+test("nobody waits longer than ten seconds, and the run is stopped", async () => {
+  const between = [
+    {
+      instId: "wait",
+      name: "Wait",
+      template: "interval",
+      positions: [0, 0],
+      connections: ["tell"],
+      parameters: { interval: 60 },
+    },
+  ];
+  const more = { engine: "standard", between, start: { connections: ["wait"] } };
+  const { path } = await publish(api({ function: "slow" }, "late", more));
+  const begin = Date.now();
+  const crowd = stranger();
+  const callers = Array.from({ length: 300 }, () => crowd.post(path));
+  await pause(1000);
+  const quick = Date.now();
+  await owner.post("/v1/user/info");
+  assert.ok(Date.now() - quick < 1000, "others are served meanwhile");
+
+  const answers = await Promise.all(callers);
+  const seconds = (Date.now() - begin) / 1000;
+  assert.ok(seconds > 9.9 && seconds < 14, `${seconds} s`);
+  for (const { uid, ...rest } of answers) {
+    assert.deepEqual(rest, { data: {}, code: -1, msg: "execute timeout(more than 10s)" });
+    assert.ok(uid);
+  }
+  const open =
+    "select count(*) from execution where status<>'stop' and name='Shop' and workflow_output='' and p_uid=''";
+  for (let tries = 0; query(server, open) !== "0"; ++tries) {
+    assert.ok(tries < 100, "they were stopped");
+    await pause(50);
+  }
+});
+
+test("old token addresses start nothing", async () => {
+  const somebody = stranger();
+  assert.equal(
+    refusal(await somebody.send("POST", "/v1/webhook/async-api/x", "{}")),
+    "requestError.invalidParams: Invalid parameters",
+  );
+  assert.equal((await somebody.send("POST", "/v1/webhook/sync-api/x", "{}")).body, "");
+});

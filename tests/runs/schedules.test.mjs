@@ -1,0 +1,127 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { startServer } from "../support/server.mjs";
+import { administrator, query } from "../api/people.mjs";
+
+let server;
+let owner;
+
+before(async () => {
+  server = await startServer();
+  owner = await administrator(server);
+});
+
+after(async () => {
+  await server?.stop();
+});
+
+const node = (instId, template, parameters, ...connections) => ({
+  instId,
+  name: `Node ${instId}`,
+  template,
+  positions: [0, 0],
+  parameters,
+  connections,
+});
+
+const scheduled = (expr, { enabled = true, ...settings } = {}, ...next) => ({
+  name: `At ${expr}`,
+  desc: "",
+  engine: "standard",
+  enabled,
+  apps: [node("clock", "crontab", { expr, ...settings }, ...next.map((app) => app.instId)), ...next],
+});
+
+async function save(document) {
+  const { id, error } = await owner.post("/v1/workflow/create", document);
+  assert.equal(error, undefined);
+  return id;
+}
+
+// The seconds at which the workflow's runs were due, each with its run.
+function dueTimes(id) {
+  const rows = query(
+    server,
+    `select due, count(e.id) from crontab_log l left join execution e on e.uid=l.execution_uid
+     where l.workflow_id=${id} group by l.id order by due`,
+  );
+  return rows
+    .split("\n")
+    .filter(Boolean)
+    .map((row) => {
+      const [due, runs] = row.split("|").map(Number);
+      assert.equal(runs, 1, `runs for ${due}`);
+      return due;
+    });
+}
+
+const countRuns = (id) => Number(query(server, `select count(*) from execution where workflow_id=${id}`));
+
+// Waits for that many further runs; resolves to the seconds at which they were due.
+async function furtherRuns(id, count) {
+  const known = dueTimes(id).length;
+  for (const end = Date.now() + 10_000; ; await pause(50)) {
+    const times = dueTimes(id).slice(known);
+    if (times.length >= count) return times;
+    assert.ok(Date.now() < end, `only ${times.length} of ${count} runs came`);
+  }
+}
+
+async function assertQuiet(id) {
+  await pause(300); // a run that had begun to start
+  const runs = countRuns(id);
+  await pause(2200);
+  assert.equal(countRuns(id), runs);
+}
+
+const assertEachSecond = (times) => times.forEach((time, at) => assert.equal(time, times[0] + at, times.join()));
+
+test("a run comes every second, across restarts, until the workflow is switched off or deleted", async () => {
+  const id = await save(scheduled("* * * * * *"));
+  assertEachSecond(await furtherRuns(id, 3));
+
+  assert.equal(await server.end(), 0);
+  await server.start();
+  assertEachSecond(await furtherRuns(id, 2));
+  for (let cut = 0; cut < 2; ++cut) {
+    await pause(1000 * Math.random());
+    await server.kill();
+    await server.start();
+    assertEachSecond(await furtherRuns(id, 2));
+  }
+  assert.equal(countRuns(id), dueTimes(id).length);
+
+  await owner.post("/v1/workflow/enabled", { id });
+  await assertQuiet(id);
+  await owner.post("/v1/workflow/enabled", { id });
+  assertEachSecond(await furtherRuns(id, 2));
+  await owner.post("/v1/workflow/delete", { ids: [id] });
+  await assertQuiet(id);
+  assert.equal(query(server, `select distinct status from execution where workflow_id=${id}`), "done");
+});
+
+test("no second run begins beside an open one where the schedule forbids it, not even after a power cut", async () => {
+  const wait = node("wait", "interval", { interval: 60 });
+  const id = await save(scheduled("* * * * * *", { allow_repeated: false }, wait));
+  while (countRuns(id) === 0) await pause(50);
+  await server.kill();
+  await server.start();
+  await assertQuiet(id);
+  assert.equal(countRuns(id), 1);
+  await owner.post("/v1/workflow/delete", { ids: [id] });
+});
+
+test("a mistake in a schedule is named and nothing is saved", async () => {
+  const mistakes = {
+    "60 * * * *": "minute field(60) invalid",
+    "0 0 * * 7": "weekday field(7) invalid",
+    "30-10 * * * *": "Beginning of range (30) beyond end of range (10): 30-10",
+  };
+  const before = query(server, "select count(*) from workflow");
+  for (const [expr, message] of Object.entries(mistakes)) {
+    const { error } = await owner.post("/v1/workflow/create", scheduled(expr, { enabled: false }));
+    assert.equal(error.message, message);
+  }
+  assert.equal(query(server, "select count(*) from workflow"), before);
+});
