@@ -16,9 +16,15 @@ constexpr std::size_t kPieceBytes = std::size_t(256) << 10;
 constexpr std::uint64_t kBytesPerThread = std::uint64_t(32) << 20;
 constexpr std::uint64_t kMaxThreads = 4;
 
+// The compiler chooses among such functions at the program's start, before the thread sanitiser is ready for it.
+#ifdef __SANITIZE_THREAD__
+#define FOR_EACH_PROCESSOR
+#else
+#define FOR_EACH_PROCESSOR __attribute__((target_clones("avx512f", "avx2", "default")))
+#endif
+
 // Sixteen sums side by side, for which the compiler uses the widest instructions that the processor has.
-__attribute__((target_clones("avx512f", "avx2", "default"))) float Product(const float* left, const float* right,
-                                                                           std::size_t size) {
+FOR_EACH_PROCESSOR float Product(const float* left, const float* right, std::size_t size) {
     constexpr std::size_t kLanes = 16;
     float sums[kLanes] = {};
     std::size_t at = 0;
