@@ -237,7 +237,8 @@ TEST_F(RunLimits, TimersAreOnTime) {
     Start(others);
     for (const bool restarts : {false, true}) {
         uids_.resize(others);
-        document_.apps[1].parameters["interval"] = restarts ? 2 : 1;
+        // The restart must be over before these are due.
+        document_.apps[1].parameters["interval"] = restarts ? 2 * base::kSlowdown : 1;
         Start(10);
         std::map<std::string, base::Time> due;
         const auto waiting = WaitUntilAllWait(uids_.size());
@@ -253,7 +254,7 @@ TEST_F(RunLimits, TimersAreOnTime) {
         }
         std::vector<std::chrono::milliseconds> late;
         for (const auto& [uid, until] : due) {
-            ASSERT_TRUE(services_->closings.WaitFor(uid));
+            ASSERT_TRUE(services_->closings.WaitFor(uid, 60s));
             const base::Time woken = services_->runs.Load("p", uid)->Instances().back().endAt;
             EXPECT_GE(woken, until);
             late.push_back(woken - std::max(until, begin));

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdlib>
 #include <random>
 #include <set>
 #include <thread>
 
 #include "accounts/user.h"
+#include "base/test_torture.h"
 #include "server/tests/test_services.h"
 #include "workspace/approvals/approvals.h"
 #include "workspace/bundle.h"
@@ -393,9 +393,10 @@ protected:
     }
 
     void Run(bool is_fast, bool stops, bool restarts) {
-        const bool is_long = std::getenv("QUENRIFT_TORTURE") != nullptr;
-        const int rounds = is_long ? 200 : 4;
-        for (int round = 0; round < rounds && !HasFailure(); ++round) {
+        std::mt19937 seeds = base::TortureRandom();
+        const auto end = std::chrono::steady_clock::now() + (base::IsLongTorture() ? 5min : 0min);
+        for (int round = 0; (round < 4 || std::chrono::steady_clock::now() < end) && !HasFailure(); ++round) {
+            const auto seed = seeds();
             const std::int64_t child = is_fast ? 0 : StoreChild(round % 2 ? "fast" : "standard");
             constexpr std::size_t kThreads = 4;
             std::vector<std::vector<Started>> started(kThreads);
@@ -403,7 +404,7 @@ protected:
                 std::vector<std::jthread> threads;
                 for (std::size_t thread = 0; thread < kThreads; ++thread)
                     threads.emplace_back([&, thread] {
-                        Random random(static_cast<unsigned>(round * 100 + static_cast<int>(thread)));
+                        Random random(static_cast<unsigned>(seed + thread));
                         work(started[thread], random);
                     });
             };
