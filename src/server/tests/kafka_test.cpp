@@ -5,6 +5,7 @@
 
 #include "accounts/credentials/credentials.h"
 #include "server/tests/run_test.h"
+#include "server/tests/test_c11_threads.h"
 #include "workflows/workflow_saver.h"
 
 // Workflows that start with the messages of a topic, with the client library's own cluster for tests.
