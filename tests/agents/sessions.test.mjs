@@ -58,7 +58,13 @@ function wildAnswer({ provider, tools, messages }) {
 function talk(somebody, question, patience, then) {
   return new Promise((resolve) => {
     let text = "";
-    const end = () => resolve(eventsIn(text.slice(0, text.lastIndexOf("\n\n") + 2)));
+    let interruption;
+    const timer = then && setTimeout(() => (interruption = then(call)), patience);
+    const end = async () => {
+      clearTimeout(timer);
+      await interruption; // it would else hit the next talk
+      resolve(eventsIn(text.slice(0, text.lastIndexOf("\n\n") + 2)));
+    };
     const headers = { Cookie: somebody.cookie, ...somebody.headers };
     const call = request(`${server.url}/v1/agent/chat`, { method: "POST", headers }, (answer) => {
       answer.setEncoding("utf8");
@@ -68,7 +74,6 @@ function talk(somebody, question, patience, then) {
     });
     call.on("error", end);
     call.end(JSON.stringify(question));
-    if (then) setTimeout(() => then(call, text), patience);
   });
 }
 
