@@ -204,9 +204,7 @@ describe("when something fails", () => {
       async () => (await holders()).filter((id) => !before.includes(id)).length === 4,
       "a duty is left undone",
     );
-    assert.notEqual(
-      (await cluster.rows(`select id from crontab_log where workflow_id=${id} and due>${killed}`)).length,
-      0,
-    );
+    const dueSince = `select id from crontab_log where workflow_id=${id} and due>${killed}`;
+    await until(async () => (await cluster.rows(dueSince)).length > 0, "the schedule rests");
   });
 });
