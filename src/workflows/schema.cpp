@@ -108,10 +108,16 @@ storage::Layout CustomApp::Table() {
             .indexes = {storage::Unique("custom_app_uniq", {"uid"})}};
 }
 
+storage::Layout DeletedCustomApp::Table() {
+    return {.table = "deleted_custom_app",
+            .lengths = {{"uid", 64}, {"project", 128}},
+            .indexes = {storage::Unique("deleted_custom_app_uniq", {"uid"})}};
+}
+
 std::vector<storage::Table> Tables() {
-    return {storage::TableOf<Workflow>(), storage::TableOf<WorkflowHistory>(), storage::TableOf<API>(),
-            storage::TableOf<MCP>(),      storage::TableOf<MCPTool>(),         storage::TableOf<WorkflowTemplate>(),
-            storage::TableOf<CustomApp>()};
+    return {storage::TableOf<Workflow>(),  storage::TableOf<WorkflowHistory>(), storage::TableOf<API>(),
+            storage::TableOf<MCP>(),       storage::TableOf<MCPTool>(),         storage::TableOf<WorkflowTemplate>(),
+            storage::TableOf<CustomApp>(), storage::TableOf<DeletedCustomApp>()};
 }
 
 }  // namespace workflows

@@ -120,6 +120,9 @@ test("only its author changes a custom node", async () => {
   assert.deepEqual([await describe("Greets"), await describe(""), await describe(" ")], ["Greets", "Greets", ""]);
   assert.deepEqual(await ask(owner, "delete", { id }), {});
   assert.equal(await message(owner, "detail", { id }), missing);
+  // Workflows that still name it must not run a stranger's code.
+  assert.equal(await message(guest, "create", { ...greet, uid, is_public: 1 }), "This identifier is taken");
+  assert.equal(await message(owner, "create", { ...greet, uid }), undefined);
 
   // Of many at once, one gets the name.
   const all = await Promise.all(Array.from({ length: 8 }, () => ask(owner, "create", { ...greet, uid: "race" })));

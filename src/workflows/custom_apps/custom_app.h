@@ -39,4 +39,14 @@ BOOST_DESCRIBE_STRUCT(CustomApp, (),
                       (id, uid, name, description, icon, category, version, author, project, user, code, lang,
                        parametersSchema, parametersDefault, outputSchema, status, isPublic, docUrl, createAt, updateAt))
 
+// The uid of a deleted one. Workflows may still name it, and must not get another project's code for it.
+struct DeletedCustomApp {
+    std::int64_t id = 0;
+    std::string uid;
+    std::string project;  // the only one that may use the uid again
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(DeletedCustomApp, (), (id, uid, project))
+
 }  // namespace workflows

@@ -12,6 +12,8 @@ const std::string kVisible = "(project=? or project='' or is_public=1)";
 
 std::int64_t CustomApps::AddCustomApp(CustomApp app) {
     return databases_.Main().Write([&](storage::Connection& connection) {
+        if (connection.Count<DeletedCustomApp>("where uid=? and project<>?", app.uid, app.project) > 0)
+            throw storage::DuplicateKey("another project has deleted a node with the uid " + app.uid);
         app.id = 0;
         return connection.Insert(app);
     });
@@ -34,7 +36,12 @@ void CustomApps::SetStatus(std::int64_t id, int status) {
 
 void CustomApps::DeleteCustomApp(std::int64_t id, const std::string& project, const std::string& user) {
     databases_.Main().Write([&](storage::Connection& connection) {
-        connection.Delete<CustomApp>("where id=? and project=? and `user`=?", id, project, user);
+        const auto app = connection.Find<CustomApp>("where id=? and project=? and `user`=?", id, project, user);
+        if (!app) return;
+        connection.Delete<CustomApp>("where id=?", id);
+        connection.Delete<DeletedCustomApp>("where uid=?", app->uid);
+        DeletedCustomApp deleted{.uid = app->uid, .project = project};
+        connection.Insert(deleted);
     });
 }
 

@@ -19,7 +19,7 @@ class CustomApps {
 public:
     explicit CustomApps(storage::Databases& databases) : databases_(databases) {}
 
-    // Returns the new id. Throws storage::DuplicateKey when the uid is taken.
+    // Returns the new id. Throws storage::DuplicateKey when the uid is taken, or was that of another project's node.
     std::int64_t AddCustomApp(CustomApp app);
     // Writes all that its author can change, except for the status.
     void UpdateCustomApp(const CustomApp& app);
