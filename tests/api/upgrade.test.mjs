@@ -142,11 +142,8 @@ test("a package that can't be trusted or doesn't work changes nothing", async (t
     [() => offer(good, key, "v3.0.0"), /holds v2\.10\.0/],
     [() => (publisher.offered = {}), /404/],
   ];
-  // Nor does a link on somebody else's page.
-  const { error } = await admin.get("/v1/system/upgrade", {
-    "Sec-Fetch-Site": "cross-site",
-    "Sec-Fetch-Dest": "document",
-  });
+  // Nor does a link on another page. Over plain HTTP, browsers don't say where they found it.
+  const { error } = await admin.get("/v1/system/upgrade", { Project: "" });
   assert.equal(error.code, "permissionDenied");
   assert.deepEqual((await admin.get("/v1/system/upgrade_progress")).list, []);
 

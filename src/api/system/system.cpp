@@ -46,9 +46,9 @@ void SystemApi::Register(Routes& routes) {
         return Ok(json::Object{{"list", std::move(list)}});
     });
 
-    // A link on another site must not start it.
+    // A link on another page must not start it: it can't send this header, as the editor does.
     routes.Get("/system/upgrade", Right::Administrator, [this](const Caller& caller, const http::Request& request) {
-        if (settings_.isCloudQuenriftHost || request.headers.Get("Sec-Fetch-Site") == "cross-site")
+        if (settings_.isCloudQuenriftHost || request.headers.Get("Project").empty())
             throw base::Error(base::codes::kPermissionDenied);
         upgrade_.DoUpgrade(caller.user);
         return Ok(json::Object{{"data", ""}, {"isUpgradeSuccess", false}});
