@@ -5,7 +5,7 @@ import assert from "node:assert/strict";
 import { request } from "node:http";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
-import { colleague, query } from "../api/people.mjs";
+import { colleague, keyOf, person, query, signature } from "../api/people.mjs";
 import { randomOf } from "../runs/random_workflow.mjs";
 import { addKey, eventsIn, say, startChats } from "./chats.mjs";
 
@@ -233,4 +233,23 @@ test("conversations and tasks go with their account: whoever gets the name next 
   await admin.post("/v1/user/delete", { ids: [id] });
   assert.deepEqual(await found(await join()), [0, 0, 0]);
   assert.equal(query(server, `select count(*) from agent_message where session_id='${session}'`), "0");
+});
+
+test("a project's key reaches no conversation of its owner in another project", async () => {
+  const owner = await colleague(server, admin, "keyholder");
+  const { uuid } = await owner.post("/v1/project/create", { name: "Private" });
+  owner.headers.Project = uuid;
+  const folder = (await owner.post("/v1/agent/session-folders", { name: "Mine" })).uid;
+  const session = (await owner.post("/v1/agent/sessions", { title: "Mine" })).uid;
+  await owner.send("PUT", `/v1/agent/sessions/${session}/folder`, { folderUid: folder });
+  const sweep = async (project) => {
+    for (const thing of [`session-folders/${folder}/sessions`, `session-folders/${folder}`, `sessions/${session}`]) {
+      const path = `/v1/agent/${thing}`;
+      await person(server).send("DELETE", path, "", signature(keyOf(server, project), "DELETE", path));
+    }
+    const lists = ["session-folders", "sessions"].map((what) => owner.get(`/v1/agent/${what}`));
+    return (await Promise.all(lists)).map(({ list }) => list.length);
+  };
+  assert.deepEqual(await sweep(owner.project), [1, 1]);
+  assert.deepEqual(await sweep(uuid), [0, 0]);
 });

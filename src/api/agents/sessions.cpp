@@ -83,6 +83,12 @@ struct FolderName : FolderId {
 };
 BOOST_DESCRIBE_STRUCT(FolderName, (FolderId), (name))
 
+// People reach all that is theirs, whatever project is open. A project's key opens no other project.
+template <class T>
+bool Owns(const Caller& caller, const std::optional<T>& thing) {
+    return thing && thing->user == caller.user && (!caller.byApiKey || thing->project == caller.project);
+}
+
 AgentSession Need(agents::Bundle& agents, const Caller& caller, const SessionId& request) {
     auto session = agents.sessions.GetAgentSessionByUid(request.sessionId, caller.user, caller.project);
     if (!session) base::ThrowInvalid("session not found");
@@ -91,7 +97,7 @@ AgentSession Need(agents::Bundle& agents, const Caller& caller, const SessionId&
 
 agents::AgentSessionFolder Need(agents::Bundle& agents, const Caller& caller, const FolderId& request) {
     auto folder = agents.folders.GetAgentSessionFolderByUid(request.folderUid, caller.user);
-    if (!folder) base::ThrowInvalid("session folder not found");
+    if (!Owns(caller, folder)) base::ThrowInvalid("session folder not found");
     return *std::move(folder);
 }
 
@@ -174,7 +180,7 @@ void AgentSessionApi::Register(Routes& routes) {
 
     routes.Delete("/agent/sessions/:sessionId", Right::Read, [this](const Caller& caller, const SessionId& request) {
         const auto session = agents_.sessions.GetAgentSession(request.sessionId);
-        if (session && session->user == caller.user) {
+        if (Owns(caller, session)) {
             const auto held = Hold(agents_, caller, session->uid, "agent_session_running_delete");
             agents_.sessions.DeleteAgentSession(session->uid);
         }
