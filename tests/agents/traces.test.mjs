@@ -86,9 +86,18 @@ test("colleagues see a trace, but only those who may write read its steps, and w
   };
   assert.equal(await ask(reader, "GET", member.project), trace.uid);
   assert.equal(await ask(reader, "GET", "0"), "trace not found");
+  assert.equal(await ask(reader, "GET", ""), "trace not found", "without a project");
   assert.equal(await ask(reader, "DELETE", member.project), "permission_denied");
   const { hasPayloadMap } = await member.get(`/v1/agent_trace/${trace.uid}/spans`);
   const { relPath } = await member.post("/v1/agent_trace/export", { traceUid: trace.uid });
+  // The conversation's title is made of what was said there.
+  const titles = async (somebody) => {
+    const read = (path) => somebody.get(path, { Project: member.project });
+    const { list } = await read("/v1/agent_trace/sessions");
+    return [(await read(`/v1/agent_trace/${trace.uid}`)).sessionTitle, list[0].title];
+  };
+  assert.ok((await titles(member)).every(Boolean));
+  assert.deepEqual(await titles(reader), ["", ""]);
   for (const [path, body] of [
     [`/v1/agent_trace/${trace.uid}/spans`],
     [`/v1/agent_trace/span/${Object.keys(hasPayloadMap)[0]}/payload`],

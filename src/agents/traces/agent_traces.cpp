@@ -110,7 +110,7 @@ accounts::Page<AgentTraceSessionItem> AgentTraces::ListAgentTraceSessions(const 
     });
     std::vector<std::string> sessions;
     for (const AgentTraceSessionItem& item : page.list) sessions.push_back(item.sessionId);
-    const auto titles = GetAgentSessionTitles(sessions);
+    const auto titles = GetAgentSessionTitles(sessions, filter.promptsOf);
     for (AgentTraceSessionItem& item : page.list)
         if (const auto title = titles.find(item.sessionId); title != titles.end()) item.title = title->second;
     return page;
@@ -155,9 +155,8 @@ std::map<std::string, std::int64_t> AgentTraces::CountAgentTracesByExecutions(
 }
 
 std::optional<AgentTrace> AgentTraces::GetAgentTraceByUid(const std::string& uid, const std::string& project) {
-    return databases_.Main().Read([&](Connection& connection) {
-        return connection.Find<AgentTrace>("where uid=? and (?='' or project=?)", uid, project, project);
-    });
+    return databases_.Main().Read(
+        [&](Connection& connection) { return connection.Find<AgentTrace>("where uid=? and project=?", uid, project); });
 }
 
 std::vector<AgentTraceSpan> AgentTraces::ListAgentTraceSpans(const std::string& trace) {
@@ -209,12 +208,16 @@ void AgentTraces::FillDerivedTracePrompts(std::vector<AgentTrace>& traces) {
     }
 }
 
-std::map<std::string, std::string> AgentTraces::GetAgentSessionTitles(const std::vector<std::string>& sessions) {
+std::map<std::string, std::string> AgentTraces::GetAgentSessionTitles(const std::vector<std::string>& sessions,
+                                                                      const std::string& user) {
     if (sessions.empty()) return {};
     return databases_.Main().Read([&](Connection& connection) {
         std::map<std::string, std::string> titles;
-        const auto rows = connection.Run("select uid, title from agent_session where uid " + runs::In(sessions.size()),
-                                         BoundTo(sessions));
+        std::vector<Bound> values = BoundTo(sessions);
+        values.insert(values.end(), {user, user});
+        const auto rows = connection.Run(
+            "select uid, title from agent_session where uid " + runs::In(sessions.size()) + " and (?='' or user=?)",
+            values);
         while (rows->Next()) titles.emplace(rows->Text(0), rows->Text(1));
         return titles;
     });

@@ -59,8 +59,9 @@ public:
 
     // Takes missing prompts from the conversations, and changes nothing that is stored.
     void FillDerivedTracePrompts(std::vector<AgentTrace>& traces);
-    // By the uids of the sessions.
-    std::map<std::string, std::string> GetAgentSessionTitles(const std::vector<std::string>& sessions);
+    // By the uids of the sessions: all, or only those of one user.
+    std::map<std::string, std::string> GetAgentSessionTitles(const std::vector<std::string>& sessions,
+                                                             const std::string& user);
 
     void DeleteAgentTraceCascade(const std::string& uid);
     void DeleteTracesOfSession(const std::string& session);

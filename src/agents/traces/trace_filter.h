@@ -19,7 +19,7 @@ struct AgentTraceFilter {
     std::string nodeKey;
     std::string status;
     std::string keyword;    // in the agent's name or the prompt; "%" and "_" stand for any letters and any letter
-    std::string promptsOf;  // the only user in whose prompts the keyword is looked for
+    std::string promptsOf;  // the only user whose prompts are searched, and whose conversations' titles are given
     std::string toolKey;    // a tool that was called
     base::Time startFrom;
     base::Time startTo;

@@ -49,7 +49,7 @@ protected:
         EXPECT_EQ(page.total, std::ssize(page.list));
         return accounts::Each(page.list, &AgentTrace::uid);
     }
-    AgentTrace Get(const std::string& uid) { return Traces().GetAgentTraceByUid(uid, "").value_or(AgentTrace()); }
+    AgentTrace Get(const std::string& uid) { return Traces().GetAgentTraceByUid(uid, "p").value_or(AgentTrace()); }
 
     base::UidGenerator uids_{1};
     const std::unique_ptr<state::Locks> locks_ = state::MemoryLocks();

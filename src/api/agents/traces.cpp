@@ -82,6 +82,9 @@ base::Time TraceTime(std::string_view given) {
     return base::TimeFromRfc3339(text);
 }
 
+// The only user whose words the caller may read; "" for all of the project.
+std::string WordsOf(const Caller& caller) { return caller.MayWrite() ? "" : caller.user; }
+
 agents::AgentTraceFilter FilterOf(const Caller& caller, const TraceList& request) {
     return {.project = caller.project,
             .agentUid = request.agentUid,
@@ -92,7 +95,7 @@ agents::AgentTraceFilter FilterOf(const Caller& caller, const TraceList& request
             .nodeKey = request.nodeKey,
             .status = request.status,
             .keyword = request.keyword,
-            .promptsOf = caller.MayWrite() ? "" : caller.user,
+            .promptsOf = WordsOf(caller),
             .toolKey = request.toolKey,
             .startFrom = TraceTime(request.startFrom),
             .startTo = TraceTime(request.startTo),
@@ -133,7 +136,7 @@ json::Array Items(agents::AgentTraces& traces, const Caller& caller, std::vector
     std::vector<std::string> sessions;
     for (const AgentTrace& trace : list)
         if (!trace.sessionId.empty()) sessions.push_back(trace.sessionId);
-    const auto titles = traces.GetAgentSessionTitles(sessions);
+    const auto titles = traces.GetAgentSessionTitles(sessions, WordsOf(caller));
     json::Array items;
     for (const AgentTrace& trace : list) {
         json::Object item = agents::TraceView(trace);
