@@ -141,7 +141,9 @@ test("a submission starts the workflow, and a retry keeps who sent it", async ()
   assert.equal((await ada.post("/v1/form/delete", { uid })).error, undefined);
 });
 
-test("a workflow goes live only with a form of its project", async () => {
+test("a workflow shows people only a form of its project", async () => {
+  const { uid: theirs } = await bob.post("/v1/form/add", { name: "Theirs", jsonStr: form });
+  assert.equal((await ended(await ask(["bob"], { form: theirs }))).status, "error");
   const start = (form) => [node("start", "form-trigger", { form })];
   assert.equal((await create(start(""), { enabled: false })).error.message, "form is required");
   assert.equal((await create(start("elsewhere"))).error.message, "form is required");

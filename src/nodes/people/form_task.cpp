@@ -45,7 +45,7 @@ public:
 private:
     engine::Outcome Ask() {
         const std::string uid = Settings().Trimmed("form");
-        const auto form = workspace_.forms.GetFormByUid(uid);
+        const auto form = workspace_.forms.GetForm(Execution().Record().project, uid);
         if (!form) return Fail("the form doesn't exist", base::Because("gone").At("form"));
         const std::vector<std::string> people = People();
         if (people.empty()) return Fail("there is nobody to submit the form", base::Because("gone").At("members"));
