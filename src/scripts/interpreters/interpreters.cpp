@@ -19,6 +19,8 @@ using Clock = std::chrono::steady_clock;
 // permanently.
 constexpr auto kMaxIdleTime = 20s;
 constexpr std::size_t kMinIdleWorkers = 4;
+// The kernel keeps the space of deleted files that a worker's sandbox names, until that worker ends.
+constexpr auto kMaxAge = 10min;
 
 }  // namespace
 
@@ -27,6 +29,7 @@ struct Interpreters::Worker {
     base::File jobs;
     std::unique_ptr<Child> child;
     Clock::time_point idleSince;
+    Clock::time_point startedAt = Clock::now();
 };
 
 Interpreters::Interpreters(Processes& processes, std::int64_t max_memory)
@@ -63,8 +66,12 @@ void Interpreters::EndNeedless() {
     // Destroyed after the lock is released.
     std::deque<std::unique_ptr<Worker>> needless;
     const std::lock_guard lock(mutex_);
-    for (; idle_.size() > kMinIdleWorkers && idle_.back()->idleSince + kMaxIdleTime < Clock::now(); idle_.pop_back())
+    const auto now = Clock::now();
+    for (; idle_.size() > kMinIdleWorkers && idle_.back()->idleSince + kMaxIdleTime < now; idle_.pop_back())
         needless.push_back(std::move(idle_.back()));
+    for (auto& worker : idle_)
+        if (worker->startedAt + kMaxAge < now) needless.push_back(std::move(worker));
+    std::erase(idle_, nullptr);
 }
 
 Evaluated Interpreters::Run(const Command& interpreter, Job job, Clock::time_point deadline,

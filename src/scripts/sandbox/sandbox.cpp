@@ -123,10 +123,15 @@ bool Sandbox::IsTmpOpen() const { return std::ranges::none_of(closed_, IsInTmp);
 std::shared_ptr<const Sandbox::Rules> Sandbox::RulesFor(const Paths& own) {
     const auto now = std::chrono::steady_clock::now();
     const std::lock_guard lock(mutex_);
-    std::erase_if(cache_, [&](const auto& entry) { return entry.second.expires < now; });
     Cached& cached = cache_[own];
-    if (!cached.rules) cached = {MakeRules(own), now + kCacheTime};
+    if (!cached.rules || cached.expires < now) cached = {MakeRules(own), now + kCacheTime};
     return cached.rules;
+}
+
+void Sandbox::ForgetOldRules() {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(cache_,
+                  [now = std::chrono::steady_clock::now()](const auto& entry) { return entry.second.expires < now; });
 }
 
 std::shared_ptr<const Sandbox::Rules> Sandbox::MakeRules(const Paths& own) const {

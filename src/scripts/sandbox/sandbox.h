@@ -6,6 +6,7 @@
 #include <mutex>
 #include <optional>
 
+#include "base/workers.h"
 #include "scripts/sandbox/hiding_mounts.h"
 #include "scripts/sandbox/landlock.h"
 
@@ -55,6 +56,7 @@ private:
     };
 
     void HideFoldersInTmp();
+    void ForgetOldRules();
     std::shared_ptr<const Rules> MakeRules(const Paths& own) const;
 
     const Paths server_files_;  // and other secrets
@@ -64,6 +66,9 @@ private:
     Paths unwritable_;
     std::mutex mutex_;
     std::map<Paths, Cached> cache_;
+    // Rules keep the space of deleted files that they name, so none is held for longer than it serves.
+    base::PeriodicTask tidying_{"forget rules of scripts", std::chrono::seconds(10),
+                                [this](const std::stop_token&) { ForgetOldRules(); }};
 };
 
 }  // namespace scripts
