@@ -22,6 +22,9 @@ std::optional<Moment> Agenda::Next() const {
 }
 
 std::optional<Agenda::Due> Agenda::Take(Moment now) {
+    if (now < latest_ - 1min)
+        for (auto& [name, entry] : entries_) entry.next = entry.times(now);
+    latest_ = now;
     const auto first = First();
     if (first == entries_.end() || !first->second.next || *first->second.next > now) return std::nullopt;
     Entry& entry = entries_[first->first];

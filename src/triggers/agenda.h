@@ -27,7 +27,8 @@ public:
     // When something falls due next, if ever.
     std::optional<Moment> Next() const;
     // The earliest due time that has come, each once. Of an entry that is more than an hour behind, because the machine
-    // slept or its clock was wrong, the first one comes and then those of the last hour.
+    // slept or its clock was wrong, the first one comes and then those of the last hour. When the clock has been set
+    // back by more than a minute, due times count anew from there, and some may come a second time.
     std::optional<Due> Take(Moment now);
 
 private:
@@ -39,6 +40,7 @@ private:
     std::map<std::string, Entry>::const_iterator First() const;
 
     std::map<std::string, Entry> entries_;
+    Moment latest_{};  // when somebody last looked
 };
 
 }  // namespace triggers

@@ -2,9 +2,14 @@
 
 #include <pthread.h>
 
+#include <algorithm>
+
 #include "base/log/log.h"
 
 namespace triggers {
+
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr int kMaxJobs = 32;
@@ -62,8 +67,9 @@ void Scheduler::Run() {
     std::unique_lock lock(mutex_);
     while (!ending_) {
         StartDue();
-        // By the wall clock, so that a machine that wakes from sleep goes on at once.
-        if (const auto next = agenda_.Next()) changed_.wait_until(lock, *next);
+        // Not until then at once: the machine may sleep or its clock be set meanwhile, also backwards.
+        if (const auto next = agenda_.Next())
+            changed_.wait_for(lock, std::min<std::chrono::nanoseconds>(*next - std::chrono::system_clock::now(), 1s));
         else changed_.wait(lock);
     }
 }

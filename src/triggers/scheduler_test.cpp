@@ -57,6 +57,17 @@ TEST(Agenda, DoesNotMakeUpForYears) {
     EXPECT_EQ(agenda.Next(), now + 1min);
 }
 
+TEST(Agenda, GoesOnWhenTheClockIsSetBack) {
+    Agenda agenda;
+    const Moment wrong = sys_days(2035y / 1 / 1);
+    const Moment now = sys_days(2025y / 1 / 1);
+    agenda.Add("daily", Times("0 0 12 * * *", kUtc), wrong);
+    EXPECT_FALSE(agenda.Take(wrong));
+    EXPECT_FALSE(agenda.Take(now));
+    EXPECT_EQ(agenda.Take(now + 12h)->moment, now + 12h);
+    EXPECT_FALSE(agenda.Take(now + 12h - 30s));  // a small correction: nothing comes twice
+}
+
 TEST(Schedules, MakeUpForTheLastTimeThatWasMissed) {
     const Moment noon = sys_days(2025y / 6 / 2) + 12h;
     const struct {

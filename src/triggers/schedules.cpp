@@ -156,7 +156,7 @@ void Schedules::AddTask(const Crontab& row, After what) try {
                      error.what());
 }
 
-void Schedules::StartRun(const Crontab& schedule, Moment due) {
+void Schedules::StartRun(const Crontab& schedule, Moment due, bool is_retry) {
     const std::int64_t workflow_id = schedule.workflowId;
     CrontabLog row{.workflowId = workflow_id, .due = due.time_since_epoch().count(), .cron = schedule.cron};
     try {
@@ -179,9 +179,13 @@ void Schedules::StartRun(const Crontab& schedule, Moment due) {
             base::log::Info("[crontab] workflow {} was changed, switched off or deleted as it fell due", workflow_id);
             return;
         }
-        base::log::Error("[crontab] workflow {} can't start: {} {}", workflow_id, error.what(), error.Cause());
         // A workflow that is refused now will be refused again.
-        if (error.Code() != base::codes::kInvalidParams && Now() - due < kMaxDelay) TryAgain(schedule, due);
+        const bool tries_again = error.Code() != base::codes::kInvalidParams && Now() - due < kMaxDelay;
+        // Once for each due time: an outage may last for hundreds of them.
+        if (!is_retry || !tries_again)
+            base::log::Error("[crontab] workflow {} can't start its run of {}{}: {} {}", workflow_id,
+                             base::TimeText(due), tries_again ? " yet" : "", error.what(), error.Cause());
+        if (tries_again) TryAgain(schedule, due);
     }
 }
 
@@ -193,7 +197,7 @@ void Schedules::TryAgain(const Crontab& schedule, Moment due) {
         name, [then](Moment moment) { return moment < then ? std::optional(then) : std::nullopt; },
         [this, name, schedule, due](Moment) {
             scheduler_->DeleteTask(name);
-            StartRun(schedule, due);
+            StartRun(schedule, due, true);
         });
 }
 

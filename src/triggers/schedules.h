@@ -35,7 +35,7 @@ private:
     enum class After { Change, Restart };
     void FollowRows(After what);
     void AddTask(const Crontab& row, After what);
-    void StartRun(const Crontab& schedule, Moment due);
+    void StartRun(const Crontab& schedule, Moment due, bool is_retry = false);
     void TryAgain(const Crontab& schedule, Moment due);
 
     storage::Databases& databases_;
