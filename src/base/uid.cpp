@@ -1,6 +1,7 @@
 #include "base/uid.h"
 
 #include <charconv>
+#include <cstdlib>
 
 #include "base/error.h"
 #include "base/network/addresses.h"
@@ -25,10 +26,15 @@ std::int64_t UidGenerator::Milliseconds() const {
 
 std::string UidGenerator::GenerateUid() {
     const std::lock_guard lock(mutex_);
+    // Each start of the program has another first number, here from nanoseconds: after a restart with a clock that was
+    // set back, the same milliseconds come again.
+    const std::int64_t first = std::abs(epoch_.time_since_epoch().count()) % (1 << (kSequenceBits - 1));
     std::int64_t now = Milliseconds();
-    sequence_ = now == last_ ? (sequence_ + 1) % (1 << kSequenceBits) : 0;
-    if (now == last_ && sequence_ == 0)
+    sequence_ = now == last_ ? sequence_ + 1 : first;
+    if (sequence_ == 1 << kSequenceBits) {
         while (now == last_) now = Milliseconds();
+        sequence_ = first;
+    }
     last_ = now;
     return std::to_string(now << (kNodeBits + kSequenceBits) | node_ << kSequenceBits | sequence_);
 }
