@@ -177,6 +177,7 @@ TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
                                run.id);
         });
     };
+    Add({.name = "First", .status = "done"});  // and then the clock was wrong for a while
     for (int run = 0; run < 250; ++run) age(Add({.name = "Old", .status = run % 2 ? "done" : "error"}), 8);
     const Execution parent = Add({.name = "Old", .status = "stop"});
     age(parent, 8);
@@ -200,11 +201,11 @@ TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
 
     Purge purge(*databases);
     purge.DeleteExecutionByDays(kProject, "many");
-    EXPECT_EQ(Count("execution"), 255);
+    EXPECT_EQ(Count("execution"), 256);
     purge.DeleteExecutionByDays(kProject, "7");
-    EXPECT_EQ(Names({.project = kProject}), "2: New Waits");
+    EXPECT_EQ(Names({.project = kProject}), "3: New Waits First");
     EXPECT_EQ(Names({.project = kOther}), "1: Foreign");
-    EXPECT_EQ(Count("app_inst"), 3);
+    EXPECT_EQ(Count("app_inst"), 4);
     EXPECT_EQ(Count("local_variable_inst"), 1);
     EXPECT_EQ(Count("sub_execution"), 1);
     if (GetParam() == Kind::Mysql) return;

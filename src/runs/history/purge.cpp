@@ -122,14 +122,17 @@ struct Batch {
     std::vector<std::string> uids;
 };
 
-// The oldest that have ended, from the rows after `passed` up to `newest`.
-Batch NextBatch(const RunTables& tables, const std::string& project, std::int64_t passed, std::int64_t newest) {
+// The oldest that have ended, from the rows after `passed` up to `newest`. Rows made while the clock was wrong may lie
+// between younger ones, so each one's own time counts, too.
+Batch NextBatch(const RunTables& tables, const std::string& project, std::int64_t passed, std::int64_t newest,
+                base::Time before) {
     Batch batch;
     for (const Status status : kFinalStatuses)
-        for (const std::int64_t id : tables.Connection().List<std::int64_t>(
-                 "select id from " + tables.Executions() +
-                     " where project=? and status=? and id>? and id<=? order by id limit ?",
-                 project, Text(status), passed, newest, kBatchSize))
+        for (const std::int64_t id :
+             tables.Connection().List<std::int64_t>("select id from " + tables.Executions() +
+                                                        " where project=? and status=? and id>? and id<=? "
+                                                        "and (create_at is null or create_at<?) order by id limit ?",
+                                                    project, Text(status), passed, newest, before, kBatchSize))
             batch.ids.push_back(id);
     if (batch.ids.empty()) return batch;
     std::ranges::sort(batch.ids);
@@ -203,7 +206,7 @@ void Purge::DeleteExecutionByDays(const std::string& project, const std::string&
     const RowsByWeek due = database.Read([&](Connection& connection) {
         return FindRows(connection, [&](const RunTables& tables) { return LastRowBefore(tables, oldest_kept); });
     });
-    for (const auto& [week, newest] : due) DeleteUpTo(database, week, project, newest, stop);
+    for (const auto& [week, newest] : due) DeleteUpTo(database, week, project, newest, oldest_kept, stop);
 }
 
 void Purge::DeleteAllExecution() {
@@ -238,7 +241,8 @@ void Purge::DeleteMarked(Database& database, const std::stop_token& stop) {
             ForEachWeek(connection, {week}, {}, [&](const RunTables& tables) { found = ProjectsWithRuns(tables); });
             return found;
         });
-        for (const std::string& project : projects) DeleteUpTo(database, week, project, newest, stop);
+        const base::Time any_time = base::Now() + std::chrono::years(100);
+        for (const std::string& project : projects) DeleteUpTo(database, week, project, newest, any_time, stop);
     }
     if (stop.stop_requested()) return;
     database.Write([&](Connection& connection) {
@@ -248,10 +252,10 @@ void Purge::DeleteMarked(Database& database, const std::stop_token& stop) {
 }
 
 void Purge::DeleteUpTo(Database& database, Week week, const std::string& project, std::int64_t newest,
-                       const std::stop_token& stop) {
+                       base::Time before, const std::stop_token& stop) {
     for (std::int64_t passed = 0; !stop.stop_requested();) {
         const Batch batch = database.Read([&](Connection& connection) {
-            return NextBatch(RunTables(connection, week, project), project, passed, newest);
+            return NextBatch(RunTables(connection, week, project), project, passed, newest, before);
         });
         if (batch.ids.empty()) return;
         passed = batch.ids.back();

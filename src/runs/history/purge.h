@@ -44,7 +44,7 @@ private:
     void Round(const std::stop_token& stop);
     void DeleteMarked(storage::Database& database, const std::stop_token& stop);
     void DeleteUpTo(storage::Database& database, Week week, const std::string& project, std::int64_t newest,
-                    const std::stop_token& stop);
+                    base::Time before, const std::stop_token& stop);
     void DeleteLooseLinks(storage::Database& database, const std::stop_token& stop);
     void Rest(std::chrono::steady_clock::duration time, const std::stop_token& stop);
 
