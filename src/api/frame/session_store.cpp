@@ -108,6 +108,7 @@ private:
     }
 
     void Store(const std::string& id, const SessionValues& values) {
+        base::MakeFolder(folder_, 0700);  // somebody may have cleaned up
         base::WriteFileSafely(FileOf(id), json::Text(json::ToValue(values)), 0600);
         Remember(id, values);
     }

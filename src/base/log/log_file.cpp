@@ -108,9 +108,20 @@ void RotatingFile::Open() {
     file_ = ::open(path_.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
     struct stat status {};
     size_ = file_ >= 0 && ::fstat(file_, &status) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
+    inode_ = status.st_ino;
+}
+
+// Somebody may have deleted the file or its folder, to make room on the disk.
+void RotatingFile::OpenAgainIfGone() {
+    struct stat status {};
+    if (file_ < 0 || (::stat(path_.c_str(), &status) == 0 && status.st_ino == inode_)) return;
+    ::close(file_);
+    ::mkdir(path_.parent_path().c_str(), 0700);
+    Open();
 }
 
 void RotatingFile::Append(std::string_view lines) {
+    OpenAgainIfGone();
     if (size_ > 0 && size_ + lines.size() > limits_.bytes) MoveAside();
     if (std::chrono::steady_clock::now() >= next_tidying_) TidyOldFiles();
     if (file_ < 0) Open();

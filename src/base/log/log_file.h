@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -28,6 +30,7 @@ public:
 
 private:
     void Open();
+    void OpenAgainIfGone();
     void MoveAside();
     void TidyOldFiles();
 
@@ -35,6 +38,7 @@ private:
     const FileLimits limits_;
     int file_ = -1;
     std::uint64_t size_ = 0;
+    ino_t inode_ = 0;
     bool failing_ = false;
     std::chrono::steady_clock::time_point next_tidying_;
     std::jthread tidying_;

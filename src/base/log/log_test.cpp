@@ -155,4 +155,15 @@ TEST_F(Log, FullFilesAreCompressedAndPruned) {
     EXPECT_EQ(Unpacked(packed().back()), "left over\n");
 }
 
+TEST_F(Log, ADeletedFileIsMadeAnew) {
+    const fs::path file = folder_ / "logs" / "prod.log";
+    base::log::RotatingFile log(file, {});
+    log.Append("one\n");
+    for (const fs::path& gone : {file, file.parent_path()}) {
+        fs::remove_all(gone);
+        log.Append("two\n");
+        EXPECT_EQ(base::ReadFile(file), "two\n") << gone;
+    }
+}
+
 }  // namespace
