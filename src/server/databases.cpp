@@ -43,6 +43,8 @@ bool IsSqlite(storage::Database& database) {
     return database.Read([](storage::Connection& connection) { return connection.IsSqlite(); });
 }
 
+constexpr char kSqliteFile[] = "quenrift.db";
+
 // A trillion ids for each database, all of which a browser's numbers can hold.
 constexpr std::int64_t kIdsOfDatabase = std::int64_t(1) << 40;
 
@@ -79,6 +81,19 @@ void OpenShards(storage::Databases& databases, const std::vector<runs::Shard>& s
     databases.SetShards(std::make_unique<runs::ProjectShards>(databases.Main(), shards, std::move(opened), cache));
 }
 
+// Also says where to look when the database can't be used.
+DatabaseFailure FailureOf(const base::Error& error, const config::CmdFlag& settings) {
+    std::string message = error.what();
+    if (dynamic_cast<const storage::Unavailable*>(&error) && settings.IsSqlite())
+        message += fmt::format("; see to the file {} and its disk, or restore a backup",
+                               std::filesystem::absolute(kSqliteFile).native());
+    else if (dynamic_cast<const storage::Unavailable*>(&error))
+        message +=
+            fmt::format("; see to MySQL at {}:{}, or to MysqlHost, MysqlPort, MysqlDb, MysqlUser and MysqlPassword",
+                        settings.mysqlHost, settings.mysqlPort);
+    return {error.Code(), message, error.Cause()};
+}
+
 }  // namespace
 
 storage::MysqlAddress MainAddress(const config::CmdFlag& settings) {
@@ -90,15 +105,10 @@ storage::MysqlAddress MainAddress(const config::CmdFlag& settings) {
 }
 
 std::unique_ptr<storage::Databases> OpenDatabases(const config::CmdFlag& settings) try {
-    return std::make_unique<storage::Databases>(settings.IsSqlite() ? storage::OpenSqlite("quenrift.db")
+    return std::make_unique<storage::Databases>(settings.IsSqlite() ? storage::OpenSqlite(kSqliteFile)
                                                                     : storage::OpenMysql(MainAddress(settings)));
 } catch (const base::Error& error) {
-    if (settings.IsSqlite()) throw DatabaseFailure(error.Code(), error.what(), error.Cause());
-    throw DatabaseFailure(
-        error.Code(),
-        fmt::format("{}; see to MySQL at {}:{}, or to MysqlHost, MysqlPort, MysqlDb, MysqlUser and MysqlPassword",
-                    error.what(), settings.mysqlHost, settings.mysqlPort),
-        error.Cause());
+    throw FailureOf(error, settings);
 }
 
 std::unique_ptr<storage::Databases> WithSecrets(std::unique_ptr<storage::Databases> databases,
@@ -109,7 +119,7 @@ std::unique_ptr<storage::Databases> WithSecrets(std::unique_ptr<storage::Databas
         has_users = accounts::HasUsers(databases->Main());
         if (settings.IsCluster()) config::CompleteSecrets(settings, program_folder, has_users);
     } catch (const base::Error& error) {
-        throw DatabaseFailure(error.Code(), error.what(), error.Cause());
+        throw FailureOf(error, settings);
     }
     if (!settings.IsCluster()) config::CompleteSecrets(settings, program_folder, has_users);
     return databases;
@@ -120,7 +130,7 @@ std::unique_ptr<storage::Databases> WithSchema(std::unique_ptr<storage::Database
     Prepare(databases->Main(), settings);
     return databases;
 } catch (const base::Error& error) {
-    throw DatabaseFailure(error.Code(), error.what(), error.Cause());
+    throw FailureOf(error, settings);
 }
 
 storage::Databases& WithShards(storage::Databases& databases, state::Cache& cache, const config::CmdFlag& settings,

@@ -68,7 +68,8 @@ void Reply::Fail(std::exception_ptr error) const {
     }
     if (state_->log)
         base::log::Info("request:{}, code:{}, internalMsg:{}, externalMsg:{}", state_->route, code, cause, message);
-    else if (code == base::codes::kInternal && !cause.empty()) base::log::Error("{} failed: {}", state_->route, cause);
+    else if (code == base::codes::kInternal && !cause.empty())
+        base::log::Error("{} failed: {}", state_->route, message == code ? cause : message + ": " + cause);
     const bool may_succeed = code == base::codes::kInternal || code == base::codes::kTooManyRequest;
     SendEnvelope(ErrorBody(code, message), state_->retried && may_succeed ? 503 : 200);
 }

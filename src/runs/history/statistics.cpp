@@ -156,12 +156,15 @@ void Statistics::CacheDailyStatisticToDB() {
             const std::lock_guard lock(shard.mutex);
             counts.Add(std::exchange(shard.counts, {}));
         }
-        if (!counts.IsEmpty()) WriteBatch(counts);
+        if (counts.IsEmpty()) return;
+        WriteBatch(counts);
+        is_failing_ = false;
     } catch (const storage::UnclearCommit& error) {
         base::log::Warning("The daily statistics may not be written, asking again later: {}", error.Cause());
         if (!unclear_) unclear_ = std::move(counts);
     } catch (const std::exception& error) {
-        base::log::Warning("The daily statistics can't be written, trying again later: {}", error.what());
+        if (!std::exchange(is_failing_, true))
+            base::log::Warning("The daily statistics can't be written, trying again each second: {}", error.what());
         Shard& shard = Mine();
         const std::lock_guard lock(shard.mutex);
         shard.counts.Add(counts);

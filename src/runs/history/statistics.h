@@ -172,6 +172,7 @@ private:
     const std::string writer_;
     std::int64_t batch_ = 1;
     std::optional<Counts> unclear_;  // the counts of `batch_`, while nobody knows whether they are stored
+    bool is_failing_ = false;        // which is logged once
 };
 
 }  // namespace runs
