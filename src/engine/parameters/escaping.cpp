@@ -43,6 +43,14 @@ void AppendEscaped(std::string& text, std::string_view value, Template::Place pl
     }
 }
 
+// Whether JSON lacks a member's value or an element between these parts.
+bool LacksValue(std::string_view before, std::string_view after) {
+    before = base::Trim(before);
+    after = base::Trim(after);
+    if (before.ends_with('[')) return after.starts_with(',');
+    return (before.ends_with(':') || before.ends_with(',')) && after.find_first_of(",]}") == 0;
+}
+
 // JSON that isn't one object or list: a single string, or several objects with a line each.
 bool ResemblesJson(const Template& text) {
     std::string filled;
@@ -138,13 +146,20 @@ std::string FillText(const Template& text, const std::vector<std::string>& value
     const bool resembles_json = escaping == "json" && ResemblesJson(text);
     std::string filled;
     auto next = values.begin();
-    for (const Template::Piece& piece : text.pieces) {
-        if (!piece.isExpression) filled += piece.text;
-        else if (escaping == "none") filled += *next++;
-        else if (escaping != "json" || piece.place != Template::Place::Text)
-            AppendEscaped(filled, *next++, piece.place);
-        else if (resembles_json) AppendEscaped(filled, *next++, Template::Place::JsonString);
-        else filled += *next++;
+    for (Pieces rest = text.pieces; !rest.empty();) {
+        const Template::Piece& piece = rest.front();
+        rest = rest.subspan(1);
+        if (!piece.isExpression) {
+            filled += piece.text;
+            continue;
+        }
+        const std::string& value = *next++;
+        const bool is_json_value = piece.place == Template::Place::JsonValue;
+        if (escaping == "none") filled += value;
+        else if (is_json_value && value.empty() && LacksValue(filled, rest.front().text)) filled += "null";
+        else if (escaping != "json" || piece.place != Template::Place::Text) AppendEscaped(filled, value, piece.place);
+        else if (resembles_json) AppendEscaped(filled, value, Template::Place::JsonString);
+        else filled += value;
     }
     return filled;
 }

@@ -62,5 +62,17 @@ TEST(Escaping, BackslashesAreOnlyForReadersThatRemoveThem) {
     for (const auto& [escaping, text, filled] : cases) EXPECT_EQ(Filled(text, R"(O'B"\)", escaping), filled) << text;
 }
 
+TEST(Escaping, WithoutAValueJsonStaysJson) {
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {R"({"a": {{v}}, "b": {{v}} })", R"({"a": null, "b": null })"},
+        {R"([{{v}}, {"a": "{{v}}"}, {{v}}])", R"([null, {"a": ""}, null])"},
+        {R"({"a": [ {{v}} ]})", R"({"a": [  ]})"},
+        {R"({"a": 1{{v}}})", R"({"a": 1})"},
+        {"a: {{v}}, b", "a: , b"},
+    };
+    for (const std::string_view escaping : {"", "json"})
+        for (const auto& [text, filled] : cases) EXPECT_EQ(Filled(text, "", escaping), filled) << text;
+}
+
 }  // namespace
 }  // namespace engine

@@ -13,12 +13,18 @@ const isStructure = (text: string) => typeof takenApart(text) !== "string";
 const inJsonString = (value: string) => JSON.stringify(value.replaceAll("\0", "")).slice(1, -1);
 const inAnyQuotes = (value: string) => inJsonString(value).replaceAll("'", "\\'");
 
-const inJson = (value: string, { before }: Place) =>
-  before.replace(/\\./g, "").split('"').length % 2 === 0
+// Whether JSON lacks a member's value or an element where an expression gives nothing.
+const lacksValue = ({ filled, after }: Place) =>
+  /\[\s*$/.test(filled) ? /^\s*,/.test(after) : /[:,]\s*$/.test(filled) && /^\s*[,\]}]/.test(after);
+
+const inJson = (value: string, place: Place) =>
+  place.before.replace(/\\./g, "").split('"').length % 2 === 0
     ? inJsonString(value)
     : isStructure(value)
       ? value
-      : inAnyQuotes(value);
+      : value || !lacksValue(place)
+        ? inAnyQuotes(value)
+        : "null";
 
 // A single string, or several objects with a line each.
 const resemblesJson = (text: string) => /^\s*[[{][[{\s]*"/.test(text) || (/^\s*"/.test(text) && isJson(text));
