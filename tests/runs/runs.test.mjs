@@ -183,6 +183,27 @@ test("a stopped run stays stopped", async () => {
   assert.equal((await ended(done)).status, "done");
 });
 
+test("a stop reaches the workflow for which the run waits, but none that it has only started", async () => {
+  const child = await owner.post("/v1/workflow/create", { ...asking, name: "Child", enabled: true });
+  const run = (instId, operation) => node(instId, "workflow-execute", { child_workflow_id: child.id, operation });
+  const uid = await start(
+    workflow(
+      "standard",
+      node("start", "start-trigger", {}, "fork"),
+      node("fork", "parallel", {}, "sync", "async"),
+      run("sync", "sync"),
+      run("async", "async"),
+    ),
+  );
+  const childOf = (instId) => until(async () => (await stateOf(uid, instId)).output[0]?.childExecutionUid);
+  const [awaited, started] = [await childOf("sync"), await childOf("async")];
+  await addressOf(awaited);
+  await owner.post("/v1/execution/stop", { uid });
+  assert.equal((await ended(awaited)).status, "stop");
+  await call(await addressOf(started));
+  assert.equal((await ended(started)).status, "done");
+});
+
 test("only members see a run, and readers only look at it", async () => {
   const uid = await start(asking);
   const ida = await colleague(server, owner, "ida");

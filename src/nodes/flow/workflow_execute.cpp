@@ -28,6 +28,10 @@ public:
         return Done(Output(link->cUid, engine::StrToJsonObj(link->cOutput)));
     }
 
+    static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason) {
+        runs::Runs::StopChild(connection, key);
+    }
+
 private:
     workflows::Workflow FindChild(std::int64_t id) const {
         auto child = workflows_.GetWorkflow(id);

@@ -113,8 +113,7 @@ void Runs::Await(const std::string& project, const std::string& uid, std::chrono
 
 std::optional<SubExecution> Runs::GetSubExecution(const InstanceKey& parent) {
     return databases_.OfProject(parent.project).Read([&](storage::Connection& connection) {
-        return connection.Find<SubExecution>("where p_uid=? and p_node_id=? and p_index=? and p_loop_index=?",
-                                             parent.executionUid, parent.nodeId, parent.index, parent.loopIndex);
+        return ReadLink(connection, parent);
     });
 }
 

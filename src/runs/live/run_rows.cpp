@@ -108,6 +108,11 @@ std::optional<AppInst> ReadInstance(storage::Connection& connection, const Insta
         });
 }
 
+std::optional<SubExecution> ReadLink(storage::Connection& connection, const InstanceKey& parent) {
+    return connection.Find<SubExecution>("where p_uid=? and p_node_id=? and p_index=? and p_loop_index=?",
+                                         parent.executionUid, parent.nodeId, parent.index, parent.loopIndex);
+}
+
 std::vector<Result> ReadResults(storage::Connection& connection, const std::string& project,
                                 std::span<const std::string> uids) {
     std::map<Week, std::vector<std::string_view>> by_week;

@@ -19,6 +19,8 @@ std::optional<Execution> ReadExecution(storage::Connection& connection, const st
 // Loads the run from its rows. Open instances are as they were stored; nothing runs yet.
 RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::Definitions& definitions);
 std::optional<AppInst> ReadInstance(storage::Connection& connection, const InstanceKey& key);
+// The link to the run that this instance has started.
+std::optional<SubExecution> ReadLink(storage::Connection& connection, const InstanceKey& parent);
 
 // The results of those among a project's runs that have ended or were told to stop.
 std::vector<Result> ReadResults(storage::Connection& connection, const std::string& project,

@@ -130,6 +130,8 @@ public:
     bool StopExecution(const std::string& project, const std::string& uid);
     // The same for marking it as paused or resumed; its nodes go on all the same.
     bool SetPaused(const std::string& project, const std::string& uid, bool paused);
+    // Stops the run for which this instance has waited, inside the transaction that cancels the instance.
+    static void StopChild(storage::Connection& connection, const InstanceKey& parent);
     // The "stop" node: the run will end as stopped and its caller is answered now, while its other branches go on.
     void MarkStopped(const std::string& uid);
 

@@ -179,6 +179,15 @@ void Runs::Apply(const RunPtr& run, const std::vector<RunSignal>& signals) {
     else if (effects.queued.empty()) Save(run);
 }
 
+void Runs::StopChild(storage::Connection& connection, const InstanceKey& parent) {
+    const std::optional<SubExecution> link = ReadLink(connection, parent);
+    if (!link || link->cStatus == Text(Status::Done)) return;
+    // This transaction has locked the parent, and that of the child's end locks both the other way round. So the signal
+    // is carried to the child later.
+    RunSignal stop{.project = parent.project, .uid = link->cUid, .kind = std::string(RunSignal::kStop)};
+    connection.Insert(stop);
+}
+
 // In the transaction that closes a child.
 void Runs::EndLink(storage::Connection& connection, const std::string& project, const SubExecution& link) {
     // Another process may have declared a "fast" child lost, and its parent has gone on.
