@@ -43,7 +43,7 @@ json::Value BodyOf(const http::Request& request) {
         json::SortKeys(body);
         return body;
     } catch (const base::Error& error) {
-        throw base::Error(base::codes::kInternal, error.what());
+        throw base::Error(base::codes::kInternal, fmt::format("the request's body is no JSON: {}", error.what()));
     }
 }
 
