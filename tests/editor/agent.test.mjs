@@ -150,3 +150,21 @@ test("an answer keeps its figures when the next question fails", async () => {
   await expectVisible(text(/AI response failed/));
   assert.equal(await cost(), before);
 });
+
+test("instructions that are being written survive the end of a helper, and aren't left unasked", async () => {
+  const api = await administrator(server);
+  const { uid } = await api.post("/v1/agent/create", { name: "Lawyer" });
+  await api.post("/v1/agent/create", { name: "Scribe", parentAgentUid: uid });
+  await page.goto(`/#/agent/card?uid=${uid}`);
+  await page.getByLabel("Instructions").fill("Read every line.");
+  await button("Delete").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+  await expectGone(page.getByText("Scribe"));
+  await page.getByRole("link", { name: "Traces" }).click();
+  await button("Keep editing").click();
+  assert.equal(await page.getByLabel("Instructions").inputValue(), "Read every line.");
+  await button("Save").click();
+  await expectVisible(page.getByText("Saved."));
+  await page.getByRole("link", { name: "Traces" }).click();
+  await expectGone(page.getByLabel("Instructions"));
+});

@@ -46,6 +46,8 @@ test("a person makes a folder, writes a text there, uploads, replaces, downloads
   await page.keyboard.press("Enter");
   await button("<b>notes<b>.txt").click();
   await dialog("notes").getByLabel("Content").fill("one\ntwo");
+  await page.goBack();
+  await button("Keep editing").click();
   await dialog("notes").getByRole("button", { name: "Save" }).click();
   await expectGone(dialog("notes"));
   assert.equal(readFileSync(join(space, "reports/<b>notes<b>.txt"), "utf8"), "one\ntwo");

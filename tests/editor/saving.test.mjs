@@ -114,6 +114,15 @@ test("leaving asks first; what a reload kept can be given up", async () => {
   await page.goto(`/#/workflow/${id}`);
   await expectVisible(card(page, "Pause"));
   assert.equal(await nameField().inputValue(), "Sketch");
+
+  // One question counts for an unsaved form and the unsaved workflow below it.
+  await page.goto("/#/workflow/new");
+  await page.getByRole("button", { name: /^Form/ }).click();
+  await button("New").click();
+  await page.getByLabel("Title of the form").fill("Visit");
+  await page.goto("/#/workflow_list");
+  await button("Leave").click();
+  await expectVisible(page.getByRole("heading", { name: "Workflow List" }));
 });
 
 test("an older version is compared in words and on the canvas, and comes back", async () => {

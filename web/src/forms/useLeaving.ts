@@ -2,16 +2,20 @@ import { onScopeDispose, type Ref } from "vue";
 import { onBeforeRouteLeave, onBeforeRouteUpdate, type RouteLocationNormalized } from "vue-router";
 import { mayLeave } from "./confirm";
 
+// Where somebody has agreed to go. Unsaved work may lie above other unsaved work: one question counts for both.
+let agreed: RouteLocationNormalized | undefined;
+
 // Asks before unsaved work is left behind. "drop" then forgets the copy of it in this browser.
 export function useLeaving(
   changed: Ref<boolean>,
-  drop: () => void,
+  drop: () => void = () => {},
   stays: (to: RouteLocationNormalized) => boolean = () => false,
 ) {
   async function ask(to: RouteLocationNormalized) {
     // When the session has expired, unsaved changes stay in this browser as a draft.
     if (!changed.value || to.meta.open || stays(to)) return true;
-    if (!(await mayLeave())) return false;
+    if (to !== agreed && !(await mayLeave())) return false;
+    agreed = to;
     drop();
     return true;
   }
