@@ -55,10 +55,17 @@ export function describeExpression(workflow: Workflow, expression: string): stri
 export const nameExpression = (workflow: Workflow, expression: string): string =>
   describeExpression(workflow, expression).split(" › ").at(-1)!;
 
+// In its two largest units: "1 min 16 s".
 export function duration(milliseconds: number): string {
-  if (milliseconds < 1000) return `${milliseconds} ms`;
-  const seconds = milliseconds / 1000;
-  return seconds < 60
-    ? `${formatNumber(seconds, { minimumFractionDigits: 1, maximumFractionDigits: 1 })} s`
-    : `${Math.floor(seconds / 60)} min ${Math.round(seconds % 60)} s`;
+  const amount = (number: number | string, unit: string) => `${number} ${wordFor("run.unit", unit)}`;
+  if (milliseconds < 1000) return amount(milliseconds, "ms");
+  // Rounded before a unit is chosen, or there would be "60 s".
+  const tenths = Math.round(milliseconds / 100);
+  if (tenths < 600)
+    return amount(formatNumber(tenths / 10, { minimumFractionDigits: 1, maximumFractionDigits: 1 }), "s");
+  const seconds = Math.round(milliseconds / 1000);
+  const inUnits = (large: string, size: number, small: string, part: number) =>
+    `${amount(Math.floor(seconds / size), large)} ${amount(Math.floor((seconds % size) / part), small)}`;
+  if (seconds < 3600) return inUnits("min", 60, "s", 1);
+  return seconds < 86400 ? inUnits("h", 3600, "min", 60) : inUnits("d", 86400, "h", 3600);
 }
