@@ -24,7 +24,6 @@ test("a colleague follows an invitation, works in the project, and is removed ag
   await row.getByRole("button", { name: "Invite" }).click();
   const link = await owner.getByLabel("Invitation link").inputValue();
   assert.ok(link.startsWith(`${server.url}/#/invite/quenrift/`), link);
-  await owner.keyboard.press("Escape");
 
   const ida = await browser.person();
   await signIn(ida, "ida", password, link);
@@ -45,7 +44,9 @@ test("a colleague follows an invitation, works in the project, and is removed ag
   await ida.goto("/");
   await ida.getByRole("button", { name: "Moon landing" }).last().click();
 
-  await owner.reload();
+  // The owner had the link on the page all the time.
+  await owner.keyboard.press("Escape");
+  await expectVisible(row.getByRole("cell", { name: /^2/ }));
   await rowAction(owner, "Moon landing", "Members");
   await owner.getByRole("button", { name: "Remove: ida" }).click();
   await owner.getByRole("dialog", { name: "Remove ida?" }).getByRole("button", { name: "Remove" }).click();
