@@ -151,6 +151,34 @@ test("an answer keeps its figures when the next question fails", async () => {
   assert.equal(await cost(), before);
 });
 
+test("a lost connection costs neither the answer nor what was written", async () => {
+  let finish;
+  models.answer = () => new Promise((resolve) => (finish = resolve));
+  await say("Take your time");
+  await expectVisible(text("Working"));
+  await page.reload();
+  await expectVisible(button("Stop"));
+  await page.context().setOffline(true);
+  await expectVisible(text("can't be reached"));
+  finish({ text: "Here I am." });
+  await page.context().setOffline(false);
+  await expectVisible(text("Here I am."));
+
+  const field = page.getByLabel("Write a message");
+  await page.context().setOffline(true);
+  await say("My long letter");
+  await expectVisible(text("can't be reached"));
+  await page.context().setOffline(false);
+  await expectVisible(button("Send"));
+  assert.equal(await field.inputValue(), "My long letter");
+  const owner = await administrator(server);
+  const { list } = await owner.post("/v1/credential/list", { limit: 10 });
+  await owner.post("/v1/credential/delete", { ids: list.map(({ id }) => id) });
+  await page.keyboard.press("Enter");
+  await expectVisible(text("no key for a language model"));
+  assert.equal(await field.inputValue(), "My long letter");
+});
+
 test("instructions that are being written survive the end of a helper, and aren't left unasked", async () => {
   const api = await administrator(server);
   const { uid } = await api.post("/v1/agent/create", { name: "Lawyer" });

@@ -1,5 +1,6 @@
 import { reactive } from "vue";
 import { chat, cutMessages, fetchMessages, stopSession } from "../api/agents";
+import { isRefusal } from "../api/call";
 import { explain } from "../api/explain";
 import { continueWith, entriesOf, saidBy, type Entry } from "./conversation";
 
@@ -33,16 +34,26 @@ export const newChat = (agentUid: string): Chat =>
 
 const pollingPause = 1500;
 
-// Reads what is stored. A run that this page doesn't follow itself is looked at again until it ends.
-async function load(chat: Chat) {
+// Reads what is stored. A run that this page doesn't follow itself is looked at again until it ends, also when the
+// server starts again meanwhile.
+async function load(chat: Chat): Promise<void> {
   try {
     const { list, hasMore, isRunning } = await fetchMessages(chat.uid);
-    chat.entries = entriesOf(list);
-    Object.assign(chat, { hasMore, isRunning, isLoaded: true, problem: "" });
+    const latest = entriesOf(list);
+    // What the person has looked up of earlier times stays.
+    const earlier = chat.entries.findIndex(({ key }) => key === latest[0]?.key);
+    if (earlier > 0) latest.unshift(...chat.entries.slice(0, earlier));
+    else chat.hasMore = hasMore;
+    Object.assign(chat, { entries: latest, isRunning, isLoaded: true, problem: "" });
     if (isRunning) setTimeout(() => void load(chat), pollingPause);
     else chat.isStopping = false;
   } catch (error) {
     chat.problem = explain(error);
+    if (chat.isRunning && isRefusal(error, "unreachable", "requestError.tooManyRequest")) {
+      await new Promise((resolve) => setTimeout(resolve, pollingPause));
+      return load(chat);
+    }
+    chat.isRunning = chat.isStopping = false;
   }
 }
 
@@ -64,12 +75,18 @@ export async function loadEarlier(chat: Chat) {
   chat.hasMore = hasMore;
 }
 
-// Says something. "begun" learns the session's uid as soon as there is one.
+const lastSaid = (entries: Entry[]) => entries.reduce((id, entry) => (entry.kind === "user" ? entry.id : id), 0);
+
+// Says something. "begun" learns the session's uid as soon as there is one. Resolves to false when the server hasn't
+// taken it.
 export async function say(open: Chat, message: string, images: string[], begun: (uid: string) => void) {
+  const before = lastSaid(open.entries);
   open.problem = "";
   open.isRunning = true;
-  open.entries.push(saidBy(message, images));
+  const said = saidBy(message, images);
+  open.entries.push(said);
   let hasEnded = false;
+  let isRefused = false;
   try {
     const saying = { sessionId: open.uid, message, images, agentUid: open.agentUid };
     await chat(
@@ -81,17 +98,25 @@ export async function say(open: Chat, message: string, images: string[], begun: 
           begun(open.uid);
         }
         if (event.type === "done" || event.type === "error") hasEnded = true;
+        // It has waited for a run of another window, which was the one to stop.
+        if (event.type === "user_message") open.isStopping = false;
         continueWith(open.entries, event);
       },
       new AbortController().signal,
     );
   } catch (error) {
     open.problem = explain(error);
+    isRefused = !isRefusal(error, "unreachable");
   }
-  const isKnown = hasEnded && !open.isStopping;
-  open.isRunning = open.isStopping = false;
+  const { problem } = open;
+  const isKnown = isRefused || (hasEnded && !open.isStopping);
   // The connection broke off, but the agent works on. Or it was stopped, and the server tells what is left.
   if (!isKnown && open.uid) await load(open);
+  else open.isRunning = open.isStopping = false;
+  if (hasEnded || lastSaid(open.entries) > before) return true;
+  open.entries = open.entries.filter(({ key }) => key !== said.key);
+  open.problem = problem;
+  return false;
 }
 
 export async function stop(chat: Chat) {

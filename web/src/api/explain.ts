@@ -70,6 +70,8 @@ const messages: [RegExp, string][] = [
   [/^(?:initialize|tools\/list) failed: (?<cause>.+)/s, "external_servers.failed"],
   [/^POST ".*\/embeddings": 40[13] /, "mend.model_key"],
   [/^UpgradeManifestUrl isn't set$/, "system.no_address"],
+  [/^LLM credential not found\./, "models.empty"],
+  [/模型连续 \d+ 次返回空响应/, "agent.empty_answers"],
   [/^尚未配置 API Key：/, "web_search.no_key"],
   [/^搜索失败：POST ".*": 40[13] /, "web_search.key_refused"],
   [/^搜索失败：(?<cause>.+)/s, "web_search.failed"],
