@@ -1,7 +1,7 @@
 // The cards that describe agents: whose they are, and how one may be a part of another.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { colleague } from "../api/people.mjs";
+import { colleague, query } from "../api/people.mjs";
 import { node } from "../api/trials.mjs";
 import { callTools, say, startChats } from "./chats.mjs";
 
@@ -63,6 +63,14 @@ test("cards are composed in one level", async () => {
   assert.deepEqual((await owner.get(`/v1/agent/${team}`)).subAgents, []);
   await call("DELETE", team);
   assert.equal((await owner.get(`/v1/agent/${writer}`)).error.code, "permissionDenied");
+});
+
+test("a card can be changed when something that it has chosen is gone", async () => {
+  const uid = await make("Librarian");
+  query(server, `update agent set knowledges='[4711]', mcp_tools='[[4711]]' where uid='${uid}'`);
+  assert.equal(await change(uid, { name: "Archivist" }), undefined);
+  assert.equal(await change(uid, { knowledges: [4711, 4712] }), "invalid knowledges");
+  assert.equal(await change(uid, { mcpTools: [[4712]] }), "invalid mcp tools");
 });
 
 test("a card is its owner's alone, and speaks with its own words", async () => {

@@ -124,6 +124,7 @@ json::Array ListItems(const std::vector<AgentCard>& all, bool with_parts) {
 }  // namespace
 
 void AgentCardApi::Fill(const Caller& caller, const AgentRequest& request, AgentCard& card) {
+    const AgentCard before = card;
     card.name = request.name;
     card.description = request.description;
     card.systemPrompt = request.systemPrompt;
@@ -147,7 +148,7 @@ void AgentCardApi::Fill(const Caller& caller, const AgentRequest& request, Agent
     card.compactionReserveTokens = request.compactionReserveTokens;
     card.compactionKeepRecentTokens = request.compactionKeepRecentTokens;
     if (request.parentAgentUid) card.parentAgentUid = base::Trim(*request.parentAgentUid);
-    agents_.cardTools.Check(card, caller.IsPerson());
+    agents_.cardTools.Check(card, caller.IsPerson(), &before);
 }
 
 void AgentCardApi::Register(Routes& routes) {
@@ -202,7 +203,8 @@ void AgentCardApi::RegisterSettings(Routes& routes) {
 
     routes.Put("/agent/settings", {Right::Read, Body::JsonWithCause},
                [this](const Caller& caller, const AgentToolsRequest& request) {
-                   AgentCard card = NeedForSettings(agents_, caller, request.agentUid);
+                   const AgentCard before = NeedForSettings(agents_, caller, request.agentUid);
+                   AgentCard card = before;
                    card.mcpTools = request.mcpTools.is_null() ? "[]" : json::Text(request.mcpTools);
                    card.knowledges = Stored(request.knowledges);
                    for (const std::string& name : request.skills.value_or(std::vector<std::string>()))
@@ -210,7 +212,7 @@ void AgentCardApi::RegisterSettings(Routes& routes) {
                    card.skills = Stored(request.skills);
                    card.subAgents = Stored(request.subAgents);
                    card.workDir = request.workDir;
-                   agents_.cardTools.Check(card, caller.IsPerson());
+                   agents_.cardTools.Check(card, caller.IsPerson(), &before);
                    agents_.cards.UpdateAgent(std::move(card));
                    return Ok();
                });
