@@ -149,6 +149,7 @@ test("a command knows no secret and ends with all that it has started", async ()
   assert.doesNotMatch(variables, /planted-secret|glm-key/);
   assert.match(await bash(owner, `cat ${server.folder}/conf/app.conf`), /Permission denied|No such file/);
   assert.equal(await bash(owner, " true"), "(no output)");
+  assert.equal(await bash(owner, "echo {1..3}"), "1 2 3");
   assert.match(await bash(owner, "ls && sudo rm x"), /^check command security failed: .*: ls && sudo rm x$/);
   assert.match(await bash(owner, "sudo apt update; sudo rm x"), /^check command security failed/);
   assert.match(await bash(owner, "RM -RF /var/tmp"), /: rm -rf \/$/);

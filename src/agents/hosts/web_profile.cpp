@@ -25,7 +25,7 @@ constexpr std::string_view kKnowledgeIntroduction =
     "search_knowledge with the knowledge base ID.\n\n";
 constexpr std::string_view kRuntimeRule =
     "A script-task node may only use a language marked installed above. \"javascript_vm\", the server's own ES5 script "
-    "interpreter, is always available.\n";
+    "interpreter, is always available. A shell script there runs in \"sh\", without what only bash has.\n";
 
 // Former keys of cards, which stand for no tool.
 constexpr std::string_view kNoTools[] = {

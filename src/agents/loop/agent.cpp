@@ -67,6 +67,7 @@ private:
 
     void Turns() {
         const std::vector<ai::ToolSchema> schemas = profile_.ToolSchemas(agent_.tools);
+        tool_tokens_ = TokensOf(schemas);
         const int max_turns = profile_.maxTurns > 0 ? profile_.maxTurns : kMaxTurns;
         for (int turn = 1; turn <= max_turns; ++turn) {
             result_.turns = turn;
@@ -261,7 +262,7 @@ private:
     void CompactIfNeeded(int turn) {
         const CompactionSettings& settings = profile_.compaction;
         const std::int64_t tokens = TokensOf(messages_);
-        const std::int64_t max = settings.maxContextTokens - settings.reserveTokens;
+        const std::int64_t max = settings.maxContextTokens - settings.reserveTokens - tool_tokens_;
         if (!settings.enabled || messages_.size() <= 3 || tokens <= max || tokens < try_again_at_) return;
         const base::Time began = base::Now();
         std::optional<CompactResult> compacted;
@@ -292,6 +293,7 @@ private:
     std::set<std::string> ids_;  // of this run's calls
     int truncated_ = 0;          // answers in a row
     std::int64_t try_again_at_ = 0;
+    std::int64_t tool_tokens_ = 0;  // of the tools' descriptions, which go with every request
 };
 
 }  // namespace

@@ -204,6 +204,7 @@ TEST(SystemPrompt, SaysWhatTheRunCanDo) {
     EXPECT_TRUE(prompt.starts_with("You help.\n\n====\n\n# Rules"));
     EXPECT_NE(prompt.find("- bash: Runs in /w.\n\n# Environment\n\nWorking Directory: /w\n"), std::string::npos);
     EXPECT_TRUE(prompt.ends_with("\n\n====\n\n# More\n\ntext"));
+    EXPECT_EQ(profile.ToolSchemas(tools).front().description, "Runs in /w.");
     profile.protocol.askUser = "ask";
     prompt = BuildSystemPrompt(profile, tools);
     EXPECT_NE(prompt.find("Runs in /w. Ask first."), std::string::npos);

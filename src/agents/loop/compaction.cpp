@@ -162,6 +162,13 @@ std::int64_t TokensOf(const Messages& messages) {
     return sum;
 }
 
+std::int64_t TokensOf(const std::vector<ai::ToolSchema>& tools) {
+    std::size_t bytes = 0;
+    for (const ai::ToolSchema& tool : tools)
+        bytes += tool.name.size() + tool.description.size() + BytesOf(tool.parameters);
+    return static_cast<std::int64_t>(bytes / 3);
+}
+
 std::optional<CompactResult> Compact(const Messages& messages, const CompactionSettings& settings,
                                      const LLMCaller& model, const std::stop_token& stop) {
     if (messages.size() < 2) return std::nullopt;

@@ -24,6 +24,7 @@ using LLMCaller = std::function<ai::Completion(const Messages& messages, const s
 // An estimate that needs no tokenizer.
 std::int64_t TokensOf(const ai::Message& message);
 std::int64_t TokensOf(const Messages& messages);
+std::int64_t TokensOf(const std::vector<ai::ToolSchema>& tools);
 
 struct CompactResult {
     std::string summary;

@@ -9,7 +9,7 @@ void AddOnce(std::vector<const Tool*>& tools, const Tool* tool) {
     if (tool && std::ranges::find(tools, tool->name, &Tool::name) == tools.end()) tools.push_back(tool);
 }
 
-ai::ToolSchema SchemaOf(const Tool& tool, const Env& env) {
+ai::ToolSchema SchemaOf(const Tool& tool, const std::vector<const Tool*>& enabled, const Env& env) {
     json::Object properties;
     json::Array required;
     for (const Param& param : tool.params) {
@@ -20,7 +20,7 @@ ai::ToolSchema SchemaOf(const Tool& tool, const Env& env) {
     }
     json::Object parameters{{"type", "object"}, {"properties", std::move(properties)}};
     if (!required.empty()) parameters.emplace("required", std::move(required));
-    return {tool.name, env.Fill(tool.description), std::move(parameters)};
+    return {tool.name, env.Fill(ApplyRequires(tool.description, tool, enabled)), std::move(parameters)};
 }
 
 }  // namespace
@@ -66,7 +66,8 @@ const Tool* Profile::FindTool(const Tools& all, std::string_view name) const {
 
 std::vector<ai::ToolSchema> Profile::ToolSchemas(const Tools& all) const {
     std::vector<ai::ToolSchema> schemas;
-    for (const Tool* tool : CallableTools(all)) schemas.push_back(SchemaOf(*tool, env));
+    const std::vector<const Tool*> callable = CallableTools(all);
+    for (const Tool* tool : callable) schemas.push_back(SchemaOf(*tool, callable, env));
     return schemas;
 }
 

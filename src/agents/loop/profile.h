@@ -73,6 +73,9 @@ struct Profile {
     std::vector<ai::ToolSchema> ToolSchemas(const Tools& all) const;
 };
 
+// A text of the tool, with the part between "{{#requires name}}" and "{{/requires}}" only where that tool is enabled.
+std::string ApplyRequires(const std::string& text, const Tool& tool, const std::vector<const Tool*>& enabled);
+
 // The text of the run's "system" message.
 std::string BuildSystemPrompt(const Profile& profile, const Tools& all);
 

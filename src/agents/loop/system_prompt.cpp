@@ -15,19 +15,6 @@ bool Has(const Resolved& tools, std::string_view name) {
     return std::ranges::find(tools, name, &Tool::name) != tools.end();
 }
 
-// Keeps "{{#requires name}}...{{/requires}}" only where that tool is enabled.
-std::string ApplyRequires(const std::string& text, const Tool& tool, const Resolved& enabled) {
-    static const RE2 kBlock(R"((?s)(.*?)\{\{#requires ([A-Za-z_]+)\}\}(.*?)\{\{/requires\}\})");
-    std::string resolved;
-    re2::StringPiece rest(text);
-    std::string before, name, content;
-    while (RE2::Consume(&rest, kBlock, &before, &name, &content)) {
-        resolved += before;
-        if (std::ranges::find(tool.requires_, name) != tool.requires_.end() && Has(enabled, name)) resolved += content;
-    }
-    return resolved.append(rest.data(), rest.size());
-}
-
 std::string Rules(const Profile& profile, const Resolved& tools) {
     std::string rules =
         "- Use a tool when it can answer the request. A message with no tool call ends the turn, and that text is the "
@@ -99,6 +86,18 @@ std::string Surroundings(const Env& env) {
 }
 
 }  // namespace
+
+std::string ApplyRequires(const std::string& text, const Tool& tool, const std::vector<const Tool*>& enabled) {
+    static const RE2 kBlock(R"((?s)(.*?)\{\{#requires ([A-Za-z_]+)\}\}(.*?)\{\{/requires\}\})");
+    std::string resolved;
+    re2::StringPiece rest(text);
+    std::string before, name, content;
+    while (RE2::Consume(&rest, kBlock, &before, &name, &content)) {
+        resolved += before;
+        if (std::ranges::find(tool.requires_, name) != tool.requires_.end() && Has(enabled, name)) resolved += content;
+    }
+    return resolved.append(rest.data(), rest.size());
+}
 
 std::string BuildSystemPrompt(const Profile& profile, const Tools& all) {
     const Resolved tools = profile.ResolveTools(all);

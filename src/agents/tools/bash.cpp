@@ -50,8 +50,10 @@ scripts::Ended RunShell(scripts::Runner& runner, const ToolContext& context, con
     } catch (const base::Error& error) {
         base::ThrowInternal(std::string("check command security failed: ") + error.what());
     }
+    // Models write what bash understands.
+    const std::string shell = scripts::FindProgram("bash").value_or("sh");
     try {
-        return runner.Processes().Run(CommandFor(runner, context, {"sh", "-c", command}), deadline, context.stop);
+        return runner.Processes().Run(CommandFor(runner, context, {shell, "-c", command}), deadline, context.stop);
     } catch (const base::Error& error) {
         base::ThrowInternal(std::string("start cmd failed: ") + error.what());
     }
@@ -100,10 +102,10 @@ void AddBash(Tools& tools, const BuiltinServices& services) {
          .display = "bash",
          .description =
              "Execute a shell command in the working directory. Returns combined stdout and stderr unchanged. "
-             "Optionally set timeout in seconds. A non-zero exit code is reported with the output.{{#requires "
-             "ask_followup_question}} For potentially destructive commands (like file deletions) or commands that "
-             "could have significant side effects, you MUST ask the user for confirmation using ask_followup_question "
-             "before proceeding.{{/requires}}",
+             "Optionally set timeout in seconds. A non-zero exit code is reported with the output. Programs that it "
+             "leaves in the background end with it.{{#requires ask_followup_question}} For potentially destructive "
+             "commands (like file deletions) or commands that could have significant side effects, you MUST ask the "
+             "user for confirmation using ask_followup_question before proceeding.{{/requires}}",
          .params = {{"command", true, "", "The shell command to execute"},
                     {"timeout", false, "", "Timeout in seconds (optional, no default timeout)"}},
          .requires_ = {"ask_followup_question"},

@@ -25,7 +25,7 @@ std::vector<PlatformTool> DataTableTools() {
     return {
         {kPlatformSkill,
          "create_data_table",
-         "Create a data table. id, created_at, and updated_at are added automatically.",
+         "Create a data table. id, createdAt, and updatedAt are added automatically.",
          {Needs("name", "Table name."),
           Takes("columns",
                 "Column definitions. Each item has name, type (string, number, boolean, or datetime), and optional "
