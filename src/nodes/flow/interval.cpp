@@ -1,17 +1,12 @@
-#include <algorithm>
-
 #include "nodes/nodes.h"
+#include "nodes/waiting_time.h"
 
 namespace nodes {
 namespace {
 
-// A century: long enough for every use, and it doesn't overflow the clocks.
-constexpr std::int64_t kMaxSeconds = std::int64_t(100) * 366 * 24 * 3600;
-
 class Interval final : public engine::BaseApp {
 public:
-    explicit Interval(const engine::NodeSetup& setup)
-        : BaseApp(setup), seconds_(std::clamp<std::int64_t>(Settings().Integer("interval"), 0, kMaxSeconds)) {
+    explicit Interval(const engine::NodeSetup& setup) : BaseApp(setup), seconds_(WaitingTime(Settings(), "interval")) {
         if (Settings().Count() != 1)
             throw base::Error(base::codes::kInvalidParams, "invalid parameters, interval is required");
     }

@@ -16,6 +16,7 @@
 #include "config/catalogues.h"
 #include "config/settings.h"
 #include "nodes/nodes.h"
+#include "nodes/waiting_time.h"
 #include "runs/bundle.h"
 #include "runs/live/runs.h"
 #include "workspace/approvals/approval_rule.h"
@@ -29,9 +30,6 @@ using workspace::Approvals;
 using workspace::RespData;
 using namespace workspace::approval_status;
 
-// A century: long enough for every use, and it doesn't overflow the clocks.
-constexpr std::int64_t kMaxSeconds = std::int64_t(100) * 366 * 24 * 3600;
-
 // Waits until people have approved or rejected something, or its time is over. Its first step stores whom it asks; a
 // bot asks them in the next one.
 class Approval final : public engine::BaseApp {
@@ -40,7 +38,7 @@ public:
              accounts::Accounts& accounts, Approvals& approvals, chat::Bundle& chat, runs::Runs& runs)
         : BaseApp(setup),
           attr_(Settings().Text("attr")),
-          timeout_(std::clamp<std::int64_t>(Settings().Integer("timeout"), 0, kMaxSeconds)),
+          timeout_(WaitingTime(Settings(), "timeout")),
           flag_(flag),
           catalogues_(catalogues),
           accounts_(accounts),

@@ -12,6 +12,7 @@
 #include "engine/parameters/path.h"
 #include "http/client/mail.h"
 #include "nodes/nodes.h"
+#include "nodes/waiting_time.h"
 #include "scripts/bundle.h"
 #include "scripts/runner.h"
 #include "workspace/bundle.h"
@@ -27,8 +28,6 @@ using Votes = workspace::EmailApprovals::Votes;
 
 constexpr auto kMailTimeout = 10s;
 constexpr auto kPollInterval = 5s;
-constexpr std::int64_t kDay = 86'400;
-constexpr std::int64_t kMaxTimeout = 36'500 * kDay;
 constexpr std::string_view kRules[] = {"any", "and", "or"};
 
 struct EmailOperationItem {
@@ -67,8 +66,7 @@ public:
           scripts_(scripts),
           approvals_(approvals),
           pages_(pages) {
-        const double timeout = Settings().Number("timeout");
-        timeout_ = std::chrono::seconds(timeout > 0.1 ? std::min(Settings().Integer("timeout"), kMaxTimeout) : kDay);
+        timeout_ = Settings().Number("timeout") > 0.1 ? WaitingTime(Settings(), "timeout") : 24h;
         // What follows on a vote goes by what was asked, even if an expression has another value by then.
         const bool has_asked = Instance().deadline != base::Time{};
         if (!has_asked && (Settings().Text("title").empty() || Addresses("members").empty() ||

@@ -10,6 +10,7 @@
 #include "chat/telegram/inline_buttons.h"
 #include "nodes/chat/telegram/telegram_node.h"
 #include "nodes/nodes.h"
+#include "nodes/waiting_time.h"
 
 namespace nodes {
 namespace {
@@ -23,8 +24,6 @@ constexpr Method kMethods[] = {{"image", "sendPhoto"},
                                {"gif", "sendAnimation"},
                                {"audio", "sendAudio"},
                                {"file", "sendDocument"}};
-// A century: long enough for every use, and it doesn't overflow the clocks.
-constexpr std::int64_t kMaxSeconds = std::int64_t(100) * 366 * 24 * 3600;
 
 struct ButtonData {
     std::int64_t index = 0;
@@ -121,7 +120,7 @@ private:
           chat_id_(origin_ ? origin_->message.chat.id : std::to_string(Id("chat_id"))),
           parse_mode_(Settings().Text("parse_mode")),
           waits_(Settings().Flag("wait_for_reply")),
-          timeout_(std::clamp<std::int64_t>(Settings().Integer("timeout"), 0, kMaxSeconds)) {
+          timeout_(WaitingTime(Settings(), "timeout")) {
         if (Settings().Text("msg_type") == "text" &&
             std::ranges::find(kParseModes, parse_mode_) == std::end(kParseModes))
             Refuse("parse mode should be set, only Markdown/Html/InlineKeyboard is required");
