@@ -75,7 +75,7 @@ struct NodeType {
     // Stands for all kinds that people wrote themselves. Documents name these by a key of their own.
     bool custom = false;
 
-    // Only the editor reads these.
+    // Only for the editor, and for the pages by which agents learn to build workflows.
     std::string tool;         // of a start for agents: the kind of the nodes that follow it
     bool answers = false;     // sets the run's output
     bool givesOutput = true;  // has something to hand on to later nodes
