@@ -192,14 +192,6 @@ std::string ApplyEdits(std::string_view content, std::vector<TextEdit> edits, st
         const std::string& old_text = edits[at].oldText;
         const Wanted wanted(old_text);
         const std::vector<std::size_t> places = wanted.FindIn(normalized);
-        const std::size_t exact = content.find(old_text);
-        if (places.empty() && exact == content.npos)
-            base::ThrowInternal(is_one ? fmt::format("could not find the exact text in {}. The old text must match "
-                                                     "exactly including all whitespace and newlines",
-                                                     path)
-                                       : fmt::format("could not find edits[{}] in {}. The oldText must match exactly "
-                                                     "including all whitespace and newlines",
-                                                     at, path));
         // A text of blanks alone has no other form.
         const std::size_t count = wanted.form.empty() ? Count(content, old_text) : places.size();
         if (count > 1)
@@ -210,12 +202,14 @@ std::string ApplyEdits(std::string_view content, std::vector<TextEdit> edits, st
                        : fmt::format("found {} occurrences of edits[{}] in {}. Each oldText must be unique. Please "
                                      "provide more context to make it unique",
                                      count, at, path));
-        if (is_exact) matches.push_back({at, exact, old_text.size(), edits[at].newText});
-        else if (places.empty())
-            base::ThrowInternal(
-                fmt::format("could not find edits[{}] in {}. The oldText must match exactly including "
-                            "all whitespace and newlines",
-                            at, path));
+        if (places.empty() && !is_exact)
+            base::ThrowInternal(is_one ? fmt::format("could not find the exact text in {}. The old text must match "
+                                                     "exactly including all whitespace and newlines",
+                                                     path)
+                                       : fmt::format("could not find edits[{}] in {}. The oldText must match exactly "
+                                                     "including all whitespace and newlines",
+                                                     at, path));
+        if (is_exact) matches.push_back({at, content.find(old_text), old_text.size(), edits[at].newText});
         else matches.push_back({at, places.front(), wanted.form.size(), edits[at].newText});
     }
     std::ranges::stable_sort(matches, {}, &Match::begin);
