@@ -5,7 +5,7 @@ const keyOf = (aesKey) => Buffer.from(aesKey + "=", "base64");
 
 export const sign = (...parts) => createHash("sha1").update(parts.sort().join("")).digest("hex");
 
-export function encrypt(aesKey, message, receiver) {
+function encrypt(aesKey, message, receiver) {
   const key = keyOf(aesKey);
   const text = Buffer.from(message);
   const length = Buffer.alloc(4);

@@ -12,7 +12,7 @@ const numberText = (value: unknown): string => {
 };
 
 // Undefined for a text that is no number, or that could be two: "1,000" is one or a thousand, depending on the reader.
-export function readNumber(entered: string): number | undefined {
+function readNumber(entered: string): number | undefined {
   const text = entered.replace(/\s/g, "");
   const foreign = decimalComma() ? "." : ",";
   if (!/^[+-]?(\d+([.,]\d*)?|[.,]\d+)$/.test(text)) return undefined;

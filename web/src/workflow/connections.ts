@@ -15,7 +15,7 @@ export interface Connection extends Outlet {
 // Where a failure leads when the node is set to catch it.
 export const failureOutlet = "exception_branch";
 
-export const catchesFailure = (node: Node): boolean => node.errorHandler?.operation === "catch";
+const catchesFailure = (node: Node): boolean => node.errorHandler?.operation === "catch";
 
 export function outletsOf(node: Node): string[] {
   const own = findType(node.template)?.outlets;
@@ -44,7 +44,7 @@ export function outletTaken({ template }: Node, output: unknown): string | undef
 
 export const idOf = ({ from, outlet, to }: Connection): string => `${from} ${outlet} ${to}`;
 
-export const mayBranch = (node: Node): boolean => Boolean(findType(node.template)?.branches);
+const mayBranch = (node: Node): boolean => Boolean(findType(node.template)?.branches);
 
 // The nodes from which this one can be reached, nearest first.
 export function nodesBefore(workflow: Workflow, id: string): Node[] {

@@ -80,7 +80,7 @@ export const writeFields = (fields: Field[]): string =>
     required: fields.filter(({ required }) => required).map(({ key }) => key),
   });
 
-export function settingOf({ key, required, property }: Field, given: unknown): Setting {
+function settingOf({ key, required, property }: Field, given: unknown): Setting {
   const kind = kindOf(property);
   const choices = property.enum?.map(String);
   const initial = given ?? property.default ?? choices?.[0] ?? kinds[kind].initial;
