@@ -59,12 +59,14 @@ const describe = ({ name, seconds, early, late }) =>
     .map((key) => `${key} ${Math.round(early[key])} -> ${Math.round(late[key])}`)
     .join(", ");
 
-// What has grown within a life, or from the first life to the last: a process may not begin higher than those before it.
+// What has grown: within a life, beyond where any life began, since a process of a cluster also takes over the duties of
+// one that was killed; or from the first life to the last, since a process may not begin higher than those before it.
 export function growing(lives) {
-  const grows = (key, from, to) => to[key] > from[key] + allowed[key](from[key]);
+  const grows = (key, from, to) => to > from + allowed[key](from);
   const keys = Object.keys(allowed);
-  const within = lives.filter(({ early, late }) => keys.some((key) => grows(key, early, late))).map(describe);
+  const highest = (key) => Math.max(...lives.map(({ early }) => early[key]));
+  const within = lives.filter(({ late }) => keys.some((key) => grows(key, highest(key), late[key]))).map(describe);
   const [first, last] = [lives[0], lives.at(-1)];
-  const between = keys.filter((key) => grows(key, first.early, last.early));
+  const between = keys.filter((key) => grows(key, first.early[key], last.early[key]));
   return [...within, ...between.map((key) => `${key} of ${describe(first)}; ${describe(last)}`)];
 }
