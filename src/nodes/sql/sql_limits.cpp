@@ -12,14 +12,6 @@ namespace {
 
 constexpr int kTick = 20;  // milliseconds between two looks at the limits
 
-// Whether far more data has arrived than the rows may take. The libraries buffer a whole value before they return it.
-bool IsFlooded(int socket) {
-    tcp_info traffic{};
-    socklen_t size = sizeof traffic;
-    return ::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &traffic, &size) == 0 &&
-           traffic.tcpi_bytes_received > 2 * http::kMaxAnswerBytes;
-}
-
 }  // namespace
 
 Limits::Limits(std::chrono::seconds time, std::stop_token stop, const char* late)
@@ -51,6 +43,13 @@ int Limits::Wait(int socket, int events) const {
         if (::poll(&watched, 1, kTick) > 0) return watched.revents;
     }
     return 0;
+}
+
+bool Limits::IsFlooded(int socket) {
+    tcp_info traffic{};
+    socklen_t size = sizeof traffic;
+    return ::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &traffic, &size) == 0 &&
+           traffic.tcpi_bytes_received > 2 * http::kMaxAnswerBytes;
 }
 
 Abandoned Limits::TooMuch() {

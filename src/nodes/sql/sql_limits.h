@@ -29,6 +29,9 @@ public:
     int Wait(int socket, int events) const;
 
     static Abandoned TooMuch();
+    // Whether far more data has arrived on a TCP connection than rows may take. The libraries buffer a whole value
+    // before they return it.
+    static bool IsFlooded(int socket);
 
 private:
     Limits(std::chrono::seconds time, std::stop_token stop, const char* late);

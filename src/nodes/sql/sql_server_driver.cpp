@@ -8,6 +8,10 @@
 
 #include <boost/locale/encoding_utf.hpp>
 
+#include <atomic>
+#include <chrono>
+#include <thread>
+
 #include "scripts/processes/worker_process.h"
 
 namespace nodes::sql::driver {
@@ -179,9 +183,24 @@ T Next() {
 
 void Tell(const Answer& answer) { scripts::worker::Send(json::Text(json::ToValue(answer))); }
 
+// Nothing is freed: the driver would first read the rest of a response, which may never end.
+[[noreturn]] void TellAndEnd(const Answer& answer) {
+    static std::atomic_flag is_ending;
+    while (is_ending.test_and_set()) ::pause();  // the other thread ends the process
+    Tell(answer);
+    ::_exit(0);
+}
+
+// The library can't be interrupted while it reads a value that is far too long.
+void EndWhenFlooded() {
+    constexpr int kMaxSocket = 64;  // the process has few files, and one TCP connection
+    for (;; std::this_thread::sleep_for(std::chrono::milliseconds(20)))
+        for (int socket = 0; socket < kMaxSocket; ++socket)
+            if (Limits::IsFlooded(socket)) TellAndEnd({.error = Limits::TooMuch().what()});
+}
+
 }  // namespace
 
-// Nothing is freed: the driver would first read the rest of a response, which may never end.
 void Serve(std::span<const char* const> arguments) {
     if (!scripts::worker::Begin(arguments, kArgument)) return;
     const Environment environment;
@@ -190,15 +209,15 @@ void Serve(std::span<const char* const> arguments) {
     try {
         LogIn(connection, Next<accounts::Database>());
         Tell({});
+        std::thread(EndWhenFlooded).detach();
         auto question = Next<Question>();
         exchange.emplace(connection, Statement{std::move(question.text), std::move(question.values)});
         Rows rows;
         const Changes changes = exchange->Run(question.wantsRows ? &rows : nullptr);
-        Tell({.rows = rows.Take(), .changes = changes});
+        TellAndEnd({.rows = rows.Take(), .changes = changes});
     } catch (const std::exception& error) {
-        Tell({.error = *error.what() ? error.what() : "the database has refused without a word"});
+        TellAndEnd({.error = *error.what() ? error.what() : "the database has refused without a word"});
     }
-    ::_exit(0);
 }
 
 }  // namespace nodes::sql::driver
