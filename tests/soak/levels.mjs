@@ -59,8 +59,9 @@ const describe = ({ name, seconds, early, late }) =>
     .map((key) => `${key} ${Math.round(early[key])} -> ${Math.round(late[key])}`)
     .join(", ");
 
-// What has grown: within a life, beyond where any life began, since a process of a cluster also takes over the duties of
-// one that was killed; or from the first life to the last, since a process may not begin higher than those before it.
+// What has grown: within a life, beyond where any life began, since a process of a cluster has more database connections
+// while it does the work of one that was killed; or from the first life to the last, since a process may not begin higher
+// than those before it.
 export function growing(lives) {
   const grows = (key, from, to) => to > from + allowed[key](from);
   const keys = Object.keys(allowed);
