@@ -123,7 +123,8 @@ struct Workers::State {
             if (watcher_sleeps) alarm.wait(lock, [&] { return stopping || !watcher_sleeps; });
             alarm.wait_for(lock, kMaxQueueWait, [&] { return stopping; });
             JoinEnded(lock);
-            if (stopping || queue.empty() || Clock::now() - queue.front().since < kMaxQueueWait) continue;
+            const auto patience = workers.size() == 1 ? kBacklog : kMaxQueueWait;
+            if (stopping || queue.empty() || Clock::now() - queue.front().since < patience) continue;
             if (!idle.empty()) CallIdle();
             else if (workers.size() < max) RunSafely(name, [this] { Grow(); });
         }

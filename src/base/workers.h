@@ -9,7 +9,8 @@
 namespace base {
 
 // A thread pool for blocking functions. Starts with one thread and grows up to `max`, but only when all threads are
-// busy and the oldest entry has waited a millisecond; threads that stay idle end again. A job that throws is logged.
+// busy and the oldest entry has waited a millisecond, or a tenth of that for the second thread; threads that stay idle
+// end again. A job that throws is logged.
 class Workers {
 public:
     Workers(std::string name, int max);
