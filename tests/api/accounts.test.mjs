@@ -7,7 +7,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, password, person, query } from "./people.mjs";
-import { until } from "./trials.mjs";
+import { node, until } from "./trials.mjs";
 
 let server;
 let admin;
@@ -17,14 +17,6 @@ before(async () => {
 });
 after(() => server?.stop());
 
-const node = (instId, template, parameters, ...connections) => ({
-  instId,
-  name: instId,
-  template,
-  positions: [0, 0],
-  parameters,
-  connections,
-});
 const create = (somebody, ...apps) =>
   somebody.post("/v1/workflow/create", { name: "Orders", desc: "", engine: "standard", enabled: true, apps });
 const api = { module: "m", function: "f", method: "POST" };

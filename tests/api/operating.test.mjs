@@ -12,15 +12,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { mysqlSettings, startDatabase } from "../support/databases.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator } from "./people.mjs";
-
-const node = (instId, template, parameters, ...connections) => ({
-  instId,
-  name: instId,
-  template,
-  positions: [0, 0],
-  parameters,
-  connections,
-});
+import { node } from "./trials.mjs";
 
 // A published workflow of a start node and `second`. Resolves to its address and a function that calls it.
 async function publish(owner, name, second, engine = "standard") {

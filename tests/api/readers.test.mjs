@@ -3,20 +3,12 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague } from "./people.mjs";
-import { until } from "./trials.mjs";
+import { node, until } from "./trials.mjs";
 
 let server;
 let owner;
 let reader;
 
-const node = (instId, template, parameters, ...connections) => ({
-  instId,
-  name: instId,
-  template,
-  positions: [0, 0],
-  parameters,
-  connections,
-});
 const workflow = (...apps) => ({ name: "Orders", desc: "", engine: "standard", enabled: true, apps });
 const create = (...apps) => owner.post("/v1/workflow/create", workflow(...apps));
 const tell = (workflow_output) => node("next", "workflow-output", { workflow_output });

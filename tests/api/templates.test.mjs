@@ -4,15 +4,8 @@ import { setTimeout as pause } from "node:timers/promises";
 import { startService } from "../support/outside.mjs";
 import { startServer } from "../support/server.mjs";
 import { administrator, person, query } from "./people.mjs";
+import { node } from "./trials.mjs";
 
-const node = (instId, template, parameters, ...connections) => ({
-  instId,
-  name: instId,
-  template,
-  positions: [0, 0],
-  parameters,
-  connections,
-});
 const call = { method: "POST", module: "m", function: "f", login_verification: "Token", header_token: "known to all" };
 const open = { method: "POST", module: "open", function: "f" };
 const documentOf = (number) => ({

@@ -4,6 +4,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague } from "./people.mjs";
+import { node } from "./trials.mjs";
 
 let server;
 let owner;
@@ -21,14 +22,6 @@ after(async () => {
   await server?.stop();
 });
 
-const node = (instId, template, parameters = {}, ...connections) => ({
-  instId,
-  name: `Node ${instId}`,
-  template,
-  positions: [0, 0],
-  parameters,
-  connections,
-});
 const tell = (workflow_output) => node("tell", "workflow-output", { workflow_output });
 const byHand = (name, output = name) => ({
   name,

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, keyOf, person, signature } from "../api/people.mjs";
-import { until } from "../api/trials.mjs";
+import { node, until } from "../api/trials.mjs";
 
 let server;
 let admin;
@@ -24,14 +24,6 @@ const form = JSON.stringify({
 });
 const addForm = async (name = "Order") => (await ada.post("/v1/form/add", { name, jsonStr: form })).uid;
 
-const node = (instId, template, parameters = {}, ...connections) => ({
-  instId,
-  name: `Node ${instId}`,
-  template,
-  positions: [0, 0],
-  parameters,
-  connections,
-});
 const output = (text) => node("out", "workflow-output", { workflow_output: text });
 const create = (apps, more) =>
   ada.post("/v1/workflow/create", { name: "Orders", desc: "", engine: "standard", enabled: true, apps, ...more });

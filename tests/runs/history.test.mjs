@@ -3,6 +3,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, query } from "../api/people.mjs";
+import { node } from "../api/trials.mjs";
 
 let server;
 let owner;
@@ -14,15 +15,6 @@ before(async () => {
 
 after(async () => {
   await server?.stop();
-});
-
-const node = (instId, template, parameters = {}, ...connections) => ({
-  instId,
-  name: `Node ${instId}`,
-  template,
-  positions: [0, 0],
-  parameters,
-  connections,
 });
 
 async function save(name, engine, ...apps) {

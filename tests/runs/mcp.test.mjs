@@ -4,6 +4,7 @@ import { createRequire } from "node:module";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
 import { administrator } from "../api/people.mjs";
+import { node } from "../api/trials.mjs";
 
 const load = createRequire(new URL("../../web/package.json", import.meta.url));
 const { Client } = load("@modelcontextprotocol/sdk/client/index.js");
@@ -14,15 +15,6 @@ let server;
 let owner;
 let shop;
 let agent;
-
-const node = (instId, template, parameters, ...connections) => ({
-  instId,
-  name: `Node ${instId}`,
-  template,
-  positions: [0, 0],
-  parameters,
-  connections,
-});
 
 const tool = (name, next) => {
   const schema = {

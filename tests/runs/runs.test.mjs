@@ -3,6 +3,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague } from "../api/people.mjs";
+import { node } from "../api/trials.mjs";
 
 let server;
 let owner;
@@ -14,15 +15,6 @@ before(async () => {
 
 after(async () => {
   await server?.stop();
-});
-
-const node = (instId, template, parameters = {}, ...connections) => ({
-  instId,
-  name: `Node ${instId}`,
-  template,
-  positions: [0, 0],
-  parameters,
-  connections,
 });
 
 const workflow = (engine, ...apps) => ({ name: "Trial", desc: "", engine, apps });
@@ -230,7 +222,7 @@ test("a document that can't run is refused in the caller's words", async () => {
     "/v1/workflow/test",
     workflow("fast", node("start", "start-trigger"), node("x", "nonsense")),
   );
-  assert.deepEqual(error, { code: "requestError.invalidParams", message: "[APP]:Node x[nonsense] is invalid" });
+  assert.deepEqual(error, { code: "requestError.invalidParams", message: "[APP]:x[nonsense] is invalid" });
   assert.equal((await owner.post("/v1/workflow/test", "null")).error.message, "namefield is required");
   assert.equal((await owner.post("/v1/workflow/test", "{")).error.message, "Invalid parameters");
 });
