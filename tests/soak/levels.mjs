@@ -17,11 +17,28 @@ async function countChildren(pid) {
   return family.size - 1;
 }
 
+// Threads with a database connection each: up to twelve while there is much to write, and one or two at other times.
+async function countConnections(pid) {
+  const threads = await readdir(`/proc/${pid}/task`);
+  const names = await Promise.all(
+    threads.map((id) => readFile(`/proc/${pid}/task/${id}/comm`, "utf8").catch(() => "")),
+  );
+  return names.filter((name) => name === "storage\n").length;
+}
+const memoryOfConnection = 0.3; // MB
+
+// The figures without database connections, whose number follows the load.
 async function measure(pid) {
+  const connections = await countConnections(pid);
   const status = await readFile(`/proc/${pid}/status`, "utf8");
   const read = (name) => Number(status.match(new RegExp(`^${name}:\\s+(\\d+)`, "m"))[1]);
   const files = (await readdir(`/proc/${pid}/fd`)).length;
-  return { memory: read("RssAnon") / 1024, threads: read("Threads"), files, children: await countChildren(pid) };
+  return {
+    memory: read("RssAnon") / 1024 - connections * memoryOfConnection,
+    threads: read("Threads") - connections,
+    files: files - connections,
+    children: await countChildren(pid),
+  };
 }
 
 // So much may a figure grow from the second to the last quarter of a process's life: memory in MB, and what a busier
@@ -59,15 +76,12 @@ const describe = ({ name, seconds, early, late }) =>
     .map((key) => `${key} ${Math.round(early[key])} -> ${Math.round(late[key])}`)
     .join(", ");
 
-// What has grown: within a life, beyond where any life began, since a process of a cluster has more database connections
-// while it does the work of one that was killed; or from the first life to the last, since a process may not begin higher
-// than those before it.
+// What has grown within a life, or from the first life to the last: a process may not begin higher than those before it.
 export function growing(lives) {
-  const grows = (key, from, to) => to > from + allowed[key](from);
+  const grows = (key, from, to) => to[key] > from[key] + allowed[key](from[key]);
   const keys = Object.keys(allowed);
-  const highest = (key) => Math.max(...lives.map(({ early }) => early[key]));
-  const within = lives.filter(({ late }) => keys.some((key) => grows(key, highest(key), late[key]))).map(describe);
+  const within = lives.filter(({ early, late }) => keys.some((key) => grows(key, early, late))).map(describe);
   const [first, last] = [lives[0], lives.at(-1)];
-  const between = keys.filter((key) => grows(key, first.early[key], last.early[key]));
+  const between = keys.filter((key) => grows(key, first.early, last.early));
   return [...within, ...between.map((key) => `${key} of ${describe(first)}; ${describe(last)}`)];
 }
