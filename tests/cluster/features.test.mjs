@@ -205,6 +205,6 @@ describe("when something fails", () => {
       "a duty is left undone",
     );
     const dueSince = `select id from crontab_log where workflow_id=${id} and due>${killed}`;
-    await until(async () => (await cluster.rows(dueSince)).length > 0, "the schedule rests");
+    await within(3000, async () => (await cluster.rows(dueSince)).length > 0, "the schedule rests");
   });
 });

@@ -24,8 +24,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// Under a sanitiser the smaller ones, which show the same.
-std::size_t Often(std::size_t times) { return base::IsLongTorture() && base::kSlowdown == 1 ? times : times / 10; }
+std::size_t Often(std::size_t times) { return base::IsLongTorture() ? times : times / 10; }
 
 std::size_t CountThreads() {
     const std::filesystem::directory_iterator tasks("/proc/self/task");
