@@ -20,7 +20,11 @@ VersionResponse GetLatestOnlineVersion(http::Client& client, const std::string& 
     const http::Response response =
         client.Send({.url = url, .timeLimit = std::chrono::seconds(5), .sizeLimit = 1 << 20, .stop = std::move(stop)});
     if (response.status != 200) base::ThrowInternal(fmt::format("no version manifest: status {}", response.status));
-    return json::To<VersionResponse>(json::Parse(response.body));
+    try {
+        return json::To<VersionResponse>(json::Parse(response.body));
+    } catch (const base::Error& error) {
+        base::ThrowInternal(fmt::format("no version manifest: {}", error.what()));
+    }
 }
 
 std::string PlatformKey() {

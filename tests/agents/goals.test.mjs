@@ -133,7 +133,10 @@ test("three executors at once lose nothing", async () => {
 });
 
 test("a step that fails twice is left to the planner", () => {
-  const offer = { description: "An offer", data: { properties: { price: { type: "number" } }, required: ["price"] } };
+  const properties = { price: { type: "number" }, note: { type: "string" } };
+  const offer = { description: "An offer", data: { properties, required: ["price"] } };
+  const odd = { description: "Odd", data: { properties, required: [["price"]] } };
+  assert.match(begin({ new: true, "finding-types": { odd } }).error, /required must be a list of names/);
   const { dir } = begin({ new: true, "finding-types": { offer } });
   plan("decide", dir, [step("a", { priority: "low" }), step("b"), step("c", { priority: "high" })]);
   const finding = (kind, data) => ({ dir, title: "t", findings: [{ kind, title: "f", data }] });
@@ -141,9 +144,9 @@ test("a step that fails twice is left to the planner", () => {
   assert.match(run("execute", finding("none", {})).error, /undeclared kind: none/);
   assert.equal(run("execute", { dir, uncommitted: true }).error, "step step_003 未定稿");
   assert.match(run("execute", { dir, step: "step_003", title: "t" }).error, /step_003 has failed twice/);
-  const { graph, directives } = run("execute", finding("offer", { price: 3 }));
+  const { graph, directives } = run("execute", finding("offer", { price: 3, note: "half \ud800" }));
   assert.equal(graph.steps.step_002.to, "fact_001");
-  assert.deepEqual(graph.findings.find_001.data, { price: 3 });
+  assert.deepEqual(graph.findings.find_001.data, { price: 3, note: "half ?" });
   assert.match(directives.join(), /^Step step_003 has failed/);
   assert.match(run("execute", finding("offer", { price: "3" })).error, /price .* must be of the type number/);
   assert.match(run("execute", finding("offer", { price: 3, size: 1 })).error, /declares no size/);

@@ -141,6 +141,7 @@ test("a package that can't be trusted or doesn't work changes nothing", async (t
     [() => offer(pack("quenrift"), key), /holds v7/],
     [() => offer(good, key, "v3.0.0"), /holds v2\.10\.0/],
     [() => (publisher.offered = {}), /404/],
+    [() => (publisher.offered = { "/manifest.json": "<html>" }), /no version manifest/],
   ];
   // Nor does a link on another page. Over plain HTTP, browsers don't say where they found it.
   const { error } = await admin.get("/v1/system/upgrade", { Project: "" });

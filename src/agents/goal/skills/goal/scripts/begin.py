@@ -14,7 +14,7 @@ def begin(call, options):
         graph.needed(vars(options), name) for name in ("title", "origin", "final_goal")
     )
     sub_goals = graph.texts(graph.parse_json("--sub-goals", options.sub_goals), "--sub-goals")
-    types = graph.parse_json("--finding-types", options.finding_types)
+    types = graph.parse_json("--finding-types", options.finding_types) or {}
     work_dir = os.path.abspath(graph.needed(vars(options), "work_dir"))
     if not os.path.isdir(work_dir):
         raise Refusal(f"--work-dir is no folder: {work_dir}")

@@ -113,6 +113,8 @@ def check_finding_types(types):
         properties = schema.get("properties", {})
         if not isinstance(properties, dict) or not isinstance(schema.get("required", []), list):
             raise Refusal(f"finding type {name}: properties must be an object, and required a list")
+        if not all(isinstance(key, str) for key in schema.get("required", [])):
+            raise Refusal(f"finding type {name}: required must be a list of names")
         for key, each in properties.items():
             if not isinstance(each, dict) or not each or each.get("type") not in (None, *DATA_TYPES):
                 raise Refusal(f"finding type {name}: property {key} needs a schema with a type: {', '.join(DATA_TYPES)}")
@@ -618,7 +620,9 @@ def finite(given):
 
 def parse_json(name, given):
     try:
-        return json.loads(given, parse_float=finite, parse_constant=finite)
+        found = json.loads(given, parse_float=finite, parse_constant=finite)
+        # Half of a surrogate pair couldn't be stored.
+        return json.loads(json.dumps(found, ensure_ascii=False).encode("utf-8", "replace"))
     except (ValueError, RecursionError) as error:
         raise Refusal(f"{name} is no valid JSON: {error}") from None
 
