@@ -35,22 +35,13 @@ base::File Open(int folder, const fs::path& path, int flags) {
     return base::File(static_cast<int>(::syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how)));
 }
 
-// What the server makes belongs to the owner of its folder: where agents' commands have a system user of their own,
-// they can change it, too.
-void GiveToOwnerOf(const base::File& folder, const fs::path& name) {
-    struct stat status {};
-    if (::fstat(folder.Number(), &status) == 0 && status.st_uid != ::geteuid())
-        ::fchownat(folder.Number(), name.c_str(), status.st_uid, status.st_gid, AT_SYMLINK_NOFOLLOW);
-}
-
 // Made with its parents where they are missing. Not open when that failed.
 base::File OpenFolder(const fs::path& path) {
     base::File folder = Open(AT_FDCWD, path, O_RDONLY | O_DIRECTORY);
     if (folder.IsOpen() || errno != ENOENT || !path.has_relative_path()) return folder;
     const base::File parent = OpenFolder(path.parent_path());
     if (!parent.IsOpen()) return {};
-    if (::mkdirat(parent.Number(), path.filename().c_str(), kFolderMode) == 0) GiveToOwnerOf(parent, path.filename());
-    else if (errno != EEXIST) return {};
+    if (!parent.MakeFolder(path.filename(), kFolderMode) && errno != EEXIST) return {};
     return Open(parent.Number(), path.filename(), O_RDONLY | O_DIRECTORY);
 }
 
@@ -78,12 +69,10 @@ void WriteToolFile(const fs::path& path, std::string_view content, FileMode mode
     const base::File folder = OpenFolder(path.parent_path());
     if (!folder.IsOpen()) base::ThrowInternal(std::string("create directory failed: ") + std::strerror(errno));
     const std::string name = path.filename();
-    const bool is_new = ::faccessat(folder.Number(), name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) != 0;
     const bool is_secret = name == kServersFile || name == kProbesFile;
     if (!folder.Replace(name, content, is_secret ? kSecretMode : kFileMode,
                         mode == FileMode::Keep ? base::File::Access::Keep : base::File::Access::Set))
         FailWithReason();
-    if (is_new || mode == FileMode::Usual) GiveToOwnerOf(folder, name);
 }
 
 void WithFileMutation(const BuiltinServices& services, const ToolContext& context, const fs::path& path,

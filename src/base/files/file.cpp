@@ -77,7 +77,7 @@ bool File::WriteBeside(const std::string& name, std::string_view content, const 
     const std::string beside = name.substr(0, kMaxNameBytes - 7) + "." + GetRandomString(6);
     const File file(::openat(number_, beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!file.IsOpen()) return false;
-    if (!file.WriteAll(content) || !place(file, beside.c_str())) {
+    if (!file.GiveToOwnerOf(*this) || !file.WriteAll(content) || !place(file, beside.c_str())) {
         const int reason = errno;
         ::unlinkat(number_, beside.c_str(), 0);
         errno = reason;
@@ -108,6 +108,23 @@ bool File::Create(const std::string& name, std::string_view content, mode_t mode
                ::linkat(number_, beside, number_, name.c_str(), 0) == 0 && ::unlinkat(number_, beside, 0) == 0;
     });
     return is_written && SyncNames();
+}
+
+bool File::MakeFolder(const std::string& name, mode_t mode) const {
+    if (::mkdirat(number_, name.c_str(), mode) != 0) return false;
+    if (::geteuid() != 0) return true;
+    // Its owner may already have put something else in its place.
+    const File made(::openat(number_, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    return made.IsOpen() && made.GiveToOwnerOf(*this);
+}
+
+bool File::GiveToOwnerOf(const File& folder) const {
+    if (::geteuid() != 0) return true;
+    struct stat owner {};
+    struct stat own {};
+    if (::fstat(folder.Number(), &owner) != 0 || ::fstat(number_, &own) != 0) return false;
+    return (owner.st_uid == own.st_uid && owner.st_gid == own.st_gid) ||
+           ::fchown(number_, owner.st_uid, owner.st_gid) == 0;
 }
 
 void FailOnFile(std::string_view what, const std::filesystem::path& path, int reason) {

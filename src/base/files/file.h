@@ -45,6 +45,11 @@ public:
                  Durable durable = Durable::Now) const;
     // The same for a new file. Fails with EEXIST when the name is taken.
     bool Create(const std::string& name, std::string_view content, mode_t mode) const;
+    // The same for a new folder. False when the name is taken.
+    bool MakeFolder(const std::string& name, mode_t mode) const;
+    // What a server of root makes belongs to the owner of the folder in which it lies: a project's files are then its
+    // scripts' too, which have a system user of their own. Replace, Create and MakeFolder see to that themselves.
+    bool GiveToOwnerOf(const File& folder) const;
 
 private:
     // Writes a file beside `name` and then lets `place` give it its name.

@@ -27,14 +27,16 @@ void WriteFileSafely(const std::filesystem::path& path, std::string_view content
 }
 
 void MakeFolder(const std::filesystem::path& path, mode_t mode) {
+    constexpr mode_t kParents = 0777;
     // "logs/" has an empty last part, and its parent would be "logs".
     const auto folder = path.has_filename() ? path : path.parent_path();
     if (folder.empty() || std::filesystem::is_directory(folder)) return;
-    std::error_code failed;
-    if (folder.has_parent_path()) std::filesystem::create_directories(folder.parent_path(), failed);
-    if (failed) FailOnFile("can't make the folder", folder, failed.value());
-    if (::mkdir(folder.c_str(), mode) == 0) return;
+    const auto parent = folder.has_parent_path() ? folder.parent_path() : std::filesystem::path(".");
+    MakeFolder(parent, kParents);
+    const File opened(::open(parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (opened.IsOpen() && opened.MakeFolder(folder.filename(), mode)) return;
     const int reason = errno;
+    std::error_code failed;
     if (!std::filesystem::is_directory(folder, failed)) FailOnFile("can't make the folder", folder, reason);
 }
 

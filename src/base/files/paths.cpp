@@ -133,7 +133,7 @@ File Folder::MakeFolders(const fs::path& path, mode_t mode) const {
     File folder = Top();
     for (const fs::path& part : path) {
         // A failure shows when the folder is opened.
-        ::mkdirat(folder.Number(), Segment(part.native()).c_str(), mode);
+        folder.MakeFolder(Segment(part.native()), mode);
         folder = OpenBeneath(way /= part, kAsFolder);
     }
     return folder;
@@ -178,8 +178,10 @@ void Folder::Append(const fs::path& path, std::string_view content, mode_t mode)
     const File folder = MakeFolders(path.parent_path(), FolderMode(mode));
     if (!folder.IsOpen()) FailOnFile("can't write", top_ / path, errno);
     // Creates it; what is there already shows below.
-    ::close(::openat(folder.Number(), Segment(path.filename().native()).c_str(),
-                     O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    if (const File made(::openat(folder.Number(), Segment(path.filename().native()).c_str(),
+                                 O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+        made.IsOpen() && !made.GiveToOwnerOf(folder))
+        FailOnFile("can't write", top_ / path, errno);
     const File file = OpenBeneath(path, O_WRONLY | O_APPEND | O_NONBLOCK);
     struct stat status {};
     if (!file.IsOpen() || ::fstat(file.Number(), &status) != 0) FailOnFile("can't write", top_ / path, errno);
