@@ -25,6 +25,14 @@ constexpr Secret kSecrets[] = {
     {"EmailApprovalLinkKey", &CmdFlag::emailApprovalLinkKey, 8, false},
 };
 
+// Puts lines at the top of the file, since those at its end would belong to its last section.
+void AddSettings(const std::string& program_folder, const std::string& lines) {
+    const std::string path = SecretsFile(program_folder);
+    const std::string before = base::ReadFile(path).value_or("");
+    base::MakeFolder(program_folder + "/conf", 0700);
+    base::WriteFileSafely(path, lines + (before.empty() ? "" : "\n") + before, 0600);
+}
+
 }  // namespace
 
 std::string SecretsFile(const std::string& program_folder) { return program_folder + "/conf/app.conf"; }
@@ -58,13 +66,25 @@ void CompleteSecrets(CmdFlag& flag, const std::string& program_folder, bool has_
     if (flag.emailApprovalLinkKey.size() != 8)
         throw base::Error(base::codes::kInternal, "the setting EmailApprovalLinkKey must have 8 characters");
     if (drawn.empty()) return;
-    // Written at the top of the file, since lines at its end would belong to its last section.
-    base::MakeFolder(program_folder + "/conf", 0700);
-    base::WriteFileSafely(path,
-                          "# Drawn at the first start. Keep Salt and CredentialKey: without them no password and no "
-                          "credential in the database can be read.\n" +
-                              drawn + (before.empty() ? "" : "\n") + before,
-                          0600);
+    AddSettings(program_folder,
+                "# Drawn at the first start. Keep Salt and CredentialKey: without them no password and no "
+                "credential in the database can be read.\n" +
+                    drawn);
+}
+
+void SettleScriptUser(CmdFlag& flag, const std::string& program_folder, bool is_first_start,
+                      const std::function<bool()>& is_possible) {
+    constexpr const char* kKey = "EnableScriptUser";
+    if (flag.namesScriptUser) return;
+    const SettingsFile kept(base::ReadFile(SecretsFile(program_folder)).value_or(""));
+    if (const std::string decided = kept.Get(flag.runMode, kKey); !decided.empty()) {
+        flag.enableScriptUser = decided == "true";
+        return;
+    }
+    if (!is_first_start || !is_possible()) return;
+    flag.enableScriptUser = true;
+    AddSettings(program_folder,
+                fmt::format("# The server runs as root, and people's scripts must not.\n{} = true\n", kKey));
 }
 
 }  // namespace config

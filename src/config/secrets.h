@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "config/settings.h"
@@ -12,7 +13,12 @@ namespace config {
 // missing one in a cluster, whose processes would each generate a different one.
 void CompleteSecrets(CmdFlag& flag, const std::string& program_folder, bool has_users);
 
-// Where CompleteSecrets keeps them.
+// Settles whether scripts have system users of their own where no configuration file says it: as the first start has
+// decided, which asks `is_possible` and keeps a yes beside the secrets.
+void SettleScriptUser(CmdFlag& flag, const std::string& program_folder, bool is_first_start,
+                      const std::function<bool()>& is_possible);
+
+// Where both are kept.
 std::string SecretsFile(const std::string& program_folder);
 
 }  // namespace config

@@ -177,6 +177,7 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.fastWorkflowMaxExecTime = read.Number("FastWorkflowMaxExecTime", flag.fastWorkflowMaxExecTime);
 
     flag.enableScriptUser = read.Switch("EnableScriptUser");
+    flag.namesScriptUser = !read.File("EnableScriptUser").empty();
     flag.enableDocker = read.Switch("EnableDocker");
     flag.appHostAbsolutePath = WithoutLastSlashes(read.File("AppHostAbsolutePath"));
     flag.dockerSubnet = read.File("DockerSubnet", "172.28.0.0/16");

@@ -42,6 +42,7 @@ struct CmdFlag {
     std::int64_t fastWorkflowMaxExecTime = 100;  // seconds after which a "fast" run ends as failed; 0: never
     std::int64_t leaseSeconds = 15;  // how long a process of a cluster counts as alive without renewing its lease
     bool enableScriptUser = false;
+    bool namesScriptUser = false;  // a configuration file says it; else the first start decides
     bool enableDocker = false;
     std::string appHostAbsolutePath;
     std::string dockerSubnet;

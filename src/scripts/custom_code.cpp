@@ -131,7 +131,7 @@ json::Value OutputOf(std::string text) {
 
 }  // namespace
 
-Interpreter FindInterpreter(const std::string& lang) {
+Interpreter Runner::FindInterpreter(const std::string& lang) const {
     const KnownProgram* const known = FindKnown(lang);
     const std::string program = known ? known->program : lang;
     if (program.empty()) return {.lang = lang, .available = true, .path = "built-in"};
@@ -140,8 +140,7 @@ Interpreter FindInterpreter(const std::string& lang) {
 }
 
 std::string Runner::VersionOf(const std::string& program, const std::string& argument) {
-    const Ended ended = processes_.Run({.arguments = {program, argument}, .folder = "/", .sandbox = &sandbox_},
-                                       Clock::now() + kVersionLimit, {});
+    const Ended ended = processes_.Run(SharedCommand({program, argument}), Clock::now() + kVersionLimit, {});
     const std::string text = base::ToUtf8(ended.output + ended.errors);
     const std::string_view answer = base::Trim(text);
     return ended.Succeeded() ? std::string(base::Trim(answer.substr(0, answer.find('\n')))) : "";
@@ -181,7 +180,7 @@ CustomResult Runner::RunCustom(const CustomCode& code, const std::stop_token& st
     const Program* const program = FindProgramOf(code.lang);
     if (!program) {
         Evaluated evaluated =
-            interpreters_.Run(SharedInterpreter(Role::JavaScript),
+            interpreters_.Run(SharedCommand(CopyOfProgram(Role::JavaScript)),
                               {.code = code.code, .parameters = code.parameters, .isCustom = true}, deadline, stop);
         if (evaluated.why != Why::Exited) return {.error = kTimedOut, .reason = base::Because("too_slow")};
         return {.output = std::move(evaluated.returned.value),
@@ -196,7 +195,9 @@ CustomResult Runner::RunCustom(const CustomCode& code, const std::stop_token& st
                 .reason =
                     base::Because("not_installed").With("program", program->command).With("package", program->package)};
 
-    Command command = CommandFor(code.project, {program->command});
+    Command command = code.author == code.project
+                          ? CommandFor(code.project, {program->command})
+                          : CommandForForeignCode(code.project, code.author, {program->command});
     Scratch scratch(command.ownFolders.back(), code.name, command.user);
     const std::string output = scratch.AddFile(".json", "{}");
     // Opened now: the code could put a link to any other file in its place.

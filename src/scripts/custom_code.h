@@ -16,8 +16,9 @@ struct CustomCode {
     std::string code;
     json::Object parameters;
     std::chrono::seconds limit{60};
-    std::string project;
-    std::string name;  // the files' names begin with it
+    std::string project;  // that runs it
+    std::string author;   // the project whose people write it: another one's code gets none of this one's files
+    std::string name;     // the files' names begin with it
 };
 
 // The program that runs some language.
@@ -28,9 +29,6 @@ struct Interpreter {
     std::string version;  // "" when it doesn't tell
 };
 BOOST_DESCRIBE_STRUCT(Interpreter, (), (lang, available, path, version))
-
-// Finds the program, without asking for its version. Any word that names no known language stands for a program.
-Interpreter FindInterpreter(const std::string& lang);
 
 // The limit that the parameter "timeout" sets; a minute where it names none.
 std::chrono::seconds CustomLimit(const json::Object& parameters);

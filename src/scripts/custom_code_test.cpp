@@ -1,7 +1,9 @@
 #include "scripts/custom_code.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include "base/files/paths.h"
 #include "scripts/runner.h"
 #include "scripts/schema.h"
 #include "storage/test_database.h"
@@ -105,13 +107,36 @@ TEST_F(CustomCodeTest, RunsPrograms) {
          "returned a promise that nothing settles"},
     };
     for (const auto& [lang, code, expected] : cases) {
-        if (!FindInterpreter(lang).available) continue;
+        if (!runner_.FindInterpreter(lang).available) continue;
         EXPECT_EQ(Run(lang, code), expected) << code;
     }
     EXPECT_EQ(Run("python", "import time\ntime.sleep(60)", 1s), "error: custom app execution timeout");
     flag_.isCloudQuenriftHost = true;
     EXPECT_EQ(Run("python", "def main_handler(p): return 1"), "error: Not support");
     EXPECT_EQ(Run("js_vm", "exports('a', 1)"), R"({"a":1})");
+}
+
+// Its author could change the code at any time, and the project that uses it wouldn't notice.
+TEST_F(CustomCodeTest, GivesAnotherProjectsCodeNoFiles) {
+    base::Folder(home_.Folder() / "space/p").Write("secret", "told", 0644);
+    const auto run = [&](const char* author) {
+        return json::Text(runner_
+                              .RunCustom({.lang = "python",
+                                          .code = "import os\ndef main_handler(p):\n"
+                                                  "    open('own', 'w').close()\n    path = p['path']\n"
+                                                  "    return open(path).read() if os.path.exists(path) and "
+                                                  "os.access(path, os.R_OK) else 'nothing'",
+                                          .parameters = {{"path", (home_.Folder() / "space/p/secret").string()}},
+                                          .project = "p",
+                                          .author = author},
+                                         {})
+                              .output);
+    };
+    for (const bool has_users : {false, true}) {
+        flag_.enableScriptUser = has_users && ::geteuid() == 0;
+        EXPECT_EQ(run("p"), R"("told")");
+        EXPECT_EQ(run("q"), R"("nothing")");
+    }
 }
 
 TEST(CustomLimitTest, TakesWholeSeconds) {

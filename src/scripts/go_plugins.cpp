@@ -162,7 +162,7 @@ fs::path GoPlugins::Build(const std::string& project, const std::string& code, c
 
 void GoPlugins::Compile(Command command, const std::string& code, const fs::path& program,
                         const std::stop_token& stop) {
-    Runner::Require(Language::Go);
+    runner_.Require(Language::Go);
     Scratch scratch(command.ownFolders.back(), "plugin", command.user);
     Runner::UseGoFolders(command, scratch);
     const std::string built = scratch.AddFile(".out", "");

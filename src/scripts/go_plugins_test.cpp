@@ -18,7 +18,7 @@ using accounts::FailureOf;
 class GoPluginsTest : public testing::Test {
 protected:
     void SetUp() override {
-        if (!Runner::IsInstalled(Language::Go)) GTEST_SKIP() << "the go tool isn't installed";
+        if (!runner_.IsInstalled(Language::Go)) GTEST_SKIP() << "the go tool isn't installed";
         databases_.Main().Prepare(Tables());
     }
 

@@ -8,12 +8,12 @@
 #include "base/error.h"
 #include "base/files/files.h"
 #include "base/files/paths.h"
-#include "base/files/removal.h"
 #include "base/log/log.h"
 #include "base/reason.h"
 #include "scripts/containers/containers.h"
 #include "scripts/interpreters/lua.h"
 #include "scripts/sandbox/hidden_params.h"
+#include "scripts/sandbox/ownership.h"
 #include "scripts/scratch.h"
 
 namespace scripts {
@@ -25,6 +25,14 @@ using Clock = std::chrono::steady_clock;
 
 constexpr auto kConditionLimit = 60s;
 constexpr auto kShutdownGrace = 2s;
+constexpr auto kTrialLimit = 10s;
+// Of folders with a system user of their own: its group may read them.
+constexpr mode_t kFolderMode = 0750;
+constexpr mode_t kScratchMode = 0700;
+// The name for which the system user of programs stands that serve all projects; no project has such a one.
+const std::string kShared = "@shared";
+
+}  // namespace
 
 struct Tool {
     std::vector<std::string> command;
@@ -36,7 +44,7 @@ struct Tool {
 };
 
 // Null for the embedded languages.
-const Tool* ToolOf(Language language) {
+const Tool* Runner::ToolOf(Language language) const {
     static const Tool python{.command = {"python3"},
                              .extension = ".py",
                              .package = "python3",
@@ -64,6 +72,8 @@ const Tool* ToolOf(Language language) {
     }
     return nullptr;
 }
+
+namespace {
 
 const char* ImageOf(Language language) {
     switch (language) {
@@ -100,45 +110,6 @@ Output OutputOf(Evaluated evaluated, std::string_view timeout) {
     return {std::move(evaluated.returned.value), evaluated.returned.mayHoldJson};
 }
 
-// The script's user must be able to traverse the folders above its file.
-void CheckWayTo(const fs::path& folder) {
-    for (fs::path part = folder; part != part.root_path(); part = part.parent_path()) {
-        struct stat status {};
-        if (::stat(part.c_str(), &status) == 0 && (status.st_mode & S_IXOTH) == 0)
-            Fail(fmt::format(
-                "EnableScriptUser is on, but scripts of other users can't pass through {}: allow it with chmod o+x",
-                part.native()));
-    }
-}
-
-// Hands over what a folder holds. Links aren't followed, and a file that also has a name elsewhere stays as it is.
-void GiveEntries(const base::File& folder, std::uint32_t user, std::uint32_t group) {
-    for (const std::string& name : base::NamesIn(folder).value_or(std::vector<std::string>())) {
-        const base::File entry(::openat(folder.Number(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-        struct stat status {};
-        if (!entry.IsOpen() || ::fstat(entry.Number(), &status) != 0) continue;
-        if (!S_ISDIR(status.st_mode) && status.st_nlink != 1) continue;
-        [[maybe_unused]] const int given = ::fchownat(entry.Number(), "", user, group, AT_EMPTY_PATH);
-        if (S_ISDIR(status.st_mode))
-            GiveEntries(base::File(::openat(entry.Number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)), user, group);
-    }
-}
-
-// Makes a system user the owner of a folder, whose path has no links. None that somebody puts there now is followed.
-void GiveFolder(const fs::path& folder, std::uint32_t user, std::uint32_t group) {
-    constexpr mode_t kMode = 0750;
-    const base::File opened(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    struct stat status {};
-    std::error_code gone;
-    if (!opened.IsOpen() || ::fstat(opened.Number(), &status) != 0 ||
-        fs::read_symlink(fmt::format("/proc/self/fd/{}", opened.Number()), gone) != folder)
-        Fail("can't open " + folder.native());
-    if (status.st_uid == user && status.st_gid == group) return;
-    GiveEntries(opened, user, group);  // first, so that it is done again after a crash
-    if (::fchown(opened.Number(), user, group) != 0 || ::fchmod(opened.Number(), kMode) != 0)
-        Fail(fmt::format("can't give {} to the system user {}", folder.native(), user));
-}
-
 Paths WithKeys(Paths secrets, const config::CmdFlag& flag) {
     if (!flag.httpsKeyFile.empty()) secrets.push_back(fs::absolute(flag.httpsKeyFile));
     if (const auto keys = Docker::Keys()) secrets.push_back(*keys);
@@ -151,13 +122,12 @@ Runner::Runner(storage::Databases& databases, const config::CmdFlag& flag, fs::p
     : flag_(flag),
       folder_(fs::absolute(folder)),
       sandbox_(folder_, WithKeys(std::move(secrets), flag)),
-      identities_(databases, folder_ / "space"),
+      identities_(databases),
       processes_(flag.maxScriptMemory << 20, folder_),
       interpreters_(processes_, flag.maxScriptMemory << 20) {
     std::error_code none;
     for (const auto& project : fs::directory_iterator(folder_ / "scratch", none))
         Scratch::RemoveLeftovers(project, Scratch::Folder::Own);
-    for (const fs::path& home : identities_.Folders()) Scratch::RemoveLeftovers(home, Scratch::Folder::Shared);
     if (!flag.enableDocker) return;
     containers_ = std::make_unique<Containers>(flag, folder_, processes_);
     if (!flag.enableScriptUser)
@@ -170,7 +140,11 @@ Runner::~Runner() = default;
 
 void Runner::StopAll() { processes_.StopAll(kShutdownGrace); }
 
-bool Runner::IsInstalled(Language language) {
+std::optional<std::string> Runner::FindProgram(const std::string& name) const {
+    return scripts::FindProgram(name, flag_.enableScriptUser ? Sandbox::User::Another : Sandbox::User::Server);
+}
+
+bool Runner::IsInstalled(Language language) const {
     const Tool* tool = ToolOf(language);
     return !tool || FindProgram(tool->command[0]);
 }
@@ -179,7 +153,7 @@ const char* Runner::ImageFor(Language language) const { return containers_ ? Ima
 
 bool Runner::CanRun(Language language) const { return ImageFor(language) || IsInstalled(language); }
 
-void Runner::Require(Language language) {
+void Runner::Require(Language language) const {
     if (IsInstalled(language)) return;
     const Tool& tool = *ToolOf(language);
     base::ThrowInternal(
@@ -214,56 +188,86 @@ std::optional<base::File> Runner::OpenFile(const std::string& project, const fs:
     return file;
 }
 
-// It serves all projects, so it gets the folders of none.
-Command Runner::SharedInterpreter(Role role) {
-    return {.arguments = CopyOfProgram(role), .folder = "/", .sandbox = &sandbox_};
+Command Runner::SharedCommand(std::vector<std::string> arguments) {
+    Command command{.arguments = std::move(arguments), .folder = "/", .sandbox = &sandbox_};
+    if (flag_.enableScriptUser) command.user = identities_.GetLinuxUserId(kShared);
+    return command;
+}
+
+Command Runner::CommandWith(const Rights& rights, std::vector<std::string> arguments) {
+    Command command{.arguments = std::move(arguments), .sandbox = &sandbox_, .ownFolders = rights.own};
+    command.ownFolders.push_back(ProjectFolder("scratch", rights.scratch));
+    command.folder = command.ownFolders.front();
+    if (!sandbox_.IsTmpOpen()) command.variables["TMPDIR"] = command.ownFolders.back();
+    if (!rights.hasUser) return command;
+
+    if (::geteuid() != 0) Fail("EnableScriptUser is on, but only a server of root may switch users");
+    command.user = identities_.GetLinuxUserId(rights.user);
+    command.group = rights.group.empty() ? *command.user : identities_.GetLinuxUserId(rights.group);
+    command.variables["HOME"] = command.ownFolders.front();
+    for (const fs::path& folder : rights.own)
+        GiveFolder(fs::canonical(folder), *command.user, *command.group, kFolderMode);
+    GiveFolder(fs::canonical(command.ownFolders.back()), *command.user, *command.user, kScratchMode);
+    return command;
 }
 
 Command Runner::CommandFor(const std::string& project, std::vector<std::string> arguments) {
-    Command command{.arguments = std::move(arguments), .sandbox = &sandbox_};
-    if (flag_.enableScriptUser) {
-        if (::geteuid() != 0) Fail("EnableScriptUser is on, but only a server of root may switch users");
-        command.user = identities_.GetLinuxUserId(project);
-        const fs::path home = identities_.FolderOf(*command.user);
-        CheckWayTo(home.parent_path());
-        command.variables["HOME"] = home;
-        command.ownFolders = {home};
-    } else {
-        command.ownFolders = FoldersOf(project);
-    }
-    command.folder = command.ownFolders.front();
-    if (!sandbox_.IsTmpOpen()) command.variables["TMPDIR"] = command.ownFolders.back();
+    const fs::path space = ProjectFolder("space", project);
+    Command command = CommandWith(
+        {.hasUser = flag_.enableScriptUser, .user = project, .own = {space}, .scratch = project}, std::move(arguments));
+    // Where earlier versions had its scripts work.
+    if (command.user) MoveFolderInto(folder_ / "space" / std::to_string(*command.user), space);
     return command;
 }
 
 Command Runner::CommandForMember(const Member& member, std::vector<std::string> arguments) {
-    Command command = CommandFor(member.project, std::move(arguments));
-    const fs::path space = fs::canonical(ProjectFolder("space", member.project));
-    command.folder = member.folder;
-    if (command.user) GiveFolder(space, *command.user, *command.user);
-    if (member.mayWrite) {
-        // Scripts of this system user see only its own folder, but agents work on the project's files.
-        if (command.user) command.ownFolders.insert(command.ownFolders.begin(), space);
+    // The folder above also has to belong to the project's user before a part of it can be another's.
+    Command command = CommandFor(member.project, arguments);
+    if (member.reach == Member::Reach::Project) {
+        command.folder = member.folder;
         return command;
     }
 
+    const fs::path space = fs::canonical(ProjectFolder("space", member.project));
     std::error_code missing;
     const fs::path folder = fs::canonical(member.folder, missing);
     if (missing || !IsWithin(folder, space)) Fail(member.folder.native() + " is no folder of the project");
-    const std::string name = member.project + "@" + member.user;
-    command.readOnly = {space, member.closedFiles};
-    if (command.user) {
-        // By its group it may read the project's files.
-        command.group = command.user;
-        command.user = identities_.GetLinuxUserId(name);
-        GiveFolder(folder, *command.user, *command.group);
-        command.ownFolders = {folder, identities_.FolderOf(*command.user)};
-        command.variables["HOME"] = command.ownFolders.back();
-    } else {
-        command.ownFolders = {folder, ProjectFolder("scratch", name)};
-    }
+    const bool reads_all = member.reach == Member::Reach::ReadingProject;
+    const std::string name = member.project + "@" + (reads_all ? member.user : "");
+    command = CommandWith({.hasUser = flag_.enableScriptUser,
+                           .user = reads_all ? name : member.project,
+                           .group = member.project,
+                           .own = {folder},
+                           .scratch = name},
+                          std::move(arguments));
+    command.readOnly = ReadOnly{reads_all ? Paths{space} : member.readable, member.closedFiles};
     command.variables["TMPDIR"] = command.ownFolders.back();
+    if (command.user) command.variables["HOME"] = command.ownFolders.back();
     return command;
+}
+
+Command Runner::CommandForForeignCode(const std::string& project, const std::string& author,
+                                      std::vector<std::string> arguments) {
+    const std::string name = fmt::format("{}@nodes@{}", project, author);
+    return CommandWith({.hasUser = flag_.enableScriptUser, .user = name, .scratch = name}, std::move(arguments));
+}
+
+Command Runner::CommandForTool(const std::string& name, std::vector<std::string> arguments) {
+    const std::string own = "@" + name;
+    Command command = CommandWith({.hasUser = ::geteuid() == 0, .user = own, .scratch = own}, std::move(arguments));
+    command.variables["HOME"] = command.variables["TMPDIR"] = command.folder;
+    return command;
+}
+
+bool Runner::CanSwitchUsers() try {
+    const Command trial = CommandForTool("trial", {"sh", "-c", "echo text >file && cat file && rm file"});
+    const Ended ended = processes_.Run(trial, Clock::now() + kTrialLimit, {});
+    if (ended.Succeeded() && ended.output == "text\n") return true;
+    base::log::Warning("Scripts can't run as system users of their own: {}", ended.errors + ended.Failure());
+    return false;
+} catch (const base::Error& error) {
+    base::log::Warning("Scripts can't run as system users of their own: {} {}", error.what(), error.Cause());
+    return false;
 }
 
 void Runner::UseGoFolders(Command& command, Scratch& scratch) {
@@ -295,10 +299,9 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop, con
     Command command = image ? Command{.arguments = tool.command, .ownFolders = FoldersOf(script.project)}
                             : CommandFor(script.project, tool.command);
     Scratch scratch(command.ownFolders.back(), script.name, command.user);
-    // A stored file belongs to the server, the sandbox closes those outside the project's folder, and Go takes none of
-    // another extension.
-    const bool runs_in_place = !command.user && IsWithin(script.file, command.ownFolders.front()) &&
-                               (!tool.compiles || script.file.ends_with(tool.extension));
+    // The sandbox closes those outside the project's folder, and Go takes none of another extension.
+    const bool runs_in_place =
+        IsWithin(script.file, command.ownFolders.front()) && (!tool.compiles || script.file.ends_with(tool.extension));
     const std::string file = runs_in_place ? script.file : scratch.AddFile(tool.extension, script.code);
     if (!tool.addWithParams || script.params.empty()) {
         command.arguments.push_back(file);
@@ -365,15 +368,16 @@ Output Runner::RunEmbedded(const Script& script, const std::stop_token& stop) {
     for (std::size_t at = 0; at < script.params.size(); ++at)
         job.parameters[fmt::format("argv{}", at)] = script.params[at];
     const bool is_lua = script.language == Language::Lua;
-    Command interpreter = SharedInterpreter(is_lua ? Role::Lua : Role::JavaScript);
+    Command interpreter = SharedCommand(CopyOfProgram(is_lua ? Role::Lua : Role::JavaScript));
     if (is_lua && ReachesOutside(job)) interpreter = CommandFor(script.project, interpreter.arguments);
     return OutputOf(interpreters_.Run(interpreter, std::move(job), deadline, stop),
                     is_lua ? "context deadline exceeded" : kTimeout);
 }
 
 bool Runner::Holds(const std::string& expression, const std::stop_token& stop) {
-    Evaluated evaluated = interpreters_.Run(SharedInterpreter(Role::Lua), {.code = expression, .isCondition = true},
-                                            Clock::now() + kConditionLimit, stop);
+    Evaluated evaluated =
+        interpreters_.Run(SharedCommand(CopyOfProgram(Role::Lua)), {.code = expression, .isCondition = true},
+                          Clock::now() + kConditionLimit, stop);
     return OutputOf(std::move(evaluated), "the expression takes more than 60 seconds").value.as_bool();
 }
 

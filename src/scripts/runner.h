@@ -22,6 +22,7 @@ namespace scripts {
 
 class Containers;
 class Scratch;
+struct Tool;
 struct CustomCode;
 struct CustomResult;
 struct Interpreter;
@@ -79,13 +80,18 @@ struct MadeFile {
 
 // Whose agent runs a program, and where.
 struct Member {
+    enum class Reach {
+        Project,         // all that the project's scripts reach
+        ReadingProject,  // may change nothing but `folder`, and read all of the project but `closedFiles`
+        Folder,          // may change nothing but `folder`, and read `readable` of the project
+    };
+
     std::string project;
     std::string user;
     std::filesystem::path folder;  // where the program starts
-    // In the project. Otherwise the program may change nothing but `folder`, and read all of the project but some files
-    // in the project's own folder.
-    bool mayWrite = true;
-    Paths closedFiles = {};
+    Reach reach = Reach::Project;
+    Paths readable = {};
+    Paths closedFiles = {};  // directly in the project's folder
 };
 
 // Runs users' code: as a program of its own, in a container if `EnableDocker` is on, or in one of the embedded
@@ -106,7 +112,10 @@ public:
     // Runs the code of a custom node (scripts/custom_code.h) here, whatever `EnableDocker` says. Blocks until it has
     // ended.
     CustomResult RunCustom(const CustomCode& code, const std::stop_token& stop);
-    // The same as FindInterpreter, with the version.
+    // The program that runs some language, without its version. Any word that names no known language stands for a
+    // program.
+    Interpreter FindInterpreter(const std::string& lang) const;
+    // The same with the version.
     Interpreter CheckInterpreter(const std::string& lang);
     // The first line that a program prints when it is asked for its version; "" when it fails.
     std::string VersionOf(const std::string& program, const std::string& argument);
@@ -119,21 +128,29 @@ public:
     // path begins in the project's folder, or with "space/" and the project. Nothing when there is no such file.
     std::optional<base::File> OpenFile(const std::string& project, const std::filesystem::path& path) const;
 
+    // Whether scripts could have system users of their own: a trial under one must reach its folder.
+    bool CanSwitchUsers();
+
     // Called at shutdown, which waits only for scripts that are about to end.
     void StopAll();
 
+    // The whole path of a program as people's code finds it: its system user may see fewer than the server.
+    std::optional<std::string> FindProgram(const std::string& name) const;
     // Whether the language's program is installed.
-    static bool IsInstalled(Language language);
+    bool IsInstalled(Language language) const;
     // Whether it can run, here or in a container.
     bool CanRun(Language language) const;
     // Throws Error with the package to install if it isn't.
-    static void Require(Language language);
+    void Require(Language language) const;
 
     // For code that takes more than one program: each runs as a script of the project does, on this machine. It starts
     // in the first of its own folders, and its temporary files go into the last.
     Command CommandFor(const std::string& project, std::vector<std::string> arguments);
     // The same for a program that an agent runs.
     Command CommandForMember(const Member& member, std::vector<std::string> arguments);
+    // The same for a program that works on what strangers send, such as a browser. It reaches no project, and has a
+    // folder that no script reaches; under root, it always has a system user of its own.
+    Command CommandForTool(const std::string& name, std::vector<std::string> arguments);
     // Runs them. Whoever has them run says what a limit means.
     scripts::Processes& Processes() { return processes_; }
     // Throws Error only for a command that is stopped or reaches a limit.
@@ -151,7 +168,21 @@ private:
     Output RunEmbedded(const Script& script, const std::stop_token& stop);
     // The image of the container in which such a script runs; null: it runs on this machine.
     const char* ImageFor(Language language) const;
-    Command SharedInterpreter(Role role);
+    // It serves all projects, so it gets the folders of none.
+    Command SharedCommand(std::vector<std::string> arguments);
+    // Code that a project uses but another one's people write. It reaches neither one's files.
+    Command CommandForForeignCode(const std::string& project, const std::string& author,
+                                  std::vector<std::string> arguments);
+    // Whose rights a program gets, and its folders within the server's.
+    struct Rights {
+        bool hasUser = false;  // else it runs as the server's
+        std::string user;      // the name for which its system user stands
+        std::string group;     // whose files it may read as a member of the group; "": nobody's
+        Paths own;             // what it may change; it starts in the first
+        std::string scratch;   // the name of the folder for its temporary files
+    };
+    Command CommandWith(const Rights& rights, std::vector<std::string> arguments);
+    const Tool* ToolOf(Language language) const;
     std::filesystem::path ProjectFolder(const char* parent, const std::string& project) const;
     // Where its scripts start, and where their temporary files lie.
     Paths FoldersOf(const std::string& project) const;

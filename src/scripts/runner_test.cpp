@@ -6,6 +6,7 @@
 
 #include "accounts/test_accounts.h"
 #include "base/files/files.h"
+#include "base/files/paths.h"
 #include "scripts/schema.h"
 
 namespace scripts {
@@ -35,79 +36,117 @@ ON_EACH_DATABASE(RunnerTest);
 
 TEST_P(RunnerTest, GivesEachNameItsOwnUser) {
     EXPECT_EQ(GetValidLinuxUid("abc"), 3'017'643U);
-    if (::geteuid() != 0) GTEST_SKIP() << "only root may give folders away";
     databases_->Main().Write([](storage::Connection& connection) {
         LinuxUserNamespace taken{.user = "other", .uid = "3017643", .seq = "0"};
         connection.Insert(taken);
     });
-    Identities identities(*databases_, home_->Folder());
-    const std::uint32_t user = identities.GetLinuxUserId("abc");
-    EXPECT_EQ(user, GetValidLinuxUid("abc_1"));
-    EXPECT_EQ(Identities(*databases_, home_->Folder()).GetLinuxUserId("abc"), user);
-    struct stat status {};
-    ASSERT_EQ(::stat(identities.FolderOf(user).c_str(), &status), 0);
-    EXPECT_EQ(status.st_uid, user);
-    EXPECT_EQ(status.st_mode & 0777, 0700U);
+    EXPECT_EQ(Identities(*databases_).GetLinuxUserId("abc"), GetValidLinuxUid("abc_1"));
+    EXPECT_EQ(Identities(*databases_).GetLinuxUserId("abc"), GetValidLinuxUid("abc_1"));
 }
 
+// Below a folder that nobody but root may enter.
 TEST_P(RunnerTest, RunsEachProjectUnderItsOwnUser) {
     if (::geteuid() != 0) GTEST_SKIP() << "only root may switch users";
+    ::chmod(home_->Folder().c_str(), 0700);
+    const auto space = home_->Folder() / "space";
+    // What the server, an earlier version and scripts of that time have made.
+    base::Folder(space / "p").Write("shared", "of the server ", 0600);
+    const std::uint32_t user = GetValidLinuxUid("p");
+    const base::Folder earlier(space / std::to_string(user));
+    earlier.Make({}, 0700);
+    ASSERT_EQ(::chown((space / std::to_string(user)).c_str(), user, user), 0);
+    earlier.Write("earlier", "of before ", 0600);
+    earlier.Write("shared", "", 0600);
     flag_.enableScriptUser = true;
+    EXPECT_TRUE(runner_->CanSwitchUsers());
     const auto run = [&](const char* project) {
-        return Printed(
-            {.language = Language::Shell,
-             .code = "id -u; cat $1; touch ~/mine; ls mine ../*/mine 2>/dev/null | xargs realpath | uniq | wc -l",
-             .params = {"text\n"},
-             .paramsAsFiles = true,
-             .project = project});
+        return Printed({.language = Language::Shell,
+                        .code = "id -u; cat $1; echo mine >mine; cat mine shared earlier 2>/dev/null; ls ~",
+                        .params = {"text\n"},
+                        .paramsAsFiles = true,
+                        .project = project});
     };
-    EXPECT_NE(FailureOf([&] { run("p"); }).find("chmod o+x"), std::string::npos);
-    ::chmod(home_->Folder().c_str(), 0711);
-    ::chmod((home_->Folder() / "space").c_str(), 0755);
-    EXPECT_EQ(run("p"), std::to_string(GetValidLinuxUid("p")) + "\ntext\n1\n");
-    EXPECT_EQ(run("q"), std::to_string(GetValidLinuxUid("q")) + "\ntext\n1\n");
+    EXPECT_EQ(run("p"), std::to_string(user) +
+                            "\ntext\nmine\nof the server of before earlier\nmine\nshared\nshared.from-scripts1\n");
+    EXPECT_EQ(run("q"), std::to_string(GetValidLinuxUid("q")) + "\ntext\nmine\nmine\n");
+    // Whatever the server makes there from now on is the scripts', too.
+    base::Folder(space / "p").Write("reports/new", "new", 0600);
+    EXPECT_EQ(Printed({.language = Language::Shell,
+                       .code = "cat reports/new && echo more >>reports/new && rm -r reports && echo gone",
+                       .project = "p"}),
+              "newgone\n");
 
     for (const char* project : {"p", "q", "p"})
         EXPECT_EQ(Printed({.language = Language::Lua,
-                           .code = "function main_handler() return io.popen('cat mine ~/mine && id -u'):read() end",
+                           .code = "function main_handler() return io.popen('cat mine && id -u'):read('*a') end",
                            .project = project}),
-                  std::to_string(GetValidLinuxUid(project)));
+                  "mine\n" + std::to_string(GetValidLinuxUid(project)) + "\n");
 }
 
 TEST_P(RunnerTest, LetsAgentsWorkOnTheProjectAsTheirPeopleMay) {
     if (LandlockVersion() == 0) GTEST_SKIP() << "this kernel has no Landlock";
+    using Reach = Member::Reach;
     const std::filesystem::path space = std::filesystem::canonical(home_->Folder()) / "space/p";
     for (const bool has_users : {false, true}) {
         if (has_users && ::geteuid() != 0) continue;
         flag_.enableScriptUser = has_users;
-        const auto run = [&](bool may_write, std::vector<std::string> arguments) {
-            const Command command = runner_->CommandForMember({.project = "p",
-                                                               .user = "ann",
-                                                               .folder = may_write ? space : space / "members/ann",
-                                                               .mayWrite = may_write,
-                                                               .closedFiles = {space / "mcp.json"}},
-                                                              std::move(arguments));
+        const auto run = [&](Reach reach, const char* code) {
+            const Command command =
+                runner_->CommandForMember({.project = "p",
+                                           .user = "ann",
+                                           .folder = reach == Reach::Project ? space : space / "members/ann",
+                                           .reach = reach,
+                                           .readable = {space / "skills"},
+                                           .closedFiles = {space / "mcp.json"}},
+                                          {"sh", "-c", code});
             return runner_->Processes().Run(command, std::chrono::steady_clock::time_point::max(), {}).output;
         };
-        std::filesystem::create_directories(space / "members/ann");
-        ::chmod(home_->Folder().c_str(), 0711);
-        ::chmod((home_->Folder() / "space").c_str(), 0755);
-        base::WriteFileSafely(space / "shared", "shared ", 0644);
-        base::WriteFileSafely(space / "mcp.json", "token ", 0600);
-        base::WriteFileSafely(space / "mcp.json.new", "token ", 0600);
-        EXPECT_EQ(run(false, {"sh", "-c",
-                              "cat ../../shared; cat ../../mcp.json*; echo x >../../new; echo x >>../../shared; echo "
-                              "mine >mine && cat mine && mktemp >/dev/null && ls ../.."}),
-                  "shared mine\nmcp.json\nmcp.json.new\nmembers\nshared\n");
-        EXPECT_EQ(run(true, {"sh", "-c", "cat shared; echo new >new && cat new"}), "shared new\n");
+        const base::Folder project(space);
+        project.Make("members/ann", 0755);
+        project.Write("shared", "shared ", 0644);
+        project.Write("skills/one", "skill ", 0644);
+        project.Write("mcp.json", "token ", 0600);
+        project.Write("mcp.json.new", "token ", 0600);
+        constexpr const char* kTries =
+            "cat ../../shared ../../skills/one; cat ../../mcp.json*; echo x >../../new; echo x >>../../shared; chmod 0 "
+            "../../shared; echo mine >mine && cat mine && mktemp >/dev/null && ls ../..";
+        EXPECT_EQ(run(Reach::ReadingProject, kTries),
+                  "shared skill mine\nmcp.json\nmcp.json.new\nmembers\nshared\nskills\n");
+        EXPECT_EQ(run(Reach::Folder, kTries), "skill mine\n");
+        EXPECT_EQ(run(Reach::Project, "cat shared; echo new >new && cat new"), "shared new\n");
         // A link that leads out of the project.
         std::filesystem::remove_all(space / "members");
         std::filesystem::create_directory_symlink(home_->Folder(), space / "members");
         std::filesystem::create_directory(home_->Folder() / "ann");
-        EXPECT_NE(FailureOf([&] { run(false, {"true"}); }).find("no folder of the project"), std::string::npos);
+        EXPECT_NE(FailureOf([&] { run(Reach::ReadingProject, "true"); }).find("no folder of the project"),
+                  std::string::npos);
         std::filesystem::remove_all(space);
         std::filesystem::remove_all(home_->Folder() / "ann");
     }
+}
+
+// Another process of the same user, and files that only its modes protect.
+TEST_P(RunnerTest, KeepsScriptsFromChangingTheServer) {
+    if (LandlockVersion() == 0) GTEST_SKIP() << "this kernel has no Landlock";
+    const std::string server = std::to_string(::getpid());
+    const std::string file = home_->Folder() / "closed.db";
+    base::WriteFileSafely(file, "", 0600);
+    const std::string tries[] = {
+        "prlimit --pid " + server + " --nofile=20:20",
+        "renice -n 10 -p " + server,
+        "ionice -c 3 -p " + server,
+        "taskset -p 1 " + server,
+        "chrt -i -p 0 " + server,
+        "echo 1000 >/proc/" + server + "/oom_score_adj",
+        "chmod 000 " + file,
+        "touch -d 2001-01-01 " + file,
+        "chmod 000 " + home_->Folder().string(),
+    };
+    std::string code;
+    for (const std::string& line : tries) code += "(" + line + ") >/dev/null 2>&1 && echo '" + line + "'\n";
+    EXPECT_EQ(
+        Printed({.language = Language::Shell, .code = code + "ulimit -n 100 && nice -n 5 echo end", .project = "p"}),
+        "end\n");
 }
 
 TEST_P(RunnerTest, LeavesNoFiles) {

@@ -9,7 +9,6 @@
 #include "agents/sessions/deleted_users.h"
 #include "api/api.h"
 #include "api/frame/session_store.h"
-#include "base/log/log.h"
 #include "base/workers.h"
 #include "config/secrets.h"
 #include "http/server.h"
@@ -56,6 +55,7 @@ struct Server::Parts {
         : settings(flag),
           assembly(flag, WithSecrets(OpenDatabases(flag), flag, program_folder), std::filesystem::current_path(),
                    {config::SecretsFile(launch_folder)}) {
+        SettleScriptUser(program_folder);
         // Processes that start together on an empty database would each make the first rows.
         const state::LockHandle seeding =
             flag.HasSchedulingRole() ? assembly.state->locks->WaitForLock("Seed") : nullptr;
@@ -69,12 +69,23 @@ struct Server::Parts {
         assembly.agents.api = &agentApi;
     }
 
+    // Root can't be shut out by paths: it reaches the service manager, for one.
+    void SettleScriptUser(const std::string& program_folder) {
+        if (::geteuid() != 0) return;
+        const bool is_first_start = !settings.IsCluster() && !accounts::HasUsers(assembly.databases->Main());
+        config::SettleScriptUser(settings, program_folder, is_first_start,
+                                 [this] { return assembly.scripts.runner.CanSwitchUsers(); });
+        if (!settings.enableScriptUser)
+            base::log::Warning(
+                "People's scripts run as root: whoever has an account can take over this machine. Set EnableScriptUser "
+                "= true in conf/app.conf, or run the server as another system user. See docs/operating.md");
+    }
+
     void Listen() {
         const auto wanted = static_cast<std::uint16_t>(settings.port);
         const auto port = settings.isCloudQuenriftHost ? http.Listen(wanted, wanted, wanted)
                                                        : http.Listen(wanted, kFirstPort, kLastPort);
         if (port == wanted) return;
-        if (wanted != 0) base::log::Warning("Port {} is in use, switching to port {}", wanted, port);
         settings.port = port;
         settings.UpdatePublicHost();
     }

@@ -196,7 +196,9 @@ test("whoever may only read the project changes nothing of it and sees no token"
   assert.doesNotMatch(read, /planted|CredentialKey/);
   assert.equal(await call(reader, "read", { path: "mine.txt" }), "minemore\n");
   assert.match(await call(reader, "read", { path: "soft" }), /blocked/);
-  assert.deepEqual(readdirSync(home).sort(), ["mine.txt", "soft"]);
+  // What may be read can be copied, and then stays where it is.
+  assert.deepEqual(readdirSync(home).sort(), ["a", "mine.txt", "soft"]);
+  assert.ok(existsSync(join(space, "a")));
   assert.equal(readFileSync(join(space, "shared.txt"), "utf8"), "shared");
   assert.ok(!existsSync(join(space, "new")) && !existsSync("/var/tmp/quenrift-new"));
   assert.match(await bash(owner, "cat mcp.json"), /planted/);

@@ -2,6 +2,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -56,10 +57,17 @@ function main_handler()
 end`,
 };
 
-// A folder in /tmp is hidden by mounts where the system allows them; Landlock alone closes all others.
+const users = [
+  { who: "its user" },
+  ...(isRoot ? [{ who: "root, as are its scripts", settings: "EnableScriptUser = false" }] : []),
+  ...(isRoot ? [{ who: "another user", uid: kNobody }] : []),
+];
+
+// Mounts, where the system allows them, are all that closes a folder in /tmp; Landlock closes all others, too.
 for (const base of ["/tmp", "/var/tmp"])
-  for (const uid of isRoot ? [undefined, kNobody] : [undefined])
-    describe(`a server in ${base}, run by user ${uid ?? process.getuid()}`, () => {
+  for (const { who, uid, settings } of users)
+    describe(`a server in ${base}, run by ${who}`, () => {
+      const hasScriptUsers = isRoot && !uid && !settings;
       let outer, outside, server, mallory, victim;
       const run = (language, code) => tryNode(mallory, "script-task", { language, code, type: "cmd", timeout: 120 });
 
@@ -67,12 +75,15 @@ for (const base of ["/tmp", "/var/tmp"])
         outer = mkdtempSync(join(base, "sandbox-"));
         outside = mkdtempSync("/var/tmp/sandbox-");
         for (const folder of [`${outer}/home`, `${outer}/open`, `${outside}/conf`]) mkdirSync(folder);
+        // Whoever runs the scripts may use these.
+        chmodSync(outer, 0o711);
+        chmodSync(`${outer}/open`, 0o777);
         writeFileSync(`${outside}/conf/app.conf`, "MaxScriptMemory = 2048\n");
         writeFileSync(`${outside}/key.pem`, "key");
         if (uid) execFileSync("chown", ["-R", `${uid}:${uid}`, outer, outside]);
         const env = { PATH: "/usr/bin:/bin", HOME: `${outer}/home` };
         const args = ["-k", `${outside}/key.pem`];
-        server = await startServer({ parent: env.HOME, cwd: outside, uid, env, args });
+        server = await startServer({ parent: env.HOME, cwd: outside, uid, env, args, settings });
         symlinkSync(server.folder, `${outer}/link`);
         const admin = await administrator(server);
         mallory = await colleague(server, admin, "mallory");
@@ -110,7 +121,7 @@ for (const base of ["/tmp", "/var/tmp"])
         ];
         const open = ["mine", `${outer}/open/file`];
         writeFileSync(open[1], "");
-        if (uid) execFileSync("chown", [`${uid}`, open[1]]);
+        chmodSync(open[1], 0o666);
         await run("shell", "touch mine");
         const expected = open.map((path) => `r ${path}\nw ${path}\n`).join("") + "r /etc/passwd\n";
         for (const [language, probe] of Object.entries(probes)) {
@@ -140,6 +151,15 @@ for (const base of ["/tmp", "/var/tmp"])
           `grep -a 'secre[t]-${process.pid}' /proc/${victim.pid}/cmdline`,
           "true >>/proc/sys/kernel/core_pattern",
           "mknod disk b 8 0",
+          `chmod 000 ${folder}/quenrift.db`,
+          `chmod 000 ${folder}`,
+          `touch -d 2001-01-01 ${folder}/quenrift.db`,
+          `prlimit --pid ${server.process.pid} --nofile=20:20`,
+          `renice -n 19 -p ${server.process.pid}`,
+          `taskset -p 1 ${server.process.pid}`,
+          `echo 1000 >/proc/${server.process.pid}/oom_score_adj`,
+          // The service manager and container engines do whatever root asks.
+          ...(hasScriptUsers ? ["test $(id -u) = 0"] : []),
           ...readdirSync("/sys/block").map((disk) => `true </dev/${disk}`),
         ];
         const allowed = [

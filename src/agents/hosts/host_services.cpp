@@ -41,6 +41,7 @@ ToolContext ContextFor(const WebChatConfig& config, const WorkPlace& place, cons
     context.extraReadDirs = place.readDirs;
     context.closedFiles = place.closedFiles;
     context.mayWrite = config.mayWrite;
+    context.staysInFolder = config.staysInFolder;
     return context;
 }
 

@@ -18,12 +18,16 @@ struct Asker {
     std::string project;
     std::string projectName;
     std::string lang;
-    bool mayWrite = false;  // in the project
+    bool mayWrite = false;       // in the project
+    bool staysInFolder = false;  // strangers may talk to the agent: no command of it reaches the project's other files
     std::string sessionUid;
     std::string product;
     std::string model;
     std::string apiKey;
     HostNode node;
+
+    // Whoever talks to an agent can have it repeat its prompt.
+    bool MayReadTokens() const { return mayWrite && !staysInFolder; }
 };
 
 // All that one run of an agent is told, whoever hosts it. It doesn't change while the run lasts.

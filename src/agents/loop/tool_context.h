@@ -59,7 +59,8 @@ public:
     std::string workDir;  // all files that tools may change lie in it; "": anywhere
     std::vector<std::string> extraReadDirs;
     std::vector<std::filesystem::path> closedFiles;  // that lie in these, but are not for tools
-    bool mayWrite = true;  // in the project; else what it runs may change nothing outside `workDir`
+    bool mayWrite = true;        // in the project; else what it runs may change nothing outside `workDir`
+    bool staysInFolder = false;  // what it runs reaches no other files of the project
 
     // The path without links that a tool may write or read, for the one that the model has named. Throws Error for one
     // outside. Open exactly what it returns.

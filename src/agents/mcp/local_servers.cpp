@@ -200,7 +200,7 @@ scripts::Command LocalMcpServers::CommandFor(const Key& key) {
         command = runner_.CommandForMember({.project = user.project,
                                             .user = user.user,
                                             .folder = user.folder,
-                                            .mayWrite = false,
+                                            .reach = scripts::Member::Reach::ReadingProject,
                                             .closedFiles = user.closedFiles},
                                            std::move(arguments));
         // Not among the member's own files: one of them could take the program's place, and read its variables.

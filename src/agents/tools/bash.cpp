@@ -51,7 +51,7 @@ scripts::Ended RunShell(scripts::Runner& runner, const ToolContext& context, con
         base::ThrowInternal(std::string("check command security failed: ") + error.what());
     }
     // Models write what bash understands.
-    const std::string shell = scripts::FindProgram("bash").value_or("sh");
+    const std::string shell = runner.FindProgram("bash").value_or("sh");
     try {
         return runner.Processes().Run(CommandFor(runner, context, {shell, "-c", command}), deadline, context.stop);
     } catch (const base::Error& error) {

@@ -56,7 +56,7 @@ std::vector<ScriptRuntimeInfo> ScriptRuntimes::DetectScriptRuntimes() {
     for (const auto& [language, programs] : languages) {
         ScriptRuntimeInfo info{.language = language};
         for (const char* program : programs) {
-            const auto path = scripts::FindProgram(program);
+            const auto path = runner_.FindProgram(program);
             if (!path) continue;
             info = {language, true, VersionOf(*path), *path};
             break;

@@ -330,7 +330,7 @@ void CustomAppApi::RegisterTrials(Routes& routes) {
         "/custom_app/debug", Right::Write, [this](const Caller& caller, const AppTrial& request, const Reply& reply) {
             if (base::Trim(request.code).empty()) throw caller.Refusal(kInvalidParams, "custom_app_code_missing");
             const std::string lang = request.lang.empty() ? "js_vm" : request.lang;
-            if (!scripts::FindInterpreter(lang).available)
+            if (!scripts_.FindInterpreter(lang).available)
                 throw caller.Refusal(kInvalidParams,
                                      lang == "javascript" ? "custom_app_node_not_found" : "custom_app_python_not_found",
                                      lang + " interpreter not found in PATH");
@@ -340,6 +340,7 @@ void CustomAppApi::RegisterTrials(Routes& routes) {
                                                            .parameters = request.parameters,
                                                            .limit = scripts::CustomLimit(request.parameters),
                                                            .project = caller.project,
+                                                           .author = caller.project,
                                                            .name = "customapp#"}](const std::stop_token& gone) {
                 return TryOut(runner, code, gone);
             });

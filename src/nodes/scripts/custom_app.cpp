@@ -31,6 +31,7 @@ public:
                  .parameters = setup.parameters,
                  .limit = scripts::CustomLimit(setup.parameters),
                  .project = project,
+                 .author = std::move(app->project),
                  .name = "customapp#" + Execution().Uid()};
     }
 

@@ -88,8 +88,8 @@ rlimit UsualOpenFiles() {
 
 std::shared_ptr<const Sandbox::Rules> RulesFor(const Command& command) {
     if (!command.sandbox) return nullptr;
-    return command.readOnly ? command.sandbox->RulesFor(command.ownFolders, *command.readOnly)
-                            : command.sandbox->RulesFor(command.ownFolders);
+    return command.readOnly ? command.sandbox->RulesFor(command.ownFolders, command.User(), *command.readOnly)
+                            : command.sandbox->RulesFor(command.ownFolders, command.User());
 }
 
 [[noreturn]] void FailToStart(const std::string& program, int reason) {
@@ -106,7 +106,11 @@ void CheckArgument(std::string_view text) {
     if (text.size() >= kMaxArgumentBytes) throw base::Error(base::codes::kInternal, kTooLong);
 }
 
-std::optional<std::string> FindProgram(const std::string& name) {
+Sandbox::User Command::User() const {
+    return user && *user != ::geteuid() ? Sandbox::User::Another : Sandbox::User::Server;
+}
+
+std::optional<std::string> FindProgram(const std::string& name, Sandbox::User user) {
     const auto can_run = [](const std::string& path) {
         struct stat status {};
         return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) && ::access(path.c_str(), X_OK) == 0;
@@ -117,7 +121,7 @@ std::optional<std::string> FindProgram(const std::string& name) {
     while (!folders.empty()) {
         const std::size_t end = std::min(folders.find(':'), folders.size());
         const std::string path = std::string(folders.substr(0, end)) + "/" + name;
-        if (end > 0 && can_run(path)) return path;
+        if (end > 0 && can_run(path) && (user == Sandbox::User::Server || !FindBarrier(path))) return path;
         folders.remove_prefix(std::min(end + 1, folders.size()));
     }
     return std::nullopt;
@@ -125,7 +129,7 @@ std::optional<std::string> FindProgram(const std::string& name) {
 
 Child::Child(const Command& command, Environment environment, std::initializer_list<int> files, ProcessTracker& tracker)
     : tracker_(tracker), mark_(base::RandomHex(16)) {
-    const auto program = FindProgram(command.arguments.at(0));
+    const auto program = FindProgram(command.arguments.at(0), command.User());
     if (!program) throw base::Error(base::codes::kInternal, command.arguments[0] + " is not installed");
 
     std::vector<std::string> arguments = command.arguments;

@@ -32,14 +32,17 @@ struct Command {
     std::vector<std::filesystem::path> ownFolders;  // what the sandbox leaves open of the server's folder
     std::optional<ReadOnly> readOnly;               // nothing: it may also change what is closed to nobody
 
+    Sandbox::User User() const;  // under whose rights it runs
+
     bool operator==(const Command&) const = default;
 };
 
 // Throws Error for a text that can't stand on a command line or in an environment.
 void CheckArgument(std::string_view text);
 
-// The whole path of a program on the search path; nothing when it isn't installed.
-std::optional<std::string> FindProgram(const std::string& name);
+// The whole path of a program on the search path; nothing when it isn't installed. For another user than the server's,
+// only one that everybody may run counts.
+std::optional<std::string> FindProgram(const std::string& name, Sandbox::User user = Sandbox::User::Server);
 
 // A process in a session of its own. It inherits the files that it is given and no other of the server's. Ends with
 // everything that it has started.

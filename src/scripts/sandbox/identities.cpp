@@ -1,15 +1,10 @@
 #include "scripts/sandbox/identities.h"
 
 #include <fmt/format.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include <bit>
-#include <cerrno>
 #include <charconv>
 #include <cstring>
-
-#include "base/files/files.h"
 
 namespace scripts {
 namespace {
@@ -50,21 +45,8 @@ std::uint32_t Identities::GetLinuxUserId(const std::string& name) {
     const std::lock_guard lock(mutex_);
     if (const auto known = known_.find(name); known != known_.end()) return known->second;
     const std::uint32_t user = Record(name);
-    const std::filesystem::path folder = FolderOf(user);
-    base::MakeFolder(folder, 0700);
-    if (::chmod(folder.c_str(), 0700) != 0 || ::chown(folder.c_str(), user, user) != 0)
-        throw base::Error(base::codes::kInternal, fmt::format("GetLinuxUserId=>Chown, path:{}, uid:{}, gid:{} error:{}",
-                                                              folder.string(), user, user, std::strerror(errno)));
     known_.emplace(name, user);
     return user;
-}
-
-std::vector<std::filesystem::path> Identities::Folders() const {
-    std::vector<std::filesystem::path> folders;
-    std::error_code gone;
-    for (std::filesystem::directory_iterator entry(spaces_, gone), end; entry != end; entry.increment(gone))
-        if (entry->path() == FolderOf(ToUser(entry->path().filename()))) folders.push_back(entry->path());
-    return folders;
 }
 
 std::uint32_t Identities::Record(const std::string& name) {

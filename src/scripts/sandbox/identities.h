@@ -1,12 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <filesystem>
 #include <mutex>
 #include <string>
 #include <string_view>
 #include <unordered_map>
-#include <vector>
 
 #include "storage/database.h"
 
@@ -24,24 +22,17 @@ struct LinuxUserNamespace {
 };
 BOOST_DESCRIBE_STRUCT(LinuxUserNamespace, (), (id, user, uid, seq, createAt))
 
-// Gives each name a system user of its own permanently, with a folder that nobody else may enter.
+// Gives each name a system user of its own permanently.
 class Identities {
 public:
-    // The folders lie in `spaces`.
-    Identities(storage::Databases& databases, std::filesystem::path spaces)
-        : databases_(databases), spaces_(std::move(spaces)) {}
+    explicit Identities(storage::Databases& databases) : databases_(databases) {}
 
-    // Needs the right to change file owners; throws Error otherwise.
     std::uint32_t GetLinuxUserId(const std::string& name);
-    std::filesystem::path FolderOf(std::uint32_t user) const { return spaces_ / std::to_string(user); }
-    // The folders of all users that were ever assigned.
-    std::vector<std::filesystem::path> Folders() const;
 
 private:
     std::uint32_t Record(const std::string& name);
 
     storage::Databases& databases_;
-    const std::filesystem::path spaces_;
     std::mutex mutex_;
     std::unordered_map<std::string, std::uint32_t> known_;
 };

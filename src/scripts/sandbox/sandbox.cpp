@@ -9,6 +9,7 @@
 
 #include "base/error.h"
 #include "base/log/log.h"
+#include "scripts/sandbox/system_calls.h"
 
 namespace scripts {
 namespace {
@@ -19,9 +20,12 @@ using Access = Ruleset::Access;
 // Rules list the entries that folders had when the rules were built, so they are cached only briefly.
 constexpr std::chrono::seconds kCacheTime{1};
 
+// Through these, a process changes others, such as the one that the system ends first when it lacks memory.
+constexpr const char* kKernelFolders[] = {"/proc", "/sys"};
+
 // Through these, root could have its code run outside the sandbox.
-constexpr const char* kSystemFolders[] = {"/bin",         "/boot", "/etc", "/lib", "/lib64",         "/proc",
-                                          "/run/systemd", "/sbin", "/sys", "/usr", "/var/spool/cron"};
+constexpr const char* kSystemFolders[] = {"/bin",         "/boot", "/etc", "/lib",           "/lib64",
+                                          "/run/systemd", "/sbin", "/usr", "/var/spool/cron"};
 
 // Programs write to these without changing anything.
 constexpr const char* kDevices[] = {"/dev/null", "/dev/zero", "/dev/full", "/dev/tty", "/dev/ptmx", "/dev/pts"};
@@ -75,12 +79,35 @@ Paths FoldersIn(const Paths& paths) {
     return folders;
 }
 
+Paths FilesIn(const Paths& paths) {
+    Paths files;
+    std::error_code gone;
+    for (const fs::path& path : paths)
+        if (fs::is_regular_file(fs::symlink_status(path, gone))) files.push_back(path);
+    return files;
+}
+
+void AllowAll(Ruleset& ruleset, const Paths& folders) {
+    for (const fs::path& folder : folders)
+        for (const Access access : {Access::List, Access::Read, Access::Write}) ruleset.Allow(access, folder);
+}
+
 bool IsInTmp(const fs::path& path) { return IsWithin(path, "/tmp"); }
 
 }  // namespace
 
+std::optional<fs::path> FindBarrier(const fs::path& path) {
+    std::optional<fs::path> barrier;
+    std::error_code gone;
+    for (const fs::path& way : {path, fs::canonical(path, gone)})
+        for (fs::path part = way; part.has_relative_path(); part = part.parent_path())
+            if ((fs::status(part, gone).permissions() & fs::perms::others_exec) == fs::perms::none) barrier = part;
+    return barrier;
+}
+
 Sandbox::Sandbox(const fs::path& server_folder, const Paths& secrets)
-    : server_files_(Outermost({ServerPaths(server_folder), secrets, Disks()})) {
+    : server_folder_(Resolved(server_folder)),
+      server_files_(Outermost({ServerPaths(server_folder), secrets, Disks()})) {
     if (LandlockVersion() == 0) {
         base::log::Warning(
             "This kernel has no Landlock: whoever may run a script can read the server's settings and database, and so "
@@ -91,25 +118,30 @@ Sandbox::Sandbox(const fs::path& server_folder, const Paths& secrets)
         base::log::Warning("This kernel has Landlock {}: scripts can kill the server{}. Linux 6.12 prevents that",
                            LandlockVersion(), LandlockVersion() < 3 ? " and empty its files" : "");
     closed_ = server_files_;
-    HideFoldersInTmp();
+    view_ = {.hidden = FoldersIn(server_files_), .fixed = FilesIn(server_files_)};
+    has_mounts_ = PrivateMounts(view_).IsPossible();
+    if (has_mounts_) SettleTmp();
+    else
+        base::log::Warning(
+            "This system lets the server make no mounts: scripts that run as its own system user can change the modes "
+            "of its files, which the next start restores. See docs/operating.md");
     if (!IsTmpOpen())
         base::log::Warning("Files of the server lie in /tmp, so scripts can't make files directly in it: use $TMPDIR");
     unlistable_ = FoldersIn(closed_);
-    Paths system;
-    if (::geteuid() == 0) system.assign(std::begin(kSystemFolders), std::end(kSystemFolders));
+    Paths system(std::begin(kKernelFolders), std::end(kKernelFolders));
+    if (::geteuid() == 0) system.insert(system.end(), std::begin(kSystemFolders), std::end(kSystemFolders));
     unwritable_ = Outermost({closed_, system});
 }
 
-// Landlock can't close a folder in /tmp and still let scripts make files beside it. Mounts can, but take longer.
-void Sandbox::HideFoldersInTmp() {
-    Paths hidden;
-    Paths others;
-    std::error_code gone;
-    for (const fs::path& path : closed_)
-        (IsInTmp(path.parent_path()) && fs::is_directory(path, gone) ? hidden : others).push_back(path);
-    if (hidden.empty() || std::ranges::any_of(others, IsInTmp) || !HidingMounts(hidden, {}).IsPossible()) return;
-    hidden_ = std::move(hidden);
-    closed_ = std::move(others);
+// Landlock can't close a folder in /tmp and still let scripts make files beside it. The mounts can, which hide it
+// anyway; then the folders on the way to it must not be renamed.
+void Sandbox::SettleTmp() {
+    if (std::ranges::any_of(view_.fixed, IsInTmp)) return;
+    Paths parents;
+    for (const fs::path& folder : view_.hidden)
+        if (IsInTmp(folder.parent_path())) parents.push_back(folder.parent_path());
+    view_.pinned = WithAncestors(parents);
+    std::erase_if(closed_, [](const fs::path& path) { return IsInTmp(path.parent_path()); });
 }
 
 bool Sandbox::IsClosed(const fs::path& file, const Paths& own) const {
@@ -120,49 +152,73 @@ bool Sandbox::IsClosed(const fs::path& file, const Paths& own) const {
 
 bool Sandbox::IsTmpOpen() const { return std::ranges::none_of(closed_, IsInTmp); }
 
-std::shared_ptr<const Sandbox::Rules> Sandbox::RulesFor(const Paths& own) {
+// Another user must be able to reach its folders, also where the server lies below one that only its owner may enter.
+View Sandbox::ViewFor(User user) const {
+    View view = view_;
+    const auto barrier = user == User::Another ? FindBarrier(server_folder_) : std::nullopt;
+    if (!barrier) return view;
+    if (!has_mounts_)
+        base::ThrowInternal("EnableScriptUser is on, but scripts of other users can't pass through " +
+                            barrier->native() + ": allow it with chmod o+x");
+    view.hidden = Outermost({view.hidden, {*barrier}});
+    std::erase_if(view.fixed, [&](const fs::path& path) { return IsWithin(path, *barrier); });
+    return view;
+}
+
+std::shared_ptr<Sandbox::Rules> Sandbox::BeginRules(View view, User user) const {
+    auto rules = std::make_shared<Rules>();
+    rules->sharesUser = user == User::Server;
+    if (has_mounts_) rules->mounts.emplace(std::move(view));
+    return rules;
+}
+
+std::shared_ptr<const Sandbox::Rules> Sandbox::RulesFor(const Paths& own, User user) {
     const auto now = std::chrono::steady_clock::now();
     const std::lock_guard lock(mutex_);
-    Cached& cached = cache_[own];
-    if (!cached.rules || cached.expires < now) cached = {MakeRules(own), now + kCacheTime};
-    return cached.rules;
+    Cached& cached = cache_[{own, user}];
+    if (cached.rules && cached.expires >= now) return cached.rules;
+
+    View view = ViewFor(user);
+    view.writable = own;
+    const std::shared_ptr<Rules> rules = BeginRules(std::move(view), user);
+    if (LandlockVersion() > 0) {
+        Ruleset& ruleset = rules->ruleset.emplace();
+        ruleset.AllowAllBut(Access::List, unlistable_);
+        ruleset.AllowAllBut(Access::Read, closed_);
+        ruleset.AllowAllBut(Access::Write, unwritable_);
+        // The embedded interpreters are copies of this program.
+        ruleset.Allow(Access::Read, "/proc/self/exe");
+        AllowAll(ruleset, own);
+    }
+    cached = {rules, now + kCacheTime};
+    return rules;
+}
+
+// Not cached: a file that was made a moment ago must be there.
+std::shared_ptr<const Sandbox::Rules> Sandbox::RulesFor(const Paths& own, User user, const ReadOnly& read_only) const {
+    if (LandlockVersion() == 0)
+        base::ThrowInternal("what may change nothing outside its folder can't run: this kernel has no Landlock");
+    View view = ViewFor(user);
+    view.fixed.emplace_back("/");
+    view.readable = read_only.folders;
+    view.writable = own;
+    const std::shared_ptr<Rules> rules = BeginRules(std::move(view), user);
+    Ruleset& ruleset = rules->ruleset.emplace();
+    ruleset.AllowAllBut(Access::List, FoldersIn(server_files_));
+    ruleset.AllowAllBut(Access::Read, server_files_);
+    for (const fs::path& folder : read_only.folders) {
+        ruleset.Allow(Access::List, folder);
+        ruleset.AllowIn(Access::Read, folder, read_only.closedFiles);
+    }
+    for (const char* device : kDevices) ruleset.Allow(Access::Write, device);
+    AllowAll(ruleset, own);
+    return rules;
 }
 
 void Sandbox::ForgetOldRules() {
     const std::lock_guard lock(mutex_);
     std::erase_if(cache_,
                   [now = std::chrono::steady_clock::now()](const auto& entry) { return entry.second.expires < now; });
-}
-
-std::shared_ptr<const Sandbox::Rules> Sandbox::MakeRules(const Paths& own) const {
-    auto rules = std::make_shared<Rules>();
-    if (LandlockVersion() == 0) return rules;
-    if (!hidden_.empty()) rules->mounts.emplace(hidden_, own);
-    Ruleset& ruleset = rules->ruleset.emplace();
-    ruleset.AllowAllBut(Access::List, unlistable_);
-    ruleset.AllowAllBut(Access::Read, closed_);
-    ruleset.AllowAllBut(Access::Write, unwritable_);
-    // The embedded interpreters are copies of this program.
-    ruleset.Allow(Access::Read, "/proc/self/exe");
-    for (const fs::path& folder : own)
-        for (const Access access : {Access::List, Access::Read, Access::Write}) ruleset.Allow(access, folder);
-    return rules;
-}
-
-// Without the mounts, under which Landlock couldn't tell what may only be read.
-std::shared_ptr<const Sandbox::Rules> Sandbox::RulesFor(const Paths& own, const ReadOnly& read_only) const {
-    if (LandlockVersion() == 0)
-        base::ThrowInternal("who may only read a project can't run programs in it: this kernel has no Landlock");
-    auto rules = std::make_shared<Rules>();
-    Ruleset& ruleset = rules->ruleset.emplace();
-    ruleset.AllowAllBut(Access::List, FoldersIn(server_files_));
-    ruleset.AllowAllBut(Access::Read, server_files_);
-    ruleset.Allow(Access::List, read_only.folder);
-    ruleset.AllowIn(Access::Read, read_only.folder, read_only.closedFiles);
-    for (const char* device : kDevices) ruleset.Allow(Access::Write, device);
-    for (const fs::path& folder : own)
-        for (const Access access : {Access::List, Access::Read, Access::Write}) ruleset.Allow(access, folder);
-    return rules;
 }
 
 bool Sandbox::Rules::Enter() const {
@@ -179,7 +235,7 @@ bool Sandbox::Rules::DropPrivileges() const {
     const std::uint32_t kept = ::geteuid() == 0 ? sets[0].permitted & CAP_TO_MASK(CAP_DAC_OVERRIDE) : 0;
     sets[0] = {.effective = kept, .permitted = kept, .inheritable = 0};
     sets[1] = {};
-    return ::syscall(SYS_capset, &header, sets) == 0;
+    return ::syscall(SYS_capset, &header, sets) == 0 && (!sharesUser || LeaveOtherProcessesAlone());
 }
 
 }  // namespace scripts

@@ -7,18 +7,21 @@
 #include <optional>
 
 #include "base/workers.h"
-#include "scripts/sandbox/hiding_mounts.h"
 #include "scripts/sandbox/landlock.h"
+#include "scripts/sandbox/private_mounts.h"
 
 namespace scripts {
 
-// For a child that may change nothing but its own folders: what it may read of the server's folder.
+// For a child that may change nothing but its own folders: what it may read of the server's.
 struct ReadOnly {
-    std::filesystem::path folder;
-    Paths closedFiles;  // in that folder
+    Paths folders;
+    Paths closedFiles;  // that lie directly in one of these
 
     bool operator==(const ReadOnly&) const = default;
 };
+
+// The outermost part of a path that not every system user may pass, or run. Nothing when there is none.
+std::optional<std::filesystem::path> FindBarrier(const std::filesystem::path& path);
 
 // Shuts a child out of the server's files and process, and leaves it the rest of the machine. Every Command that runs
 // users' code names one.
@@ -28,19 +31,23 @@ public:
     // warning where the system can't give all of that.
     Sandbox(const std::filesystem::path& server_folder, const Paths& secrets);
 
+    // Under whose rights a child runs.
+    enum class User { Server, Another };
+
     // The restrictions that a child applies to itself between fork and exec. Both steps make only system calls; on
     // false, errno tells why.
     struct Rules {
         bool Enter() const;           // first, with the server's rights
         bool DropPrivileges() const;  // last
 
-        std::optional<HidingMounts> mounts;
+        std::optional<PrivateMounts> mounts;
         std::optional<Ruleset> ruleset;
+        bool sharesUser = false;  // with the server
     };
-    // `own` are folders within the closed ones that stay open to this child.
-    std::shared_ptr<const Rules> RulesFor(const Paths& own);
-    // Throws Error where the system can't give that.
-    std::shared_ptr<const Rules> RulesFor(const Paths& own, const ReadOnly& read_only) const;
+    // `own` are folders within the closed ones that stay open to this child. Throws Error where the system can't give
+    // that.
+    std::shared_ptr<const Rules> RulesFor(const Paths& own, User user);
+    std::shared_ptr<const Rules> RulesFor(const Paths& own, User user, const ReadOnly& read_only) const;
 
     // Whether a file, named without links, is closed to all children but those that own one of these folders. Holds on
     // any kernel.
@@ -55,17 +62,20 @@ private:
         std::chrono::steady_clock::time_point expires;
     };
 
-    void HideFoldersInTmp();
+    void SettleTmp();
     void ForgetOldRules();
-    std::shared_ptr<const Rules> MakeRules(const Paths& own) const;
+    View ViewFor(User user) const;
+    std::shared_ptr<Rules> BeginRules(View view, User user) const;
 
+    const std::filesystem::path server_folder_;
     const Paths server_files_;  // and other secrets
-    Paths closed_;              // by Landlock
-    Paths hidden_;              // by mounts
+    View view_;                 // of the mounts that all children get
+    bool has_mounts_ = false;
+    Paths closed_;  // by Landlock
     Paths unlistable_;
     Paths unwritable_;
     std::mutex mutex_;
-    std::map<Paths, Cached> cache_;
+    std::map<std::pair<Paths, User>, Cached> cache_;
     // Rules keep the space of deleted files that they name, so none is held for longer than it serves.
     base::PeriodicTask tidying_{"forget rules of scripts", std::chrono::seconds(10),
                                 [this](const std::stop_token&) { ForgetOldRules(); }};
