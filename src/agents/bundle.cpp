@@ -60,7 +60,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       runtimes(services_.Make<ScriptRuntimes>(scripts.runner)),
       localMcpServers(services_.Make<LocalMcpServers>(scripts.runner)),
       externalMcpFiles(services_.Make<ExternalMcpFiles>(folder / "space", workspace.files, localMcpServers)),
-      externalMcps(services_.Make<ExternalMcps>(externalMcpFiles, localMcpServers, client, accounts.projects)),
+      externalMcps(
+          services_.Make<ExternalMcps>(settings, externalMcpFiles, localMcpServers, client, accounts.projects)),
       mcpPrompts(services_.Make<McpPrompts>(settings, workflows.mcpServers, externalMcpFiles)),
       tools(services_.Make<Tools>()),
       profiles(services_.Make<WebProfiles>(WebProfiles::Services{.tools = tools,
@@ -103,6 +104,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                             .files = workspace.files,
                             .locks = *state.locks,
                             .search = ai.webSearch,
+                            .documents = ai.documents,
                             .knowledge = ai.knowledgeBases});
     tools.Register(UseMcpTool({.settings = settings,
                                .workflows = workflows.mcpServers,

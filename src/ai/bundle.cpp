@@ -2,6 +2,7 @@
 
 #include "accounts/accounts.h"
 #include "ai/history/chat_history.h"
+#include "ai/knowledge/document_text.h"
 #include "ai/knowledge/knowledge_bases.h"
 #include "ai/models/completions.h"
 #include "ai/models/llm_settings.h"
@@ -18,8 +19,9 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       llmSettings(services_.Make<LLMSettings>(databases, accounts.credentials)),
       completions(services_.Make<Completions>(client, llmSettings, settings)),
       modelLists(services_.Make<ModelLists>(client, settings)),
+      documents(services_.Make<DocumentReader>()),
       knowledgeBases(services_.Make<KnowledgeBases>(databases, *state.locks, accounts.credentials, workspace.files,
-                                                    workspace.uploads, client, settings)),
+                                                    workspace.uploads, documents, client, settings)),
       webSearch(services_.Make<WebSearch>(databases, client, settings)) {}
 
 }  // namespace ai

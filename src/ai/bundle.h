@@ -25,6 +25,7 @@ namespace ai {
 
 class ChatHistory;
 class Completions;
+class DocumentReader;
 class KnowledgeBases;
 class LLMSettings;
 class ModelLists;
@@ -43,6 +44,7 @@ public:
     LLMSettings& llmSettings;
     Completions& completions;
     ModelLists& modelLists;
+    DocumentReader& documents;
     KnowledgeBases& knowledgeBases;
     WebSearch& webSearch;
 };

@@ -12,7 +12,7 @@ const databases = {};
 before(async () => {
   server = await startServer();
   owner = await administrator(server);
-  databases.mssql = await tds.startSqlServer({ user: "sä", password: "p;w{d}=@/ '\"", database: "crm;x" });
+  databases.mssql = await tds.startSqlServer({ user: "sä", password: "p;w{d}=@/ '\"Ž🍎", database: "crm;x=果" });
   [databases.mysql, databases.postgres] = await Promise.all([startDatabase("mariadb"), startDatabase("postgres")]);
 });
 after(async () => {
@@ -371,7 +371,14 @@ test("a wrong setting is told in plain words", async (t) => {
     ["postgres", { host: "127.0.0.2,/run/postgresql" }, {}, /^the host must be a name or an address$/],
     ["postgres", {}, { sql: "copy fruit from stdin" }, /can't copy data/],
     ["mssql", { password: "wrong" }, {}, /^Login failed for user 'sä'.$/],
-    ["mssql", { password: "};Server=elsewhere" }, {}, /driver can't read$/],
+    // The driver manager would load the library that a login names to it.
+    ["mssql", { password: "};Driver=elsewhere;q=x" }, {}, /^Login failed for user 'sä'.$/],
+    ["mssql", { password: "p}Driver=elsewhere;q=x" }, {}, /^Login failed for user 'sä'.$/],
+    ["mssql", { password: "pŽ;Driver=elsewhere;q=x" }, {}, /^Login failed for user 'sä'.$/],
+    ["mssql", { user: "Ž;Driver=elsewhere;q=x" }, {}, /^Login failed for user 'Ž;Driver=elsewhere;q=x'.$/],
+    ["mssql", { database: "Ž;Driver=elsewhere;q=x" }, {}, /^Login failed for user 'sä'.$/],
+    ["mssql", { database: "crm\nDriver=elsewhere" }, {}, /must be short names without line breaks$/],
+    ["mssql", { host: "h\nDriver=elsewhere" }, {}, /must be short names without line breaks$/],
     ["mssql", { port: 1 }, {}, /^Unable to connect/],
   ])
     await t.test(`${type} ${JSON.stringify({ ...account, ...settings })}`, async () => {

@@ -3,6 +3,7 @@
 #include "agents/loop/tools.h"
 
 namespace ai {
+class DocumentReader;
 class KnowledgeBases;
 class WebSearch;
 }  // namespace ai
@@ -23,6 +24,7 @@ struct BuiltinServices {
     workspace::ProjectFiles& files;
     state::Locks& locks;
     ai::WebSearch& search;
+    ai::DocumentReader& documents;
     ai::KnowledgeBases& knowledge;
 };
 

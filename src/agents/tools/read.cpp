@@ -22,17 +22,19 @@ auto Explained(const char* what, const Reader& reader) {
     }
 }
 
-std::string ReadPDF(const fs::path& path, const std::string& content, const std::stop_token& stop) {
-    const auto pages = Explained("创建PDF阅读器失败: ", [&] { return ai::ReadPdfPages(content, stop); });
+std::string ReadPDF(ai::DocumentReader& documents, const fs::path& path, const std::string& content,
+                    const std::stop_token& stop) {
+    const auto pages = Explained("创建PDF阅读器失败: ", [&] { return documents.ReadPdfPages(content, stop); });
     std::string text = fmt::format("PDF文件: {} (共{}页)\n\n", path.filename().native(), pages.size());
     for (std::size_t page = 0; page < pages.size(); ++page)
         text += fmt::format("=== 第{}页 ===\n{}\n\n", page + 1, pages[page]);
     return text;
 }
 
-std::string ReadDOCX(const fs::path& path, const std::string& content, const std::stop_token& stop) {
+std::string ReadDOCX(ai::DocumentReader& documents, const fs::path& path, const std::string& content,
+                     const std::stop_token& stop) {
     return fmt::format("DOCX文件: {}\n\n", path.filename().native()) +
-           Explained("读取DOCX文件失败: ", [&] { return ai::ReadDocxMarkup(content, stop); });
+           Explained("读取DOCX文件失败: ", [&] { return documents.ReadDocxMarkup(content, stop); });
 }
 
 // The lines from `offset` on, the first of which is 1, and at most `limit`. Without either, the whole text.
@@ -50,20 +52,20 @@ std::string Window(std::string content, std::int64_t offset, std::int64_t limit)
     return content.substr(begin, end - 1 - begin);
 }
 
-ToolResult Read(const ToolContext& context, const ToolCall& call) {
+ToolResult Read(ai::DocumentReader& documents, const ToolContext& context, const ToolCall& call) {
     return RunOnFile({"Read File", "read", false}, context, call, [&](const fs::path& path) {
         auto content = Explained("读取文件失败: ", [&] { return ReadToolFile(path); });
         if (!content) base::ThrowInternal("file not exist: " + path.native());
         const std::string extension = base::Lower(path.extension().native());
-        if (extension == ".pdf") return ReadPDF(path, *content, context.stop);
-        if (extension == ".docx") return ReadDOCX(path, *content, context.stop);
+        if (extension == ".pdf") return ReadPDF(documents, path, *content, context.stop);
+        if (extension == ".docx") return ReadDOCX(documents, path, *content, context.stop);
         return Window(*std::move(content), IntArg(call, "offset"), IntArg(call, "limit"));
     });
 }
 
 }  // namespace
 
-void AddRead(Tools& tools, const BuiltinServices&) {
+void AddRead(Tools& tools, const BuiltinServices& services) {
     tools.Register(
         {.name = "read",
          .display = "read",
@@ -74,7 +76,9 @@ void AddRead(Tools& tools, const BuiltinServices&) {
                      "absolute)"},
                     {"offset", false, "", "Line number to start reading from (1-indexed)"},
                     {"limit", false, "", "Maximum number of lines to read"}},
-         .run = Read});
+         .run = [&documents = services.documents](const ToolContext& context, const ToolCall& call) {
+             return Read(documents, context, call);
+         }});
 }
 
 }  // namespace agents

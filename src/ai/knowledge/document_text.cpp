@@ -4,7 +4,6 @@
 #include <fmt/format.h>
 #include <spawn.h>
 #include <sys/mman.h>
-#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -12,16 +11,15 @@
 #include <boost/algorithm/string/replace.hpp>
 
 #include <chrono>
+#include <csignal>
 
 #include "base/error.h"
 #include "base/files/file.h"
-#include "base/json/json.h"
 #include "base/text/encoding.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "scripts/processes/child.h"
 #include "scripts/processes/worker_process.h"
-#include "scripts/sandbox/landlock.h"
 #include "workspace/data_tables/sheet.h"
 #include "workspace/data_tables/xml_stream.h"
 
@@ -31,22 +29,19 @@ namespace {
 constexpr std::string_view kArgument = "--document-reader";
 constexpr auto kTimeout = std::chrono::seconds(120);
 constexpr rlim_t kMaxCpuSeconds = 60;
-constexpr std::int64_t kMaxMemory = std::int64_t(2) << 30;  // of the worker
+constexpr int kMaxReading = 2;  // at once
+// Of a worker, beside the document and the copies that are made of it.
+constexpr std::int64_t kMaxMemory = std::int64_t(512) << 20;
+constexpr std::int64_t kCopies = 3;
 constexpr std::size_t kMaxText = std::size_t(64) << 20;
 constexpr std::size_t kMaxUnpacked = std::size_t(512) << 20;
-const std::string kPdfReader = "pdftotext";
+constexpr const char* kPdfReader = "pdftotext";
 
 // What the worker is asked for.
 constexpr std::string_view kText = "text";
 constexpr std::string_view kPages = "pages";  // of a PDF, each with kPageEnd behind it
 constexpr std::string_view kMarkup = "markup";
 constexpr char kPageEnd = '\f';
-
-struct Answer {
-    std::string error;  // "" when there was none
-    std::string text;
-};
-BOOST_DESCRIBE_STRUCT(Answer, (), (error, text))
 
 void Append(std::string& text, std::string_view piece) {
     if (text.size() + piece.size() > kMaxText)
@@ -80,7 +75,7 @@ std::string ReadPdf(std::string_view content, bool marks_pages) {
     for (std::string& argument : arguments) pointers.push_back(argument.data());
     pointers.push_back(nullptr);
     pid_t process = 0;
-    const int failure = ::posix_spawnp(&process, kPdfReader.c_str(), &files, nullptr, pointers.data(), environ);
+    const int failure = ::posix_spawnp(&process, kPdfReader, &files, nullptr, pointers.data(), environ);
     ::posix_spawn_file_actions_destroy(&files);
     if (failure != 0) base::ThrowInternal("the PDF can't be read: pdftotext doesn't start");
     program_end.Close();
@@ -91,6 +86,8 @@ std::string ReadPdf(std::string_view content, bool marks_pages) {
         Append(text, {piece, static_cast<std::size_t>(read)});
     int status = 0;
     ::waitpid(process, &status, 0);
+    if (WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL)  // by the limit below
+        base::ThrowInternal("the reading of the PDF takes too much of the server's time");
     if (status != 0) base::ThrowInternal("the PDF can't be read: it is damaged, or it has a password");
     return text;
 }
@@ -161,36 +158,46 @@ std::string Read(const std::string& name, std::string_view content) {
     return ReadPlain(name, content);
 }
 
-// Lets this process do no more than read the system's programs and fonts.
-void Confine() {
-    if (scripts::LandlockVersion() == 0) return;
-    scripts::Ruleset rules;
-    for (const char* folder : {"/usr", "/bin", "/lib", "/lib64", "/etc/fonts", "/etc/ld.so.cache", "/dev/null"}) {
-        rules.Allow(scripts::Ruleset::Access::Read, folder);
-        rules.Allow(scripts::Ruleset::Access::List, folder);
-    }
-    ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
-    if (!rules.Enforce()) base::ThrowInternal("the document's reader can't be confined");
-}
-
-// Has a worker read the document.
-std::string Ask(std::string_view wanted, std::string_view name, std::string_view content, const std::stop_token& stop) {
-    if ((wanted == kPages || IsPdf(content)) && !scripts::FindProgram(kPdfReader))
-        base::ThrowInternal("PDF files need the program pdftotext, which is in the package poppler-utils");
-    scripts::WorkerProcess process(kArgument, kMaxMemory);
-    process.Send(wanted);
-    process.Send(name);
-    process.Send(content);
-    const std::string received =
-        process.Receive("the reading of the document", std::chrono::steady_clock::now() + kTimeout, stop);
-    auto answer = json::To<Answer>(json::Parse(received));
-    if (!answer.error.empty()) base::ThrowInternal(std::move(answer.error));
-    return std::move(answer.text);
-}
+// Of pdftotext.
+constexpr const char* kFiles[] = {"/bin", "/usr/bin", "/usr/share/fonts", "/usr/share/poppler", "/etc/fonts"};
 
 }  // namespace
 
-std::vector<std::string> ReadPdfPages(std::string_view content, const std::stop_token& stop) {
+void DocumentReader::WaitForTurn(const std::stop_token& stop) {
+    std::unique_lock lock(mutex_);
+    if (!ended_.wait(lock, stop, [this] { return reading_ < kMaxReading; }))
+        base::ThrowInternal("the reading of the document was canceled");
+    ++reading_;
+}
+
+void DocumentReader::EndTurn() {
+    {
+        const std::lock_guard lock(mutex_);
+        --reading_;
+    }
+    ended_.notify_one();
+}
+
+// Has a worker read the document.
+std::string DocumentReader::Ask(std::string_view wanted, std::string_view name, std::string_view content,
+                                const std::stop_token& stop) {
+    if ((wanted == kPages || IsPdf(content)) && !scripts::FindProgram(kPdfReader))
+        base::ThrowInternal("PDF files need the program pdftotext, which is in the package poppler-utils");
+    WaitForTurn(stop);
+    const struct Turn {
+        DocumentReader& reader;
+        ~Turn() { reader.EndTurn(); }
+    } turn{*this};
+    const auto deadline = std::chrono::steady_clock::now() + kTimeout;
+    scripts::WorkerProcess process(kArgument, kMaxMemory + kCopies * static_cast<std::int64_t>(content.size()));
+    for (const std::string_view text : {wanted, name, content}) process.Send(text);
+    const auto receive = [&] { return process.Receive("the reading of the document", deadline, stop); };
+    std::string failure = receive();
+    if (!failure.empty()) base::ThrowInternal(std::move(failure));
+    return receive();
+}
+
+std::vector<std::string> DocumentReader::ReadPdfPages(std::string_view content, const std::stop_token& stop) {
     const std::string text = Ask(kPages, {}, content, stop);
     std::vector<std::string> pages;
     std::size_t begin = 0;
@@ -199,11 +206,11 @@ std::vector<std::string> ReadPdfPages(std::string_view content, const std::stop_
     return pages;
 }
 
-std::string ReadDocxMarkup(std::string_view content, const std::stop_token& stop) {
+std::string DocumentReader::ReadDocxMarkup(std::string_view content, const std::stop_token& stop) {
     return Ask(kMarkup, {}, content, stop);
 }
 
-std::string ReadDocument(const std::string& name, std::string_view content, const std::stop_token& stop) {
+std::string DocumentReader::Read(const std::string& name, std::string_view content, const std::stop_token& stop) {
     std::string text = base::ToUtf8(Ask(kText, name, content, stop));
     std::erase(text, '\0');
     boost::replace_all(text, "\r\n", "\n");
@@ -213,22 +220,22 @@ std::string ReadDocument(const std::string& name, std::string_view content, cons
 }
 
 void ServeAsDocumentReader(std::span<const char* const> arguments) {
-    if (!scripts::worker::Begin(arguments, kArgument)) return;
+    if (!scripts::worker::Begin(arguments, kArgument, {.files = kFiles, .programs = true})) return;
     const rlimit limit{.rlim_cur = kMaxCpuSeconds, .rlim_max = kMaxCpuSeconds};
     ::setrlimit(RLIMIT_CPU, &limit);
-    Answer answer;
+    // The failure, "" when there is none, and then the text.
     try {
-        Confine();
         const std::string wanted = scripts::worker::Receive();
         const std::string name = scripts::worker::Receive();
         const std::string content = scripts::worker::Receive();
-        answer.text = wanted == kPages    ? ReadPdf(content, true)
-                      : wanted == kMarkup ? ReadMarkup(content)
-                                          : Read(name, content);
+        const std::string text = wanted == kPages    ? ReadPdf(content, true)
+                                 : wanted == kMarkup ? ReadMarkup(content)
+                                                     : ai::Read(name, content);
+        scripts::worker::Send("");
+        scripts::worker::Send(text);
     } catch (const std::exception& error) {
-        answer.error = error.what();
+        scripts::worker::Send(error.what());
     }
-    scripts::worker::Send(json::Text(json::ToValue(answer)));
     ::_exit(0);
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <condition_variable>
+#include <mutex>
 #include <span>
 #include <stop_token>
 #include <string>
@@ -8,13 +10,28 @@
 
 namespace ai {
 
-// The text of a document that somebody has uploaded: a PDF, a DOCX, a workbook or a plain text, whatever its name says.
-// It may be hostile, so a worker process reads it within limits. Throws Error, for people to read, when it holds none.
-std::string ReadDocument(const std::string& name, std::string_view content, const std::stop_token& stop);
+// Gives the texts of documents that people have uploaded. They may be hostile, so worker processes read them within
+// limits, and only a few at a time: further ones wait for their turn. Everything throws Error, for people to read.
+class DocumentReader {
+public:
+    // Of a PDF, a DOCX, a workbook or a plain text, whatever its name says. Throws when it holds none.
+    std::string Read(const std::string& name, std::string_view content, const std::stop_token& stop);
 
-// The same for one whose format its name tells: the text of each page of a PDF, and the XML in which a DOCX is stored.
-std::vector<std::string> ReadPdfPages(std::string_view content, const std::stop_token& stop);
-std::string ReadDocxMarkup(std::string_view content, const std::stop_token& stop);
+    // The same for one whose format its name tells: the text of each page of a PDF, and the XML in which a DOCX is
+    // stored.
+    std::vector<std::string> ReadPdfPages(std::string_view content, const std::stop_token& stop);
+    std::string ReadDocxMarkup(std::string_view content, const std::stop_token& stop);
+
+private:
+    std::string Ask(std::string_view wanted, std::string_view name, std::string_view content,
+                    const std::stop_token& stop);
+    void WaitForTurn(const std::stop_token& stop);
+    void EndTurn();
+
+    std::mutex mutex_;
+    std::condition_variable_any ended_;
+    int reading_ = 0;
+};
 
 // Never returns when the arguments start this process as the worker. Call it first in main.
 void ServeAsDocumentReader(std::span<const char* const> arguments);

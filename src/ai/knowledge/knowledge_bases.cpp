@@ -85,13 +85,14 @@ struct KnowledgeBases::Opened {
 };
 
 KnowledgeBases::KnowledgeBases(storage::Databases& databases, state::Locks& locks, accounts::Credentials& credentials,
-                               workspace::ProjectFiles& files, workspace::Uploads& uploads, http::Client& client,
-                               const config::CmdFlag& flag)
+                               workspace::ProjectFiles& files, workspace::Uploads& uploads, DocumentReader& documents,
+                               http::Client& client, const config::CmdFlag& flag)
     : databases_(databases),
       locks_(locks),
       credentials_(credentials),
       files_(files),
       uploads_(uploads),
+      documents_(documents),
       client_(client),
       embeddings_(client, flag),
       keywords_(KeywordFile(flag)) {}
@@ -143,7 +144,7 @@ KnowledgeBases::Document KnowledgeBases::Read(const std::string& project, const 
     } catch (const base::Error& error) {
         throw base::Error(base::codes::kInternal, "Not Exist", error.what());
     }
-    document.text = ReadDocument(document.name, document.content, stop);
+    document.text = documents_.Read(document.name, document.content, stop);
     return document;
 }
 

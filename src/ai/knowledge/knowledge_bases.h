@@ -25,6 +25,8 @@ class Uploads;
 
 namespace ai {
 
+class DocumentReader;
+
 struct SearchKnowledgeResult {
     double score = 0;  // the cosine: 1 for the same meaning
     std::string pageContent;
@@ -43,8 +45,8 @@ BOOST_DESCRIBE_STRUCT(SearchKnowledgeResponse, (), (knowledgeId, knowledgeName, 
 class KnowledgeBases {
 public:
     KnowledgeBases(storage::Databases& databases, state::Locks& locks, accounts::Credentials& credentials,
-                   workspace::ProjectFiles& files, workspace::Uploads& uploads, http::Client& client,
-                   const config::CmdFlag& flag);
+                   workspace::ProjectFiles& files, workspace::Uploads& uploads, DocumentReader& documents,
+                   http::Client& client, const config::CmdFlag& flag);
 
     std::optional<Knowledge> GetKnowledge(const std::string& project, std::int64_t id);
     std::vector<Knowledge> GetKnowledges(const std::string& project, const std::vector<std::int64_t>& ids);
@@ -89,6 +91,7 @@ private:
     accounts::Credentials& credentials_;
     workspace::ProjectFiles& files_;
     workspace::Uploads& uploads_;
+    DocumentReader& documents_;
     http::Client& client_;
     Embeddings embeddings_;
     KeywordIndex keywords_;

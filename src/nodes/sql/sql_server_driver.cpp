@@ -4,14 +4,18 @@
 #include <re2/re2.h>
 #include <sql.h>
 #include <sqlext.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <boost/locale/encoding_utf.hpp>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <cstdlib>
 #include <thread>
 
+#include "base/files/file.h"
 #include "scripts/processes/worker_process.h"
 
 namespace nodes::sql::driver {
@@ -29,12 +33,23 @@ SQLWCHAR* Letters(const std::u16string& text) {
     return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text.data()));
 }
 
-// The driver reads a value in braces up to "};", and has no escape for that sequence.
-std::string Quoted(const std::string& value) {
-    if (value.find("};") != value.npos || value.find('\0') != value.npos)
-        Fail("the credential holds \"};\", which SQL Server's driver can't read");
-    return "{" + value + "}";
-}
+// Of the driver manager and the driver, with those for names and certificates in the network.
+constexpr const char* kFiles[] = {"/usr/local/lib",
+                                  "/usr/local/share/ca-certificates",
+                                  "/usr/share/ca-certificates",
+                                  "/etc/odbcinst.ini",
+                                  "/etc/odbc.ini",
+                                  "/etc/freetds",
+                                  "/etc/gai.conf",
+                                  "/etc/gnutls",
+                                  "/etc/host.conf",
+                                  "/etc/hosts",
+                                  "/etc/nsswitch.conf",
+                                  "/etc/passwd",
+                                  "/etc/resolv.conf",
+                                  "/etc/services",
+                                  "/etc/ssl/certs",
+                                  "/etc/ssl/openssl.cnf"};
 
 struct Handle {
     Handle(SQLSMALLINT type, SQLHANDLE parent) : type(type) {
@@ -167,12 +182,27 @@ struct Environment : Handle {
     }
 };
 
+// A line of the file below, which the driver manager cuts off at a thousand bytes.
+std::string Line(std::string_view key, const std::string& value) {
+    constexpr std::size_t kMaxBytes = 500;
+    if (value.size() > kMaxBytes || std::ranges::any_of(value, [](unsigned char c) { return c < ' '; }))
+        Fail("the credential's host and database must be short names without line breaks");
+    return fmt::format("{}={}\n", key, value);
+}
+
+// A connection string would have to be taken apart by the driver manager and by the driver, which disagree about "}"
+// and letters beyond Latin-1: a password could name a library to load. So the manager gets the user and the password
+// each by itself, and the rest in a file.
 void LogIn(const Handle& connection, const accounts::Database& account) {
-    const std::u16string text = Wide(
-        fmt::format("Driver=FreeTDS;TDS_Version=7.4;Server={};Port={};Database={};UID={};PWD={};", Quoted(account.host),
-                    account.port, Quoted(account.database), Quoted(account.user), Quoted(account.password)));
-    if (!SQL_SUCCEEDED(SQLDriverConnectW(connection.handle, nullptr, Letters(text), SQL_NTS, nullptr, 0, nullptr,
-                                         SQL_DRIVER_NOPROMPT)))
+    const base::File file(::memfd_create("odbc.ini", MFD_CLOEXEC));
+    if (!file.WriteAll("[server]\nDriver=FreeTDS\nTDS_Version=7.4\n" + Line("Server", account.host) +
+                       Line("Port", std::to_string(account.port)) + Line("Database", account.database)))
+        Fail("the login can't be prepared");
+    ::setenv("ODBCINI", fmt::format("/proc/self/fd/{}", file.Number()).c_str(), 1);
+    const std::u16string texts[] = {u"server", Wide(account.user), Wide(account.password)};
+    const auto size = [&](int text) { return static_cast<SQLSMALLINT>(texts[text].size()); };
+    if (!SQL_SUCCEEDED(SQLConnectW(connection.handle, Letters(texts[0]), size(0), Letters(texts[1]), size(1),
+                                   Letters(texts[2]), size(2))))
         Fail(connection.Failure().value_or(Handle::Message{"the login has failed"}).words);
 }
 
@@ -202,7 +232,7 @@ void EndWhenFlooded() {
 }  // namespace
 
 void Serve(std::span<const char* const> arguments) {
-    if (!scripts::worker::Begin(arguments, kArgument)) return;
+    if (!scripts::worker::Begin(arguments, kArgument, {.files = kFiles, .network = true})) return;
     const Environment environment;
     const Handle connection(SQL_HANDLE_DBC, environment.handle);
     std::optional<Exchange> exchange;

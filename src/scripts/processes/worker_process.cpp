@@ -1,8 +1,10 @@
 #include "scripts/processes/worker_process.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <poll.h>
 #include <sys/prctl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -15,6 +17,8 @@ namespace {
 
 // The copy's descriptor of its socket to the server.
 constexpr int kServer = 3;
+// The copy's exit code when this system lets it reach more than its job needs.
+constexpr int kUnconfined = 3;
 
 std::optional<std::string> ReceiveFrom(int socket) {
     Frame frame;
@@ -47,13 +51,26 @@ std::string WorkerProcess::Receive(std::string_view work, std::chrono::steady_cl
     if (auto text = Receive()) return *std::move(text);
     if (ExceededMemory())
         base::ThrowInternal(fmt::format("{} takes more than {} MiB of memory", work, max_memory_ >> 20));
+    const int status = child_.End();
+    if (WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL)  // by the limit of its computing time
+        base::ThrowInternal(fmt::format("{} takes too much of the server's time", work));
+    if (WIFEXITED(status) && WEXITSTATUS(status) == kUnconfined)
+        base::ThrowInternal(fmt::format("{} isn't safe on this system, which refuses to confine it", work));
     base::ThrowInternal(fmt::format("{} has broken down", work));
 }
 
-bool worker::Begin(std::span<const char* const> arguments, std::string_view argument) {
+bool worker::Begin(std::span<const char* const> arguments, std::string_view argument, const Needs& needs) {
     if (arguments.empty() || arguments.front() != argument) return false;
-    // A copy that is busy in a library would never notice that the server was killed.
+    try {
+        Confine(needs);
+    } catch (const base::Error&) {
+        ::_exit(kUnconfined);
+    }
+    // A copy that is busy in a library would never notice that the server was killed. The kernel forgets this wish when
+    // a process changes its user.
     ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+    // A program that the copy starts would hold the socket open, and the server wait for it after the copy's end.
+    ::fcntl(kServer, F_SETFD, FD_CLOEXEC);
     return true;
 }
 

@@ -10,6 +10,7 @@
 
 #include "scripts/processes/frames.h"
 #include "scripts/processes/resource_watchdog.h"
+#include "scripts/processes/worker_confinement.h"
 
 namespace scripts {
 
@@ -45,8 +46,9 @@ private:
 // The copy's side.
 namespace worker {
 
-// Whether this process was started as the WorkerProcess for `argument`. If so, it ends with the server from now on.
-bool Begin(std::span<const char* const> arguments, std::string_view argument);
+// Whether this process was started as the WorkerProcess for `argument`. If so, from now on it ends with the server, and
+// reaches no more of the computer than it needs.
+bool Begin(std::span<const char* const> arguments, std::string_view argument, const Needs& needs = {});
 // Waits for the server's next text. Ends the process when the server has gone.
 std::string Receive();
 void Send(std::string_view text);
