@@ -78,8 +78,8 @@ function statusOf(id) {
   }
 }
 async function until(condition) {
-  for (let tries = 0; !condition() && tries < 100; ++tries) await pause(50);
-  assert.ok(condition());
+  for (let tries = 0; !(await condition()) && tries < 100; ++tries) await pause(50);
+  assert.ok(await condition());
 }
 
 test("a real server works as a program and over HTTP", async () => {
@@ -295,19 +295,75 @@ test("an agent calls a workflow of its own project, with the workflow's token", 
   assert.match(prompt, /# Connected MCP Servers\n\n## http[^\n]*\n### Available Tools/);
   assert.match((await call(new URL("/v1/user/info", server.url).href, "x")).said, /is no MCP server/);
 
-  // Whoever may only read the project can't start its workflows in this way either.
+  // Whoever may only read the project can't start its workflows in this way either, however the address is written.
   const project = space.split("/").at(-1);
   const invitation = await owner.post("/v1/project/createInviteUrl", { uuid: project });
   const visitor = await colleague(server, owner, "visitor");
   await visitor.get(new URL(invitation.url).pathname);
   visitor.headers.Project = project;
   await say(visitor, "Hello");
+  const { port, pathname } = new URL(url);
+  const local = ["localhost", "LOCALHOST", "localhost.", "x.localhost", "127.0.0.1", "127.1", "127.0.0.2", "0.0.0.0"];
+  const numbers = ["2130706433", "0x7f000001", "0177.0.0.1", "[::1]", "[::ffff:127.0.0.1]", "[::]", "me@127.0.0.1"];
+  const started = {};
   choose(mcpTools[0].id);
-  assert.match((await call(url, "find", { what: "tea" }, { somebody: visitor })).said, /Error:permissionDenied$/);
+  for (const host of [...local, ...numbers]) {
+    const { said } = await call(`http://${host}:${port}${pathname}`, "find", {}, { somebody: visitor });
+    if (!said.endsWith("Error:permissionDenied")) started[host] = said;
+  }
+  assert.deepEqual(started, {});
+  const elsewhere = createServer((_, response) => response.writeHead(307, { Location: url }).end()).listen(
+    0,
+    "127.0.0.1",
+  );
+  await once(elsewhere, "listening");
+  const moved = await call(`http://127.0.0.1:${elsewhere.address().port}`, "find", {}, { somebody: visitor });
+  elsewhere.close();
+  assert.match(moved.said, /redirects to the server on which you work/);
 
   const stranger = await colleague(server, owner, "stranger");
   await addKey(stranger, models);
   await say(stranger, "Hello");
   choose((await open(stranger)).mcpTools[0].id);
   assert.match((await call(url, "find", {}, { somebody: stranger })).said, /Error:rpc error: Authorization/);
+});
+
+test("a member who may only read gets no server's address", async () => {
+  const project = space.split("/").at(-1);
+  const invitation = await owner.post("/v1/project/createInviteUrl", { uuid: project });
+  const guest = await colleague(server, owner, "guest");
+  await guest.get(new URL(invitation.url).pathname);
+  guest.headers.Project = project;
+  await say(guest, "Hello");
+  const remote = createServer(async (request, response) => {
+    const { id } = JSON.parse(await read(request));
+    const result = { tools: [{ name: "look" }], content: [{ type: "text", text: "seen" }] };
+    response.end(JSON.stringify({ jsonrpc: "2.0", id, result }));
+  }).listen(0, "127.0.0.1");
+  await once(remote, "listening");
+  const origin = `http://127.0.0.1:${remote.address().port}`;
+  try {
+    await connect({ remote: { url: `${origin}/secret-path?key=secret-key` } });
+    const [{ id }] = await servers();
+    const [{ workflowId, url, mcpTools }] = (await owner.post("/v1/workflow/mcps")).list;
+    choose(mcpTools[0].id, `external#${id}`);
+
+    const { said, prompt } = await call(id, "look", {}, { somebody: guest });
+    assert.match(said, /Output:\nseen\nError:<nil>$/);
+    assert.match(prompt, new RegExp(`## ${workflowId}\n### Available Tools[^]*## ${id}\n### Available Tools`));
+    assert.match((await call(`${workflowId}`, "find", {}, { somebody: guest })).said, /Error:permissionDenied$/);
+    const latest = async () => (await guest.get("/v1/agent_trace/list")).list[0];
+    await until(async () => (await latest()).status === "done");
+    const { uid } = await latest();
+    const { hasPayloadMap } = await guest.get(`/v1/agent_trace/${uid}/spans`);
+    const { request } = await guest.get(`/v1/agent_trace/span/${Object.keys(hasPayloadMap)[0]}/payload`);
+    assert.ok(request.includes(id));
+    const list = JSON.stringify(await guest.post("/v1/external_mcp/list"));
+    assert.ok(list.includes(`"${origin}/****"`), list);
+    for (const secret of [url.split("/").at(-1), "secret-path", "secret-key"])
+      for (const shown of [prompt, request, list]) assert.ok(!shown.includes(secret), secret);
+  } finally {
+    remote.close();
+    remote.closeAllConnections();
+  }
 });

@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { readFile } from "node:fs/promises";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
-import { colleague } from "../api/people.mjs";
+import { colleague, query } from "../api/people.mjs";
 import { tryNode, until } from "../api/trials.mjs";
 import { addKey, say, startChats } from "./chats.mjs";
 
@@ -126,12 +126,17 @@ test("a member who may only read learns no secret from the trace of a run", asyn
   await until(async () => (await member.get(path)).list[0]?.status === "done");
   const [{ uid, prompt }] = (await member.get(path)).list;
   assert.equal(prompt, "Use envsecret");
-  for (const shown of [path, "/v1/agent_trace/list", `/v1/agent_trace/${uid}`]) {
-    const { body } = await reader.send("GET", shown);
-    assert.ok(body.includes(uid) && !body.includes("envsecret"), body);
-  }
   const found = async (somebody) => (await somebody.get("/v1/agent_trace/list?keyword=envs")).list.length;
-  assert.deepEqual([await found(member), await found(reader)], [1, 0]);
+  // The second time the reader has drawn the workflow, and then lost the right to write.
+  for (const user of ["writer", "onlooker"]) {
+    query(server, `update agent_trace set user='${user}' where uid='${uid}'`);
+    for (const shown of [path, "/v1/agent_trace/list", `/v1/agent_trace/${uid}`]) {
+      const { body } = await reader.send("GET", shown);
+      assert.ok(body.includes(uid) && !body.includes("envsecret"), body);
+    }
+    assert.match((await reader.send("GET", `/v1/agent_trace/${uid}/spans`)).body, /"code":"permissionDenied"/);
+    assert.deepEqual([await found(member), await found(reader)], [1, 0]);
+  }
 });
 
 test("after a crash no trace stays open, and a deleted conversation takes its traces along", async () => {

@@ -166,7 +166,7 @@ test("a custom node at work is stopped with its run", async () => {
 
 test("custom nodes call public addresses, and none behind them", (t) => {
   // In a network of its own a public address leads to this machine.
-  const inside = `ip link set lo up && ip address add 198.51.100.7/32 dev lo && exec "$0" "$1"`;
+  const inside = `ip link set lo up && ip address add 198.51.99.7/32 dev lo && exec "$0" "$1"`;
   const script = fileURLToPath(new URL("public_address.mjs", import.meta.url));
   try {
     execFileSync("unshare", ["-rn", "ip", "link", "set", "lo", "up"], { stdio: "ignore" });

@@ -1,4 +1,4 @@
-// Started by custom_nodes.test.mjs where 198.51.100.7 is this machine. Prints what a custom node's calls there give.
+// Started by custom_nodes.test.mjs where 198.51.99.7 is this machine. Prints what a custom node's calls there give.
 import { createServer } from "node:http";
 import { startServer } from "../support/server.mjs";
 import { administrator } from "../api/people.mjs";
@@ -13,7 +13,7 @@ const peer = createServer(async (request, answer) => {
   else if (url === "/echo")
     answer.writeHead(500).end(JSON.stringify({ method, type: headers["content-type"], key: headers["x-key"], body }));
   else answer.end("plain");
-}).listen(0, "198.51.100.7");
+}).listen(0, "198.51.99.7");
 await new Promise((resolve) => peer.once("listening", resolve));
 
 const code = `function main_handler({ url }) {
@@ -35,7 +35,7 @@ const code = `function main_handler({ url }) {
 
 const server = await startServer();
 const owner = await administrator(server);
-const parameters = { url: `http://198.51.100.7:${peer.address().port}` };
+const parameters = { url: `http://198.51.99.7:${peer.address().port}` };
 const { output, error } = await owner.post("/v1/custom_app/debug", { code, parameters });
 console.log(JSON.stringify(output ?? error));
 await server.stop();

@@ -51,13 +51,6 @@ bool IsPort(std::int64_t number) { return number > 0 && number <= 65535; }
 
 std::string Trimmed(const std::string& text) { return std::string(base::Trim(text)); }
 
-bool IsPublicAddress(std::string_view text) {
-    const std::uint32_t address = base::Ip2Long(text);
-    const auto in = [address](std::uint32_t network, int bits) { return address >> (32 - bits) == network; };
-    return !in(0, 8) && !in(10, 8) && !in(127, 8) && !in(0xa9fe, 16) && !in(0xac1, 12) && !in(0xc0a8, 16) &&
-           !in(0xe00000, 24);
-}
-
 Smtp ReadSmtp(const json::Object& parameters) {
     static const re2::RE2 kAddress(R"([a-zA-Z0-9_.+-]+@[a-zA-Z0-9-]+\.[a-zA-Z0-9-.]+)");
     auto smtp = Read<Smtp>(parameters);
@@ -87,7 +80,7 @@ Ssh ReadSsh(const json::Object& parameters, bool is_hosted) {
     ssh.host = Trimmed(ssh.host);
     Require(AllSet(ssh.host, ssh.user), "Host/User should be set");
     Require(IsPort(ssh.port), "Port is invalid");
-    Require(!is_hosted || IsPublicAddress(ssh.host), "Host is not public ip");
+    Require(!is_hosted || (base::Ip2Long(ssh.host) != 0 && base::IsPublicAddress(ssh.host)), "Host is not public ip");
     return ssh;
 }
 

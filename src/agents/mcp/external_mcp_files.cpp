@@ -222,7 +222,8 @@ std::optional<ExternalMcpFiles::Found> ExternalMcpFiles::FindByReference(const s
                                                                          std::string_view reference) {
     const Files files = Read(project);
     for (const auto& [name, server] : files.servers)
-        if (server.IsLocal() ? server.enabled && name == reference : server.url == reference)
+        if (server.id == reference ||
+            (server.IsLocal() ? server.enabled && name == reference : server.url == reference))
             return Found{server, SeenOf(files.cache, server.id)};
     return std::nullopt;
 }

@@ -78,7 +78,7 @@ public:
         bool Allows(std::string_view tool) const { return server.enabled && seen.Allows(tool); }
     };
     std::optional<Found> FindById(const std::string& project, const std::string& id);
-    // By what agents call it: an address, or the name of a local server that is enabled.
+    // By what agents call it: its id, its address, or the name of a local server that is enabled.
     std::optional<Found> FindByReference(const std::string& project, std::string_view reference);
     // Those that are enabled and have tools for agents, by name.
     std::vector<ExternalMCPExposed> LoadExposedExternalMCPs(const std::string& project);

@@ -5,6 +5,7 @@
 #include "accounts/projects/projects.h"
 #include "agents/mcp/http_connection.h"
 #include "base/log/log.h"
+#include "http/client/own_server.h"
 
 namespace agents {
 namespace {
@@ -18,9 +19,10 @@ constexpr auto kWatchInterval = 60s;
 
 }  // namespace
 
-ExternalMcps::ExternalMcps(ExternalMcpFiles& files, LocalMcpServers& local, http::Client& client,
-                           accounts::Projects& projects)
-    : files_(files),
+ExternalMcps::ExternalMcps(const config::CmdFlag& settings, ExternalMcpFiles& files, LocalMcpServers& local,
+                           http::Client& client, accounts::Projects& projects)
+    : settings_(settings),
+      files_(files),
       local_(local),
       client_(client),
       projects_(projects),
@@ -83,7 +85,11 @@ std::string ExternalMcps::Call(const McpUser& user, const McpServerConfig& serve
                    [&](McpConnection& connection) { result = CallTool(connection, tool, arguments); });
         return result;
     }
-    HttpMcpConnection connection(client_, {server.url, server.token}, kCallLimit, stop);
+    const auto check = [this](const std::string& url) {
+        if (http::PathOnThisServer(settings_, url))
+            base::ThrowInternal("it redirects to the server on which you work, whose own address has to be used");
+    };
+    HttpMcpConnection connection(client_, {server.url, server.token, check}, kCallLimit, stop);
     Initialize(connection);
     try {
         return CallTool(connection, tool, std::move(arguments));

@@ -11,6 +11,9 @@
 namespace accounts {
 class Projects;
 }
+namespace config {
+struct CmdFlag;
+}
 namespace http {
 class Client;
 }
@@ -20,7 +23,8 @@ namespace agents {
 // Talks to the external MCP servers of projects, wherever they run.
 class ExternalMcps {
 public:
-    ExternalMcps(ExternalMcpFiles& files, LocalMcpServers& local, http::Client& client, accounts::Projects& projects);
+    ExternalMcps(const config::CmdFlag& settings, ExternalMcpFiles& files, LocalMcpServers& local, http::Client& client,
+                 accounts::Projects& projects);
 
     struct Probe {
         std::vector<MCPToolDef> tools;
@@ -29,7 +33,8 @@ public:
     // Asks a server for its tools, and keeps the outcome. Nothing when the project has no such server.
     std::optional<Probe> Refresh(const std::string& project, const std::string& id);
 
-    // Calls a tool for an agent. `arguments` is an object or null. Throws Error.
+    // Calls a tool for an agent. `arguments` is an object or null. Throws Error, also where the server leads back to
+    // this one, whose workflows agents start in another way.
     std::string Call(const McpUser& user, const McpServerConfig& server, const std::string& tool, json::Value arguments,
                      const std::stop_token& stop);
 
@@ -37,6 +42,7 @@ private:
     void EndUnused();
     std::vector<MCPToolDef> AskForTools(const std::string& project, const McpServerConfig& server);
 
+    const config::CmdFlag& settings_;
     ExternalMcpFiles& files_;
     LocalMcpServers& local_;
     http::Client& client_;

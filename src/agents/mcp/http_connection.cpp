@@ -103,6 +103,7 @@ http::Outgoing HttpMcpConnection::Post(const json::Object& message) const {
                            .url = server_.url,
                            .body = json::Text(message),
                            .timeLimit = std::min(limit_, left),
+                           .onRedirect = server_.onRedirect,
                            .stop = stop_};
     request.headers.Add("Content-Type", "application/json");
     request.headers.Add("Accept", "application/json, text/event-stream");

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <stop_token>
 
 #include "agents/mcp/mcp_client.h"
@@ -13,7 +14,8 @@ class HttpMcpConnection final : public McpConnection {
 public:
     struct Server {
         std::string url;
-        std::string token;  // "": none is sent
+        std::string token;                                            // "": none is sent
+        std::function<void(const std::string& url)> onRedirect = {};  // see http::Outgoing
     };
     // The limit is that of each request. All together may take three times as long: as the handshake and one question.
     HttpMcpConnection(http::Client& client, Server server, std::chrono::milliseconds limit, std::stop_token stop)

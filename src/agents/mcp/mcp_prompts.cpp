@@ -66,10 +66,12 @@ json::Object SchemaOf(const workflows::MCPTool& tool) {
 
 }  // namespace
 
-std::string McpPrompts::GetMCPServersPrompt(const std::string& project, const std::vector<std::int64_t>& tools) {
+std::string McpPrompts::GetMCPServersPrompt(const WebChatConfig& config) {
     std::string prompt;
-    for (const workflows::McpServer& server : workflows_.GetMCPToolsWithCheck(project, tools)) {
-        prompt += Heading(config::PublicLink(settings_, "/v1/workflow/mcp/" + server.about.triggerToken));
+    for (const workflows::McpServer& server : workflows_.GetMCPToolsWithCheck(config.project, config.mcpTools)) {
+        prompt += Heading(config.MayReadTokens()
+                              ? config::PublicLink(settings_, "/v1/workflow/mcp/" + server.about.triggerToken)
+                              : std::to_string(server.about.workflowId));
         for (const workflows::MCPTool& tool : server.tools)
             prompt += DescribeTool(tool.name, tool.desc, SchemaOf(tool), tool.inputSchema);
         prompt += '\n';
@@ -77,11 +79,12 @@ std::string McpPrompts::GetMCPServersPrompt(const std::string& project, const st
     return prompt;
 }
 
-std::string McpPrompts::GetExternalMCPPrompt(const std::string& project, const std::vector<std::string>& selected) {
+std::string McpPrompts::GetExternalMCPPrompt(const WebChatConfig& config) {
+    const std::vector<std::string>& selected = config.selectedExternalMCPs;
     if (selected.empty()) return {};
     std::vector<ExternalMCPExposed> servers;
     try {
-        servers = external_.LoadExposedExternalMCPs(project);
+        servers = external_.LoadExposedExternalMCPs(config.project);
     } catch (const base::Error& error) {
         base::log::Warning("[web_agent] load external mcp: {}", error.what());
     }
@@ -89,7 +92,7 @@ std::string McpPrompts::GetExternalMCPPrompt(const std::string& project, const s
     int left_out = 0;
     for (const ExternalMCPExposed& server : servers) {
         if (std::ranges::find(selected, server.id) == selected.end()) continue;
-        prompt += Heading(server.url);
+        prompt += Heading(config.MayReadTokens() || !IsWebAddress(server.url) ? server.url : server.id);
         for (const MCPToolDef& tool : server.tools) {
             json::Value schema = tool.inputSchema;
             json::SortKeys(schema);
@@ -106,9 +109,8 @@ std::string McpPrompts::GetExternalMCPPrompt(const std::string& project, const s
 
 McpPrompts::Sections McpPrompts::PrepareMCPPrompt(const WebChatConfig& config, std::vector<std::string>& tools) {
     if (std::ranges::find(tools, kTool) == tools.end()) return {};
-    const std::string workflows = GetMCPServersPrompt(config.project, config.mcpTools);
-    Sections sections{.external =
-                          std::string(base::Trim(GetExternalMCPPrompt(config.project, config.selectedExternalMCPs)))};
+    const std::string workflows = GetMCPServersPrompt(config);
+    Sections sections{.external = std::string(base::Trim(GetExternalMCPPrompt(config)))};
     if (!workflows.empty()) sections.servers = std::string(kIntroduction).append(base::Trim(workflows));
     if (sections.servers.empty() && sections.external.empty()) std::erase(tools, kTool);
     return sections;
@@ -118,8 +120,8 @@ std::string McpPrompts::ConfigSection(const WebChatConfig& config) const {
     const auto has = [&](std::string_view key) {
         return std::ranges::find(config.builtInTools, key) != config.builtInTools.end();
     };
-    // The file holds tokens, so the agents of those who may only read the project don't see it.
-    if (!config.mayWrite || (!has("read") && !has("write"))) return {};
+    // The file holds tokens, so only agents that may read them see it.
+    if (!config.MayReadTokens() || (!has("read") && !has("write"))) return {};
     return fmt::format(kConfig, external_.ExternalMCPConfigPath(config.project).native());
 }
 

@@ -33,9 +33,9 @@ public:
     std::string ConfigSection(const WebChatConfig& config) const;
 
 private:
-    std::string GetMCPServersPrompt(const std::string& project, const std::vector<std::int64_t>& tools);
-    // `selected` are the ids of servers.
-    std::string GetExternalMCPPrompt(const std::string& project, const std::vector<std::string>& selected);
+    // Addresses often hold a token. Whoever may only read the project gets ids in their place.
+    std::string GetMCPServersPrompt(const WebChatConfig& config);
+    std::string GetExternalMCPPrompt(const WebChatConfig& config);
 
     const config::CmdFlag& settings_;
     workflows::McpServers& workflows_;

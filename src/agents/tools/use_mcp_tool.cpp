@@ -9,9 +9,8 @@
 #include "agents/mcp/external_mcps.h"
 #include "agents/server_api.h"
 #include "agents/tools/platform/execute_workflow.h"
-#include "base/network/addresses.h"
 #include "base/text/values.h"
-#include "config/links.h"
+#include "http/client/own_server.h"
 #include "workflows/bindings/mcp_servers.h"
 
 namespace agents {
@@ -37,17 +36,15 @@ std::string TextAt(const json::Value& value, std::initializer_list<std::string_v
     return at->is_string() ? std::string(at->get_string()) : std::string();
 }
 
-// The path, if an address leads to this very server.
-std::optional<std::string> OwnPath(const config::CmdFlag& settings, const std::string& url) {
-    const std::string own = config::PublicLink(settings, "/");
-    if (url.starts_with(own)) return url.substr(own.size() - 1);
-    for (const std::string_view scheme : {"http://", "https://"}) {
-        for (const std::string& host : {std::string("localhost"), std::string("127.0.0.1"), base::GetLocalIpV4()}) {
-            const std::string local = fmt::format("{}{}:{}/", scheme, host, settings.port);
-            if (url.starts_with(local)) return url.substr(local.size() - 1);
-        }
-    }
-    return std::nullopt;
+// What names a workflow of this server: the end of its address, or the whole of what is no address. Nothing for a
+// server elsewhere.
+std::optional<std::string> WorkflowNamed(const config::CmdFlag& settings, const std::string& reference) {
+    if (!IsWebAddress(reference)) return reference.substr(reference.rfind('/') + 1);
+    const auto path = http::PathOnThisServer(settings, reference);
+    if (!path) return std::nullopt;
+    if (!path->starts_with(kWorkflowPath))
+        base::ThrowInternal("this address is no MCP server: it belongs to the server on which you work");
+    return path->substr(kWorkflowPath.size());
 }
 
 json::Value ParseArguments(const std::string& text) {
@@ -108,15 +105,12 @@ Outcome Call(const McpToolServices& services, const ToolContext& context, const 
     json::Value arguments = ParseArguments(arguments_text);
     const McpServerConfig server = listed ? listed->server : McpServerConfig{.url = reference};
 
-    const auto own_path = OwnPath(services.settings, reference);
-    if (own_path && !own_path->starts_with(kWorkflowPath))
-        base::ThrowInternal("this address is no MCP server: it belongs to the server on which you work");
-    if (own_path || (!listed && !IsWebAddress(reference))) {
-        const std::string token = reference.substr(reference.rfind('/') + 1);
-        const auto secret = services.workflows.GetMCPTokenByTriggerToken(context.project, token);
-        if (secret) CheckMayStart(context);
-        return CallWorkflow(services, context, token, secret.value_or("").empty() ? server.token : *secret, tool,
-                            std::move(arguments));
+    if (const auto workflow = server.IsLocal() ? std::nullopt : WorkflowNamed(services.settings, server.url)) {
+        const auto own = services.workflows.FindServer(context.project, *workflow);
+        if (own) CheckMayStart(context);
+        else CheckDepth(context);
+        return CallWorkflow(services, context, own ? own->triggerToken : *workflow,
+                            own && !own->token.empty() ? own->token : server.token, tool, std::move(arguments));
     }
 
     McpUser user{.project = context.project};
@@ -162,7 +156,7 @@ Tool UseMcpTool(const McpToolServices& services) {
         .params = {{.name = "server",
                     .required = true,
                     .description = "The server heading exactly as listed after ## in the MCP server sections below "
-                                   "(a URL, or a name for local servers)"},
+                                   "(a URL, a name or an id)"},
                    {.name = "tool", .required = true, .description = "The name of the tool to call on the MCP server"},
                    {.name = "arguments", .required = true, .description = "The JSON arguments for the tool call"}},
         .run = [services](ToolContext& context, const ToolCall& call) { return Run(services, context, call); }};

@@ -29,7 +29,7 @@ TraceCondition::TraceCondition(const AgentTraceFilter& filter, Orphans orphans)
     if (!filter_.keyword.empty())
         where_.Add(
             "(lower(agent_name) like lower(?) escape '!' or lower(prompt) like lower(?) escape '!' and ? in ('', "
-            "`user`))",
+            "case source when 'workflow' then '' else `user` end))",
             {keyword_, keyword_, filter_.promptsOf});
     // Those that are still running have no sum of their tools yet.
     if (!filter_.toolKey.empty())

@@ -1,5 +1,7 @@
 #include "api/agents/external_mcp.h"
 
+#include <fmt/format.h>
+
 #include "agents/mcp/external_mcps.h"
 #include "api/frame/masking.h"
 #include "api/frame/routes.h"
@@ -56,11 +58,17 @@ auto Guarded(const Work& work, std::string_view otherwise = kInternal) {
 
 constexpr std::string_view kUnreadable = "external mcp config invalid";
 
-// Arguments and addresses often hold keys, too.
+// Arguments and addresses often hold keys, too, in any part but the server's name.
 void HideSecrets(ExternalMCPView& server) {
     Mask(server.token);
     for (std::string& argument : server.args) Mask(argument);
-    if (!server.url.empty()) server.url = http::WithoutSecrets(server.url);
+    if (server.url.empty()) return;
+    try {
+        const http::Destination to = http::DestinationOf(server.url);
+        server.url = fmt::format("{}://{}:{}/{}", to.scheme, to.host, to.port, kMask);
+    } catch (const base::Error&) {
+        Mask(server.url);
+    }
 }
 
 }  // namespace

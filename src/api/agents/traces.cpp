@@ -120,9 +120,10 @@ AgentTrace Need(agents::AgentTraces& traces, const Caller& caller, const std::st
     return *std::move(trace);
 }
 
-// What an agent has read may hold secrets, which a member who may only read doesn't get.
+// What an agent has read may hold secrets, which a member who may only read doesn't get. Agents in workflows see them
+// whoever has drawn the workflow, perhaps before losing the right to write.
 bool MayReadContent(const Caller& caller, const AgentTrace& trace) {
-    return caller.MayWrite() || trace.user == caller.user;
+    return caller.MayWrite() || (trace.user == caller.user && trace.source != "workflow");
 }
 
 void CheckContent(const Caller& caller, const AgentTrace& trace) {

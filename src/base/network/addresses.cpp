@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <ifaddrs.h>
+#include <netdb.h>
 #include <netinet/in.h>
 
 #include <algorithm>
@@ -69,24 +70,51 @@ bool IsIn(const Address& address, const std::vector<std::string>& ranges) {
     return std::any_of(ranges.begin(), ranges.end(), [&](const std::string& range) { return IsIn(address, range); });
 }
 
+std::optional<Address> FromSystem(const sockaddr* found) {
+    Address address{};
+    if (found && found->sa_family == AF_INET) {
+        std::copy(kMapped.begin(), kMapped.end(), address.begin());
+        std::memcpy(address.data() + kMapped.size(), &reinterpret_cast<const sockaddr_in*>(found)->sin_addr, 4);
+        return address;
+    }
+    if (!found || found->sa_family != AF_INET6) return std::nullopt;
+    std::memcpy(address.data(), &reinterpret_cast<const sockaddr_in6*>(found)->sin6_addr, address.size());
+    return address;
+}
+
 std::vector<Address> OwnAddresses() {
     ifaddrs* found = nullptr;
     if (getifaddrs(&found) != 0) return {};
     const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> all(found, freeifaddrs);
     std::vector<Address> addresses;
-    for (const ifaddrs* one = found; one; one = one->ifa_next) {
-        Address address{};
-        if (one->ifa_addr && one->ifa_addr->sa_family == AF_INET) {
-            std::copy(kMapped.begin(), kMapped.end(), address.begin());
-            std::memcpy(address.data() + kMapped.size(), &reinterpret_cast<sockaddr_in*>(one->ifa_addr)->sin_addr, 4);
-        } else if (one->ifa_addr && one->ifa_addr->sa_family == AF_INET6) {
-            std::memcpy(address.data(), &reinterpret_cast<sockaddr_in6*>(one->ifa_addr)->sin6_addr, address.size());
-        } else {
-            continue;
-        }
-        addresses.push_back(address);
-    }
+    for (const ifaddrs* one = found; one; one = one->ifa_next)
+        if (const auto address = FromSystem(one->ifa_addr)) addresses.push_back(*address);
     return addresses;
+}
+
+std::vector<Address> Resolve(const std::string& host) {
+    const addrinfo wanted{.ai_flags = 0, .ai_family = AF_UNSPEC, .ai_socktype = SOCK_STREAM};
+    addrinfo* found = nullptr;
+    if (getaddrinfo(host.c_str(), nullptr, &wanted, &found) != 0) return {};
+    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> all(found, freeaddrinfo);
+    std::vector<Address> addresses;
+    for (const addrinfo* one = found; one; one = one->ai_next)
+        if (const auto address = FromSystem(one->ai_addr)) addresses.push_back(*address);
+    return addresses;
+}
+
+bool IsOwn(const Address& address) {
+    // Connections to "any address" reach this machine, too.
+    static const std::vector<std::string> always{"127.0.0.0/8", "0.0.0.0", "::1", "::"};
+    if (IsIn(address, always)) return true;
+    const auto own = OwnAddresses();
+    return std::find(own.begin(), own.end(), address) != own.end();
+}
+
+// Gateways between the two protocols lead on to the IPv4 address in the last four bytes.
+Address BehindGateway(Address address) {
+    if (IsIn(address, "64:ff9b::/96")) std::copy(kMapped.begin(), kMapped.end(), address.begin());
+    return address;
 }
 
 // The last address of a list that is no proxy's, else the first. Nothing when an entry on the way is no address.
@@ -115,18 +143,37 @@ std::string GetLocalIpV4() {
 
 bool IsOwnAddress(std::string_view text) {
     const auto address = Parse(text);
-    if (!address) return false;
-    const auto own = OwnAddresses();
-    return IsIn(*address, "127.0.0.0/8") || std::find(own.begin(), own.end(), *address) != own.end();
+    return address && IsOwn(*address);
 }
 
-bool IsInnerAddress(std::string_view text) {
-    static const std::vector<std::string> ranges{"0.0.0.0/8",     "10.0.0.0/8",     "127.0.0.0/8", "169.254.0.0/16",
-                                                 "172.16.0.0/12", "192.168.0.0/16", "9.0.0.0/8",   "11.0.0.0/8",
-                                                 "21.0.0.0/8",    "30.0.0.0/8",     "::",          "::1",
-                                                 "fc00::/7",      "fe80::/10"};
-    const auto address = Parse(text);
-    return address && IsIn(*address, ranges);
+bool IsLoopback(std::string_view host) {
+    if (Lower(host) == "localhost") return true;
+    const auto address = Parse(host);
+    return address && (IsIn(*address, "127.0.0.0/8") || IsIn(*address, "::1"));
+}
+
+bool LeadsHere(std::string_view host) {
+    if (host.ends_with('.')) host.remove_suffix(1);
+    // Our HTTP client takes all names under "localhost" for this machine.
+    if (IsLoopback(host) || IsOwnAddress(host) || Lower(host).ends_with(".localhost")) return true;
+    const auto addresses = Resolve(std::string(host));
+    return std::any_of(addresses.begin(), addresses.end(), IsOwn);
+}
+
+bool IsPublicAddress(std::string_view text) {
+    // By IANA's registries of special addresses. Nobody offers services to the public at the few exceptions in them.
+    static const std::vector<std::string> special{
+        "0.0.0.0/8", "10.0.0.0/8", "100.64.0.0/10", "127.0.0.0/8", "169.254.0.0/16", "172.16.0.0/12", "192.0.0.0/24",
+        "192.0.2.0/24", "192.88.99.0/24", "192.168.0.0/16", "198.18.0.0/15", "198.51.100.0/24", "203.0.113.0/24",
+        "224.0.0.0/3",
+        // Clouds use these for their own networks.
+        "9.0.0.0/8", "11.0.0.0/8", "21.0.0.0/8", "30.0.0.0/8",
+        // The first and the third of these hold an IPv4 address to which a tunnel leads.
+        "2001::/23", "2001:db8::/32", "2002::/16", "3fff::/20"};
+    const auto parsed = Parse(text);
+    if (!parsed) return false;
+    const Address address = BehindGateway(*parsed);
+    return (IsIpV4(address) || IsIn(address, "2000::/3")) && !IsIn(address, special);
 }
 
 std::uint32_t Ip2Long(std::string_view address) {
@@ -140,6 +187,13 @@ std::uint32_t Ip2Long(std::string_view address) {
 std::optional<std::string> NormalAddress(std::string_view text) {
     const auto address = Parse(text);
     return address ? std::optional(Text(*address)) : std::nullopt;
+}
+
+std::string NetworkOf(std::string_view address) {
+    auto network = ParseBare(address);
+    if (!network || IsIpV4(*network)) return std::string(address);
+    std::fill(network->begin() + 8, network->end(), 0);
+    return Text(*network) + "/64";
 }
 
 std::string ClientAddress(std::string_view peer, const std::vector<std::string>& trusted_proxies,

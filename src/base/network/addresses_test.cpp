@@ -70,14 +70,57 @@ TEST(Addresses, OnlyTrustedPeersNameTheClient) {
             << one.peer << " | " << one.forwarded << " | " << one.real;
 }
 
-TEST(Addresses, KnowInnerNetworks) {
+TEST(Addresses, CountTogetherWhereOneCallerHasMany) {
+    const struct {
+        const char* address;
+        const char* network;
+    } cases[] = {
+        {"10.0.0.1", "10.0.0.1"},         {"2001:db8:1:2:3:4:5:6", "2001:db8:1:2::/64"},
+        {"2001:db8::1", "2001:db8::/64"}, {"2001:db8:0:1::1", "2001:db8:0:1::/64"},
+        {"unknown", "unknown"},
+    };
+    for (const auto& one : cases) EXPECT_EQ(base::NetworkOf(one.address), one.network) << one.address;
+}
+
+TEST(Addresses, AreOnThePublicInternetOrNot) {
     for (const char* inner :
-         {"127.0.0.1", "0.0.0.0", "10.255.0.1", "172.16.0.1", "172.31.255.255", "192.168.1.1", "169.254.1.1", "9.1.1.1",
-          "30.0.0.1", "::", "::1", "::ffff:10.0.0.1", "fd12::1", "fe80::1%eth0"})
-        EXPECT_TRUE(base::IsInnerAddress(inner)) << inner;
+         {"0.0.0.0", "9.1.1.1", "10.255.0.1", "11.0.0.1", "21.0.0.1", "30.0.0.1", "100.64.0.0", "100.100.100.200",
+          "100.127.255.255", "127.0.0.1", "169.254.169.254", "172.16.0.1", "172.31.255.255", "192.0.0.192", "192.0.2.1",
+          "192.88.99.1", "192.168.1.1", "198.18.0.1", "198.19.255.255", "198.51.100.1", "203.0.113.1", "224.0.0.1",
+          "239.1.1.1", "240.0.0.1", "255.255.255.255",
+          // IPv4 in IPv6: mapped, compatible, by a gateway, and by the tunnels 6to4 and Teredo.
+          "::ffff:10.0.0.1", "::ffff:6440:1", "::127.0.0.1", "::2", "::ffff:0:127.0.0.1", "64:ff9b::10.0.0.1",
+          "64:ff9b::a9fe:a9fe", "64:ff9b:1::10.0.0.1", "64:ff9b:1::8.8.8.8", "2002:7f00:1::1",
+          "2001:0:7f00:1::f5ff:fffe", "::", "::1", "[::1]:80", "100::1", "2001:2::1", "2001:db8::1", "3fff::1",
+          "3fff:fff::1", "5f00::1", "fd12::1", "fe80::1%eth0", "fec0::1", "ff02::1", "", "localhost"})
+        EXPECT_FALSE(base::IsPublicAddress(inner)) << inner;
     for (const char* outer :
-         {"1.1.1.1", "172.15.255.255", "172.32.0.1", "192.169.0.1", "8.8.8.8", "2001:db8::1", "::2", ""})
-        EXPECT_FALSE(base::IsInnerAddress(outer)) << outer;
+         {"1.1.1.1", "8.8.8.8", "100.63.255.255", "100.128.0.0", "172.15.255.255", "172.32.0.1", "192.0.1.1",
+          "192.169.0.1", "198.17.255.255", "198.20.0.0", "223.255.255.255", "::ffff:8.8.8.8", "64:ff9b::8.8.8.8",
+          "2001:200::1", "2001:4860:4860::8888", "2606:4700::1111", "2a00:1450::1", "3fff:1000::1"})
+        EXPECT_TRUE(base::IsPublicAddress(outer)) << outer;
+}
+
+// Only names that need no name server.
+TEST(Addresses, LeadHereInAnySpelling) {
+    const std::string own = base::GetLocalIpV4();
+    for (const std::string& here :
+         {std::string("localhost"), std::string("LOCALHOST."), std::string("x.localhost"), std::string("127.0.0.1"),
+          std::string("127.0.0.2"), std::string("127.1"), std::string("2130706433"), std::string("0x7f.1"),
+          std::string("0177.0.0.01"), std::string("0.0.0.0"), std::string("0"), std::string("::"), std::string("[::1]"),
+          std::string("[::ffff:127.0.0.1]"), std::string("[::ffff:0:0]"), own, "[::ffff:" + own + "]",
+          std::to_string(base::Ip2Long(own))})
+        EXPECT_TRUE(base::LeadsHere(here)) << here;
+    for (const char* elsewhere : {"192.0.2.1", "[2001:db8::1]", "0xc0000201", "", "["})
+        EXPECT_FALSE(base::LeadsHere(elsewhere)) << elsewhere;
+}
+
+TEST(Addresses, AreLoopbackForEveryProgram) {
+    for (const char* host : {"localhost", "LocalHost", "127.0.0.1", "127.9.9.9", "::1", "[::1]"})
+        EXPECT_TRUE(base::IsLoopback(host)) << host;
+    for (const char* host :
+         {"127.example.org", "127.0.0.1.example.org", "localhost.example.org", "mail.localhost", "10.0.0.1", "::2", ""})
+        EXPECT_FALSE(base::IsLoopback(host)) << host;
 }
 
 }  // namespace

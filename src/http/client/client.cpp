@@ -138,7 +138,7 @@ struct Transfer {
     // Sees the address itself, so no name can lead elsewhere after it was checked.
     static curl_socket_t Open(void* target, curlsocktype, curl_sockaddr* to) {
         auto& transfer = *static_cast<Transfer*>(target);
-        if (base::IsInnerAddress(TextOf(to->addr))) transfer.refusal = kInnerAddress;
+        if (!base::IsPublicAddress(TextOf(to->addr))) transfer.refusal = kInnerAddress;
         if (!transfer.refusal.empty()) return CURL_SOCKET_BAD;
         return ::socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
     }
@@ -480,6 +480,14 @@ std::string WithoutSecrets(const std::string& url) {
     return Part(parsed, CURLUPART_URL);
 }
 
+Destination DestinationOf(const std::string& url) {
+    const Url parsed = ParseUrl(url);
+    return {.scheme = Part(parsed, CURLUPART_SCHEME),
+            .host = Part(parsed, CURLUPART_HOST),
+            .port = std::stoi(Part(parsed, CURLUPART_PORT, CURLU_DEFAULT_PORT)),
+            .path = Part(parsed, CURLUPART_PATH)};
+}
+
 Response Client::Send(const Outgoing& first) {
     CheckHeaders(first);
     Outgoing request = first;
@@ -503,6 +511,7 @@ Response Client::Send(const Outgoing& first) {
                     fmt::format("too many redirects: stopped after {} redirects", redirects),
                     redirects > 0 ? base::Reason() : base::Because("moved").With("address", WithoutSecrets(location)));
             Url next = ParseUrl(location);
+            if (first.onRedirect) first.onRedirect(location);
             Follow(request, response.status, MayKnowSecrets(url, next));
             url = std::move(next);
         } catch (const CallersFailure& failure) {

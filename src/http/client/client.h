@@ -40,6 +40,8 @@ struct Outgoing {
     // Refuses this machine and inner networks, also where a name or a redirect leads there. No proxy is used, which
     // could lead there, too.
     bool publicOnly = false;
+    // Called with the address to which a redirect leads. An exception ends the request before it is followed.
+    std::function<void(const std::string& url)> onRedirect;
     std::stop_token stop;  // cancels the request at once
     Access access;
     // The longest silence before the first byte of the answer, and then between two pieces of it; 0: no such limit.
@@ -55,6 +57,16 @@ struct Outgoing {
 
 // An address as it may be shown: without name, password and query.
 std::string WithoutSecrets(const std::string& url);
+
+// The parts of an address as requests use them: "http://127.1/a/../b?c" leads to "/b" on port 80 of 127.0.0.1.
+struct Destination {
+    std::string scheme;
+    std::string host;  // of an IPv6 address with its brackets
+    int port = 0;
+    std::string path;
+};
+// Throws Error (kInvalidParams) for what is no address of a web server.
+Destination DestinationOf(const std::string& url);
 
 // Calls other servers. Connections are pooled. Thread-safe; Send blocks its caller.
 class Client {

@@ -36,11 +36,6 @@ void Add(List& list, const std::string& line) {
     list.reset(longer);
 }
 
-bool IsLocal(const std::string& host) {
-    const std::string address = base::NormalAddress(host).value_or(host);
-    return address == "localhost" || address == "::1" || address.starts_with("127.");
-}
-
 std::string UrlOf(const MailServer& server) {
     const std::unique_ptr<CURLU, Free> url(curl_url());
     const std::string port = std::to_string(server.port);
@@ -168,7 +163,7 @@ struct MailClient::State {
     CURLcode Try(const Mail& mail, std::chrono::milliseconds timeout, const std::stop_token& stop, std::string& reply);
 
     const MailServer server;
-    const bool isLocal = IsLocal(server.host);
+    const bool isLocal = base::IsLoopback(server.host);
     const std::unique_ptr<CURL, Free> easy{curl_easy_init()};
     bool lacksTls = false;
     char words[CURL_ERROR_SIZE] = "";

@@ -177,13 +177,12 @@ void McpServers::IsMCPToolValid(std::string_view project, const std::vector<std:
     });
 }
 
-std::optional<std::string> McpServers::GetMCPTokenByTriggerToken(std::string_view project,
-                                                                 std::string_view trigger_token) {
-    if (trigger_token.empty()) return std::nullopt;
-    return databases_.Main().Read([&](storage::Connection& connection) {
-        const auto server = connection.Find<MCP>("where project=? and trigger_token=?", project, trigger_token);
-        return server ? std::optional(server->token) : std::nullopt;
-    });
+std::optional<MCP> McpServers::FindServer(std::string_view project, std::string_view reference) {
+    for (MCP& server : databases_.Main().Read(
+             [&](storage::Connection& connection) { return connection.Select<MCP>("where project=?", project); }))
+        if (!reference.empty() && (server.triggerToken == reference || std::to_string(server.workflowId) == reference))
+            return std::move(server);
+    return std::nullopt;
 }
 
 json::Array GetMcpTools(const std::vector<MCPTool>& tools) {

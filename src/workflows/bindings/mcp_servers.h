@@ -31,8 +31,8 @@ public:
     std::vector<McpServer> GetMCPToolsWithCheck(std::string_view project, const std::vector<std::int64_t>& tools);
     // Throws Error when one of the tools isn't the project's. Those that are gone don't count.
     void IsMCPToolValid(std::string_view project, const std::vector<std::int64_t>& tools);
-    // What the project's server asks of its callers, "" for nothing; null when there is no such server.
-    std::optional<std::string> GetMCPTokenByTriggerToken(std::string_view project, std::string_view trigger_token);
+    // The project's server with this trigger token, or of the workflow with this id.
+    std::optional<MCP> FindServer(std::string_view project, std::string_view reference);
 
     void Check(Change& change) override;
     void Write(storage::Connection& connection, const Change& change) override;

@@ -53,6 +53,10 @@ std::string WaitForEnd(const PlatformCall& call, const std::string& uid) {
 
 void CheckMayStart(const ToolContext& context) {
     if (!context.mayWrite) throw base::Error(base::codes::kPermissionDenied);
+    CheckDepth(context);
+}
+
+void CheckDepth(const ToolContext& context) {
     if (context.node.depth >= kMaxDepth)
         base::ThrowInvalid(fmt::format("more than {} agents have started each other's workflows in a row", kMaxDepth));
 }

@@ -12,6 +12,8 @@ inline constexpr std::string_view kExecuteWorkflow = "execute_workflow";
 
 // Throws Error unless the agent may start the workflows of its project, by whatever tool.
 void CheckMayStart(const ToolContext& context);
+// Throws Error when too many agents have started each other's workflows in a row, of whatever projects.
+void CheckDepth(const ToolContext& context);
 
 // Runs a workflow and waits for its end. Returns what it has answered, or how it has ended.
 std::string ExecuteWorkflow(const PlatformCall& call);
