@@ -15,7 +15,7 @@ namespace {
 constexpr std::string_view kScheme = "scrypt$";
 constexpr int kLogCost = 14;  // the first start waits for one digest; raising it rehashes the others at sign-in
 constexpr int kMaxWorking = 2;
-constexpr int kMaxWaiting = 64;  // each holds a thread of the HTTP server
+constexpr int kMaxWaiting = 64;  // in each queue; each call holds a thread of the HTTP server
 
 struct Parameters {
     int logCost = 0;
@@ -36,12 +36,14 @@ std::optional<Parameters> ParametersOf(std::string_view digest) {
 
 }  // namespace
 
-std::string Passwords::Hash(std::string_view password) { return Derive(password, base::RandomHex(16), kLogCost); }
+std::string Passwords::Hash(std::string_view password, Queue queue) {
+    return Derive(password, base::RandomHex(16), kLogCost, queue);
+}
 
-bool Passwords::Verify(std::string_view password, std::string_view digest) {
+bool Passwords::Verify(std::string_view password, std::string_view digest, Queue queue) {
     if (const auto stored = ParametersOf(digest))
-        return base::SameSecret(Derive(password, stored->salt, stored->logCost), digest);
-    Hash(password);  // hash anyway, or the response time would reveal which accounts exist
+        return base::SameSecret(Derive(password, stored->salt, stored->logCost, queue), digest);
+    Hash(password, queue);  // hash anyway, or the response time would reveal which accounts exist
     return base::SameSecret(base::MD5(flag_.salt + std::string(password)), digest);
 }
 
@@ -50,25 +52,36 @@ bool Passwords::IsOutdated(std::string_view digest) {
     return !stored || stored->logCost < kLogCost;
 }
 
-std::string Passwords::Derive(std::string_view password, std::string_view salt, int log_cost) {
-    {
-        std::unique_lock lock(mutex_);
-        if (waiting_ >= kMaxWaiting) throw base::Error(base::codes::kTooManyRequest);
-        ++waiting_;
-        finished_.wait(lock, [&] { return working_ < kMaxWorking; });
-        --waiting_;
-        ++working_;
-    }
-    struct Release {
+std::string Passwords::Derive(std::string_view password, std::string_view salt, int log_cost, Queue queue) {
+    WaitForTurn(queue);
+    struct Turn {
         Passwords& passwords;
-        ~Release() {
-            const std::lock_guard lock(passwords.mutex_);
-            --passwords.working_;
-            passwords.finished_.notify_one();
-        }
-    } release{*this};
+        ~Turn() { passwords.EndTurn(); }
+    } turn{*this};
     const std::string key = base::Scrypt(flag_.salt + std::string(password), salt, log_cost);
     return fmt::format("{}{}${}${}", kScheme, log_cost, salt, base::Base64(key));
+}
+
+void Passwords::WaitForTurn(Queue queue) {
+    const bool is_known = queue == Queue::Known;
+    Waiting& waiting = is_known ? known_ : strangers_;
+    std::unique_lock lock(mutex_);
+    if (waiting.count >= kMaxWaiting) throw base::Error(base::codes::kTooManyRequest);
+    ++waiting.count;
+    waiting.next.wait(lock, [&] { return working_ < kMaxWorking && (is_known || known_.count == 0); });
+    --waiting.count;
+    ++working_;
+    WakeNext();
+}
+
+void Passwords::EndTurn() {
+    const std::lock_guard lock(mutex_);
+    --working_;
+    WakeNext();
+}
+
+void Passwords::WakeNext() {
+    if (working_ < kMaxWorking) (known_.count > 0 ? known_ : strangers_).next.notify_one();
 }
 
 }  // namespace accounts

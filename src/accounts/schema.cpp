@@ -28,7 +28,8 @@ storage::Layout User::Table() {
                         {"lang", 32},
                         {"dept", 100},
                         {"logo", 255},
-                        {"remark", 1000}},
+                        {"remark", 1000},
+                        {"networks", 255}},
             .indexed = {"role", "telegram_id"},
             .indexes = {storage::Unique("user_uniq", {"name"})}};
 }

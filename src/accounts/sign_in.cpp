@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include "base/network/addresses.h"
+
 namespace accounts {
 namespace {
 
@@ -17,32 +19,33 @@ constexpr Lockout kShort = {"login_check_lv1#", 600, 9, 3'600, "too many failure
 constexpr Lockout kLong = {"login_check_lv2#", 86'400, 99, 2'592'000,
                            "too many failures, please try again after 30 days"};
 
-std::string KeyOf(const Lockout& lockout, const std::string& client) { return std::string(lockout.key) + client; }
+std::string KeyOf(const Lockout& lockout, const std::string& network) { return std::string(lockout.key) + network; }
 
-void RefuseAbove(const Lockout& lockout, double failures, state::Cache& cache, const std::string& client) {
+void RefuseAbove(const Lockout& lockout, double failures, state::Cache& cache, const std::string& network) {
     if (failures <= lockout.max) return;
-    cache.SetExpiry(KeyOf(lockout, client), lockout.penalty);
+    cache.SetExpiry(KeyOf(lockout, network), lockout.penalty);
     throw base::Error(base::codes::kInvalidParams, std::string(lockout.text));
 }
 
 }  // namespace
 
 User SignIn::CheckPassword(std::string_view name, std::string_view password, const std::string& client) {
-    const auto long_failures = cache_.GetCacheValueFloat64(KeyOf(kLong, client));
-    const auto short_failures = cache_.GetCacheValueFloat64(KeyOf(kShort, client));
+    const std::string network = base::NetworkOf(client);
+    const auto long_failures = cache_.GetCacheValueFloat64(KeyOf(kLong, network));
+    const auto short_failures = cache_.GetCacheValueFloat64(KeyOf(kShort, network));
     if (long_failures && short_failures) {
-        RefuseAbove(kLong, *long_failures, cache_, client);
-        RefuseAbove(kShort, *short_failures, cache_, client);
+        RefuseAbove(kLong, *long_failures, cache_, network);
+        RefuseAbove(kShort, *short_failures, cache_, network);
     }
 
-    if (auto user = users_.Authenticate(name, password)) return *std::move(user);
+    if (auto user = users_.Authenticate(name, password, network)) return *std::move(user);
 
-    const std::array counters = {state::Cache::Counter{KeyOf(kShort, client), kShort.window},
-                                 state::Cache::Counter{KeyOf(kLong, client), kLong.window}};
+    const std::array counters = {state::Cache::Counter{KeyOf(kShort, network), kShort.window},
+                                 state::Cache::Counter{KeyOf(kLong, network), kLong.window}};
     const auto counted = cache_.CountTogether(counters);
     // Others may have failed at the same moment: the failures before this one decide.
-    RefuseAbove(kLong, static_cast<double>(counted[1] - 1), cache_, client);
-    RefuseAbove(kShort, static_cast<double>(counted[0] - 1), cache_, client);
+    RefuseAbove(kLong, static_cast<double>(counted[1] - 1), cache_, network);
+    RefuseAbove(kShort, static_cast<double>(counted[0] - 1), cache_, network);
     throw base::Error(base::codes::kInvalidParams, "invalid user or password not right");
 }
 

@@ -8,8 +8,8 @@
 
 namespace accounts {
 
-// The password check at sign-in. Ten failures from one address within ten minutes lock that address out for an hour, a
-// hundred within a day for thirty days.
+// The password check at sign-in. Ten failures from one address (of IPv6: one network) within ten minutes lock it out
+// for an hour, a hundred within a day for thirty days.
 class SignIn {
 public:
     SignIn(Users& users, state::Cache& cache) : users_(users), cache_(cache) {}

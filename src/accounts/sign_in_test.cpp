@@ -93,12 +93,12 @@ TEST_P(SignInTest, EveryTryDuringALockoutRestartsTheHour) {
     SignIn sign_in(accounts_->users, cache);
     const auto guess = [&] { return FailureOf([&] { sign_in.CheckPassword("ann", "guess", "::1"); }); };
     guess();
-    EXPECT_EQ(cache.lives, (std::vector<std::string>{"login_check_lv1#::1=600", "login_check_lv2#::1=86400"}));
+    EXPECT_EQ(cache.lives, (std::vector<std::string>{"login_check_lv1#::/64=600", "login_check_lv2#::/64=86400"}));
     for (int failures = 1; failures < 10; ++failures) guess();
     cache.lives.clear();
     EXPECT_EQ(guess(), kHour);
     EXPECT_EQ(guess(), kHour);
-    EXPECT_EQ(cache.lives, (std::vector<std::string>{"login_check_lv1#::1=3600", "login_check_lv1#::1=3600"}));
+    EXPECT_EQ(cache.lives, (std::vector<std::string>{"login_check_lv1#::/64=3600", "login_check_lv1#::/64=3600"}));
 }
 
 }  // namespace

@@ -30,6 +30,7 @@ struct User {
     std::string dept;
     std::string logo;
     std::string remark;
+    std::string networks;  // from where it has signed in: see known_networks.h
     base::Time createAt;
     base::Time updateAt;
 
@@ -37,6 +38,6 @@ struct User {
 };
 BOOST_DESCRIBE_STRUCT(User, (),
                       (id, project, name, nickname, role, tel, email, password, enabled, wxworkId, telegramId,
-                       dingtalkId, githubId, lang, dept, logo, remark, createAt, updateAt))
+                       dingtalkId, githubId, lang, dept, logo, remark, networks, createAt, updateAt))
 
 }  // namespace accounts

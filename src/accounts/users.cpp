@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "accounts/known_networks.h"
 #include "accounts/roles/role.h"
 #include "accounts/roles/roles.h"
 #include "base/crypto/crypto.h"
@@ -142,8 +143,8 @@ void Users::RememberInitial(const std::string& digest, bool is_initial) {
     initial_.Keep(digest, is_initial ? "yes" : "no");
 }
 
-bool Users::HasPassword(const User& user, std::string_view password) {
-    if (!passwords_.Verify(password, user.password)) return false;
+bool Users::HasPassword(const User& user, std::string_view password, Passwords::Queue queue) {
+    if (!passwords_.Verify(password, user.password, queue)) return false;
     RememberInitial(user.password, base::SameSecret(password, flag_.initPassword));
     return true;
 }
@@ -156,9 +157,11 @@ bool Users::HasInitialPassword(const User& user) {
     return is_initial;
 }
 
-std::optional<User> Users::Authenticate(std::string_view name, std::string_view password) {
+std::optional<User> Users::Authenticate(std::string_view name, std::string_view password, std::string_view network) {
     User user = GetUser(name).value_or(User());
-    if (!HasPassword(user, password) || !user.enabled) return std::nullopt;
+    const auto queue = HasNetwork(user.networks, network) ? Passwords::Queue::Known : Passwords::Queue::Strangers;
+    if (!HasPassword(user, password, queue) || !user.enabled) return std::nullopt;
+    RememberNetwork(user, network);
     if (!Passwords::IsOutdated(user.password)) return user;
 
     const std::string digest = Hash(password);
@@ -166,9 +169,16 @@ std::optional<User> Users::Authenticate(std::string_view name, std::string_view 
         return connection.Update<User>("password=? where id=? and password=?", digest, user.id, user.password) > 0;
     });
     // A concurrent sign-in or password change has replaced the digest: check again.
-    if (!replaced) return Authenticate(name, password);
+    if (!replaced) return Authenticate(name, password, network);
     user.password = digest;
     return user;
+}
+
+void Users::RememberNetwork(const User& user, std::string_view network) {
+    const std::string networks = WithNetwork(user.networks, network);
+    if (networks == user.networks) return;
+    databases_.Main().Write(
+        [&](storage::Connection& connection) { connection.Update<User>("networks=? where id=?", networks, user.id); });
 }
 
 void Users::UpdatePassword(std::string_view name, std::string_view password) {

@@ -53,12 +53,13 @@ public:
     std::vector<std::string> GetTelegramIdsByNames(const std::vector<std::string>& names);
 
     bool IsAdministrator(std::string_view name);
-    bool HasPassword(const User& user, std::string_view password);
+    bool HasPassword(const User& user, std::string_view password, Passwords::Queue queue = Passwords::Queue::Known);
     // The same for the setting InitPassword, mostly answered from memory.
     bool HasInitialPassword(const User& user);
     // The enabled account with this name and password; every refusal takes equally long. A password that is stored in
-    // an outdated form is rehashed.
-    std::optional<User> Authenticate(std::string_view name, std::string_view password);
+    // an outdated form is rehashed. The account remembers the caller's network (base::NetworkOf): those who call from
+    // where it has signed in before needn't wait for strangers.
+    std::optional<User> Authenticate(std::string_view name, std::string_view password, std::string_view network);
 
     // Both throw Error (notExist) for an unknown name.
     void UpdatePassword(std::string_view name, std::string_view password);
@@ -73,6 +74,7 @@ private:
     std::string Hash(std::string_view password);
     void RememberInitial(const std::string& digest, bool is_initial);
     std::int64_t Insert(storage::Connection& connection, User user);
+    void RememberNetwork(const User& user, std::string_view network);
 
     storage::Databases& databases_;
     Projects& projects_;

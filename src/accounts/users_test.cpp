@@ -104,13 +104,13 @@ TEST_P(UsersTest, PasswordsStayValidInTheirStoredForm) {
         Write([&](storage::Connection& connection) {
             connection.Update<User>("password=? where name=?", stored, "ann");
         });
-        EXPECT_FALSE(Users().Authenticate("ann", "Secret-2"));
+        EXPECT_FALSE(Users().Authenticate("ann", "Secret-2", "::/64"));
         EXPECT_EQ(Users().GetUser("ann")->password, stored);
 
         // Sessions depend on the digest, so sign-ins at once must agree on it.
         std::optional<User> other;
-        std::jthread beside([&] { other = Users().Authenticate("ann", "Secret-1"); });
-        const std::string digest = Users().Authenticate("ann", "Secret-1").value().password;
+        std::jthread beside([&] { other = Users().Authenticate("ann", "Secret-1", "::/64"); });
+        const std::string digest = Users().Authenticate("ann", "Secret-1", "::/64").value().password;
         beside.join();
         EXPECT_EQ(other.value().password, digest);
         EXPECT_EQ(Users().GetUser("ann")->password, digest);

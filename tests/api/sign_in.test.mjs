@@ -2,13 +2,14 @@ import assert from "node:assert/strict";
 import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague, keyOf, password, person, signature } from "./people.mjs";
 
 let server;
 let admin;
 before(async () => {
-  server = await startServer();
+  server = await startServer({ settings: "TrustedProxies = 127.0.0.200" });
   admin = await administrator(server);
 });
 after(() => server?.stop());
@@ -59,6 +60,45 @@ test("ten failures close the door to an address, whatever it claims to be", asyn
   for (let i = 0; i < 10; i++) assert.equal(await guess("wrong", `10.0.0.${i}`), "invalid user or password not right");
   assert.equal(await guess(server.password, "10.0.0.99"), "too many failures, please try again after an hour");
   assert.equal((await person(server).signIn("quenrift", server.password)).user, "quenrift");
+});
+
+test("all addresses of one IPv6 network are one caller", async () => {
+  const proxy = person(server);
+  proxy.address = "127.0.0.200";
+  const guess = async (word, from) =>
+    (await proxy.post("/v1/user/login", { name: "quenrift", password: word }, { "X-Real-Ip": from })).error?.message;
+  for (let i = 1; i <= 10; i++)
+    assert.equal(await guess("wrong", `2001:db8:0:1:${i}::1`), "invalid user or password not right");
+  assert.equal(await guess(server.password, "2001:db8:0:1::99"), "too many failures, please try again after an hour");
+  for (let i = 1; i <= 9; i++) await guess("wrong", `2001:db8:0:1:${i}::2`);
+  assert.match(await guess("wrong", "2001:db8:0:1::3"), /too many request/);
+  assert.equal(await guess(server.password, "2001:db8:0:2::1"), undefined);
+});
+
+test("strangers who guess from everywhere keep nobody out who has signed in before", async () => {
+  const hana = await colleague(server, admin, "hana");
+  await server.end();
+  await server.start();
+
+  const refusals = [];
+  let over = false;
+  const strangers = Array.from({ length: 300 }, async () => {
+    const stranger = person(server);
+    while (!over) {
+      const { error } = await stranger.post("/v1/user/login", { name: "hana", password: "guess" });
+      if (error.code === "requestError.tooManyRequest") refusals.push(error.message);
+      await pause(500);
+    }
+  });
+  try {
+    while (!refusals.length) await pause(10);
+    for (let i = 0; i < 10; i++) assert.equal((await hana.signIn("hana")).user, "hana", `sign-in ${i}`);
+    const change = { oldPassword: password, newPassword: "Better#2", passwordAgain: "Better#2" };
+    assert.deepEqual(await hana.post("/v1/user/modify_password", change), {});
+  } finally {
+    over = true;
+    await Promise.all(strangers);
+  }
 });
 
 test("a new password ends the account's other sessions, but not the one that set it", async () => {

@@ -157,6 +157,24 @@ test("the cookie counts only for the server's own pages", async () => {
   }
 });
 
+test("a foreign page signs nobody in, and uses up nobody's attempts", async () => {
+  const ann = person(server);
+  const from = (headers, password = server.password) =>
+    ann.send("POST", "/v1/user/login", JSON.stringify({ name: "quenrift", password }), headers);
+  const form = { "Content-Type": "text/plain", "Sec-Fetch-Site": "cross-site", "Sec-Fetch-Dest": "document" };
+  for (const headers of [
+    { ...form, Origin: "https://evil.test" },
+    { ...form, Origin: "null" },
+    { Origin: "http://127.0.0.1:1" },
+  ]) {
+    for (let i = 0; i < 10; ++i) await from(headers, "wrong");
+    const answer = await from(headers);
+    assert.match(answer.body, /permissionDenied/, JSON.stringify(headers));
+    assert.equal(answer.headers["set-cookie"], undefined);
+  }
+  assert.match((await from({ Origin: server.url, Host: new URL(server.url).host })).body, /"user":"quenrift"/);
+});
+
 test("behind a proxy, a header that the caller wrote opens no whitelist", async () => {
   const path = await publishApi("listed", { whitelist_ips: "10.1.1.1;127.0.0.200" });
   const proxy = person(server);

@@ -2,12 +2,21 @@ import assert from "node:assert/strict";
 import { once } from "node:events";
 import { createServer } from "node:http";
 import { test } from "node:test";
-import { administrator, colleague } from "../api/people.mjs";
+import { administrator, colleague, password } from "../api/people.mjs";
 import { withEditor } from "./browser.mjs";
 
 let server;
 let browser;
 withEditor((editor) => ({ server, browser } = editor));
+
+// Serves one page on another port of the server's host. Resolves to its address.
+async function serve(t, html) {
+  const foreign = createServer((_, response) => response.setHeader("Content-Type", "text/html").end(html));
+  foreign.listen(0, "127.0.0.1");
+  t.after(() => foreign.close().closeAllConnections());
+  await once(foreign, "listening");
+  return `http://${new URL(server.url).hostname}:${foreign.address().port}/`;
+}
 
 test("a page on another port can't act as the signed-in user, but its link to an invitation works", async (t) => {
   const admin = await administrator(server);
@@ -15,12 +24,7 @@ test("a page on another port can't act as the signed-in user, but its link to an
   const { url: invitation } = await ann.post("/v1/project/createInviteUrl", { uuid: ann.project });
   const hasJoined = async () => !(await admin.post("/v1/user/info", {}, { Project: ann.project })).error;
 
-  const foreign = createServer((_, response) =>
-    response.setHeader("Content-Type", "text/html").end(`<img src="${invitation}"><a href="${invitation}">Join</a>`),
-  ).listen(0, "127.0.0.1");
-  t.after(() => foreign.close().closeAllConnections());
-  await once(foreign, "listening");
-
+  const address = await serve(t, `<img src="${invitation}"><a href="${invitation}">Join</a>`);
   const page = await browser.administrator();
   const ask = () =>
     page.evaluate(async (url) => {
@@ -31,10 +35,41 @@ test("a page on another port can't act as the signed-in user, but its link to an
 
   await page.goto("/");
   assert.equal(await ask(), "quenrift");
-  await page.goto(`http://${new URL(server.url).hostname}:${foreign.address().port}/`);
+  await page.goto(address);
   assert.equal(await ask(), "loginVerificationError");
   assert.equal(await hasJoined(), false, "by an image");
   await page.getByRole("link", { name: "Join" }).click();
   await page.waitForURL(invitation);
   assert.equal(await hasJoined(), true);
+});
+
+test("a page on another port can't sign its visitor in as somebody else", async (t) => {
+  const admin = await administrator(server);
+  await colleague(server, admin, "mallory");
+  // A form sends JSON as plain text, when the "=" between name and value falls into a text.
+  const name = JSON.stringify({ name: "mallory", password, lang: "" }).slice(0, -2);
+  const address = await serve(
+    t,
+    `<form method="post" enctype="text/plain" action="${server.url}/v1/user/login">
+       <input name='${name}' value='"}'><button>Win a prize</button>
+     </form>`,
+  );
+  const page = await browser.administrator();
+  await page.goto(address);
+  await page.getByRole("button").click();
+  await page.waitForURL(`${server.url}/v1/user/login`);
+  assert.match(await page.textContent("body"), /permissionDenied/);
+  await page.goto("/");
+  await page.getByRole("button", { name: "quenrift" }).first().waitFor();
+});
+
+test("a page on another port can't frame the editor", async (t) => {
+  const address = await serve(t, `<iframe src="${server.url}/"></iframe>`);
+  const owner = await browser.administrator();
+  const page = await owner.context().newPage(); // the refusal is no fault of the editor
+  const refused = page.waitForEvent("console", { predicate: (message) => /frame-ancestors/.test(message.text()) });
+  await page.goto(address);
+  await refused;
+  const editor = page.frames()[1];
+  assert.equal(await editor.getByRole("main").count(), 0);
 });

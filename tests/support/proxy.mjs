@@ -20,7 +20,11 @@ async function serveEditor(path, answer) {
   const file = join(editor, path === "/" ? "index.html" : path); // a URL's path has no ".." left
   const content = await readFile(file).catch(() => undefined);
   if (!content) return answer.writeHead(404).end();
-  answer.writeHead(200, { "Content-Type": kTypes[extname(file)] ?? "application/octet-stream" }).end(content);
+  const headers = {
+    "Content-Type": kTypes[extname(file)] ?? "application/octet-stream",
+    "Content-Security-Policy": "frame-ancestors 'self'",
+  };
+  answer.writeHead(200, headers).end(content);
 }
 
 // Resolves to `url`, `servers` (to be filled), `settings` that the servers need in conf/app.conf, and stop().

@@ -8,14 +8,18 @@ namespace {
 
 bool IsAllowed(const http::Request& request) { return request.headers.Get("Origin").starts_with("http://"); }
 
-// Browsers write an origin without a path, and without the port that its scheme implies.
-bool IsOriginOf(std::string_view origin, std::string_view address) {
+// As browsers write it: without a path, and without the port that the scheme implies. "" when there is no scheme.
+std::string_view OriginOf(std::string_view address) {
     const std::size_t host = address.find("://");
-    if (host == std::string_view::npos) return false;
+    if (host == std::string_view::npos) return {};
     address = address.substr(0, address.find('/', host + 3));
     const std::string_view implied = address.starts_with("https:") ? ":443" : ":80";
     if (address.ends_with(implied)) address.remove_suffix(implied.size());
-    return boost::beast::iequals(origin, address);
+    return address;
+}
+
+bool IsOriginOf(std::string_view origin, std::string_view address) {
+    return !origin.empty() && boost::beast::iequals(origin, OriginOf(address));
 }
 
 }  // namespace
@@ -58,6 +62,16 @@ bool IsFromForeignPage(const http::Request& request, std::string_view public_add
     // A proxy in front may have terminated the TLS connection, so a plain request can come from an HTTPS page.
     const std::string host(request.headers.Get("Host"));
     return !IsOriginOf(origin, "https://" + host) && (request.tls || !IsOriginOf(origin, "http://" + host));
+}
+
+bool IsByHttps(const http::Request& request, std::string_view public_address) {
+    if (request.tls) return true;
+    if (!public_address.starts_with("https://")) return false;
+    if (const std::string_view origin = request.headers.Get("Origin"); !origin.empty())
+        return origin.starts_with("https://");
+    // Without an origin, it is a browser's GET, or a program. Only the Host tells whether that came through the proxy.
+    return !request.headers.Get("Sec-Fetch-Site").empty() ||
+           IsOriginOf(OriginOf(public_address), "https://" + std::string(request.headers.Get("Host")));
 }
 
 }  // namespace api

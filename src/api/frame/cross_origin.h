@@ -14,9 +14,13 @@ http::Headers CrossOriginHeaders(const http::Request& request);
 // The response to a CORS preflight request.
 std::optional<http::Response> AnswerPreflight(const http::Request& request);
 
-// Whether a page of another origin made the browser send the request. Its cookie must then be ignored: SameSite keeps
-// the cookie from other sites, but not from another port or a sibling subdomain. Following a link is not foreign, since
-// invitations arrive that way; so no other GET route may change anything.
+// Whether a page of another origin made the browser send the request. It must not sign anybody in, and its cookie is
+// ignored: SameSite keeps the cookie from other sites, but not from another port or a sibling subdomain. Following a
+// link is not foreign, since invitations arrive that way; so no other GET route may change anything.
 bool IsFromForeignPage(const http::Request& request, std::string_view public_address);
+
+// Whether the caller has reached the server by HTTPS, be it through a proxy that ended it. Behind such a proxy people
+// may still open the server's own port by plain HTTP, where browsers refuse a cookie that is meant for HTTPS only.
+bool IsByHttps(const http::Request& request, std::string_view public_address);
 
 }  // namespace api

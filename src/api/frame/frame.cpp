@@ -70,7 +70,7 @@ void Frame::Prepare(Call& call, const Member* member) {
     const RouteFlags& flags = call.route.flags;
     Caller& caller = call.caller;
     caller.catalogues = &services_.catalogues;
-    caller.secure = call.request.tls || services_.settings.publicHost.starts_with("https://");
+    caller.secure = IsByHttps(call.request, services_.settings.publicHost);
     caller.clientAddress =
         base::ClientAddress(call.request.peer, services_.settings.trustedProxies,
                             Joined(call.request.headers.All("X-Forwarded-For")), call.request.headers.Get("X-Real-Ip"));
@@ -87,6 +87,9 @@ void Frame::Prepare(Call& call, const Member* member) {
         if (caller.project != member->project) throw base::Error(kPermissionDenied);
         return;
     }
+    // Else a foreign page could sign its visitor in as somebody else, or use up the visitor's attempts.
+    if (flags.signIn && IsFromForeignPage(call.request, services_.settings.publicHost))
+        throw base::Error(kPermissionDenied, caller.Text("notice_foreign_sign_in", services_.settings.publicHost));
     LimitRate(call);
 
     if (!call.request.headers.Get("X-Secret-Id").empty()) return IdentifyBySignature(call);
@@ -113,12 +116,13 @@ void Frame::LimitRate(const Call& call) {
 }
 
 state::Limits::Hit Frame::CountHit(const Call& call) {
-    if (call.route.flags.signIn) return limits_.Count(kSignIns, call.caller.clientAddress);
+    const std::string network = base::NetworkOf(call.caller.clientAddress);
+    if (call.route.flags.signIn) return limits_.Count(kSignIns, network);
     // The callers of such a path share one count, wherever they are.
     const std::string& user = call.caller.projectOwner;
     if (const auto own = services_.accounts.rateLimits.Find(user, call.request.path))
         return limits_.Count({"user", std::chrono::seconds(own->period), own->limit}, user + "-" + own->api);
-    return limits_.Count(services_.settings.IsSqlite() ? kRequests : kSharedRequests, call.caller.clientAddress);
+    return limits_.Count(services_.settings.IsSqlite() ? kRequests : kSharedRequests, network);
 }
 
 void Frame::IdentifyBySignature(Call& call) {
