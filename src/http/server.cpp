@@ -1,5 +1,7 @@
 #include "http/server.h"
 
+#include <fmt/format.h>
+
 #include <boost/asio/ip/v6_only.hpp>
 #include <boost/asio/post.hpp>
 
@@ -55,6 +57,13 @@ Code OpenPort(tcp::acceptor& acceptor, std::uint16_t port) {
         if (!error || error == asio::error::address_in_use || error == asio::error::access_denied) break;
     }
     return error;
+}
+
+std::string WhyClosed(const Code& error) {
+    if (error == asio::error::address_in_use) return "is in use";
+    if (error == asio::error::access_denied)
+        return "is closed to this system user (a service needs AmbientCapabilities=CAP_NET_BIND_SERVICE for it)";
+    return "can't be opened (" + error.message() + ")";
 }
 
 }  // namespace
@@ -130,9 +139,12 @@ std::uint16_t Server::Listen(std::uint16_t port, std::uint16_t from, std::uint16
     tcp::acceptor& acceptor = *state_->acceptor;
     const Code error = OpenPort(acceptor, port);
     if (!error) return acceptor.local_endpoint().port();
-    for (int other = from; from != 0 && other <= to; other++)
-        if (!OpenPort(acceptor, static_cast<std::uint16_t>(other))) return static_cast<std::uint16_t>(other);
-    throw base::Error(base::codes::kInternal, "can't listen on port " + std::to_string(port) + ": " + error.message());
+    for (int other = from; from != 0 && other <= to; other++) {
+        if (OpenPort(acceptor, static_cast<std::uint16_t>(other))) continue;
+        base::log::Warning("Port {} {}, switching to port {}", port, WhyClosed(error), other);
+        return static_cast<std::uint16_t>(other);
+    }
+    throw base::Error(base::codes::kInternal, fmt::format("port {} {}", port, WhyClosed(error)));
 }
 
 void Server::Start() {

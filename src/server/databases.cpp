@@ -138,10 +138,14 @@ storage::Databases& WithShards(storage::Databases& databases, state::Cache& cach
     if (IsSqlite(databases.Main())) return databases;
     const auto shards = settings.enableSharding ? runs::GetAllShardingDSN(cache) : std::vector<runs::Shard>();
     runs::RequireRecordedShards(databases.Main(), shards);
+    // Each project would get the main database, and keep it for good.
+    if (shards.empty() && settings.enableSharding && settings.IsCluster())
+        base::ThrowInvalid(
+            R"(EnableSharding is set, but the Redis key "sharding_dsn" lists no shards: set it first, or switch )"
+            "EnableSharding off");
     if (!shards.empty()) OpenShards(databases, shards, cache, settings);
     else if (settings.enableSharding)
-        base::log::Warning(
-            R"(EnableSharding is set, but Redis has no "sharding_dsn": all runs go to the main database)");
+        base::log::Warning("EnableSharding counts only in a cluster: all runs go to the main database");
 
     if (settings.dbDriver == "mysql" && settings.HasSchedulingRole()) {
         storage::Migrate(MainAddress(settings), std::string(runs::kMainShard), folder / "sql");

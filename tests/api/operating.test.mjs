@@ -1,8 +1,8 @@
-// What an operator relies on: MySQL with HTTPS, the hosted service, a proxy in front, memory that comes back.
+// What an operator relies on: MySQL with HTTPS, the hosted service, a proxy in front, backups, memory that comes back.
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { get } from "node:https";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -84,10 +84,110 @@ test("behind a proxy, links and the cookie follow PublicHost", async (t) => {
   const server = await startServer({ settings: "PublicHost = https://flow.example", args: ["-p", String(port)] });
   t.after(server.stop);
   const admin = await administrator({ ...server, url: `http://127.0.0.1:${port}` });
-  const { headers } = await admin.send("POST", "/v1/user/login", { name: "quenrift", password: server.password });
-  assert.match(headers["set-cookie"][0], /; Secure/);
+  // People may also open the server's own port by plain HTTP, and keep no Secure cookie from there.
+  for (const [secure, given] of [
+    [true, { Host: "flow.example" }],
+    [true, { Host: "flow.example:443", Origin: "https://flow.example" }],
+    [true, { Host: "backend", Origin: "https://flow.example" }],
+    [false, {}],
+    [false, { Host: `10.0.0.5:${port}`, Origin: `http://10.0.0.5:${port}` }],
+    [false, { Host: `localhost:${port}`, Origin: `http://localhost:${port}`, "Sec-Fetch-Site": "same-origin" }],
+  ]) {
+    const account = { name: "quenrift", password: server.password };
+    const { headers } = await admin.send("POST", "/v1/user/login", account, given);
+    assert.equal(headers["set-cookie"][0].endsWith("; Secure"), secure, JSON.stringify(given));
+  }
+  const { headers } = await admin.send("GET", "/v1/workflow/engines", "", {
+    Host: "x",
+    "Sec-Fetch-Site": "same-origin",
+  });
+  assert.match(headers["set-cookie"][0], /; Secure$/, "a page's GET has no origin");
   const { address } = await publish(admin, "greet", node("out", "workflow-output", { workflow_output: "hello" }));
   assert.match(address, /^https:\/\/flow\.example\/v1\/api\//);
+});
+
+// The commands of docs/operating.md for backup and restore. The second and the last one are for MySQL.
+const guide = readFileSync(new URL("../../docs/operating.md", import.meta.url), "utf8");
+const [, section] = guide.split("\n## Backup and restore\n");
+const [backUp, dump, restore, load] = section
+  .split("```sh\n")
+  .slice(1, 5)
+  .map((text) => text.split("```")[0]);
+
+for (const driver of ["sqlite3", "mysql"])
+  test(`a backup by the guide brings everything back, with ${driver}`, async (t) => {
+    const parent = mkdtempSync(join(tmpdir(), "quenrift-backup-"));
+    const database = driver === "mysql" ? await startDatabase("mariadb") : undefined;
+    let server;
+    t.after(async () => {
+      await server?.stop();
+      await database?.stop();
+      rmSync(parent, { recursive: true });
+    });
+
+    // Runs commands of the guide on this server, which is no service, and its database. Returns the backup's folder.
+    function follow(commands, backup = "") {
+      const here = commands
+        .replaceAll("/srv/quenrift", server?.folder)
+        .replaceAll("/var/backups", parent)
+        .replace("systemctl stop", ": ")
+        .replace(/^BACKUP=.*-031500$/m, "");
+      const env = { ...process.env, HOME: parent, BACKUP: backup };
+      const done = execFileSync("bash", ["-c", `${here}\n[ $? = 0 ] && echo "$BACKUP"`], { env, encoding: "utf8" });
+      return done.trim().split("\n").at(-1);
+    }
+
+    let settings = "";
+    if (database) {
+      const { host, port, user, password } = database.account;
+      const lines = Object.entries({ host, port, user, password }).map((pair) => pair.join(" = "));
+      writeFileSync(join(parent, ".my.cnf"), ["[client]", ...lines].join("\n"));
+      follow("mariadb -e 'create database quenrift'");
+      settings = mysqlSettings({ ...database.account, database: "quenrift" });
+    }
+    server = await startServer({ parent, settings });
+    const admin = await administrator(server);
+    const { call } = await publish(admin, "greet", node("out", "workflow-output", { workflow_output: "hello" }));
+    // With MySQL, a server without data tables has no database of its own.
+    const tables = database ? [] : ["Customers"];
+    for (const name of tables)
+      await admin.post("/v1/data_table/create", { name, columns: [{ name: "name", type: "string" }] });
+    for (const [dir, name] of [
+      ["", "customers.db"],
+      ["quenrift.db-notes", "logs"],
+    ])
+      await admin.upload("/v1/file/upload", { dir, create: "true" }, name, "Ada");
+
+    const backup = follow(backUp);
+    if (database) follow(dump, backup);
+    const { list } = await admin.post("/v1/workflow/list", { limit: 10 });
+    await admin.post("/v1/workflow/delete", { ids: list.map(({ id }) => id) });
+    assert.notEqual(await call(), "hello");
+    await server.end();
+
+    follow(restore, backup);
+    if (database) {
+      writeFileSync(join(parent, "quenrift.sql"), "");
+      assert.throws(() => follow(load, parent));
+      follow("mariadb quenrift -e 'select * from user'");
+      follow(load, backup);
+    }
+    await server.start();
+    assert.equal(await call(), "hello");
+    await admin.signIn("quenrift", server.password);
+    const kept = (await admin.post("/v1/data_table/list")).list ?? [];
+    assert.deepEqual(
+      kept.map(({ name }) => name),
+      tables,
+    );
+    for (const key of ["customers.db", "quenrift.db-notes/logs"])
+      assert.equal((await admin.send("GET", `/v1/file/download?key=${key}`)).body, "Ada");
+  });
+
+test("a port that the system user may not open is named as such", async (t) => {
+  const server = await startServer({ uid: 12345, args: ["-p", "1"] });
+  t.after(server.stop);
+  assert.match(server.output, /Port 1 is closed to this system user .*CAP_NET_BIND_SERVICE.*, switching to port \d+/);
 });
 
 test("an idle server is small, also after large runs", async (t) => {

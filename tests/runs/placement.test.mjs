@@ -114,9 +114,11 @@ describe("with two shards", () => {
       { Index: 0, Name: "s0", DSN: dsn(relay.port, shards[0]) },
       { Index: 1, Name: "s1", DSN: dsn(port, shards[1]) },
     ]);
-    command("set", "sharding_dsn", list);
     const cluster = clusterSettings({ ...mariadb.account, database: main }, redis.account);
-    server = await startServer({ settings: `${cluster}\nEnableSplitTable = true\nEnableSharding = true` });
+    const settings = `${cluster}\nEnableSplitTable = true\nEnableSharding = true`;
+    await assert.rejects(startServer({ settings }), /ended with 2:[^]*"sharding_dsn" lists no shards/);
+    command("set", "sharding_dsn", list);
+    server = await startServer({ settings });
     const admin = await administrator(server);
     for (const shard of ["s0", "s1"]) {
       const owner = await colleague(server, admin, `owner_${shard}`);
