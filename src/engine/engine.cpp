@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/not_begun.h"
 #include "base/text/utf8.h"
 #include "engine/failure.h"
 #include "engine/parameters/parameters.h"
@@ -38,17 +39,18 @@ bool NeedsWorker(const workflows::Definition::Node& node) {
 }
 
 // When an instance whose step has ended runs again by itself, if it waits at all. The caller has locked the run.
-std::optional<base::Time> NextStep(runs::Instance& instance, const workflows::ErrorHandler& handler,
-                                   const Outcome& outcome, bool refused, base::Time now) {
+std::optional<runs::DueTime> NextStep(runs::Instance& instance, const workflows::ErrorHandler& handler,
+                                      const Outcome& outcome, bool refused) {
     if (outcome.kind == Outcome::Kind::Waits) {
-        if (outcome.until != base::Time{} || instance.timedOut) instance.deadline = outcome.until;
+        if (outcome.until != base::Time{} || instance.timedOut) instance.deadline = runs::DueTime::At(outcome.until);
         return instance.deadline;
     }
     if (outcome.kind != Outcome::Kind::Failed || refused || handler.operation != "retry" ||
         instance.tries >= handler.retryCount)
         return std::nullopt;
     ++instance.tries;
-    return now + std::chrono::seconds(std::clamp<std::int64_t>(handler.retryInterval, 0, 1'000'000'000));
+    const std::chrono::seconds pause(std::clamp<std::int64_t>(handler.retryInterval, 0, 1'000'000'000));
+    return runs::DueTime::At(base::Now() + pause);
 }
 
 // A failure without a reason of its own is reported with the node's message, without the engine's additions.
@@ -163,10 +165,12 @@ void StandardEngine::LimitTime(const runs::RunPtr& run) {
     if (!run->IsFast() || max_fast_run_time_ <= 0s) return;
     std::unique_lock lock(run->mutex);
     if (std::exchange(run->hasTimeLimit, true)) return;
-    const base::Time start = run->startAt == base::Time{} ? base::Now() : run->startAt;
+    const base::Time now = base::Now();
+    const auto used = run->startAt == base::Time{} ? 0ms : std::max(now - run->startAt, 0ms);
     lock.unlock();
-    runs_.AbortAt(run, start + std::min<std::chrono::seconds>(max_fast_run_time_, std::chrono::years(100)),
-                  kTooLongForFast);
+    runs_.AbortAt(
+        run, base::SteadyNow() - used + std::min<std::chrono::seconds>(max_fast_run_time_, std::chrono::years(100)),
+        kTooLongForFast);
 }
 
 bool StandardEngine::Claim(runs::Run& run, std::size_t number) {
@@ -181,7 +185,7 @@ bool StandardEngine::Claim(runs::Run& run, std::size_t number) {
     runs::Instance& instance = run.At(number);
     instance.status = Status::Doing;
     if (instance.startAt == base::Time{}) instance.startAt = now;
-    instance.timedOut = instance.deadline != base::Time{} && instance.deadline <= now;
+    instance.timedOut = instance.deadline.HasCome();
     if (instance.timedOut) run.NoteCancelled(number, runs::CancelReason::TimedOut);
     run.Change(number);
     return true;
@@ -223,11 +227,11 @@ void StandardEngine::Postpone(const runs::RunPtr& run, std::size_t number) {
     run->Change(number);
     lock.unlock();
     runs_.Save(run);
-    runs_.PostAt(run, number, base::Now() + kOutagePause);
+    runs_.PostAt(run, number, base::SteadyNow() + kOutagePause);
 }
 
-// Nothing when the server's own database is unreachable and the step can safely be repeated later. `refused`: the node
-// can't even be built. That is the author's mistake and bypasses the node's failure policy.
+// Nothing when the server's own database is unreachable, or the disk full, and the step can safely be repeated later.
+// `refused`: the node can't even be built. That is the author's mistake and bypasses the node's failure policy.
 std::optional<Outcome> StandardEngine::Execute(runs::Run& run, std::size_t number, const std::stop_token& stop,
                                                bool& refused) {
     Outcome failure{.kind = Outcome::Kind::Failed, .error = "unknown failure"};
@@ -245,6 +249,9 @@ std::optional<Outcome> StandardEngine::Execute(runs::Run& run, std::size_t numbe
         runs::WorkflowError(run.Uid(), "{}: {}", outage.what(), outage.Cause());
         failure.error = outage.what();
         return failure;
+    } catch (const base::NotBegun& lack) {
+        if (!run.IsFast()) return std::nullopt;
+        failure.error = lack.what();
     } catch (const base::Error& error) {
         if (!error.Cause().empty()) runs::WorkflowError(run.Uid(), "{}: {}", error.what(), error.Cause());
         failure.error = error.what();
@@ -291,7 +298,7 @@ void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome
     if (!run->ledger.IsCancelled(number)) {
         instance.output = std::move(outcome.output);
         if (outcome.write) run->AddNodeWrite(std::move(outcome.write));
-        if (const auto until = NextStep(instance, run->NodeOf(instance).app->errorHandler, outcome, refused, now)) {
+        if (const auto until = NextStep(instance, run->NodeOf(instance).app->errorHandler, outcome, refused)) {
             instance.until = *until;
             const bool is_parked = run->ledger.Park(number);
             lock.unlock();
@@ -299,7 +306,7 @@ void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome
             // Save the wait first: whoever will wake the instance may learn of it only once it is stored.
             runs_.Save(run);
             LimitTime(run);
-            if (is_parked && *until != base::Time{}) runs_.WakeAt(run, number, *until);
+            if (is_parked && until->IsSet()) runs_.WakeAt(run, number, *until);
             return;
         }
         instance.endAt = now;

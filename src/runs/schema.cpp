@@ -91,8 +91,12 @@ storage::Layout SubExecution::Table() {
 
 storage::Layout DelayAppinstQueue::Table() {
     return {.table = "delay_appinst_queue",
-            .lengths =
-                {{"engine", 64}, {"execution_uid", 32}, {"workflow_user", 100}, {"project", 100}, {"app_inst_id", 100}},
+            .lengths = {{"engine", 64},
+                        {"execution_uid", 32},
+                        {"workflow_user", 100},
+                        {"project", 100},
+                        {"app_inst_id", 100},
+                        {"boot", 36}},
             .indexed = {"execution_uid"}};
 }
 

@@ -16,6 +16,7 @@
 #include "base/error.h"
 #include "base/files/file.h"
 #include "base/files/paths.h"
+#include "base/not_begun.h"
 #include "scripts/processes/orphans.h"
 
 namespace scripts {
@@ -52,8 +53,10 @@ bool IsWeekOld(const fs::directory_entry& entry) {
 }
 
 [[noreturn]] void FailToWrite(const fs::path& path) {
-    throw base::Error(base::codes::kInternal,
-                      fmt::format("can't write the script file {}: {}", path.native(), std::strerror(errno)));
+    const int reason = errno;
+    std::string message = fmt::format("can't write the script file {}: {}", path.native(), std::strerror(reason));
+    if (reason == ENOSPC || reason == EDQUOT) throw base::NotBegun(std::move(message));
+    base::ThrowInternal(std::move(message));
 }
 
 }  // namespace

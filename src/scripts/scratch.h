@@ -18,7 +18,8 @@ public:
     ~Scratch();
     Scratch(const Scratch&) = delete;
 
-    // Each makes a new one and returns its path. Throws Error when it can't.
+    // Each makes a new one and returns its path. Throws Error when it can't, on a full disk base::NotBegun: so make
+    // them before the script starts.
     std::string AddFile(std::string_view extension, std::string_view content);
     std::string AddFolder();
     const std::vector<std::filesystem::path>& Made() const { return made_; }

@@ -46,7 +46,7 @@ struct OfficialAccounts::Message {
     WeiXinOfficialAccountMsg row;
     bool isEncrypted = false;  // WeChat takes only an encrypted answer
     Answer answer;
-    base::Time receivedAt = base::Now();
+    base::SteadyTime receivedAt = base::SteadyNow();
 };
 
 std::vector<OfficialAccounts::Account> OfficialAccounts::Find(const std::string& app_id) {
@@ -180,12 +180,12 @@ void OfficialAccounts::ReplyByRun(const MessagePtr& message, const runs::Result&
 
 // The first answer counts. A picture that comes too late for this message is there for the next one.
 void OfficialAccounts::ReplyByImage(const MessagePtr& message) {
-    const base::Time deadline = message->receivedAt + kTimeToAnswer;
+    const base::SteadyTime deadline = message->receivedAt + kTimeToAnswer;
     const auto timer = timers_.At(deadline, [message] { message->answer(kNoReply); });
     workers_.Post([this, message, deadline, timer] {
         try {
             const std::string id = GetImageId(message->account);
-            if (base::Now() >= deadline) return;
+            if (base::SteadyNow() >= deadline) return;
             Send(*message, XmlElement("MsgType", "image") + "<Image>" + XmlElement("MediaId", id) + "</Image>");
             timers_.Cancel(timer);
             StoreResponse(*message, message->account.settings.image);

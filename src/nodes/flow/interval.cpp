@@ -12,7 +12,7 @@ public:
     }
 
     engine::Outcome Run() override {
-        const bool has_waited = Instance().until != base::Time{};
+        const bool has_waited = Instance().until.IsSet();
         return has_waited ? Done() : Wait(nullptr, base::Now() + seconds_);
     }
 

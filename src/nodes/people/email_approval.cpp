@@ -68,7 +68,7 @@ public:
           pages_(pages) {
         timeout_ = Settings().Number("timeout") > 0.1 ? WaitingTime(Settings(), "timeout") : 24h;
         // What follows on a vote goes by what was asked, even if an expression has another value by then.
-        const bool has_asked = Instance().deadline != base::Time{};
+        const bool has_asked = Instance().deadline.IsSet();
         if (!has_asked && (Settings().Text("title").empty() || Addresses("members").empty() ||
                            std::ranges::find(kRules, Settings().Trimmed("type")) == std::end(kRules)))
             Refuse("title/members/type is required", base::Because("incomplete"));

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/not_begun.h"
 #include "engine/parameters/parameters.h"
 #include "nodes/nodes.h"
 #include "nodes/scripts/code_failure.h"
@@ -30,6 +31,8 @@ public:
             if (result.error.empty()) return Done(json::Value(result.output));
             const base::Reason reason = CodeFailure(result.error, "code", false);
             return Fail(std::move(result.error), reason, json::Value(result.output));
+        } catch (const base::NotBegun&) {
+            throw;
         } catch (const base::Error& error) {
             base::Reason reason = base::ReasonOf(error);
             if (reason.empty()) reason = CodeFailure(error.what(), "code", true);

@@ -7,6 +7,8 @@
 #include <filesystem>
 #include <thread>
 
+#include "base/not_begun.h"
+#include "base/sleep.h"
 #include "engine/parameters/path.h"
 #include "nodes/nodes.h"
 #include "nodes/scripts/script.h"
@@ -113,13 +115,25 @@ private:
         turn.result.startAt = base::TimeText(start);
         if (!turn.script) return;
         try {
-            turn.result.output = turn.script->Run().output;
+            turn.result.output = Run(*turn.script).output;
         } catch (const std::exception& error) {
             Note(turn, error);
         }
         const base::Time end = base::Now();
         turn.result.endAt = base::TimeText(end);
         turn.result.cost = (end - start).count();
+    }
+
+    // What the others have done can't be undone, so one that can't begin waits here and not with the whole step.
+    engine::Outcome Run(engine::BaseApp& script) const {
+        constexpr std::chrono::milliseconds kPause{500};
+        for (;;) try {
+                return script.Run();
+            } catch (const base::NotBegun&) {
+                base::Sleep(kPause, StopToken());
+                if (Execution().IsFast() || StopToken().stop_requested()) throw;
+                script.BeforeRun();
+            }
     }
 
     static void Note(Turn& turn, const std::exception& error) {

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/log/log.h"
+#include "base/not_begun.h"
 #include "engine/parameters/parameters.h"
 #include "nodes/nodes.h"
 #include "nodes/scripts/cloud_script.h"
@@ -108,6 +109,8 @@ private:
             scripts::Output output = runner_.Run(script, StopToken());
             Debug(fmt::format("{} script done...", words.name));
             return output;
+        } catch (const base::NotBegun&) {
+            throw;
         } catch (const base::Error& error) {
             const std::string_view text = error.what();
             if (text == scripts::kCanceled) Warn(fmt::format("{} script receive stop signal", words.name));

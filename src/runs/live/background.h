@@ -17,7 +17,7 @@ public:
     ~Background() { End(); }
 
     // `call` runs on the timer thread, so it must only dispatch work and not block.
-    Timers::Id At(base::Time moment, std::function<void()> call) {
+    Timers::Id At(base::SteadyTime moment, std::function<void()> call) {
         const std::lock_guard lock(mutex_);
         return ending_ ? Timers::Id() : timers_->At(moment, std::move(call));
     }

@@ -12,6 +12,10 @@
 namespace runs {
 namespace {
 
+std::int64_t Milliseconds(base::SteadyTime time) {
+    return std::chrono::ceil<std::chrono::milliseconds>(time).time_since_epoch().count();
+}
+
 std::int64_t CeilSeconds(base::Time time) {
     return std::chrono::ceil<std::chrono::seconds>(time).time_since_epoch().count();
 }
@@ -78,7 +82,7 @@ void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uid
                 .status = std::string(Text(instance.status)),
                 .state = static_cast<std::int64_t>(state),
                 .tries = instance.tries,
-                .deadline = instance.deadline.time_since_epoch().count(),
+                .deadline = instance.deadline.time.time_since_epoch().count(),
                 .executeIp = run.Record().executeIp,
                 .triggerData = instance.triggerData,
                 .answered = instance.answered,
@@ -86,7 +90,7 @@ void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uid
                 .cost = instance.Cost()};
 
     // An instance that was woken keeps its wake-up time until it ends: after a crash it must not wait a second time.
-    const base::Time until = state == Ledger::State::Gone ? base::Time{} : instance.until;
+    const DueTime until = state == Ledger::State::Gone ? DueTime{} : instance.until;
     if (until != instance.delayed) {
         delays_.push_back({.instance = number,
                            .row = {.index = instance.index,
@@ -98,8 +102,10 @@ void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uid
                                    .project = run.Record().project,
                                    .appInstId = app.instId,
                                    .name = app.name,
-                                   .ts = CeilSeconds(until),
-                                   .milliseconds = until.time_since_epoch().count()},
+                                   .ts = CeilSeconds(until.time),
+                                   .milliseconds = until.time.time_since_epoch().count(),
+                                   .steady = Milliseconds(until.steady),
+                                   .boot = base::BootId()},
                            .before = instance.delayed,
                            .after = until});
         instance.delayed = until;
@@ -126,7 +132,7 @@ void Changes::Confirm(Run& run) const {
     run.has_open_row_ = keeps_open_row_;
     run.fence_ = open_.fence + 1;
     run.deleted_signals_ = open_.signals;
-    if (keeps_open_row_) run.saved_at_ = base::Now();
+    if (keeps_open_row_) run.saved_at_ = base::SteadyNow();
 }
 
 // The nodes' own writes are discarded together with their results.
@@ -160,7 +166,7 @@ bool Changes::PassFence(storage::Connection& connection, bool again) {
     if (keeps_open_row_) {
         OpenRun row = open_;
         ++row.fence;
-        if (row.owner == 0) row.due = base::Now().time_since_epoch().count();
+        if (row.owner == 0) row.due = OpenRun::kAtOnce;
         connection.Insert(row);
     }
     return true;
@@ -234,10 +240,10 @@ void Changes::WriteRows(storage::Connection& connection) {
             row.triggerToken, row.cost, row.executionUid, row.nodeId, row.index, row.loopIndex);
     for (Delay& delay : delays_) {
         DelayAppinstQueue& row = delay.row;
-        if (delay.before != base::Time{})
+        if (delay.before.IsSet())
             connection.Delete<DelayAppinstQueue>(kDelay, row.executionUid, row.appInstId, row.index, row.loopIndex);
         row.id = 0;
-        if (delay.after != base::Time{}) connection.Insert(row);
+        if (delay.after.IsSet()) connection.Insert(row);
     }
     for (LocalVariableInst& variable : variables_) {
         if (connection.Update<LocalVariableInst>("variable_value=? where execution_uid=? and variable_name=?",

@@ -48,12 +48,12 @@ public:
     std::vector<RunSignal> unreadSignals;  // which `Write` has found
 
 private:
-    // A change of an instance's wake-up time. Time{} means none.
+    // A change of an instance's wake-up time.
     struct Delay {
         std::size_t instance;
         DelayAppinstQueue row;
-        base::Time before;
-        base::Time after;
+        DueTime before;
+        DueTime after;
     };
 
     void TakeInstance(Run& run, std::size_t number, base::UidGenerator& uids);

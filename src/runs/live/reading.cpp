@@ -102,7 +102,7 @@ void Runs::Await(const std::string& project, const std::string& uid, std::chrono
                  ResultHandler answer) {
     const RunPtr run = open_.Find(uid);
     if (run && run->Record().project != project) throw base::Error(base::codes::kNotExist);
-    waiters_->Add(project, uid, base::Now() + timeout, std::move(answer));
+    waiters_->Add(project, uid, base::SteadyNow() + timeout, std::move(answer));
     if (!run || !run->IsFast()) return;
     // A "fast" run that has already ended leaves no row from which the waiter would learn of it.
     std::unique_lock lock(run->mutex);

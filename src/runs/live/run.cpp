@@ -1,11 +1,14 @@
 #include "runs/live/run.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace runs {
 
 std::int64_t Instance::Cost() const {
-    return startAt == base::Time{} || endAt == base::Time{} ? 0 : (endAt - startAt).count();
+    if (startAt == base::Time{} || endAt == base::Time{}) return 0;
+    // Negative if the machine's clock was set back meanwhile.
+    return std::max<std::int64_t>((endAt - startAt).count(), 0);
 }
 
 Run::Run(Execution execution, workflows::DefinitionPtr definition)
@@ -109,7 +112,7 @@ void Run::TakeUp(const OpenRun& claimed) {
     has_open_row_ = true;
     fence_ = claimed.fence;
     applied_signals_ = deleted_signals_ = claimed.signals;
-    saved_at_ = base::Now();
+    saved_at_ = base::SteadyNow();
 }
 
 OpenRun Run::OpenRow() const {
@@ -129,19 +132,19 @@ bool Run::TakeSignal(std::int64_t number) {
     return true;
 }
 
-bool Run::IsIdleSince(base::Time moment) const {
+bool Run::IsIdleSince(base::SteadyTime moment) const {
     if (!has_open_row_ || dropped_ || saving_ || saved_at_ >= moment || ledger.Open() == 0) return false;
     for (std::size_t number = 0; number < ledger.Size(); ++number)
         if (ledger.At(number) != Ledger::State::Waiting && ledger.At(number) != Ledger::State::Gone) return false;
     return true;
 }
 
-base::Time Run::NextWakeUp() const {
-    base::Time next;
+DueTime Run::NextWakeUp() const {
+    DueTime next;
     for (std::size_t number = 0; number < ledger.Size(); ++number) {
-        const base::Time until = instances_[number].until;
-        if (ledger.At(number) != Ledger::State::Waiting || until == base::Time{}) continue;
-        if (next == base::Time{} || until < next) next = until;
+        const DueTime& until = instances_[number].until;
+        if (ledger.At(number) != Ledger::State::Waiting || !until.IsSet()) continue;
+        if (!next.IsSet() || until.steady < next.steady) next = until;
     }
     return next;
 }

@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "runs/live/due_time.h"
 #include "runs/live/ledger.h"
 #include "runs/live/timers.h"
 #include "runs/records/execution.h"
@@ -67,8 +68,8 @@ struct Instance {
     base::Time endAt;
 
     int tries = 0;             // retries after a failure
-    base::Time until;          // when it wakes up: at its deadline, or at the end of the delay before a retry
-    base::Time deadline;       // the node's own deadline for its wait
+    DueTime until;             // when it wakes up: at its deadline, or at the end of the delay before a retry
+    DueTime deadline;          // the node's own deadline for its wait
     bool timedOut = false;     // the deadline had passed when its step began
     std::string triggerToken;  // names it to an outside caller
     std::string triggerData;   // what it was started or answered with
@@ -76,7 +77,7 @@ struct Instance {
 
     bool stored = false;   // it has a row
     bool changed = false;  // it has unsaved changes
-    base::Time delayed;    // the stored value of `until`, in the delay queue
+    DueTime delayed;       // the stored value of `until`, in the delay queue
 
     std::int64_t Cost() const;  // milliseconds; 0 until it has ended
 };
@@ -162,7 +163,8 @@ public:
     // The callback of a caller that waits for the run. Called once: when the run's end or stop is durable, or at the
     // caller's deadline.
     ResultHandler answer;
-    base::Time callerDeadline;
+    base::SteadyTime callerDeadline;
+    base::SteadyTime closedAt;  // when its last step had ended
     bool hasTimeLimit = false;  // a timer will end it
     // Cancelled when the run leaves memory, and empty (nullopt) from then on.
     std::optional<std::vector<Timers::Id>> timers{std::in_place};
@@ -183,8 +185,8 @@ public:
     // False for a signal that was applied before.
     bool TakeSignal(std::int64_t number);
     // Whether the run is only waiting, and was completely saved before this moment.
-    bool IsIdleSince(base::Time moment) const;
-    base::Time NextWakeUp() const;  // Time{} when no instance has a wake-up time
+    bool IsIdleSince(base::SteadyTime moment) const;
+    DueTime NextWakeUp() const;  // not set when no instance has a wake-up time
     // This process no longer owns it: its steps end, and nothing more of it is stored. Returns the calls that waited
     // for a save, to be discarded outside the lock.
     using Callbacks = std::vector<std::function<void()>>;
@@ -225,7 +227,7 @@ private:
     int give_ups_ = 0;  // how often the database has refused its results
     bool saving_ = false;
     bool save_again_ = false;
-    base::Time saved_at_;
+    base::SteadyTime saved_at_;
     Callbacks after_save_;
 };
 

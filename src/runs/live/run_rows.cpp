@@ -42,6 +42,23 @@ std::optional<AppInst> FindByToken(storage::Connection& connection, const std::s
     });
 }
 
+base::Time TimeOf(std::int64_t milliseconds) { return base::Time(std::chrono::milliseconds(milliseconds)); }
+
+// If the machine's clock was set back since, the wait would last longer. What is left of it is known as long as the
+// machine runs; after that, only how long it was to be when it was stored.
+void RestoreWait(Instance& instance, const DelayAppinstQueue& row) {
+    DueTime due = DueTime::At(TimeOf(row.milliseconds));
+    const bool is_known = row.boot == base::BootId();
+    const base::SteadyTime latest = is_known ? base::SteadyTime(std::chrono::milliseconds(row.steady))
+                                             : base::SteadyNow() + (due.time - row.createAt);
+    const bool is_limited = latest < due.steady;
+    if (is_limited) due.steady = latest;
+    if (instance.deadline.time == due.time) instance.deadline = due;
+    instance.until = due;
+    // The next process must not grant the whole wait again.
+    instance.delayed = is_limited && !is_known ? DueTime{due.time, {}} : due;
+}
+
 }  // namespace
 
 std::optional<Execution> ReadExecution(storage::Connection& connection, const std::string& project,
@@ -66,7 +83,7 @@ RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::
                           .loopIndex = static_cast<int>(row.loopIndex),
                           .status = ToStatus(row.status),
                           .tries = static_cast<int>(row.tries),
-                          .deadline = base::Time(std::chrono::milliseconds(row.deadline)),
+                          .deadline = DueTime::At(TimeOf(row.deadline)),
                           .triggerToken = row.triggerToken,
                           .triggerData = row.triggerData,
                           .answered = row.answered};
@@ -84,8 +101,7 @@ RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::
         const auto delay = std::ranges::find_if(delays, [&](const DelayAppinstQueue& waiting) {
             return waiting.appInstId == row.nodeId && waiting.index == row.index && waiting.loopIndex == row.loopIndex;
         });
-        if (delay != delays.end())
-            instance.until = instance.delayed = base::Time(std::chrono::milliseconds(delay->milliseconds));
+        if (delay != delays.end()) RestoreWait(instance, *delay);
         TakeRuntime(row.apps, instance);
         auto state = static_cast<Ledger::State>(row.state);
         // A step without external effects may simply run again; one that was stopped while it ran is over.

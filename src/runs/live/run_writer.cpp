@@ -147,7 +147,7 @@ void RunWriter::Retry(const RunPtr& run, const ChangesPtr& changes, Tries tries,
     const auto pause = std::min(kMaxPause, kFirstPause * (1 << std::min(tries.failed, 10)));
     ++tries.failed;
     if (failure.kind == Failure::Kind::Refusal) ++tries.refused;
-    background_.At(base::Now() + pause, [this, run, changes, tries, reason = failure.reason] {
+    background_.At(base::SteadyNow() + pause, [this, run, changes, tries, reason = failure.reason] {
         background_.Later([this, run, changes, tries, reason] {
             if (tries.refused <= kMaxRefusals) Submit(run, changes, tries);
             else GiveUp(run, *changes, reason);

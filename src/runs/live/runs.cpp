@@ -271,7 +271,7 @@ void Runs::AbortUnclearStart(const Run& run) {
 }
 
 std::string Runs::Call(Execution execution, ResultHandler answer, std::chrono::milliseconds timeout) {
-    const base::Time deadline = base::Now() + timeout;
+    const base::SteadyTime deadline = base::SteadyNow() + timeout;
     const RunPtr run = Accept(std::move(execution));
     run->callerDeadline = deadline;
     if (!Keeps(*run)) {
@@ -306,7 +306,7 @@ void Runs::AwaitOrStop(const Run& run, ResultHandler answer) {
 void Runs::OnTimeout(const RunPtr& run) {
     std::unique_lock lock(run->mutex);
     if (!run->answer) return;
-    if (const base::Time grace = run->endAt + kLastSaveGrace; IsFinal(run->status) && base::Now() < grace) {
+    if (const auto grace = run->closedAt + kLastSaveGrace; IsFinal(run->status) && base::SteadyNow() < grace) {
         lock.unlock();
         return At(run, grace, [this](const RunPtr& late) { OnTimeout(late); });
     }
@@ -333,7 +333,7 @@ void Runs::AnswerCaller(Run& run) {
 }
 
 // The call comes on a worker thread, and not at all once the run has left this process's memory.
-void Runs::At(const RunPtr& run, base::Time moment, std::function<void(const RunPtr&)> call) {
+void Runs::At(const RunPtr& run, base::SteadyTime moment, std::function<void(const RunPtr&)> call) {
     const auto timer = background_.At(moment, [this, weak = std::weak_ptr(run), call = std::move(call)] {
         if (const RunPtr alive = weak.lock()) background_.Later([alive, call] { call(alive); });
     });
@@ -343,20 +343,20 @@ void Runs::At(const RunPtr& run, base::Time moment, std::function<void(const Run
     background_.Cancel(timer);
 }
 
-void Runs::WakeAt(const RunPtr& run, std::size_t instance, base::Time moment) {
-    At(run, moment, [this, instance, moment](const RunPtr& waiting) {
+void Runs::WakeAt(const RunPtr& run, std::size_t instance, const DueTime& due) {
+    At(run, due.steady, [this, instance, due](const RunPtr& waiting) {
         std::unique_lock lock(waiting->mutex);
-        const bool waits_for_it = waiting->At(instance).until == moment;
+        const bool waits_for_it = waiting->At(instance).until.steady == due.steady;
         lock.unlock();
         if (waits_for_it) Wake(waiting, instance);
     });
 }
 
-void Runs::PostAt(const RunPtr& run, std::size_t instance, base::Time moment) {
+void Runs::PostAt(const RunPtr& run, std::size_t instance, base::SteadyTime moment) {
     At(run, moment, [this, instance](const RunPtr& queued) { driver_->Post(queued, instance); });
 }
 
-void Runs::AbortAt(const RunPtr& run, base::Time moment, std::string_view reason) {
+void Runs::AbortAt(const RunPtr& run, base::SteadyTime moment, std::string_view reason) {
     At(run, moment, [this, reason](const RunPtr& late) {
         Apply(late, {{.kind = std::string(RunSignal::kAbort), .data = std::string(reason)}});
     });
@@ -380,6 +380,7 @@ void Runs::Close(const RunPtr& run) {
         const std::lock_guard lock(run->mutex);
         if (run->IsDropped()) return;
         run->endAt = base::Now();
+        run->closedAt = base::SteadyNow();
         if (run->startAt == base::Time{}) run->startAt = run->endAt;
         if (run->status == Status::Stopping) run->status = Status::Stop;
         else run->status = run->error.empty() ? Status::Done : Status::Error;
@@ -409,7 +410,7 @@ void Runs::Closed(const RunPtr& run) {
     if (!run->IsFast())
         WorkflowInfo(run->Uid(), "ended: {}, {} ms", Text(run->status), (run->endAt - run->startAt).count());
     // A waiting caller has received the result; otherwise somebody may ask for it a moment later.
-    Forget(run, !LeavesRow(*run) && run->callerDeadline == base::Time{});
+    Forget(run, !LeavesRow(*run) && run->callerDeadline == base::SteadyTime{});
     observers_.Notify(*run, [&](Observer& observer) { observer.Closed(*run); });
     AnswerCaller(*run);
     if (run->wasTakenUp) waiters_->Announce(run->Uid());

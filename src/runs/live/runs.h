@@ -144,13 +144,13 @@ public:
     bool SaveNow(const RunPtr& run, std::chrono::milliseconds timeout = kNoTimeout);
     // Whether nobody can take the run over in the next seconds, so that a node may begin its external effects.
     bool IsSafelyOwned(const Run& run) const;
-    // Wakes a waiting instance at this moment, unless something else does so earlier.
-    void WakeAt(const RunPtr& run, std::size_t instance, base::Time moment);
+    // Wakes a waiting instance at this time, unless something else does so earlier.
+    void WakeAt(const RunPtr& run, std::size_t instance, const DueTime& due);
     void Wake(const RunPtr& run, std::size_t instance);
     // Runs a queued instance at this moment.
-    void PostAt(const RunPtr& run, std::size_t instance, base::Time moment);
+    void PostAt(const RunPtr& run, std::size_t instance, base::SteadyTime moment);
     // The run ends as failed at this moment, unless it has ended by then.
-    void AbortAt(const RunPtr& run, base::Time moment, std::string_view reason);
+    void AbortAt(const RunPtr& run, base::SteadyTime moment, std::string_view reason);
     // Call when the last instance has ended.
     void Close(const RunPtr& run);
     void NodeRan(Run& run, const Instance& instance);
@@ -175,7 +175,7 @@ private:
     void AnswerCaller(Run& run);
     void Closed(const RunPtr& run);
     void OnTimeout(const RunPtr& run);
-    void At(const RunPtr& run, base::Time moment, std::function<void(const RunPtr&)> call);
+    void At(const RunPtr& run, base::SteadyTime moment, std::function<void(const RunPtr&)> call);
     void Drop(const RunPtr& run);
     void Forget(const RunPtr& run, bool keep_a_while);
 

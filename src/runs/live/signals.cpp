@@ -96,7 +96,7 @@ void Runs::SendUntilDone(RunSignal signal) {
             databases_.OfProject(signal.project)
                 .Write([&](storage::Connection& connection) { Send(connection, signal); }, kRunIsolation);
         } catch (const storage::Unavailable&) {
-            background_.At(base::Now() + kRetryPause, [this, signal] { SendUntilDone(signal); });
+            background_.At(base::SteadyNow() + kRetryPause, [this, signal] { SendUntilDone(signal); });
         }
     });
 }

@@ -2,9 +2,17 @@
 
 #include <pthread.h>
 
+#include <algorithm>
+
 #include "base/log/log.h"
 
 namespace runs {
+namespace {
+
+// The longest wait without a look at the clock: a condition variable doesn't notice that the machine has slept.
+constexpr std::chrono::seconds kLook{10};
+
+}  // namespace
 
 Timers::Timers() : thread_([this] { Run(); }) {}
 
@@ -17,7 +25,7 @@ Timers::~Timers() {
     thread_.join();
 }
 
-Timers::Id Timers::At(base::Time moment, std::function<void()> call) {
+Timers::Id Timers::At(base::SteadyTime moment, std::function<void()> call) {
     const std::lock_guard lock(mutex_);
     const auto added = calls_.emplace(Id(moment, ++added_), std::move(call)).first;
     if (added == calls_.begin()) changed_.notify_one();
@@ -38,9 +46,9 @@ void Timers::Run() {
             changed_.wait(lock);
             continue;
         }
-        const base::Time next = calls_.begin()->first.first;
-        if (base::Now() < next) {
-            changed_.wait_until(lock, next);
+        const base::SteadyTime next = calls_.begin()->first.first;
+        if (const base::SteadyTime now = base::SteadyNow(); now < next) {
+            changed_.wait_for(lock, std::min<base::SteadyClock::duration>(next - now, kLook));
             continue;
         }
         auto call = std::move(calls_.extract(calls_.begin()).mapped());

@@ -8,7 +8,7 @@
 #include <thread>
 #include <utility>
 
-#include "base/time.h"
+#include "base/steady_clock.h"
 
 namespace runs {
 
@@ -19,8 +19,8 @@ public:
     ~Timers();  // drops what isn't due yet
     Timers(const Timers&) = delete;
 
-    using Id = std::pair<base::Time, std::uint64_t>;
-    Id At(base::Time moment, std::function<void()> call);
+    using Id = std::pair<base::SteadyTime, std::uint64_t>;
+    Id At(base::SteadyTime moment, std::function<void()> call);
     // Does nothing for one that has fired.
     void Cancel(const Id& id);
 

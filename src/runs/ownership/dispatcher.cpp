@@ -228,13 +228,18 @@ void Dispatcher::Resume(const RunPtr& run, const OpenRun& open) {
     run->TakeUp(open);
     // What to do with each instance is decided before anybody else can move it on.
     std::vector<std::size_t> queued, cut_off;
-    std::vector<std::pair<std::size_t, base::Time>> timers;
+    std::vector<std::pair<std::size_t, DueTime>> timers;
+    bool must_save = open.frees > 0;
     for (std::size_t number = 0; number < run->ledger.Size(); ++number) {
         const Ledger::State state = run->ledger.At(number);
-        const base::Time until = run->At(number).until;
+        const Instance& instance = run->At(number);
         if (state == Ledger::State::Queued) queued.push_back(number);
         if (state == Ledger::State::Running) cut_off.push_back(number);
-        if (state == Ledger::State::Waiting && until != base::Time{}) timers.emplace_back(number, until);
+        if (state != Ledger::State::Waiting || !instance.until.IsSet()) continue;
+        timers.emplace_back(number, instance.until);
+        if (instance.until == instance.delayed) continue;
+        run->Change(number);
+        must_save = true;
     }
     const bool is_over = run->ledger.Open() == 0;
     // A copy from before this process lost the run may still be in memory.
@@ -254,7 +259,7 @@ void Dispatcher::Resume(const RunPtr& run, const OpenRun& open) {
     for (const auto& [number, until] : timers) runs_.WakeAt(run, number, until);
     for (const std::size_t number : cut_off) runs_.driver_->CutOff(run, number);
     for (const std::size_t number : queued) runs_.driver_->Drive(run, number);
-    if (open.frees == 0) return;
+    if (!must_save) return;
     // It has got this far, so it is not to blame for the end of its last owner: a save clears the count.
     {
         const std::lock_guard lock(run->mutex);

@@ -55,10 +55,11 @@ private:
     // tick.cpp
     void Watch(storage::Database& database, const std::stop_token& stop);
     void FreeLostRuns(storage::Database& database, Missing& missing);
+    void FollowClock(storage::Database& database, std::optional<base::SteadyClock::duration>& lead);
     void DeliverSignals(storage::Database& database);
     bool ClaimDueRuns(storage::Database& database, const std::stop_token& stop);
     void SweepMemory();
-    void ReleaseIfIdle(const RunPtr& run, base::Time since);
+    void ReleaseIfIdle(const RunPtr& run, base::SteadyTime since);
 
     // dispatcher.cpp
     void PopQueue(const std::stop_token& stop);

@@ -1,11 +1,14 @@
 #include "runs/ownership/open_run_rows.h"
 
+#include "base/steady_clock.h"
 #include "storage/database.h"
 
 namespace runs {
 namespace {
 
-std::int64_t Milliseconds(base::Time time) { return time.time_since_epoch().count(); }
+std::int64_t Milliseconds(auto time) {
+    return std::chrono::floor<std::chrono::milliseconds>(time).time_since_epoch().count();
+}
 
 }  // namespace
 
@@ -18,8 +21,8 @@ bool LockOwned(storage::Connection& connection, const std::string& uid, std::int
 }
 
 std::optional<OpenRun> InsertSignal(storage::Connection& connection, RunSignal signal) {
-    if (connection.Update<OpenRun>("signals=signals+1, due=?, needs_slot=? where uid=? and project=?",
-                                   Milliseconds(base::Now()), false, signal.uid, signal.project) == 0)
+    if (connection.Update<OpenRun>("signals=signals+1, due=?, needs_slot=? where uid=? and project=?", OpenRun::kAtOnce,
+                                   false, signal.uid, signal.project) == 0)
         return std::nullopt;
     std::optional<OpenRun> open = connection.Find<OpenRun>("where uid=?", signal.uid);
     signal.id = 0;
@@ -57,16 +60,16 @@ std::optional<OpenRun> Claim(storage::Connection& connection, const std::string&
     return open;
 }
 
-void Release(storage::Connection& connection, const OpenRun& known, base::Time due) {
+void Release(storage::Connection& connection, const OpenRun& known, std::int64_t due) {
     // One with an unread signal has work at once.
     connection.Update<OpenRun>(
         "owner=0, fence=fence+1, due=case when signals=? then ? else ? end where uid=? and owner=? and fence=?",
-        known.signals, Milliseconds(due), Milliseconds(base::Now()), known.uid, known.owner, known.fence);
+        known.signals, due, OpenRun::kAtOnce, known.uid, known.owner, known.fence);
 }
 
 std::int64_t FreeRunsOf(storage::Connection& connection, std::int64_t member, bool has_vanished) {
-    return connection.Update<OpenRun>("owner=0, fence=fence+1, due=?, frees=frees+? where owner=?",
-                                      Milliseconds(base::Now()), has_vanished ? 1 : 0, member);
+    return connection.Update<OpenRun>("owner=0, fence=fence+1, due=?, frees=frees+? where owner=?", OpenRun::kAtOnce,
+                                      has_vanished ? 1 : 0, member);
 }
 
 bool DeleteOpenRun(storage::Connection& connection, const OpenRun& known) {
@@ -89,8 +92,24 @@ std::vector<std::int64_t> ReadOwners(storage::Connection& connection) {
     return owners;
 }
 
+void CorrectDueTimes(storage::Connection& connection) {
+    constexpr std::int64_t kTolerance = 1000;
+    const base::Time now = base::Now();
+    const std::int64_t ahead = Milliseconds(now - base::SteadyNow().time_since_epoch());
+    const std::string& boot = base::BootId();
+    const std::string due =
+        "(select min(steady)+? from delay_appinst_queue where execution_uid=open_run.uid and boot=?)";
+    connection.Update<OpenRun>("due=" + due + " where owner=0 and due>? and due>" + due, ahead, boot, Milliseconds(now),
+                               ahead + kTolerance, boot);
+    // Whoever loads one of these limits its waits.
+    connection.Update<OpenRun>(
+        "due=? where owner=0 and due>? and exists (select 1 from delay_appinst_queue "
+        "where execution_uid=open_run.uid and boot<>? and create_at>?)",
+        OpenRun::kAtOnce, Milliseconds(now), boot, now);
+}
+
 std::vector<OpenRun> ReadDue(storage::Connection& connection, base::Time moment, bool needs_slot, int limit) {
-    return connection.Select<OpenRun>("where owner=0 and needs_slot=? and due between 1 and ? order by due limit ?",
+    return connection.Select<OpenRun>("where owner=0 and needs_slot=? and due between 1 and ? order by due, id limit ?",
                                       needs_slot, Milliseconds(moment), limit);
 }
 

@@ -31,11 +31,14 @@ std::int64_t CountOtherRuns(storage::Connection& connection, std::int64_t workfl
 std::optional<OpenRun> Claim(storage::Connection& connection, const std::string& uid, std::int64_t member);
 // Gives up ownership, so that any process can claim the run when it is due; unless it has changed since `known` was
 // read.
-void Release(storage::Connection& connection, const OpenRun& known, base::Time due);
+void Release(storage::Connection& connection, const OpenRun& known, std::int64_t due);
 // Makes all runs of a member due. `has_vanished` counts against each of them.
 std::int64_t FreeRunsOf(storage::Connection& connection, std::int64_t member, bool has_vanished);
 // False when it has changed since `known` was read.
 bool DeleteOpenRun(storage::Connection& connection, const OpenRun& known);
+
+// Call when the machine's clock may have been set back: runs that wait without an owner are due no later for that.
+void CorrectDueTimes(storage::Connection& connection);
 
 std::vector<std::int64_t> ReadOwners(storage::Connection& connection);
 // Runs without an owner that have work by then, the oldest first.

@@ -28,6 +28,7 @@ constexpr std::size_t kMaxInstancesToRelease = 1000;
 void Dispatcher::Watch(storage::Database& database, const std::stop_token& stop) {
     Missing missing;
     Clock::time_point next_tick;
+    std::optional<base::SteadyClock::duration> clock_lead;
     std::uint64_t seen_pokes = 0;
     bool was_poked = false;
     bool is_away = false;
@@ -37,6 +38,7 @@ void Dispatcher::Watch(storage::Database& database, const std::stop_token& stop)
             const bool ticks = Clock::now() >= next_tick;
             if (ticks) next_tick = Clock::now() + kTick;
             if (ticks) FreeLostRuns(database, missing);
+            if (ticks) FollowClock(database, clock_lead);
             if (ticks || was_poked) DeliverSignals(database);
             const std::uint64_t resumed_before = resumed_;
             has_backlog = ClaimDueRuns(database, stop);
@@ -82,9 +84,22 @@ void Dispatcher::FreeLostRuns(storage::Database& database, Missing& missing) {
         if (const auto known = before.find(open.uid); known == before.end() || known->second != open.fence)
             missing.emplace(open.uid, open.fence);
         else
-            database.Write([&](storage::Connection& connection) { Release(connection, open, base::Now()); },
+            database.Write([&](storage::Connection& connection) { Release(connection, open, OpenRun::kAtOnce); },
                            kRunIsolation);
     }
+}
+
+// Rows know the times of the machine's clock. At the start, nobody can tell whether it was set back before.
+void Dispatcher::FollowClock(storage::Database& database, std::optional<base::SteadyClock::duration>& lead) {
+    constexpr auto kTolerance = 1s;
+    if (!runs_.flag_.HasWorkingRole()) return;
+    const base::SteadyClock::duration now = base::Now().time_since_epoch() - base::SteadyNow().time_since_epoch();
+    if (!lead || now < *lead - kTolerance) {
+        if (lead) base::log::Warning("The machine's clock was set back: open runs keep the length of their waits");
+        database.Write(CorrectDueTimes, kRunIsolation);
+        lead = now;
+    }
+    lead = std::max(*lead, now);
 }
 
 void Dispatcher::DeliverSignals(storage::Database& database) {
@@ -129,12 +144,11 @@ bool Dispatcher::ClaimDueRuns(storage::Database& database, const std::stop_token
 
 void Dispatcher::SweepMemory() {
     const state::Membership& membership = *runs_.state_.membership;
-    const base::Time now = base::Now();
-    runs_.open_.Forget(now - kEndedRunTtl);
+    runs_.open_.Forget(base::Now() - kEndedRunTtl);
     for (const RunPtr& run : runs_.open_.All()) {
         if (run->IsFast()) continue;
         if (run->owner == membership.Id()) {
-            ReleaseIfIdle(run, now - 2 * membership.Lease());
+            ReleaseIfIdle(run, base::SteadyNow() - 2 * membership.Lease());
             continue;
         }
         // This process was evicted. For a run that has ended, the fence in its last save decides whether that counts.
@@ -147,13 +161,14 @@ void Dispatcher::SweepMemory() {
 }
 
 // A run that only waits needs no memory.
-void Dispatcher::ReleaseIfIdle(const RunPtr& run, base::Time since) {
+void Dispatcher::ReleaseIfIdle(const RunPtr& run, base::SteadyTime since) {
     std::unique_lock lock(run->mutex);
     if (run->answer || run->Instances().size() > kMaxInstancesToRelease || !run->IsIdleSince(since) ||
         Changes::Any(*run))
         return;
-    const base::Time due = run->NextWakeUp();
-    if (due != base::Time{} && due < base::Now() + 2 * kLookAhead) return;
+    const DueTime next = run->NextWakeUp();
+    if (next.IsSet() && next.steady < base::SteadyNow() + 2 * kLookAhead) return;
+    const std::int64_t due = next.IsSet() ? next.ByClock().time_since_epoch().count() : 0;
     const OpenRun open = run->OpenRow();
     const Run::Callbacks discarded = run->Drop();
     lock.unlock();

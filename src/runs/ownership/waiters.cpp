@@ -21,7 +21,7 @@ void Waiters::Stop() {
     poll_.reset();
 }
 
-void Waiters::Add(const std::string& project, const std::string& uid, base::Time deadline, ResultHandler answer) {
+void Waiters::Add(const std::string& project, const std::string& uid, base::SteadyTime deadline, ResultHandler answer) {
     const std::lock_guard lock(mutex_);
     const Key key(uid, ++added_);
     const auto timer = background_.At(deadline, [this, key] { background_.Later([this, key] { OnDeadline(key); }); });

@@ -23,7 +23,7 @@ public:
     Waiters(storage::Databases& databases, state::Broadcast& broadcast, Background& background);
 
     // `answer` is called once: with the run's result, or with a late one at the deadline.
-    void Add(const std::string& project, const std::string& uid, base::Time deadline, ResultHandler answer);
+    void Add(const std::string& project, const std::string& uid, base::SteadyTime deadline, ResultHandler answer);
     bool IsEmpty() const { return count_ == 0; }
 
     // Delivers the result of a run of this process to its waiters.

@@ -22,11 +22,13 @@ struct DelayAppinstQueue {
     std::int64_t ts = 0;            // Unix seconds, rounded up: nothing goes on too early
     std::int64_t milliseconds = 0;  // the exact moment, since 1970
     base::Time createAt;
+    std::int64_t steady = 0;  // the same moment in milliseconds on the steady clock, which counts from this
+    std::string boot;         // start of the machine
 
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(DelayAppinstQueue, (),
                       (id, index, loopIndex, engine, executionUid, workflowId, workflowUser, project, appInstId, name,
-                       ts, milliseconds, createAt))
+                       ts, milliseconds, createAt, steady, boot))
 
 }  // namespace runs

@@ -22,6 +22,9 @@ struct OpenRun {
     bool fast = false;         // it lives only in its owner's memory: whoever inherits it can only end it
     bool needsSlot = false;    // not begun; waits for a worker with a free slot for "outside" nodes
 
+    // The due time of a run that has work already. It is in the past, whatever becomes of the machine's clock.
+    static constexpr std::int64_t kAtOnce = 1;
+
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(OpenRun, (), (id, uid, project, workflowId, owner, fence, due, signals, frees, fast, needsSlot))

@@ -244,7 +244,7 @@ TEST_F(RunLimits, TimersAreOnTime) {
         const auto waiting = WaitUntilAllWait(uids_.size());
         for (auto run = waiting.begin() + static_cast<std::ptrdiff_t>(others); run != waiting.end(); ++run) {
             const std::lock_guard lock((*run)->mutex);
-            due[(*run)->Uid()] = (*run)->Instances().back().until;
+            due[(*run)->Uid()] = (*run)->Instances().back().until.time;
         }
         base::Time begin;
         if (restarts) {

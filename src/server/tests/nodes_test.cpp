@@ -159,9 +159,9 @@ TEST_F(NodesTest, IntervalIsDueOnce) {
     for (const auto& [seconds, expected] : {std::pair(5, 5), {0, 0}, {-3, 0}}) {
         const auto run = Begin(Node("a", "interval", R"({"interval":)" + std::to_string(seconds) + "}"));
         const base::Time before = base::Now();
-        run->At(0).until = Step(*run).until;
-        EXPECT_GE(run->At(0).until, before + std::chrono::seconds(expected));
-        EXPECT_LE(run->At(0).until, base::Now() + std::chrono::seconds(expected));
+        run->At(0).until = runs::DueTime::At(Step(*run).until);
+        EXPECT_GE(run->At(0).until.time, before + std::chrono::seconds(expected));
+        EXPECT_LE(run->At(0).until.time, base::Now() + std::chrono::seconds(expected));
         EXPECT_EQ(Tell(*run), "done null");
     }
 }

@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
-#include <ctime>
+#include <map>
 #include <mutex>
 #include <thread>
 #include <utility>
 
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
+#include "base/steady_clock.h"
 #include "state/broadcast.h"
 #include "state/members/member_rows.h"
 
@@ -21,12 +22,7 @@ using std::chrono::milliseconds;
 constexpr const char* kChangeChannel = "member_change";
 constexpr int kPollsPerLease = 30;
 
-// Unlike the steady clock, this one runs on while the machine is suspended, as the database's does.
-milliseconds SinceBoot() {
-    timespec now{};
-    clock_gettime(CLOCK_BOOTTIME, &now);
-    return milliseconds(now.tv_sec * 1000 + now.tv_nsec / 1'000'000);
-}
+milliseconds SinceBoot() { return std::chrono::duration_cast<milliseconds>(base::SteadyNow().time_since_epoch()); }
 
 class Leased final : public Membership {
 public:
@@ -159,11 +155,16 @@ private:
 
     void Look() {
         const MemberRows::Snapshot snapshot = rows_.Read();
-        const bool may_evict = IsUnbroken() && SinceBoot() - *unbroken_since_ >= Lease();
+        const milliseconds now = SinceBoot();
+        const bool may_evict = IsUnbroken() && now - *unbroken_since_ >= Lease();
         bool is_alone = true;
+        const std::map<std::int64_t, Sight> before = std::exchange(sights_, {});
         for (const ClusterMember& member : snapshot.members) {
             if (member.id == id_) continue;
-            if (may_evict && snapshot.HasLapsed(member) && rows_.Evict(member))
+            const auto known = before.find(member.id);
+            const bool has_renewed = known == before.end() || known->second.leaseEnd != member.leaseEnd;
+            const Sight& sight = sights_[member.id] = has_renewed ? Sight{member.leaseEnd, now} : known->second;
+            if (may_evict && now - sight.since >= Lease() && rows_.Evict(member))
                 base::log::Warning("Member {} at {} is evicted: its lease has ended", member.id, member.address);
             else is_alone = false;
         }
@@ -183,6 +184,13 @@ private:
     MemberRows rows_;
     Agreement agreement_;
     std::optional<milliseconds> unbroken_since_;
+    // Since when each other member has had this end of its lease. Somebody may set the clock of the database's machine,
+    // so a lease counts as lapsed when it wasn't renewed for as long as it lasts.
+    struct Sight {
+        std::int64_t leaseEnd = 0;
+        milliseconds since{};
+    };
+    std::map<std::int64_t, Sight> sights_;
 
     std::mutex mutex_;
     std::condition_variable_any news_;

@@ -59,6 +59,26 @@ TEST_F(MembershipTest, AMemberThatStopsRenewingIsEvictedAndJoinsAnew) {
     EXPECT_EQ(membership.Self().nodeNumber, before.nodeNumber);
 }
 
+// What the rows say of the time is then wrong by an hour.
+TEST_F(MembershipTest, TheClockOfTheDatabaseMayBeSet) {
+    TestProcess& cut_off = Start({.lease = 1s});
+    TestProcess& living = Start({.lease = 1s});
+    Membership& other = *Start({.lease = 1s}).state.membership;
+    const std::int64_t id = living.state.membership->Id();
+    std::this_thread::sleep_for(1200ms);
+    cut_off.mysql.Set(Link::Down);
+    std::this_thread::sleep_for(100ms);
+    Execute(fmt::format("update cluster_member set lease_end=lease_end+3600000 where id={}",
+                        cut_off.state.membership->Id()));
+    EXPECT_TRUE(Eventually([&] { return other.Living().size() == 2; }, 5s)) << "set back";
+
+    for (int times = 0; times < 20; ++times) {
+        Execute(fmt::format("update cluster_member set lease_end=lease_end-3600000 where id={}", id));
+        std::this_thread::sleep_for(50ms);
+    }
+    EXPECT_EQ(living.state.membership->Id(), id) << "set forward";
+}
+
 TEST_F(MembershipTest, AnEvictedMemberWhoseNumberIsTakenIsRefused) {
     TestProcess& process = Start({.lease = 1s});
     Execute("update cluster_member set id=id-1, folder='another'");
