@@ -17,6 +17,7 @@
 #include "scripts/interpreters/interpreter.h"
 #include "server/browser.h"
 #include "server/command_line.h"
+#include "server/file_modes.h"
 #include "server/folder_lock.h"
 #include "server/panic.h"
 #include "server/restart.h"
@@ -83,6 +84,7 @@ int Fail(int code, const base::Error& error) {
 int Run(std::span<const char* const> arguments, const server::Restart& restart) {
     const auto launched_in = std::filesystem::current_path();
     const auto program_folder = base::ProgramFolder();
+    const auto restored = server::RestoreFileModes(program_folder);
     config::CmdFlag settings = ReadSettings(launched_in, program_folder);
     const bool has_command_line = settings.mode == "standalone" && settings.IsSqlite();
     if (has_command_line)
@@ -104,6 +106,8 @@ int Run(std::span<const char* const> arguments, const server::Restart& restart) 
     base::log::Open(
         {.file = "logs/" + settings.runMode + ".log", .debug = settings.enableDebugLog || settings.runMode != "prod"});
 
+    for (const std::string& file : restored)
+        base::log::Warning("{} was closed to its own owner, which is mended: a script may have done that", file);
     for (const std::string& key : settings.unusable)
         base::log::Warning("conf/app.conf: {} has a value that can't be used, so its default counts", key);
     if (has_command_line) LogCommandLine(settings);
