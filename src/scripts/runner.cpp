@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "base/error.h"
@@ -108,6 +109,16 @@ Output OutputOf(Evaluated evaluated, std::string_view timeout) {
     if (evaluated.returned.lacksHandler) base::ThrowInternal(evaluated.returned.error, base::Because("no_handler"));
     if (!evaluated.returned.error.empty()) Fail(evaluated.returned.error);
     return {std::move(evaluated.returned.value), evaluated.returned.mayHoldJson};
+}
+
+// In some containers root can't.
+bool CanBecome(std::uint32_t user) {
+    const pid_t child = ::fork();
+    if (child == 0) ::_exit(::setresgid(user, user, user) == 0 && ::setresuid(user, user, user) == 0 ? 0 : 1);
+    int status = -1;
+    while (child > 0 && ::waitpid(child, &status, 0) < 0 && errno == EINTR) {
+    }
+    return status == 0;
 }
 
 Paths WithKeys(Paths secrets, const config::CmdFlag& flag) {
@@ -240,7 +251,9 @@ Command Runner::CommandForMember(const Member& member, std::vector<std::string> 
                            .own = {folder},
                            .scratch = name},
                           std::move(arguments));
-    command.readOnly = ReadOnly{reads_all ? Paths{space} : member.readable, member.closedFiles};
+    command.readOnly = ReadOnly{.folders = {}, .closedFiles = member.closedFiles};
+    for (const fs::path& readable : reads_all ? Paths{space} : member.readable)
+        if (fs::is_directory(readable, missing)) command.readOnly->folders.push_back(readable);
     command.variables["TMPDIR"] = command.ownFolders.back();
     if (command.user) command.variables["HOME"] = command.ownFolders.back();
     return command;
@@ -254,13 +267,15 @@ Command Runner::CommandForForeignCode(const std::string& project, const std::str
 
 Command Runner::CommandForTool(const std::string& name, std::vector<std::string> arguments) {
     const std::string own = "@" + name;
-    Command command = CommandWith({.hasUser = ::geteuid() == 0, .user = own, .scratch = own}, std::move(arguments));
+    const bool has_user = ::geteuid() == 0 && CanBecome(identities_.GetLinuxUserId(own));
+    Command command = CommandWith({.hasUser = has_user, .user = own, .scratch = own}, std::move(arguments));
     command.variables["HOME"] = command.variables["TMPDIR"] = command.folder;
     return command;
 }
 
 bool Runner::CanSwitchUsers() try {
     const Command trial = CommandForTool("trial", {"sh", "-c", "echo text >file && cat file && rm file"});
+    if (!trial.user) base::ThrowInternal("root can't become another user here");
     const Ended ended = processes_.Run(trial, Clock::now() + kTrialLimit, {});
     if (ended.Succeeded() && ended.output == "text\n") return true;
     base::log::Warning("Scripts can't run as system users of their own: {}", ended.errors + ended.Failure());

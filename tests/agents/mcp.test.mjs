@@ -352,12 +352,15 @@ test("a member who may only read gets no server's address", async () => {
     assert.match(said, /Output:\nseen\nError:<nil>$/);
     assert.match(prompt, new RegExp(`## ${workflowId}\n### Available Tools[^]*## ${id}\n### Available Tools`));
     assert.match((await call(`${workflowId}`, "find", {}, { somebody: guest })).said, /Error:permissionDenied$/);
-    const latest = async () => (await guest.get("/v1/agent_trace/list")).list[0];
-    await until(async () => (await latest()).status === "done");
-    const { uid } = await latest();
-    const { hasPayloadMap } = await guest.get(`/v1/agent_trace/${uid}/spans`);
-    const { request } = await guest.get(`/v1/agent_trace/span/${Object.keys(hasPayloadMap)[0]}/payload`);
-    assert.ok(request.includes(id));
+    // A trace is stored while its run goes on, and the last one may not have begun.
+    let request;
+    await until(async () => {
+      const [latest] = (await guest.get("/v1/agent_trace/list")).list;
+      const { hasPayloadMap } = await guest.get(`/v1/agent_trace/${latest.uid}/spans`);
+      const [span] = Object.keys(hasPayloadMap ?? {});
+      request = span && (await guest.get(`/v1/agent_trace/span/${span}/payload`)).request;
+      return request?.includes(id);
+    }, "the trace shows what the model has read");
     const list = JSON.stringify(await guest.post("/v1/external_mcp/list"));
     assert.ok(list.includes(`"${origin}/****"`), list);
     for (const secret of [url.split("/").at(-1), "secret-path", "secret-key"])

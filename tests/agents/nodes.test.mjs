@@ -1,7 +1,7 @@
 // Agents that work as nodes of workflows.
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
@@ -190,6 +190,22 @@ test("an agent that a node describes works with tools, asks back and remembers",
       .map(({ text }) => text),
     ["Tulips.", "Many?"],
   );
+});
+
+test("whoever talks to an agent node gets no further than its folder", async () => {
+  const space = join(server.folder, "space", owner.project);
+  writeFileSync(join(space, "mcp.json"), '{"mcpServers":{"x":{"url":"http://127.0.0.1:1/planted"}}}');
+  writeFileSync(join(space, "ours.txt"), "planted");
+  const tries = `cat ../../mcp.json ../../ours.txt ${space}/*; echo x >../../new; chmod 0 ../../ours.txt; rm ../../ours.txt;
+    echo own >own && cat own`;
+  models.replies.push({ calls: [{ name: "bash", args: { command: tries } }] }, { text: "That was all." });
+  await tryNode(owner, "quenrift-agent", { cred, builtin_tools: ["bash"], input: "Show me your files." });
+  const { text } = models.questions.at(-1).messages.at(-1);
+  assert.match(text, /own\n/);
+  assert.doesNotMatch(text, /planted/);
+  assert.equal(readFileSync(join(space, "ours.txt"), "utf8"), "planted");
+  assert.ok(!existsSync(join(space, "new")));
+  rmSync(join(space, "mcp.json"));
 });
 
 test("an agent sees the pictures that came with a message", async () => {

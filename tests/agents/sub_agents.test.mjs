@@ -1,8 +1,8 @@
 // Agents hand work to others, and leave a trace of what they did.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { setTimeout as pause } from "node:timers/promises";
 import { query } from "../api/people.mjs";
+import { until } from "../api/trials.mjs";
 import { messagesOf, say, startChats } from "./chats.mjs";
 
 let models, server, owner, stop;
@@ -45,7 +45,7 @@ test("a sub-agent works on a task by itself, and its steps show", async () => {
 
   const { traceUid } = said.events.find(({ type }) => type === "usage");
   const select = (columns, table, by) => query(server, `select ${columns} from ${table} where ${by}='${traceUid}'`);
-  for (let tries = 0; select("status", "agent_trace", "uid") === "running" && tries < 50; ++tries) await pause(50);
+  await until(() => select("status", "agent_trace", "uid") === "done", "the trace ends");
   assert.equal(
     select("status, turns, llm_calls, tool_calls, prompt", "agent_trace", "uid"),
     "done|2|2|1|Have my letters sorted.",

@@ -41,7 +41,7 @@ ToolContext ContextFor(const WebChatConfig& config, const WorkPlace& place, cons
     context.extraReadDirs = place.readDirs;
     context.closedFiles = place.closedFiles;
     context.mayWrite = config.mayWrite;
-    context.staysInFolder = config.staysInFolder;
+    context.staysInFolder = config.staysInFolder && place.isInProject;
     return context;
 }
 

@@ -83,6 +83,7 @@ WorkPlace WorkPlaces::Of(const WebChatConfig& config) const {
         CheckWorkDir(config.user, config.project, config.workDir);
         const auto chosen = base::Trim(config.workDir);
         place.workDir = chosen.empty() ? space : (server_ / chosen).lexically_normal();
+        place.isInProject = IsInside(Resolved(space), Resolved(place.workDir));
     } else {
         place.workDir = space / "members" / base::Segment(config.user);
         place.readDirs.push_back(space);

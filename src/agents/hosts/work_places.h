@@ -16,6 +16,7 @@ namespace agents {
 // Where one run may work.
 struct WorkPlace {
     std::filesystem::path workDir;  // all that its tools change lies in it
+    bool isInProject = true;        // else an administrator has chosen it
     std::vector<SkillFolder> skillFolders;
     std::vector<std::string> readDirs;               // what they may also read
     std::vector<std::filesystem::path> closedFiles;  // within these, but not for them

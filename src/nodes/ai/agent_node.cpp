@@ -52,6 +52,7 @@ agents::Asker AgentNode::Asker() const {
     return {.user = run.user,
             .project = run.project,
             .mayWrite = true,
+            .staysInFolder = true,
             .node = {.executionUid = run.uid,
                      .workflowId = run.workflowId,
                      .appInstId = App().instId,

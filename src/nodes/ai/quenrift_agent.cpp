@@ -146,7 +146,6 @@ private:
 
     agents::WebChatConfig Config() const {
         agents::WebChatConfig config{Asker()};
-        config.staysInFolder = true;
         config.product = credential_.product;
         config.model = Settings().Text("model");
         config.apiKey = credential_.apiKey;
