@@ -1,6 +1,6 @@
 // What can't work is refused at once, in words that say why.
 import assert from "node:assert/strict";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -67,6 +67,7 @@ test("small mistakes have their own answers", async () => {
 
 test("only so many snippets are tried at once, and each ends when its caller has gone", async (t) => {
   const folder = mkdtempSync(join(tmpdir(), "trials-"));
+  chmodSync(folder, 0o777);
   t.after(() => rmSync(folder, { recursive: true }));
   const calls = Array.from({ length: 16 }, () =>
     request(`http://127.0.0.1:${new URL(server.url).port}/v1/snippet/debug`, {

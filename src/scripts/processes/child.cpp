@@ -1,11 +1,15 @@
 #include "scripts/processes/child.h"
 
 #include <fcntl.h>
+#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <poll.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
+
+#include <boost/algorithm/string/split.hpp>
 
 #include <algorithm>
 #include <cerrno>
@@ -97,6 +101,25 @@ std::shared_ptr<const Sandbox::Rules> RulesFor(const Command& command) {
                       reason == E2BIG ? kTooLong : "can't start " + program + ": " + std::strerror(reason));
 }
 
+std::vector<std::string> SearchPath() {
+    const char* const variable = std::getenv("PATH");
+    std::vector<std::string> folders;
+    boost::split(folders, variable ? variable : "/usr/local/bin:/usr/bin:/bin", [](char c) { return c == ':'; });
+    std::erase(folders, "");
+    return folders;
+}
+
+// Without the folders that only the server's user may enter: shells would say "Permission denied" of any program that
+// they don't find.
+const std::string& SearchPathOfOthers() {
+    static const std::string path = [] {
+        std::vector<std::string> folders = SearchPath();
+        std::erase_if(folders, [](const std::string& folder) { return FindBarrier(folder).has_value(); });
+        return fmt::format("{}", fmt::join(folders, ":"));
+    }();
+    return path;
+}
+
 }  // namespace
 
 void CheckArgument(std::string_view text) {
@@ -116,13 +139,9 @@ std::optional<std::string> FindProgram(const std::string& name, Sandbox::User us
         return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) && ::access(path.c_str(), X_OK) == 0;
     };
     if (name.find('/') != std::string::npos) return can_run(name) ? std::optional(name) : std::nullopt;
-    const char* variable = std::getenv("PATH");
-    std::string_view folders = variable ? variable : "/usr/local/bin:/usr/bin:/bin";
-    while (!folders.empty()) {
-        const std::size_t end = std::min(folders.find(':'), folders.size());
-        const std::string path = std::string(folders.substr(0, end)) + "/" + name;
-        if (end > 0 && can_run(path) && (user == Sandbox::User::Server || !FindBarrier(path))) return path;
-        folders.remove_prefix(std::min(end + 1, folders.size()));
+    for (const std::string& folder : SearchPath()) {
+        const std::string path = folder + "/" + name;
+        if (can_run(path) && (user == Sandbox::User::Server || !FindBarrier(path))) return path;
     }
     return std::nullopt;
 }
@@ -133,6 +152,7 @@ Child::Child(const Command& command, Environment environment, std::initializer_l
     if (!program) throw base::Error(base::codes::kInternal, command.arguments[0] + " is not installed");
 
     std::vector<std::string> arguments = command.arguments;
+    if (command.User() == Sandbox::User::Another) environment["PATH"] = SearchPathOfOthers();
     for (const auto& [name, value] : command.variables) environment[name] = value;
     environment[std::string(kMarkVariable)] = mark_;
     std::vector<std::string> variables;
