@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync, statSync } from "node:fs";
 import { get } from "node:https";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -205,4 +205,16 @@ test("an idle server is small, also after large runs", async (t) => {
     for (const answer of await Promise.all(workflows.map(({ call }) => call({ text })))) assert.ok(answer === text);
   for (let tries = 0; tries < 150 && megabytes() >= idle + 30; ++tries) await sleep(100);
   assert.ok(megabytes() < idle + 30, `${idle} MB at first, ${megabytes()} MB at last`);
+});
+
+// On machines without mounts, a script of the server's own system user can do this.
+test("a server whose files were closed to itself starts again", async (t) => {
+  // Root would open them anyway.
+  const server = await startServer({ uid: process.getuid() === 0 ? 65534 : undefined });
+  t.after(() => server.stop());
+  await server.end();
+  for (const name of ["quenrift.db", "conf/app.conf", "conf"]) chmodSync(join(server.folder, name), 0);
+  await server.start();
+  assert.match(server.output, /quenrift\.db was closed to its own owner/);
+  assert.equal(statSync(join(server.folder, "quenrift.db")).mode & 0o777, 0o600);
 });
