@@ -8,13 +8,15 @@
 #include "ai/models/llm_settings.h"
 #include "ai/models/model_lists.h"
 #include "ai/search/web_search.h"
+#include "scripts/bundle.h"
 #include "state/bundle.h"
 #include "workspace/bundle.h"
 
 namespace ai {
 
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
-               workspace::Bundle& workspace, http::Client& client, const config::CmdFlag& settings)
+               scripts::Bundle& scripts, workspace::Bundle& workspace, http::Client& client,
+               const config::CmdFlag& settings)
     : chatHistory(services_.Make<ChatHistory>(databases)),
       llmSettings(services_.Make<LLMSettings>(databases, accounts.credentials)),
       completions(services_.Make<Completions>(client, llmSettings, settings)),
@@ -22,6 +24,6 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       documents(services_.Make<DocumentReader>()),
       knowledgeBases(services_.Make<KnowledgeBases>(databases, *state.locks, accounts.credentials, workspace.files,
                                                     workspace.uploads, documents, client, settings)),
-      webSearch(services_.Make<WebSearch>(databases, client, settings)) {}
+      webSearch(services_.Make<WebSearch>(databases, scripts.runner, client, settings)) {}
 
 }  // namespace ai

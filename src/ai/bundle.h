@@ -11,6 +11,9 @@ struct CmdFlag;
 namespace http {
 class Client;
 }
+namespace scripts {
+struct Bundle;
+}
 namespace state {
 struct Bundle;
 }
@@ -37,7 +40,7 @@ private:
     base::Owner services_;
 
 public:
-    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts, scripts::Bundle& scripts,
            workspace::Bundle& workspace, http::Client& client, const config::CmdFlag& settings);
 
     ChatHistory& chatHistory;

@@ -149,7 +149,7 @@ public:
     // The same for a program that an agent runs.
     Command CommandForMember(const Member& member, std::vector<std::string> arguments);
     // The same for a program that works on what strangers send, such as a browser. It reaches no project, and has a
-    // folder that no script reaches; under root, it always has a system user of its own.
+    // folder that no script reaches; under root it has a system user of its own, but in containers that allow none.
     Command CommandForTool(const std::string& name, std::vector<std::string> arguments);
     // Runs them. Whoever has them run says what a limit means.
     scripts::Processes& Processes() { return processes_; }

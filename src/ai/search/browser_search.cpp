@@ -12,7 +12,6 @@
 #include "base/sleep.h"
 #include "config/settings.h"
 #include "http/client/client.h"
-#include "scripts/processes/child.h"
 
 // src/ai/search/read_results.js
 std::span<const base::EmbeddedFile> SearchScriptFile();
@@ -27,14 +26,6 @@ constexpr auto kIdleTime = 60s;
 constexpr auto kPollInterval = 200ms;
 constexpr auto kWorldTimeout = 3s;
 constexpr auto kWorldMemory = 10min;
-
-std::string ProgramFor(const std::string& setting) {
-    for (const std::string& name : {setting, std::string("chromium"), std::string("google-chrome")})
-        if (const auto program = name.empty() ? std::nullopt : scripts::FindProgram(name)) return *program;
-    base::ThrowInternal(
-        "searching the web needs the browser Chromium: install the package chromium, or name the "
-        "program in the setting ChromiumPath");
-}
 
 using Limits = DevTools::Limits;
 
@@ -113,7 +104,8 @@ private:
 
 }  // namespace
 
-SearchBrowser::SearchBrowser(http::Client& client, const config::CmdFlag& flag) : client_(client), flag_(flag) {}
+SearchBrowser::SearchBrowser(scripts::Runner& runner, http::Client& client, const config::CmdFlag& flag)
+    : runner_(runner), client_(client), flag_(flag) {}
 SearchBrowser::~SearchBrowser() { closer_.reset(); }
 
 std::shared_ptr<DevTools> SearchBrowser::Begin(const SearchQuery& query) {
@@ -122,7 +114,7 @@ std::shared_ptr<DevTools> SearchBrowser::Begin(const SearchQuery& query) {
         base::ThrowInternal("too many searches at once");
     if (!browser_ || browser_->IsLost()) {
         browser_.reset();
-        browser_ = std::make_shared<DevTools>(ProgramFor(flag_.chromiumPath));
+        browser_ = std::make_shared<DevTools>(runner_, flag_.chromiumPath);
         if (!closer_)
             closer_.emplace("close the search browser", 10s, [this](const std::stop_token&) { CloseIfIdle(); });
     }

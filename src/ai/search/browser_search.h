@@ -17,6 +17,9 @@ struct CmdFlag;
 namespace http {
 class Client;
 }
+namespace scripts {
+class Runner;
+}
 
 namespace ai {
 
@@ -26,7 +29,7 @@ class DevTools;
 // ends when there was none for a minute.
 class SearchBrowser {
 public:
-    SearchBrowser(http::Client& client, const config::CmdFlag& flag);
+    SearchBrowser(scripts::Runner& runner, http::Client& client, const config::CmdFlag& flag);
     ~SearchBrowser();
 
     // Throws Error when the engine gives no answer or wants to see a person.
@@ -41,6 +44,7 @@ private:
     void End();
     void CloseIfIdle();
 
+    scripts::Runner& runner_;
     http::Client& client_;
     const config::CmdFlag& flag_;
     std::mutex mutex_;

@@ -9,6 +9,8 @@
 
 #include "base/error.h"
 #include "base/log/log.h"
+#include "scripts/processes/frames.h"
+#include "scripts/runner.h"
 
 namespace ai {
 namespace {
@@ -17,62 +19,62 @@ constexpr std::int64_t kMaxMemory = std::int64_t(2) << 30;
 constexpr std::size_t kMaxMessage = std::size_t(64) << 20;
 constexpr auto kMaxSilence = std::chrono::seconds(30);
 
-const std::string kProfile = "quenrift-browser-";
-
-// Not open when another process holds the folder.
-base::File HoldFolder(const std::filesystem::path& folder) {
-    base::File held(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    return ::flock(held.Number(), LOCK_EX | LOCK_NB) == 0 ? std::move(held) : base::File();
+// The first of these programs that is installed and that the browser's system user may run.
+std::string FindBrowser(const std::string& chosen, const scripts::Command& command) {
+    for (const std::string& name : {chosen, std::string("chromium"), std::string("google-chrome")})
+        if (const auto program = name.empty() ? std::nullopt : scripts::FindProgram(name, command.User()))
+            return *program;
+    base::ThrowInternal(
+        "searching the web needs the browser Chromium: install the package chromium, or name the "
+        "program in the setting ChromiumPath");
 }
 
-// A server that was killed leaves the profile of its browser.
-void RemoveLeftProfiles() {
+// Earlier versions had profiles in /tmp, and left them when they were killed. Those that still run hold theirs.
+void RemoveOldProfiles() {
     std::error_code failed;
     for (std::filesystem::directory_iterator at(std::filesystem::temp_directory_path(), failed), end; at != end;
-         at.increment(failed))
-        if (at->path().filename().native().starts_with(kProfile) && HoldFolder(at->path()).IsOpen())
-            std::filesystem::remove_all(at->path(), failed);
-}
-
-std::filesystem::path MakeProfile() {
-    std::string name = (std::filesystem::temp_directory_path() / (kProfile + "XXXXXX")).string();
-    if (!::mkdtemp(name.data())) base::ThrowInternal("the browser gets no folder");
-    return name;
-}
-
-struct Pipe {
-    base::File reading;
-    base::File writing;
-};
-Pipe MakePipe() {
-    int ends[2];
-    if (::pipe2(ends, O_CLOEXEC) != 0) base::ThrowInternal("the browser gets no pipe");
-    return {base::File(ends[0]), base::File(ends[1])};
+         at.increment(failed)) {
+        if (!at->path().filename().native().starts_with("quenrift-browser-")) continue;
+        const base::File folder(::open(at->path().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (::flock(folder.Number(), LOCK_EX | LOCK_NB) == 0) std::filesystem::remove_all(at->path(), failed);
+    }
 }
 
 }  // namespace
 
-DevTools::DevTools(const std::string& program)
-    : profile_(MakeProfile()), held_profile_(HoldFolder(profile_)), watchdog_(tracker_, kMaxMemory) {
-    RemoveLeftProfiles();
-    Pipe commands = MakePipe();
-    Pipe answers = MakePipe();
-    scripts::Command command{.arguments = {program, "--headless=new", "--remote-debugging-pipe", "--no-first-run",
-                                           "--no-default-browser-check", "--disable-background-networking",
-                                           "--disable-component-update", "--disable-extensions", "--disable-gpu",
-                                           "--disable-sync", "--mute-audio", "--user-data-dir=" + profile_.string()},
-                             .folder = profile_};
-    // Its own sandbox can't be set up by root.
-    if (::geteuid() == 0) command.arguments.push_back("--no-sandbox");
-    command.arguments.push_back("about:blank");
+DevTools::DevTools(scripts::Runner& runner, const std::string& program) : watchdog_(tracker_, kMaxMemory) {
+    RemoveOldProfiles();
+    scripts::Sockets commands = scripts::MakeSockets();
+    scripts::Sockets answers = scripts::MakeSockets();
+    scripts::Command command = runner.CommandForTool("browser", {});
+    const std::string browser = FindBrowser(program, command);
+    profile_.emplace(command.folder, "profile", command.user);
+    const std::string profile = profile_->AddFolder();
+    // Chromium's own sandbox needs user namespaces, which can't be set up within that of scripts.
+    command.arguments = {browser,
+                         "--headless=new",
+                         "--remote-debugging-pipe",
+                         "--no-first-run",
+                         "--no-default-browser-check",
+                         "--disable-background-networking",
+                         "--disable-component-update",
+                         "--disable-extensions",
+                         "--disable-gpu",
+                         "--disable-sync",
+                         "--mute-audio",
+                         "--no-sandbox",
+                         "--user-data-dir=" + profile,
+                         "about:blank"};
+    command.folder = command.variables["HOME"] = profile;
+    // Chromium makes a socket there, whose path may have only 107 bytes.
+    command.variables["TMPDIR"] = std::string(".");
     const char* const path = std::getenv("PATH");
-    const scripts::Environment environment{{"HOME", profile_}, {"PATH", path ? path : "/usr/bin:/bin"}};
+    const scripts::Environment environment{{"PATH", path ? path : "/usr/bin:/bin"}};
     child_.emplace(command, environment,
-                   std::initializer_list<int>{-1, -1, -1, commands.reading.Number(), answers.writing.Number()},
-                   tracker_);
+                   std::initializer_list<int>{-1, -1, -1, commands.theirs.Number(), answers.theirs.Number()}, tracker_);
     hold_.emplace(watchdog_, *child_);
-    commands_ = std::move(commands.writing);
-    answers_ = std::move(answers.reading);
+    commands_ = std::move(commands.ours);
+    answers_ = std::move(answers.ours);
     reader_ = std::thread([this] { Read(); });
 }
 
@@ -81,8 +83,6 @@ DevTools::~DevTools() {
     hold_.reset();
     child_->End();
     reader_.join();
-    std::error_code left;
-    std::filesystem::remove_all(profile_, left);
 }
 
 void DevTools::Read() {
@@ -97,6 +97,10 @@ void DevTools::Read() {
         received.erase(0, begin);
         if (received.size() > kMaxMessage) break;
     }
+    SetEnded();
+}
+
+void DevTools::SetEnded() {
     const std::lock_guard lock(mutex_);
     ended_ = true;
     changed_.notify_all();
@@ -134,7 +138,7 @@ json::Object DevTools::Call(const char* method, json::Object parameters, const L
     {
         const std::lock_guard write(write_mutex_);
         const std::string text = json::Text(command);
-        commands_.WriteAll({text.c_str(), text.size() + 1});
+        if (!scripts::SendAll(commands_.Number(), {text.c_str(), text.size() + 1})) SetEnded();
     }
     lock.lock();
     const auto call = calls_.find(id);

@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <filesystem>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -15,15 +14,20 @@
 #include "base/json/json.h"
 #include "scripts/processes/child.h"
 #include "scripts/processes/resource_watchdog.h"
+#include "scripts/scratch.h"
+
+namespace scripts {
+class Runner;
+}
 
 namespace ai {
 
-// A running Chromium without a screen and with an empty profile. It is driven through a pipe, so it opens no port, and
-// ends when the pipe closes. Thread-safe.
+// A running Chromium without a screen and with an empty profile. Whatever a page makes of it, it reaches no more than a
+// script. It is driven through sockets without a name, so it opens no port, and ends when they close. Thread-safe.
 class DevTools {
 public:
-    // Throws Error when it doesn't start.
-    explicit DevTools(const std::string& program);
+    // `program` is the browser to prefer; "": as installed. Throws Error when it doesn't start.
+    DevTools(scripts::Runner& runner, const std::string& program);
     ~DevTools();
     DevTools(const DevTools&) = delete;
 
@@ -48,10 +52,10 @@ public:
 
 private:
     void Read();
+    void SetEnded();
     void Take(std::string_view message);
 
-    std::filesystem::path profile_;
-    base::File held_profile_;  // tells other servers that it is in use
+    std::optional<scripts::Scratch> profile_;
     base::File commands_;
     base::File answers_;
     scripts::ProcessTracker tracker_{scripts::kMarkVariable};

@@ -37,8 +37,8 @@ SearchConfig ConfigFrom(const WebSearchSetting& setting);
 // How the projects search the web, and how often they have.
 class WebSearch {
 public:
-    WebSearch(storage::Databases& databases, http::Client& client, const config::CmdFlag& flag)
-        : databases_(databases), client_(client), flag_(flag), browser_(client, flag) {}
+    WebSearch(storage::Databases& databases, scripts::Runner& runner, http::Client& client, const config::CmdFlag& flag)
+        : databases_(databases), client_(client), flag_(flag), browser_(runner, client, flag) {}
 
     // Remembered for a minute. A project without a row searches with the browser.
     WebSearchSetting GetWebSearchSetting(const std::string& project);

@@ -10,7 +10,6 @@
 #include "base/error.h"
 
 namespace scripts {
-namespace {
 
 bool SendAll(int socket, std::string_view bytes) {
     while (!bytes.empty()) {
@@ -21,8 +20,6 @@ bool SendAll(int socket, std::string_view bytes) {
     }
     return true;
 }
-
-}  // namespace
 
 Sockets MakeSockets() {
     int ends[2];

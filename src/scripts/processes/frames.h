@@ -19,7 +19,8 @@ struct Sockets {
 };
 Sockets MakeSockets();
 
-// False when nobody reads any more.
+// Both give false when nobody reads any more. On a pipe, that would raise a signal.
+bool SendAll(int socket, std::string_view bytes);
 bool SendFrame(int socket, std::string_view text);
 
 // Assembles one message as its bytes arrive.

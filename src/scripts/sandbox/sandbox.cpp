@@ -158,8 +158,8 @@ View Sandbox::ViewFor(User user) const {
     const auto barrier = user == User::Another ? FindBarrier(server_folder_) : std::nullopt;
     if (!barrier) return view;
     if (!has_mounts_)
-        base::ThrowInternal("EnableScriptUser is on, but scripts of other users can't pass through " +
-                            barrier->native() + ": allow it with chmod o+x");
+        base::ThrowInternal("programs that run as other system users can't pass through " + barrier->native() +
+                            ": allow it with chmod o+x");
     view.hidden = Outermost({view.hidden, {*barrier}});
     std::erase_if(view.fixed, [&](const fs::path& path) { return IsWithin(path, *barrier); });
     return view;
