@@ -15,6 +15,7 @@
 #include "scripts/interpreters/lua.h"
 #include "scripts/sandbox/hidden_params.h"
 #include "scripts/sandbox/ownership.h"
+#include "scripts/sandbox/passwd.h"
 #include "scripts/scratch.h"
 
 namespace scripts {
@@ -27,9 +28,8 @@ using Clock = std::chrono::steady_clock;
 constexpr auto kConditionLimit = 60s;
 constexpr auto kShutdownGrace = 2s;
 constexpr auto kTrialLimit = 10s;
-// Of folders with a system user of their own: its group may read them.
-constexpr mode_t kFolderMode = 0750;
-constexpr mode_t kScratchMode = 0700;
+constexpr mode_t kFolderMode = 0700;    // of folders with a system user of their own
+const std::string kPasswd = "@passwd";  // where their names are kept
 // The name for which the system user of programs stands that serve all projects; no project has such a one.
 const std::string kShared = "@shared";
 
@@ -172,31 +172,35 @@ void Runner::Require(Language language) const {
         base::Because("not_installed").With("program", tool.command[0]).With("package", tool.package));
 }
 
+// Scripts can replace neither of its last two parts.
 fs::path Runner::ProjectFolder(const char* parent, const std::string& project) const {
-    const fs::path path = folder_ / parent / base::Segment(project.empty() ? "_" : project);
-    base::MakeFolder(path, 0700);
-    return path;
+    const fs::path name = base::Segment(project.empty() ? "_" : project);
+    base::MakeFolder(folder_ / parent / name, 0700);
+    return fs::canonical(folder_ / parent) / name;
 }
 
 Paths Runner::FoldersOf(const std::string& project) const {
     return {ProjectFolder("space", project), ProjectFolder("scratch", project)};
 }
 
-std::optional<base::File> Runner::OpenFile(const std::string& project, const fs::path& path) const {
+std::optional<base::File> Runner::OpenFile(const std::string& project, const fs::path& path) {
     const Paths own = FoldersOf(project);
+    const base::File space(::open(own.front().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     // Nodes name the files that they write by their way from the server's folder.
-    const std::string written = fmt::format("space/{}/", project);
-    const std::string inside =
-        path.string().starts_with(written) ? path.string().substr(written.size()) : path.string();
-    // Opened first and judged by where it lies then: a link could be put in place in between.
-    base::File file(::open((own.front() / inside).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+    std::string inside = path;
+    for (const fs::path& before : {fs::path("space") / project, own.front(), folder_ / "space" / project})
+        if (inside.starts_with(before.native() + "/")) inside.erase(0, before.native().size() + 1);
+    const ActAs rights(flag_.enableScriptUser ? std::optional(identities_.GetLinuxUserId(project)) : std::nullopt);
+    // Found first and judged by where it lies then: a link could be put in place in between.
+    const base::File found(::openat(space.Number(), inside.c_str(), O_PATH | O_CLOEXEC));
+    const std::string number = fmt::format("/proc/self/fd/{}", found.Number());
     struct stat status {};
-    if (!file.IsOpen() || ::fstat(file.Number(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
     std::error_code gone;
-    const fs::path place = fs::read_symlink(fmt::format("/proc/self/fd/{}", file.Number()), gone);
-    const Paths resolved{fs::weakly_canonical(own.front()), fs::weakly_canonical(own.back())};
-    if (gone || sandbox_.IsClosed(place, resolved)) return std::nullopt;
-    return file;
+    if (!found.IsOpen() || ::fstat(found.Number(), &status) != 0 || !S_ISREG(status.st_mode) ||
+        sandbox_.IsClosed(fs::read_symlink(number, gone), own) || gone)
+        return std::nullopt;
+    base::File file(::open(number.c_str(), O_RDONLY | O_CLOEXEC));
+    return file.IsOpen() ? std::optional(std::move(file)) : std::nullopt;
 }
 
 Command Runner::SharedCommand(std::vector<std::string> arguments) {
@@ -210,58 +214,58 @@ Command Runner::CommandWith(const Rights& rights, std::vector<std::string> argum
     command.ownFolders.push_back(ProjectFolder("scratch", rights.scratch));
     command.folder = command.ownFolders.front();
     if (!sandbox_.IsTmpOpen()) command.variables["TMPDIR"] = command.ownFolders.back();
-    if (!rights.hasUser) return command;
+    if (!rights.hasUser) {
+        if (::geteuid() == 0)
+            for (const fs::path& folder : command.ownFolders) NoteForeignFiles(folder);
+        return command;
+    }
 
     if (::geteuid() != 0) Fail("EnableScriptUser is on, but only a server of root may switch users");
     command.user = identities_.GetLinuxUserId(rights.user);
-    command.group = rights.group.empty() ? *command.user : identities_.GetLinuxUserId(rights.group);
     command.variables["HOME"] = command.ownFolders.front();
-    for (const fs::path& folder : rights.own)
-        GiveFolder(fs::canonical(folder), *command.user, *command.group, kFolderMode);
-    GiveFolder(fs::canonical(command.ownFolders.back()), *command.user, *command.user, kScratchMode);
+    command.passwd = PasswdWith(fs::canonical(folder_ / "scratch") / kPasswd, *command.user, command.folder);
+    // The first script of a large project may take long to get its files, and others wait until it has them.
+    const std::lock_guard lock(giving_);
+    for (const fs::path& folder : command.ownFolders) GiveFolder(folder, *command.user, kFolderMode);
     return command;
 }
 
 Command Runner::CommandFor(const std::string& project, std::vector<std::string> arguments) {
-    const fs::path space = ProjectFolder("space", project);
-    Command command = CommandWith(
-        {.hasUser = flag_.enableScriptUser, .user = project, .own = {space}, .scratch = project}, std::move(arguments));
-    // Where earlier versions had its scripts work.
-    if (command.user) MoveFolderInto(folder_ / "space" / std::to_string(*command.user), space);
-    return command;
+    return CommandWith({.hasUser = flag_.enableScriptUser,
+                        .user = project,
+                        .own = {ProjectFolder("space", project)},
+                        .scratch = project},
+                       std::move(arguments));
 }
 
 Command Runner::CommandForMember(const Member& member, std::vector<std::string> arguments) {
-    // The folder above also has to belong to the project's user before a part of it can be another's.
-    Command command = CommandFor(member.project, arguments);
+    Command command = CommandFor(member.project, std::move(arguments));
     if (member.reach == Member::Reach::Project) {
         command.folder = member.folder;
         return command;
     }
 
-    const fs::path space = fs::canonical(ProjectFolder("space", member.project));
+    const fs::path space = command.ownFolders.front();
     std::error_code missing;
+    // From now on, no link in its place is followed.
     const fs::path folder = fs::canonical(member.folder, missing);
     if (missing || !IsWithin(folder, space)) Fail(member.folder.native() + " is no folder of the project");
     const bool reads_all = member.reach == Member::Reach::ReadingProject;
-    const std::string name = member.project + "@" + (reads_all ? member.user : "");
-    command = CommandWith({.hasUser = flag_.enableScriptUser,
-                           .user = reads_all ? name : member.project,
-                           .group = member.project,
-                           .own = {folder},
-                           .scratch = name},
-                          std::move(arguments));
+    const std::string name = member.project + "@" + (reads_all ? member.user : "") + member.purpose;
+    command.folder = folder;
+    command.ownFolders = {folder, ProjectFolder("scratch", name)};
+    if (command.user) GiveFolder(command.ownFolders.back(), *command.user, kFolderMode);
     command.readOnly = ReadOnly{.folders = {}, .closedFiles = member.closedFiles};
     for (const fs::path& readable : reads_all ? Paths{space} : member.readable)
-        if (fs::is_directory(readable, missing)) command.readOnly->folders.push_back(readable);
-    command.variables["TMPDIR"] = command.ownFolders.back();
-    if (command.user) command.variables["HOME"] = command.ownFolders.back();
+        if (fs::is_directory(readable, missing)) command.readOnly->folders.push_back(fs::canonical(readable, missing));
+    command.variables["TMPDIR"] = command.variables["HOME"] = command.ownFolders.back();
     return command;
 }
 
 Command Runner::CommandForForeignCode(const std::string& project, const std::string& author,
                                       std::vector<std::string> arguments) {
-    const std::string name = fmt::format("{}@nodes@{}", project, author);
+    // Unlike any name of a member's folder, which begins with the project's id.
+    const std::string name = fmt::format("@nodes@{}@{}", project, author);
     return CommandWith({.hasUser = flag_.enableScriptUser, .user = name, .scratch = name}, std::move(arguments));
 }
 
@@ -271,6 +275,21 @@ Command Runner::CommandForTool(const std::string& name, std::vector<std::string>
     Command command = CommandWith({.hasUser = has_user, .user = own, .scratch = own}, std::move(arguments));
     command.variables["HOME"] = command.variables["TMPDIR"] = command.folder;
     return command;
+}
+
+void Runner::MoveEarlierFolders() {
+    for (const LinuxUserNamespace& one : identities_.All()) {
+        const fs::path earlier = folder_ / "space" / base::Segment(one.uid);
+        std::error_code missing;
+        if (!fs::is_directory(fs::symlink_status(earlier, missing))) continue;
+        // What could be made anew lay there, too.
+        for (const auto& entry : fs::directory_iterator(earlier, missing))
+            if (const std::string name = entry.path().filename(); name == "go-cache" || name.starts_with("go-plugin-"))
+                fs::remove_all(entry.path(), missing);
+        const bool is_project = one.user.find('@') == std::string::npos;
+        MoveFolderInto(earlier, ProjectFolder(is_project ? "space" : "scratch", one.user));
+        NoteForeignFiles(ProjectFolder(is_project ? "space" : "scratch", one.user));
+    }
 }
 
 bool Runner::CanSwitchUsers() try {
@@ -307,12 +326,12 @@ Output Runner::RunDaemon(const Script& script, const std::stop_token& stop, cons
 }
 
 Output Runner::RunProgram(const Script& script, const std::stop_token& stop, const Started* started) {
-    const auto deadline = Clock::now() + script.limit;
     const Tool& tool = *ToolOf(script.language);
     const char* image = started ? nullptr : ImageFor(script.language);
     if (!image) Require(script.language);
     Command command = image ? Command{.arguments = tool.command, .ownFolders = FoldersOf(script.project)}
                             : CommandFor(script.project, tool.command);
+    const auto deadline = Clock::now() + script.limit;
     Scratch scratch(command.ownFolders.back(), script.name, command.user);
     // The sandbox closes those outside the project's folder, and Go takes none of another extension.
     const bool runs_in_place =

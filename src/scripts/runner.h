@@ -91,7 +91,8 @@ struct Member {
     std::filesystem::path folder;  // where the program starts
     Reach reach = Reach::Project;
     Paths readable = {};
-    Paths closedFiles = {};  // directly in the project's folder
+    Paths closedFiles = {};    // directly in the project's folder
+    std::string purpose = {};  // a program with another one has a home of its own
 };
 
 // Runs users' code: as a program of its own, in a container if `EnableDocker` is on, or in one of the embedded
@@ -124,10 +125,13 @@ public:
     // Whether an expression in Lua is true. It has no access to files or programs.
     bool Holds(const std::string& expression, const std::stop_token& stop);
 
-    // A file that the project's scripts can read, too: any but those of the server and of other projects. A relative
-    // path begins in the project's folder, or with "space/" and the project. Nothing when there is no such file.
-    std::optional<base::File> OpenFile(const std::string& project, const std::filesystem::path& path) const;
+    // A file that the project's scripts can read, too, opened with their rights: none of the server or of another
+    // project. A relative path begins in the project's folder, or with "space/" and the project. Nothing when there is
+    // no such file.
+    std::optional<base::File> OpenFile(const std::string& project, const std::filesystem::path& path);
 
+    // Earlier versions gave the scripts of a project a folder of their own. Call it before anything else of this.
+    void MoveEarlierFolders();
     // Whether scripts could have system users of their own: a trial under one must reach its folder.
     bool CanSwitchUsers();
 
@@ -191,6 +195,7 @@ private:
     const std::filesystem::path folder_;
     Sandbox sandbox_;
     Identities identities_;
+    std::mutex giving_;
     scripts::Processes processes_;
     Interpreters interpreters_;
     std::unique_ptr<Containers> containers_;  // while scripts run in them

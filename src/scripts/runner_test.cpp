@@ -56,7 +56,13 @@ TEST_P(RunnerTest, RunsEachProjectUnderItsOwnUser) {
     earlier.Make({}, 0700);
     ASSERT_EQ(::chown((space / std::to_string(user)).c_str(), user, user), 0);
     earlier.Write("earlier", "of before ", 0600);
+    earlier.Write("go-cache/part", "", 0600);
     earlier.Write("shared", "", 0600);
+    databases_->Main().Write([&](storage::Connection& connection) {
+        LinuxUserNamespace known{.user = "p", .uid = std::to_string(user), .seq = "0"};
+        connection.Insert(known);
+    });
+    runner_->MoveEarlierFolders();
     flag_.enableScriptUser = true;
     EXPECT_TRUE(runner_->CanSwitchUsers());
     const auto run = [&](const char* project) {
@@ -81,6 +87,46 @@ TEST_P(RunnerTest, RunsEachProjectUnderItsOwnUser) {
                            .code = "function main_handler() return io.popen('cat mine && id -u'):read('*a') end",
                            .project = project}),
                   "mine\n" + std::to_string(GetValidLinuxUid(project)) + "\n");
+}
+
+// Stored workflows name files by the whole paths of earlier folders, and ssh refuses a user without a name.
+TEST_P(RunnerTest, KeepsEarlierPathsAndNamesTheUser) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root may switch users";
+    flag_.enableScriptUser = true;
+    const std::string user = std::to_string(GetValidLinuxUid("p"));
+    const auto run = [&](const std::string& code) {
+        return Printed({.language = Language::Shell, .code = code, .project = "p"});
+    };
+    const std::filesystem::path earlier = home_->Folder() / "space" / user;
+    base::Folder(earlier).Write("data/old", "old\n", 0644);
+    databases_->Main().Write([&](storage::Connection& connection) {
+        LinuxUserNamespace known{.user = "p", .uid = user, .seq = "0"};
+        connection.Insert(known);
+    });
+    runner_->MoveEarlierFolders();
+    EXPECT_EQ(run("whoami"), "quenrift-" + user + "\n");
+    EXPECT_EQ(run("cat " + (earlier / "data/old").string()), "old\n");
+    // While scripts ran as root, they and the server have made files of root's.
+    flag_.enableScriptUser = false;
+    run("echo root >roots && ln roots twice && chmod 600 roots");
+    flag_.enableScriptUser = true;
+    EXPECT_EQ(run("cat roots twice"), "root\nroot\n");
+}
+
+// Only what the project's scripts can read may be sent out of it.
+TEST_P(RunnerTest, OpensFilesWithTheRightsOfTheProject) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root may switch users";
+    flag_.enableScriptUser = true;
+    const storage::TestDatabase outside(storage::TestDatabase::Kind::Sqlite);
+    base::WriteFileSafely(outside.Folder() / "roots", "text", 0600);
+    Printed({.language = Language::Shell, .code = "echo text >mine; mkfifo pipe", .project = "p"});
+    std::filesystem::create_symlink(outside.Folder() / "roots", home_->Folder() / "space/p/link");
+    EXPECT_TRUE(runner_->OpenFile("p", "mine"));
+    EXPECT_TRUE(runner_->OpenFile("p", "space/p/mine"));
+    EXPECT_TRUE(runner_->OpenFile("p", home_->Folder() / "space/p/mine"));
+    EXPECT_TRUE(runner_->OpenFile("p", "/etc/hostname"));
+    for (const char* closed : {"link", "pipe", "/etc/shadow", "../../conf/app.conf"})
+        EXPECT_FALSE(runner_->OpenFile("p", closed)) << closed;
 }
 
 TEST_P(RunnerTest, LetsAgentsWorkOnTheProjectAsTheirPeopleMay) {
@@ -133,6 +179,7 @@ TEST_P(RunnerTest, KeepsScriptsFromChangingTheServer) {
     base::WriteFileSafely(file, "", 0600);
     const std::string tries[] = {
         "prlimit --pid " + server + " --nofile=20:20",
+        "prlimit --locks=1:1 true",  // the mark of the script's own processes
         "renice -n 10 -p " + server,
         "ionice -c 3 -p " + server,
         "taskset -p 1 " + server,
@@ -157,6 +204,15 @@ TEST_P(RunnerTest, LeavesNoFiles) {
                         .name = "../../run"};
     const std::string printed = Printed(script);
     EXPECT_EQ(printed.find("secret " + (home_->Folder() / "scratch/p/______run#").string()), 0U) << printed;
+    // Deeper than there may be open files.
+    Printed({.code = R"(
+import os, sys
+os.remove(sys.argv[0])
+for level in range(5000):
+    os.mkdir(sys.argv[0] if level == 0 else "deep")
+    os.chdir(sys.argv[0] if level == 0 else "deep"))",
+             .project = "p",
+             .name = "run"});
     for (const auto& left : std::filesystem::recursive_directory_iterator(home_->Folder()))
         EXPECT_EQ(left.path().string().find("run#"), std::string::npos) << left;
 }

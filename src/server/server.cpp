@@ -55,6 +55,7 @@ struct Server::Parts {
         : settings(flag),
           assembly(flag, WithSecrets(OpenDatabases(flag), flag, program_folder), std::filesystem::current_path(),
                    {config::SecretsFile(launch_folder)}) {
+        assembly.scripts.runner.MoveEarlierFolders();
         SettleScriptUser(program_folder);
         // Processes that start together on an empty database would each make the first rows.
         const state::LockHandle seeding =

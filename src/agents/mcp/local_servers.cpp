@@ -201,9 +201,11 @@ scripts::Command LocalMcpServers::CommandFor(const Key& key) {
                                             .user = user.user,
                                             .folder = user.folder,
                                             .reach = scripts::Member::Reach::ReadingProject,
-                                            .closedFiles = user.closedFiles},
+                                            .closedFiles = user.closedFiles,
+                                            .purpose = "@mcp"},
                                            std::move(arguments));
-        // Not among the member's own files: one of them could take the program's place, and read its variables.
+        // Nor may it find anything of the member's: a file there could take the program's place, and read its
+        // variables.
         command.folder = start;
     }
     // A path is meant as seen from where the program starts.

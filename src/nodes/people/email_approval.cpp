@@ -58,7 +58,7 @@ BOOST_DESCRIBE_STRUCT(EmailApprovalOutput, (), (approvalId, operations, status, 
 class EmailApproval final : public engine::BaseApp {
 public:
     EmailApproval(const engine::NodeSetup& setup, const config::Catalogues& catalogues, accounts::Accounts& accounts,
-                  const scripts::Runner& scripts, workspace::EmailApprovals& approvals,
+                  scripts::Runner& scripts, workspace::EmailApprovals& approvals,
                   const workspace::EmailApprovalPages& pages)
         : BaseApp(setup),
           catalogues_(catalogues),
@@ -266,7 +266,7 @@ private:
 
     const config::Catalogues& catalogues_;
     accounts::Accounts& accounts_;
-    const scripts::Runner& scripts_;
+    scripts::Runner& scripts_;
     workspace::EmailApprovals& approvals_;
     const workspace::EmailApprovalPages& pages_;
     std::chrono::seconds timeout_;

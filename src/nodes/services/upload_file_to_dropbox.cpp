@@ -57,7 +57,7 @@ std::string FolderFrom(std::string path) {
 class UploadFileToDropbox final : public engine::BaseApp {
 public:
     UploadFileToDropbox(const engine::NodeSetup& setup, const config::CmdFlag& settings,
-                        accounts::Credentials& credentials, http::Client& client, const scripts::Runner& scripts)
+                        accounts::Credentials& credentials, http::Client& client, scripts::Runner& scripts)
         : BaseApp(setup),
           address_(settings.dropboxContentUrl + "/files/upload"),
           token_(credentials
@@ -134,7 +134,7 @@ private:
     const std::string address_;
     const std::string token_;
     http::Client& client_;
-    const scripts::Runner& scripts_;
+    scripts::Runner& scripts_;
     const std::string folder_;  // ends with a slash
     const std::vector<std::string> paths_;
 };

@@ -17,8 +17,8 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "base/crypto/crypto.h"
 #include "base/error.h"
+#include "base/reason.h"
 #include "scripts/sandbox/sandbox.h"
 
 namespace scripts {
@@ -39,6 +39,7 @@ struct Plan {
     long user;  // -1: the server's
     long group;
     rlimit openFiles;
+    rlimit mark;                  // but for the pid
     const Sandbox::Rules* rules;  // null: none
 };
 
@@ -47,6 +48,8 @@ struct Plan {
 [[gnu::noinline]] pid_t Start(const Plan& plan, volatile int& failure) {
     const pid_t child = ::vfork();
     if (child != 0) return child;
+    const rlimit mark{plan.mark.rlim_cur | static_cast<rlim_t>(::getpid()), plan.mark.rlim_max};
+    const bool is_marked = ::setrlimit(RLIMIT_LOCKS, &mark) == 0;
     ::setsid();
     // While the descriptor of the rules is still open.
     const bool is_confined = !plan.rules || plan.rules->Enter();
@@ -55,7 +58,7 @@ struct Plan {
     constexpr rlimit kNone{0, 0};
     ::setrlimit(RLIMIT_CORE, &kNone);
     ::setrlimit(RLIMIT_NOFILE, &plan.openFiles);
-    const bool is_ready = is_confined && (!plan.folder || ::chdir(plan.folder) == 0) &&
+    const bool is_ready = is_marked && is_confined && (!plan.folder || ::chdir(plan.folder) == 0) &&
                           (plan.user < 0 || (::syscall(SYS_setgroups, 0, nullptr) == 0 &&
                                              ::syscall(SYS_setresgid, plan.group, plan.group, plan.group) == 0 &&
                                              ::syscall(SYS_setresuid, plan.user, plan.user, plan.user) == 0)) &&
@@ -92,8 +95,9 @@ rlimit UsualOpenFiles() {
 
 std::shared_ptr<const Sandbox::Rules> RulesFor(const Command& command) {
     if (!command.sandbox) return nullptr;
-    return command.readOnly ? command.sandbox->RulesFor(command.ownFolders, command.User(), *command.readOnly)
-                            : command.sandbox->RulesFor(command.ownFolders, command.User());
+    return command.readOnly
+               ? command.sandbox->RulesFor(command.ownFolders, command.User(), command.passwd, *command.readOnly)
+               : command.sandbox->RulesFor(command.ownFolders, command.User(), command.passwd);
 }
 
 [[noreturn]] void FailToStart(const std::string& program, int reason) {
@@ -147,14 +151,15 @@ std::optional<std::string> FindProgram(const std::string& name, Sandbox::User us
 }
 
 Child::Child(const Command& command, Environment environment, std::initializer_list<int> files, ProcessTracker& tracker)
-    : tracker_(tracker), mark_(base::RandomHex(16)) {
+    : tracker_(tracker) {
     const auto program = FindProgram(command.arguments.at(0), command.User());
-    if (!program) throw base::Error(base::codes::kInternal, command.arguments[0] + " is not installed");
+    if (!program)
+        base::ThrowInternal(command.arguments[0] + " is not installed",
+                            base::OnPages("external_servers.missing").With("program", command.arguments[0]));
 
     std::vector<std::string> arguments = command.arguments;
     if (command.User() == Sandbox::User::Another) environment["PATH"] = SearchPathOfOthers();
     for (const auto& [name, value] : command.variables) environment[name] = value;
-    environment[std::string(kMarkVariable)] = mark_;
     std::vector<std::string> variables;
     for (const auto& [name, value] : environment) variables.push_back(name + "=" + value);
     const auto argument_pointers = Pointers(arguments);
@@ -178,9 +183,9 @@ Child::Child(const Command& command, Environment environment, std::initializer_l
                     .user = command.user ? static_cast<long>(*command.user) : -1,
                     .group = command.user ? static_cast<long>(command.group.value_or(*command.user)) : -1,
                     .openFiles = UsualOpenFiles(),
+                    .mark = LimitForMark(),
                     .rules = rules.get()};
 
-    tracker_.Expect(mark_);
     sigset_t all;
     sigset_t before;
     ::sigfillset(&all);
@@ -190,12 +195,11 @@ Child::Child(const Command& command, Environment environment, std::initializer_l
     int reason = id_ < 0 ? errno : failure;
     ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
     if (reason == 0) {
-        tracker_.Enter(id_, mark_);
+        tracker_.Enter(id_);
         ending_ = base::File(static_cast<int>(::syscall(SYS_pidfd_open, id_, 0)));
         if (ending_.IsOpen()) return;
         reason = errno;
     }
-    if (id_ < 0) tracker_.End(mark_);
     End();
     FailToStart(*program, reason);
 }
@@ -207,10 +211,9 @@ bool Child::HasEnded() const {
 
 int Child::End() {
     if (id_ < 0) return status_;
-    // Stop the group first: its processes can't fork while they are listed, and remain the parents by which others are
-    // found.
+    // Its processes can't start others while they are listed.
     ::kill(-id_, SIGSTOP);
-    tracker_.End(mark_);
+    tracker_.End(id_);
     ::kill(-id_, SIGKILL);
     while (::waitpid(id_, &status_, 0) < 0 && errno == EINTR) {
     }

@@ -19,15 +19,13 @@ namespace scripts {
 
 using Environment = std::map<std::string, std::string>;
 
-// The environment variable with a child's mark, by which the ProcessTracker finds its descendants.
-inline constexpr std::string_view kMarkVariable = "QUENRIFT_SCRIPT";
-
 struct Command {
     std::vector<std::string> arguments;             // the program first: its name, or its whole path
     Environment variables;                          // in addition to the default ones
     std::string folder;                             // where it starts; "": where the server works
     std::optional<std::uint32_t> user;              // whose rights it has; nothing: the server's
     std::optional<std::uint32_t> group;             // of that user; nothing: the one with the same number
+    std::string passwd;                             // a file that it sees as /etc/passwd; "": the system's
     Sandbox* sandbox = nullptr;                     // null only for the server's own code
     std::vector<std::filesystem::path> ownFolders;  // what the sandbox leaves open of the server's folder
     std::optional<ReadOnly> readOnly;               // nothing: it may also change what is closed to nobody
@@ -54,7 +52,6 @@ public:
     ~Child() { End(); }
     Child(const Child&) = delete;
 
-    const std::string& Mark() const { return mark_; }
     pid_t Id() const { return id_; }
     // A descriptor that becomes readable when the process has ended.
     int Ending() const { return ending_.Number(); }
@@ -65,7 +62,6 @@ public:
 
 private:
     ProcessTracker& tracker_;
-    const std::string mark_;
     pid_t id_ = -1;
     base::File ending_;
     int status_ = 0;

@@ -49,6 +49,11 @@ std::uint32_t Identities::GetLinuxUserId(const std::string& name) {
     return user;
 }
 
+std::vector<LinuxUserNamespace> Identities::All() {
+    return databases_.Main().Read(
+        [](storage::Connection& connection) { return connection.Select<LinuxUserNamespace>("order by id"); });
+}
+
 std::uint32_t Identities::Record(const std::string& name) {
     for (int seq = 0;; ++seq) {
         const auto row = databases_.Main().Read([&](storage::Connection& connection) {

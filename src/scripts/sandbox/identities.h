@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <vector>
 
 #include "storage/database.h"
 
@@ -28,6 +29,8 @@ public:
     explicit Identities(storage::Databases& databases) : databases_(databases) {}
 
     std::uint32_t GetLinuxUserId(const std::string& name);
+    // All names that have one.
+    std::vector<LinuxUserNamespace> All();
 
 private:
     std::uint32_t Record(const std::string& name);

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <linux/landlock.h>
+#include <linux/openat2.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 
@@ -52,6 +53,11 @@ bool IsWithin(const fs::path& path, const fs::path& folder) {
     return std::ranges::mismatch(folder, path).in1 == folder.end();
 }
 
+base::File OpenWithoutLinks(const char* path) {
+    const open_how how{.flags = O_PATH | O_CLOEXEC, .resolve = RESOLVE_NO_SYMLINKS};
+    return base::File(static_cast<int>(::syscall(SYS_openat2, AT_FDCWD, path, &how, sizeof how)));
+}
+
 int LandlockVersion() {
     static const long version = ::syscall(SYS_landlock_create_ruleset, nullptr, 0, LANDLOCK_CREATE_RULESET_VERSION);
     return static_cast<int>(std::max(version, 0L));
@@ -91,9 +97,17 @@ void Ruleset::AllowIn(Access access, const fs::path& folder, const Paths& except
     }
 }
 
-// A rule that can't be added allows less, never more.
+void Ruleset::AllowOwn(const fs::path& folder) {
+    const base::File file = OpenWithoutLinks(folder.c_str());
+    for (const Access access : {Access::List, Access::Read, Access::Write}) Add(access, file);
+}
+
 void Ruleset::Add(Access access, const fs::path& path, int open_flags) {
-    const base::File file(::open(path.c_str(), O_PATH | O_CLOEXEC | open_flags));
+    Add(access, base::File(::open(path.c_str(), O_PATH | O_CLOEXEC | open_flags)));
+}
+
+// A rule that can't be added allows less, never more.
+void Ruleset::Add(Access access, const base::File& file) {
     struct stat status {};
     if (!file.IsOpen() || ::fstat(file.Number(), &status) != 0 || S_ISLNK(status.st_mode)) return;
     const landlock_path_beneath_attr rule{

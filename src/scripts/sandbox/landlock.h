@@ -12,6 +12,9 @@ using Paths = std::vector<std::filesystem::path>;
 // Whether `path` is `folder` or lies below it. Neither may hold links or "..".
 bool IsWithin(const std::filesystem::path& path, const std::filesystem::path& folder);
 
+// Names a file without opening it. Not open when there is a link on the way.
+base::File OpenWithoutLinks(const char* path);
+
 // The version of Landlock in this kernel; 0 when it has none.
 int LandlockVersion();
 
@@ -26,6 +29,8 @@ public:
 
     // For the path and all below it. One that is missing is left out.
     void Allow(Access access, const std::filesystem::path& path);
+    // All of that. Scripts may have put a link in the place of this folder, which isn't followed.
+    void AllowOwn(const std::filesystem::path& folder);
     // Landlock can only allow, and what it allows for a folder holds for all below. So this allows each entry beside
     // the way to these paths, and nothing for the folders on that way: they can't be renamed or get new entries either.
     void AllowAllBut(Access access, const Paths& excepted);
@@ -38,6 +43,7 @@ public:
 
 private:
     void Add(Access access, const std::filesystem::path& path, int open_flags);
+    void Add(Access access, const base::File& file);
 
     base::File file_;
 };

@@ -30,13 +30,17 @@ bool Fix(const char* path) {
     return ::mount_setattr(AT_FDCWD, path, AT_RECURSIVE, &attributes, sizeof attributes) == 0 || IsGone();
 }
 
-// A copy of the mounts below a path, for a place of its own.
+// A copy of the mounts below a path, for a place of its own. Both paths may lie among files of scripts, which could put
+// a link there at any moment.
 base::File Take(const char* path) {
-    return base::File(::open_tree(AT_FDCWD, path, OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE));
+    const base::File found = OpenWithoutLinks(path);
+    return base::File(
+        ::open_tree(found.Number(), "", OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE | AT_EMPTY_PATH));
 }
 
 bool Place(const base::File& tree, const char* path) {
-    return ::move_mount(tree.Number(), "", AT_FDCWD, path, MOVE_MOUNT_F_EMPTY_PATH) == 0;
+    const base::File place = OpenWithoutLinks(path);
+    return ::move_mount(tree.Number(), "", place.Number(), "", MOVE_MOUNT_F_EMPTY_PATH | MOVE_MOUNT_T_EMPTY_PATH) == 0;
 }
 
 }  // namespace
@@ -54,7 +58,9 @@ PrivateMounts::PrivateMounts(View view)
       group_map_(fmt::format("{0} {0} 1", ::getegid())) {
     Paths kept = view_.readable;
     kept.insert(kept.end(), view_.writable.begin(), view_.writable.end());
+    for (const View::Pair& file : view_.files) kept.push_back(file.to);
     if (kept.size() > kMaxKept) base::ThrowInternal("too many folders for one sandbox");
+    kept.resize(kept.size() - view_.files.size());
     made_ = WithAncestors(kept);
 }
 
@@ -80,6 +86,7 @@ bool PrivateMounts::Enter() const {
     std::size_t taken = 0;
     for (const Paths* kept : {&view_.readable, &view_.writable})
         for (const auto& folder : *kept) trees[taken++] = Take(folder.c_str());
+    for (const auto& file : view_.files) trees[taken++] = Take(file.to.c_str());
     for (const Paths* paths : {&view_.pinned, &view_.fixed})
         for (const auto& path : *paths)
             if (path.has_relative_path() && !MountAgain(path.c_str())) return false;
@@ -89,6 +96,7 @@ bool PrivateMounts::Enter() const {
     const mode_t mask = ::umask(0);
     for (const auto& folder : made_) ::mkdir(folder.c_str(), 0755);
     ::umask(mask);
+    for (const auto& link : view_.links) ::symlink(link.to.c_str(), link.at.c_str());
     std::size_t placed = 0;
     for (const auto& folder : view_.readable)
         if (!Place(trees[placed++], folder.c_str())) return false;
@@ -97,6 +105,8 @@ bool PrivateMounts::Enter() const {
             if (!Fix(path.c_str())) return false;
     for (const auto& folder : view_.writable)
         if (!Place(trees[placed++], folder.c_str())) return false;
+    for (const auto& file : view_.files)
+        if (!Place(trees[placed++], file.at.c_str()) || !Fix(file.at.c_str())) return false;
     // The working directory would still lead to what lies under the mounts.
     return ::chdir("/") == 0;
 }

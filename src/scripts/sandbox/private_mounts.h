@@ -13,6 +13,13 @@ struct View {
     Paths pinned;    // folders that can't be renamed
     Paths readable;  // kept, and fixed
     Paths writable;  // kept, and open to changes
+
+    struct Pair {
+        std::filesystem::path at;
+        std::filesystem::path to;
+    };
+    std::vector<Pair> links;  // in hidden folders
+    std::vector<Pair> files;  // `to` shows in the place of the file `at`
 };
 
 // A mount namespace that gives a process its own View. That holds only together with a Ruleset, which forbids

@@ -2,6 +2,7 @@
 
 #include <linux/capability.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 
 #include <algorithm>
@@ -87,12 +88,33 @@ Paths FilesIn(const Paths& paths) {
     return files;
 }
 
-void AllowAll(Ruleset& ruleset, const Paths& folders) {
-    for (const fs::path& folder : folders)
-        for (const Access access : {Access::List, Access::Read, Access::Write}) ruleset.Allow(access, folder);
+// An operator may have moved the projects' folders to another disk, and stored paths still lead through the link.
+std::vector<View::Pair> LinksIn(const fs::path& server_folder) {
+    std::vector<View::Pair> links;
+    std::error_code gone;
+    for (const char* name : {"space", "scratch"})
+        if (const fs::path link = server_folder / name; fs::is_symlink(link, gone))
+            links.push_back({link, fs::canonical(link, gone)});
+    return links;
 }
 
 bool IsInTmp(const fs::path& path) { return IsWithin(path, "/tmp"); }
+
+void Hide(View& view, const Paths& folders) {
+    view.hidden = Outermost({view.hidden, FoldersIn(folders)});
+    std::erase_if(view.fixed, [&](const fs::path& path) {
+        return std::ranges::any_of(folders, [&](const fs::path& folder) { return IsWithin(path, folder); });
+    });
+}
+
+// The link in whose place the scripts of a project's system user once worked: "space/1234567".
+std::optional<fs::path> EarlierFolderOf(const fs::path& folder) {
+    struct stat status {};
+    if (::stat(folder.c_str(), &status) != 0 || status.st_uid == 0) return std::nullopt;
+    fs::path link = folder.parent_path() / std::to_string(status.st_uid);
+    std::error_code gone;
+    return fs::is_symlink(link, gone) ? std::optional(std::move(link)) : std::nullopt;
+}
 
 }  // namespace
 
@@ -118,7 +140,7 @@ Sandbox::Sandbox(const fs::path& server_folder, const Paths& secrets)
         base::log::Warning("This kernel has Landlock {}: scripts can kill the server{}. Linux 6.12 prevents that",
                            LandlockVersion(), LandlockVersion() < 3 ? " and empty its files" : "");
     closed_ = server_files_;
-    view_ = {.hidden = FoldersIn(server_files_), .fixed = FilesIn(server_files_)};
+    view_ = {.hidden = FoldersIn(server_files_), .fixed = FilesIn(server_files_), .links = LinksIn(server_folder_)};
     has_mounts_ = PrivateMounts(view_).IsPossible();
     if (has_mounts_) SettleTmp();
     else
@@ -153,34 +175,30 @@ bool Sandbox::IsClosed(const fs::path& file, const Paths& own) const {
 bool Sandbox::IsTmpOpen() const { return std::ranges::none_of(closed_, IsInTmp); }
 
 // Another user must be able to reach its folders, also where the server lies below one that only its owner may enter.
-View Sandbox::ViewFor(User user) const {
+View Sandbox::ViewFor(const Paths& own, User user, const std::string& passwd) const {
     View view = view_;
+    view.writable = own;
+    if (!passwd.empty()) view.files.push_back({"/etc/passwd", passwd});
     const auto barrier = user == User::Another ? FindBarrier(server_folder_) : std::nullopt;
-    if (!barrier) return view;
-    if (!has_mounts_)
+    if (barrier && !has_mounts_)
         base::ThrowInternal("programs that run as other system users can't pass through " + barrier->native() +
                             ": allow it with chmod o+x");
-    view.hidden = Outermost({view.hidden, {*barrier}});
-    std::erase_if(view.fixed, [&](const fs::path& path) { return IsWithin(path, *barrier); });
+    if (barrier) Hide(view, {*barrier});
+    // Where its scripts once had a folder of their own, there is a link to the project's.
+    for (const fs::path& folder : own)
+        if (const auto earlier = EarlierFolderOf(folder)) view.links.push_back({*earlier, folder});
     return view;
 }
 
-std::shared_ptr<Sandbox::Rules> Sandbox::BeginRules(View view, User user) const {
-    auto rules = std::make_shared<Rules>();
-    rules->sharesUser = user == User::Server;
-    if (has_mounts_) rules->mounts.emplace(std::move(view));
-    return rules;
-}
-
-std::shared_ptr<const Sandbox::Rules> Sandbox::RulesFor(const Paths& own, User user) {
+std::shared_ptr<const Sandbox::Rules> Sandbox::RulesFor(const Paths& own, User user, const std::string& passwd) {
     const auto now = std::chrono::steady_clock::now();
     const std::lock_guard lock(mutex_);
-    Cached& cached = cache_[{own, user}];
+    Cached& cached = cache_[{own, user, passwd}];
     if (cached.rules && cached.expires >= now) return cached.rules;
 
-    View view = ViewFor(user);
-    view.writable = own;
-    const std::shared_ptr<Rules> rules = BeginRules(std::move(view), user);
+    const auto rules = std::make_shared<Rules>();
+    View view = ViewFor(own, user, passwd);
+    if (has_mounts_) rules->mounts.emplace(std::move(view));
     if (LandlockVersion() > 0) {
         Ruleset& ruleset = rules->ruleset.emplace();
         ruleset.AllowAllBut(Access::List, unlistable_);
@@ -188,21 +206,26 @@ std::shared_ptr<const Sandbox::Rules> Sandbox::RulesFor(const Paths& own, User u
         ruleset.AllowAllBut(Access::Write, unwritable_);
         // The embedded interpreters are copies of this program.
         ruleset.Allow(Access::Read, "/proc/self/exe");
-        AllowAll(ruleset, own);
+        for (const fs::path& folder : own) ruleset.AllowOwn(folder);
     }
     cached = {rules, now + kCacheTime};
     return rules;
 }
 
 // Not cached: a file that was made a moment ago must be there.
-std::shared_ptr<const Sandbox::Rules> Sandbox::RulesFor(const Paths& own, User user, const ReadOnly& read_only) const {
+std::shared_ptr<const Sandbox::Rules> Sandbox::RulesFor(const Paths& own, User user, const std::string& passwd,
+                                                        const ReadOnly& read_only) const {
     if (LandlockVersion() == 0)
         base::ThrowInternal("what may change nothing outside its folder can't run: this kernel has no Landlock");
-    View view = ViewFor(user);
-    view.fixed.emplace_back("/");
-    view.readable = read_only.folders;
-    view.writable = own;
-    const std::shared_ptr<Rules> rules = BeginRules(std::move(view), user);
+    const auto rules = std::make_shared<Rules>();
+    View view = ViewFor(own, user, passwd);
+    if (has_mounts_) {
+        view.fixed.emplace_back("/");
+        view.readable = read_only.folders;
+        // Scripts of the same system user keep files there that nobody else may read.
+        Hide(view, {"/tmp", "/var/tmp", "/dev/shm"});
+        rules->mounts.emplace(std::move(view));
+    }
     Ruleset& ruleset = rules->ruleset.emplace();
     ruleset.AllowAllBut(Access::List, FoldersIn(server_files_));
     ruleset.AllowAllBut(Access::Read, server_files_);
@@ -211,7 +234,7 @@ std::shared_ptr<const Sandbox::Rules> Sandbox::RulesFor(const Paths& own, User u
         ruleset.AllowIn(Access::Read, folder, read_only.closedFiles);
     }
     for (const char* device : kDevices) ruleset.Allow(Access::Write, device);
-    AllowAll(ruleset, own);
+    for (const fs::path& folder : own) ruleset.AllowOwn(folder);
     return rules;
 }
 
@@ -235,7 +258,7 @@ bool Sandbox::Rules::DropPrivileges() const {
     const std::uint32_t kept = ::geteuid() == 0 ? sets[0].permitted & CAP_TO_MASK(CAP_DAC_OVERRIDE) : 0;
     sets[0] = {.effective = kept, .permitted = kept, .inheritable = 0};
     sets[1] = {};
-    return ::syscall(SYS_capset, &header, sets) == 0 && (!sharesUser || LeaveOtherProcessesAlone());
+    return ::syscall(SYS_capset, &header, sets) == 0 && LeaveOtherProcessesAlone();
 }
 
 }  // namespace scripts

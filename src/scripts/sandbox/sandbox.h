@@ -5,6 +5,8 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <string>
+#include <tuple>
 
 #include "base/workers.h"
 #include "scripts/sandbox/landlock.h"
@@ -42,12 +44,12 @@ public:
 
         std::optional<PrivateMounts> mounts;
         std::optional<Ruleset> ruleset;
-        bool sharesUser = false;  // with the server
     };
-    // `own` are folders within the closed ones that stay open to this child. Throws Error where the system can't give
-    // that.
-    std::shared_ptr<const Rules> RulesFor(const Paths& own, User user);
-    std::shared_ptr<const Rules> RulesFor(const Paths& own, User user, const ReadOnly& read_only) const;
+    // `own` are folders within the closed ones, named without links, that stay open to this child. `passwd` is what it
+    // sees as /etc/passwd: "" for the system's. Throws Error where the system can't give that.
+    std::shared_ptr<const Rules> RulesFor(const Paths& own, User user, const std::string& passwd);
+    std::shared_ptr<const Rules> RulesFor(const Paths& own, User user, const std::string& passwd,
+                                          const ReadOnly& read_only) const;
 
     // Whether a file, named without links, is closed to all children but those that own one of these folders. Holds on
     // any kernel.
@@ -64,8 +66,7 @@ private:
 
     void SettleTmp();
     void ForgetOldRules();
-    View ViewFor(User user) const;
-    std::shared_ptr<Rules> BeginRules(View view, User user) const;
+    View ViewFor(const Paths& own, User user, const std::string& passwd) const;
 
     const std::filesystem::path server_folder_;
     const Paths server_files_;  // and other secrets
@@ -75,7 +76,7 @@ private:
     Paths unlistable_;
     Paths unwritable_;
     std::mutex mutex_;
-    std::map<std::pair<Paths, User>, Cached> cache_;
+    std::map<std::tuple<Paths, User, std::string>, Cached> cache_;
     // Rules keep the space of deleted files that they name, so none is held for longer than it serves.
     base::PeriodicTask tidying_{"forget rules of scripts", std::chrono::seconds(10),
                                 [this](const std::stop_token&) { ForgetOldRules(); }};
