@@ -79,17 +79,26 @@ export async function signIn(page, name, password, address = "/") {
   await page.getByRole("button", { name: "Sign in" }).click();
 }
 
+// Clicks an entry of a list or menu that is just opening. Playwright scrolls the page in order to reach an entry that still
+// moves. The list follows the page a frame later, which on a busy machine may be between press and release of the button:
+// then nothing is chosen.
+export async function pick(entry) {
+  await expectVisible(entry);
+  await expectGone(entry.page().locator('.el-popper[class*="-enter-active"]'));
+  await entry.click();
+}
+
 // Opens a field with a list by keyboard and takes one of its entries.
 export async function choose(page, field, option) {
   await field.focus();
   await page.keyboard.press("Enter");
-  await page.getByRole("option", { name: option }).click();
+  await pick(page.getByRole("option", { name: option }));
 }
 
 // Picks an entry of the menu that a row of a list hides behind its three dots.
 export async function rowAction(page, row, action) {
   await page.getByRole("button", { name: `Actions for ${row}`, exact: true }).click();
-  await page.getByRole("menuitem", { name: action, exact: true }).click();
+  await pick(page.getByRole("menuitem", { name: action, exact: true }));
 }
 
 export async function createAccount(page, name, password, role) {

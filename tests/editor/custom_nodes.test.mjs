@@ -1,15 +1,25 @@
 // Kinds of nodes that people write themselves: written, tried out, and used in a workflow like any other.
 import assert from "node:assert/strict";
-import { test } from "node:test";
-import { administrator } from "../api/people.mjs";
+import { beforeEach, test } from "node:test";
 import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
+import { builder, byHand, chain } from "./busy_project.mjs";
 import { card } from "./drawing.mjs";
 
-let owner;
+let browser;
 let page;
+let post;
+let save;
 
-withEditor(async ({ server, browser }) => {
-  owner = await administrator(server);
+withEditor(async (editor) => {
+  ({ browser } = editor);
+  ({ post, save } = await builder(editor.server));
+});
+
+// A test that fails leaves nothing to the next one, neither nodes nor unsaved work.
+beforeEach(async () => {
+  for (const { id } of (await post("custom_app/list", { page: 1, pageSize: 20 })).list ?? [])
+    await post("custom_app/delete", { id });
+  await page?.context().close();
   page = await browser.administrator();
 });
 
@@ -61,11 +71,13 @@ test("somebody writes a node, tries it, and finds it in the palette", async () =
 });
 
 test("the editor says which node has no kind any more", async () => {
+  const { uid } = await post("custom_app/create", { name: "Greeting", code: "let a" });
+  const { id } = await save("Letters", chain(byHand, [uid]));
   await page.goto("/#/custom_app_list");
   await page.locator(".el-switch").click();
-  await page.goto("/#/workflow_list");
-  await page.getByRole("link", { name: "My workflow" }).click();
-  await card(page, "Greeting").click();
+  await page.getByRole("switch", { checked: false }).waitFor({ state: "attached" });
+  await page.goto(`/#/workflow/${id}`);
+  await card(page, "Step 2").click();
   await expectVisible(page.getByText(/doesn't know nodes of the kind “custom-/).first());
   await page.goto("/#/custom_app_list");
   await rowAction(page, "Greeting", "Delete");
@@ -83,7 +95,7 @@ test("a node whose form makes no sense takes none away", async () => {
   };
   const parameters_schema = JSON.stringify({ properties });
   for (const name of ["Odd one", "Even one"])
-    await owner.post("/v1/custom_app/create", {
+    await post("custom_app/create", {
       name,
       code: "let a",
       ...(name === "Odd one" && { parameters_schema }),

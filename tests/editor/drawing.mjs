@@ -1,6 +1,6 @@
 // Workflows to begin with, and what a person does on the canvas again and again.
 import { isDeepStrictEqual } from "node:util";
-import { expectVisible } from "./browser.mjs";
+import { expectVisible, pick } from "./browser.mjs";
 
 // A node whose id is its name. Its place is counted in columns and rows.
 export const step = (name, [column, row], connections = [], template = "do-nothing", parameters = {}) => ({
@@ -27,7 +27,7 @@ export const isSaved = (page) => expectVisible(page.getByRole("status").getByTex
 
 export async function openMenu(page, entry) {
   await page.getByRole("button", { name: "Actions", exact: true }).click();
-  await page.getByRole("menuitem", { name: entry, exact: true }).click();
+  await pick(page.getByRole("menuitem", { name: entry, exact: true }));
 }
 
 // The view may still be on its way to a new place.

@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { test } from "node:test";
-import { choose, expectGone, expectVisible, rowAction, withEditor } from "./browser.mjs";
+import { choose, expectGone, expectVisible, pick, rowAction, withEditor } from "./browser.mjs";
 import { api, builder, byHand, calls, chain, fails, tells } from "./busy_project.mjs";
 
 let page;
@@ -162,6 +162,18 @@ test("runs are found by word, state and day, and the way back shows the same one
   assert.equal(await row("Bakery").count(), 0);
 });
 
+test("the overview counts each state by itself and leads to its runs", async () => {
+  const waits = await save("Patience", chain(byHand, ["callback"]));
+  await run(waits, "stop");
+  await post("execution/pause", { uid: await run(waits, "doing"), engine: "standard" });
+  await page.goto("/#/run_overview");
+  await expectVisible(page.getByRole("listitem").filter({ hasText: /^Stopped\s*1$/ }));
+  await expectVisible(page.getByRole("listitem").filter({ hasText: /^Paused\s*1$/ }));
+  await page.getByRole("link", { name: "Paused" }).click();
+  await expectVisible(row(/Patience.*Paused/));
+  assert.equal(await row("Patience").count(), 1);
+});
+
 test("the day of a run is the one that the browser shows, wherever it is", async () => {
   await run(await save("Lighthouse", chain(byHand, tells("light"))), "done");
   // In one of them it isn't the day of UTC.
@@ -208,13 +220,13 @@ test("a run is stopped and started again; the list follows by itself without mov
   await row(/Running/)
     .getByRole("button")
     .click();
-  await page.getByRole("menuitem", { name: "Stop" }).click();
+  await pick(page.getByRole("menuitem", { name: "Stop" }));
   await expectVisible(row(/Stopped/).nth(1));
   await row(/Stopped/)
     .first()
     .getByRole("button")
     .click();
-  await page.getByRole("menuitem", { name: "Run again" }).click();
+  await pick(page.getByRole("menuitem", { name: "Run again" }));
   await expectVisible(row("Patience").nth(2));
 });
 

@@ -1,5 +1,5 @@
 // What a person does in the panels beside the canvas.
-import { expectGone, expectVisible } from "./browser.mjs";
+import { expectGone, expectVisible, pick } from "./browser.mjs";
 
 export const panel = (page) => page.getByRole("complementary");
 export const field = (page, name) => panel(page).getByRole("textbox", { name, exact: true });
@@ -20,7 +20,7 @@ export async function addNext(page, kind, outlet = "Next") {
 export async function insertValue(page, within, value) {
   await within.getByRole("button", { name: "Insert a value" }).first().click();
   const picker = page.getByRole("dialog", { name: "Insert a value" });
-  await picker.getByRole("button", { name: value }).first().click();
+  await pick(picker.getByRole("button", { name: value }).first());
   await expectGone(picker);
 }
 

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { choose, expectGone, expectVisible, signIn, withEditor } from "./browser.mjs";
+import { choose, expectGone, expectVisible, pick, signIn, withEditor } from "./browser.mjs";
 
 let server;
 let browser;
@@ -23,7 +23,7 @@ test("after signing out, the session is worth nothing", async () => {
   const page = await browser.person();
   await signIn(page, "quenrift", server.password);
   await page.getByRole("button", { name: "Account of quenrift" }).click();
-  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await pick(page.getByRole("menuitem", { name: "Sign out" }));
   await expectVisible(page.getByRole("heading", { name: "Sign in" }));
 
   await page.goto("/#/setting");

@@ -3,8 +3,8 @@ import assert from "node:assert/strict";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, test } from "node:test";
-import { administrator, person } from "../api/people.mjs";
-import { node } from "../api/trials.mjs";
+import { administrator, person, query } from "../api/people.mjs";
+import { node, until } from "../api/trials.mjs";
 import { cityDatabase } from "../support/city_database.mjs";
 import { startPublisher } from "../support/publisher.mjs";
 import { expectVisible, withEditor } from "./browser.mjs";
@@ -35,6 +35,11 @@ test("the map shows from where a workflow is called", async () => {
   const { triggerUrl } = await admin.post("/v1/workflow/create", shop);
   for (const address of ["81.1.1.1", "81.1.1.2", "82.1.1.1", "10.0.0.1"])
     await person(server).send("POST", new URL(triggerUrl).pathname, "{}", { "X-Forwarded-For": address });
+
+  // Today is one of the last seven days, so this call isn't.
+  const early = `insert into daily_country_count(project, workflow_id, country, count, date)
+    select project, workflow_id, country, 5, date(date, '-7 days') from daily_country_count where country='Brazil'`;
+  await until(() => query(server, `${early} returning id`) !== "", "calls aren't counted");
 
   const page = await browser.administrator({ locale: "de-DE" });
   await page.goto("/#/run_overview");

@@ -4,7 +4,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { query } from "../api/people.mjs";
 import { say, startChats } from "../agents/chats.mjs";
-import { expectGone, expectVisible, openBrowser, rowAction } from "./browser.mjs";
+import { expectGone, expectVisible, pick, openBrowser, rowAction } from "./browser.mjs";
 import { builder, byHand, chain, tells } from "./busy_project.mjs";
 
 let chats, browser, page;
@@ -60,7 +60,7 @@ test("from an answer to all its steps, what the model was sent, and the figures"
   await expectVisible(row);
 
   await row.getByRole("button").click();
-  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await pick(page.getByRole("menuitem", { name: "Delete" }));
   await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
   await expectGone(row);
   assert.equal(query(server, "select count(*) from agent_trace_llm_call"), "0");

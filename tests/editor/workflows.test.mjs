@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createAccount, expectGone, expectVisible, signIn, withEditor } from "./browser.mjs";
+import { createAccount, expectGone, expectVisible, pick, signIn, withEditor } from "./browser.mjs";
 import { addAfter, drawTestPublishAndCall, node, rename } from "./story.mjs";
 
 const password = "Friendly#1";
@@ -67,7 +67,7 @@ test("nodes are copied into another workflow, and an old version comes back", as
   await isSaved(admin);
 
   await admin.getByRole("button", { name: "Actions", exact: true }).click();
-  await admin.getByRole("menuitem", { name: "Versions" }).click();
+  await pick(admin.getByRole("menuitem", { name: "Versions" }));
   await admin.getByRole("button", { name: /^Version 1/ }).click();
   await expectVisible(admin.getByText("“Wait” was added"));
   await admin.getByRole("button", { name: "Go back to this version" }).click();
