@@ -16,6 +16,7 @@
 #include "base/error.h"
 #include "base/files/file.h"
 #include "base/files/paths.h"
+#include "base/files/removal.h"
 #include "base/not_begun.h"
 #include "scripts/processes/orphans.h"
 
@@ -52,6 +53,10 @@ bool IsWeekOld(const fs::directory_entry& entry) {
     return !gone && written < fs::file_time_type::clock::now() - std::chrono::weeks(1);
 }
 
+base::File OpenFolder(const fs::path& folder) {
+    return base::File(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+}
+
 [[noreturn]] void FailToWrite(const fs::path& path) {
     const int reason = errno;
     std::string message = fmt::format("can't write the script file {}: {}", path.native(), std::strerror(reason));
@@ -65,8 +70,9 @@ Scratch::Scratch(fs::path folder, std::string name, std::optional<std::uint32_t>
     : folder_(std::move(folder)), name_(SafeFileName(std::move(name))), owner_(owner) {}
 
 Scratch::~Scratch() {
-    std::error_code gone;
-    for (const fs::path& path : made_) fs::remove_all(path, gone);
+    if (made_.empty()) return;
+    const base::File folder = OpenFolder(folder_);
+    for (const fs::path& path : made_) base::RemoveTree(folder, path.filename());
 }
 
 fs::path Scratch::NewPath(std::string_view extension) const {
@@ -96,13 +102,14 @@ std::string Scratch::AddFolder() {
 
 void Scratch::RemoveLeftovers(const fs::path& folder, Folder kind) {
     static const RE2 name(R"(.*#(?:m([0-9a-f]{8})-)?(\d+-\d+)-[0-9a-f]{16}(?:\.[a-z]+)?)");
+    const base::File opened = OpenFolder(folder);
     std::error_code gone;
     for (fs::directory_iterator entry(folder, gone), end; entry != end; entry.increment(gone)) {
         std::string machine;  // older files name none
         std::string server;
         if (!RE2::FullMatch(entry->path().filename().native(), name, &machine, &server)) continue;
         const bool is_local = kind == Folder::Own || machine.empty() || machine == MachineName();
-        if (is_local ? HasGone(server) : IsWeekOld(*entry)) fs::remove_all(entry->path(), gone);
+        if (is_local ? HasGone(server) : IsWeekOld(*entry)) base::RemoveTree(opened, entry->path().filename());
     }
 }
 

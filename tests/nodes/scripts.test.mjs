@@ -91,7 +91,8 @@ test("a stored snippet runs in a workflow, and stays as long as one needs it", a
   assert.equal(refused.error.message, `workflowIds [${made.id}] is using snippet:[${id}] double.py`);
 
   const edit = (filename, code) => owner.post("/v1/snippet/edit", { id, filename, language: "python3", code });
-  assert.deepEqual((await edit("other.py", "")).error, { code: "internalError", message: refused.error.message });
+  const { message, text } = refused.error;
+  assert.deepEqual((await edit("other.py", "")).error, { code: "internalError", message, text });
   for (const name of ["", ".", "a b"]) assert.equal((await edit(name, "")).error.code, "requestError.illegalParams");
   await edit("double.py", "print('changed')");
   assert.match((await call()).body, /changed/);
@@ -246,11 +247,13 @@ test("who may only read neither changes snippets nor runs code", async () => {
 test("scripts end with their run, with the server, and with its sudden death", async () => {
   const word = `mark-${process.pid}`;
   const sleeper = `sh -c 'sleep 1000; : ${word}' &`;
-  const code = `trap '' TERM\nsetsid ${sleeper}\nenv -i ${sleeper}\nwait`;
+  // The last one has lost its parents, too.
+  const hidden = `setsid env -i sh -c "${sleeper}"`;
+  const code = `trap '' TERM\nsetsid ${sleeper}\nenv -i ${sleeper}\n${hidden}\nwait`;
   const endless = { code, timeout: 1000 };
   const start = async () => {
     const { uid } = await owner.post("/v1/workflow/test", workflow("shell-script", endless));
-    await until(() => running(word).length >= 2, "the script has begun");
+    await until(() => running(word).length >= 3, "the script has begun");
     return uid;
   };
   const gone = () => until(() => running(word).length === 0, "the script has ended");

@@ -58,7 +58,7 @@ private:
     std::optional<scripts::Scratch> profile_;
     base::File commands_;
     base::File answers_;
-    scripts::ProcessTracker tracker_{scripts::kMarkVariable};
+    scripts::ProcessTracker tracker_;
     std::optional<scripts::Child> child_;
     scripts::ResourceWatchdog watchdog_;
     std::optional<scripts::ResourceWatchdog::Hold> hold_;

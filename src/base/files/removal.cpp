@@ -30,57 +30,64 @@ bool Unlink(const File& folder, const char* name, int flags = 0) {
     return ::unlinkat(folder.Number(), name, flags) == 0 || errno == ENOENT;
 }
 
-// Stands in one folder of the tree at a time and goes up by "..", so that depth costs neither open files nor stack.
-class Remover {
-public:
-    explicit Remover(const File& folder) : here_(::openat(folder.Number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {}
+bool Remove(const File& folder, const char* name) {
+    return Unlink(folder, name) || (errno == EISDIR && Unlink(folder, name, AT_REMOVEDIR));
+}
 
-    // Removes a folder within the one where it stands.
-    bool Run(std::string name) {
-        do {
-            if (!(name.empty() ? GoUp() : GoDown(std::move(name)))) return false;
-            if (!levels_.empty() && !RemoveFiles(name)) return false;
-        } while (!levels_.empty());
-        return true;
+// Empties a folder. Stands in one folder of the tree at a time and goes up by "..", so that depth costs neither open
+// files nor stack. On false, errno tells why.
+class Emptier {
+public:
+    bool Run(const File& folder, const std::string& name) {
+        if (!Enter(folder, name)) return false;
+        for (;;) {
+            std::string inner;
+            if (!RemoveEntries(inner)) return false;
+            if (inner.empty() && above_.empty()) return true;
+            if (!(inner.empty() ? GoUp() : GoDown(inner))) return false;
+        }
     }
 
 private:
-    struct Level {
-        std::string name;  // in the folder above it
-        struct stat above {};
+    struct Id {
+        dev_t device = 0;
+        ino_t inode = 0;
+        bool operator==(const Id&) const = default;
     };
 
-    bool GoDown(std::string name) {
-        File below(::openat(here_.Number(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        Level level{.name = std::move(name)};
-        if (!below.IsOpen() || ::fstat(here_.Number(), &level.above) != 0) return false;
-        levels_.push_back(std::move(level));
-        here_ = std::move(below);
+    bool Enter(const File& folder, const std::string& name) {
+        File opened(::openat(folder.Number(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        struct stat status {};
+        if (!opened.IsOpen() || ::fstat(opened.Number(), &status) != 0) return false;
+        here_ = std::move(opened);
+        id_ = {status.st_dev, status.st_ino};
         return true;
     }
 
-    bool GoUp() {
-        const Level level = std::move(levels_.back());
-        levels_.pop_back();
-        File above(::openat(here_.Number(), "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        struct stat status {};
-        if (!above.IsOpen() || ::fstat(above.Number(), &status) != 0) return false;
-        // Somebody may have moved the folder meanwhile: ".." is another one, then.
-        if (status.st_dev != level.above.st_dev || status.st_ino != level.above.st_ino) {
-            errno = EBUSY;
-            return false;
-        }
-        here_ = std::move(above);
-        return Unlink(here_, level.name.c_str(), AT_REMOVEDIR);
+    bool GoDown(const std::string& name) {
+        above_.push_back(id_);
+        if (!Enter(here_, name)) return false;
+        if (id_ != emptied_) return true;
+        errno = ENOTEMPTY;  // again
+        return false;
     }
 
-    // Removes files until it meets a folder, whose name it gives; "" when nothing is left.
-    bool RemoveFiles(std::string& folder) {
-        folder.clear();
+    bool GoUp() {
+        emptied_ = id_;
+        if (!Enter(here_, "..")) return false;
+        const Id expected = above_.back();
+        above_.pop_back();
+        if (id_ == expected) return true;
+        errno = ESTALE;  // somebody has moved the folder: this is another one
+        return false;
+    }
+
+    // Stops at a folder that isn't empty, whose name it gives.
+    bool RemoveEntries(std::string& inner) {
         int reason = 0;
         const bool read = ForEachName(here_, [&](const char* name) {
-            if (Unlink(here_, name)) return true;
-            if (errno == EISDIR) folder = name;
+            if (Remove(here_, name)) return true;
+            if (errno == ENOTEMPTY) inner = name;
             else reason = errno;
             return false;
         });
@@ -89,8 +96,15 @@ private:
     }
 
     File here_;
-    std::vector<Level> levels_;
+    Id id_;
+    std::vector<Id> above_;  // no names, which could take much memory
+    Id emptied_;             // the last one
 };
+
+// Whether somebody else may have changed the tree at the same time.
+bool IsChange(int reason) {
+    return reason == ENOTEMPTY || reason == ESTALE || reason == ENOENT || reason == ENOTDIR || reason == ELOOP;
+}
 
 }  // namespace
 
@@ -105,7 +119,13 @@ std::optional<std::vector<std::string>> NamesIn(const File& folder) {
 }
 
 bool RemoveTree(const File& folder, const std::string& name) {
-    return Unlink(folder, name.c_str()) || (errno == EISDIR && Remover(folder).Run(name));
+    // Whoever goes on changing the tree can't hold this up for ever.
+    constexpr int kMaxAttempts = 100;
+    for (int attempt = 0; attempt < kMaxAttempts; ++attempt) {
+        if (Remove(folder, name.c_str())) return true;
+        if (!IsChange(errno) || (!Emptier().Run(folder, name) && !IsChange(errno))) return false;
+    }
+    return false;
 }
 
 }  // namespace base

@@ -6,9 +6,9 @@
 
 #include <cerrno>
 #include <charconv>
-#include <cstdlib>
 #include <set>
 
+#include "scripts/processes/proc.h"
 #include "scripts/processes/process_tracker.h"
 
 namespace scripts {
@@ -25,12 +25,6 @@ std::string HomeOf(const std::filesystem::path& folder) {
     struct stat status {};
     ::stat(folder.c_str(), &status);
     return fmt::format("{}-{}-", status.st_dev, status.st_ino);
-}
-
-void EndAllOf(const std::string& server_mark) {
-    ProcessTracker tracker(kServerVariable);
-    tracker.Expect(server_mark);
-    tracker.End(server_mark);
 }
 
 }  // namespace
@@ -54,19 +48,19 @@ bool HasServerGone(std::string_view server_mark) {
     return HasGone(server_mark.substr(server_mark.find('-', inode) + 1));
 }
 
-void EndOrphans(const std::filesystem::path& folder) {
-    const std::string home = HomeOf(folder);
-    std::set<std::string> marks;
-    for (const Listed& listed : ListProcesses()) marks.insert(VariableOf(listed.process, kServerVariable));
-    for (const std::string& mark : marks)
-        if (mark.starts_with(home) && HasServerGone(mark)) EndAllOf(mark);
+void EndOrphans() {
+    std::set<ProcessMark::Server> servers;
+    for (const Listed& listed : ListProcesses())
+        if (const auto mark = MarkOf(listed.process)) servers.insert(mark->server);
+    for (const ProcessMark::Server& server : servers)
+        if (HasGone(server)) ProcessTracker(server).EndAll();
 }
 
 void RunReaper(int socket) {
     char never = 0;
     while (::read(socket, &never, 1) < 0 && errno == EINTR) {
     }
-    if (const char* mark = std::getenv(kServerVariable.data())) EndAllOf(mark);
+    if (const auto mark = MarkOf(::getpid())) ProcessTracker(mark->server).EndAll();
 }
 
 }  // namespace scripts

@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <charconv>
 #include <memory>
+#include <string>
+#include <string_view>
 
 #include "base/files/file.h"
 
@@ -34,17 +36,6 @@ std::optional<std::int64_t> BytesAt(std::string_view text, std::string_view labe
     return static_cast<std::int64_t>(NumberAt(text.substr(at), 1)) * 1024;
 }
 
-std::string EnvironmentOf(pid_t process) {
-    std::optional<std::string> environment = Read(process, "environ");
-    for (int looks = 0; looks < 500 && environment && environment->empty(); ++looks) {
-        const auto info = InfoOf(process);
-        if (!info || !info->isLoading) return Read(process, "environ").value_or("");
-        ::usleep(200);
-        environment = Read(process, "environ");
-    }
-    return std::move(environment).value_or("");
-}
-
 }  // namespace
 
 std::vector<Listed> ListProcesses() {
@@ -65,21 +56,19 @@ std::optional<ProcessInfo> InfoOf(pid_t process) {
     const std::string_view fields = std::string_view(text).substr(name_end + 2);
     // As the manual of /proc numbers them.
     const auto field = [&](int number) { return NumberAt(fields, number - 3); };
-    const bool has_memory = field(23) > 0;
-    const bool has_code = field(26) > 0;
     return ProcessInfo{.parent = static_cast<pid_t>(field(4)),
                        .group = static_cast<pid_t>(field(5)),
-                       .session = static_cast<pid_t>(field(6)),
                        .start = field(22),
-                       .hasEnded = fields.starts_with('Z') || fields.starts_with('X'),
-                       .isLoading = has_memory && !has_code};
+                       .hasEnded = fields.starts_with('Z') || fields.starts_with('X')};
 }
 
-std::string VariableOf(pid_t process, std::string_view name) {
-    const std::string environment = '\0' + EnvironmentOf(process);
-    const std::string begin = '\0' + std::string(name) + '=';
-    const std::size_t at = environment.find(begin);
-    return at == std::string::npos ? "" : environment.c_str() + at + begin.size();
+std::optional<rlimit> LimitOfLocks(pid_t process) {
+    constexpr std::string_view kLabel = "\nMax file locks ";
+    const std::string text = Read(process, "limits").value_or("");
+    const std::size_t at = text.find(kLabel);
+    if (at == std::string::npos) return std::nullopt;
+    const std::string_view numbers = std::string_view(text).substr(at + kLabel.size());
+    return rlimit{.rlim_cur = NumberAt(numbers, 0), .rlim_max = NumberAt(numbers, 1)};
 }
 
 std::int64_t ResidentMemory(pid_t process) {

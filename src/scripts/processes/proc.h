@@ -1,11 +1,10 @@
 #pragma once
 
+#include <sys/resource.h>
 #include <sys/types.h>
 
 #include <cstdint>
 #include <optional>
-#include <string>
-#include <string_view>
 #include <vector>
 
 // What the system tells about processes in /proc. Any of them may be gone at any moment.
@@ -20,15 +19,13 @@ std::vector<Listed> ListProcesses();
 struct ProcessInfo {
     pid_t parent = 0;
     pid_t group = 0;
-    pid_t session = 0;
     std::uint64_t start = 0;  // together with the pid it identifies a process uniquely
     bool hasEnded = false;    // a zombie: ended, but not reaped yet
-    bool isLoading = false;   // still in exec, so it has no environment yet
 };
 std::optional<ProcessInfo> InfoOf(pid_t process);
 
-// A variable of the environment with which it was started; "" when it has none.
-std::string VariableOf(pid_t process, std::string_view name);
+// How many locks it may hold on files; 0 stands for any number.
+std::optional<rlimit> LimitOfLocks(pid_t process);
 
 // Bytes in memory; 0 when the process has ended. The first is quick and counts shared pages in full; the second divides
 // them among those who share them.

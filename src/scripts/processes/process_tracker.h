@@ -3,52 +3,49 @@
 #include <sys/types.h>
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <mutex>
-#include <set>
-#include <string>
-#include <string_view>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
-#include "scripts/processes/proc.h"
+#include "scripts/processes/process_mark.h"
 
 namespace scripts {
 
-// Knows which processes belong to which script. A script carries a mark in its environment, and what it starts is found
-// by its parent, by its session, or, when it has left both, by the mark that it has inherited. Each process is examined
-// only once, so a scan costs little however many the computer has.
+// Finds all processes of a server's scripts, by their marks. Each mark is read only once, so a scan costs little
+// however many processes the computer has.
 class ProcessTracker {
 public:
-    // `variable` holds the marks.
-    explicit ProcessTracker(std::string_view variable) : variable_(variable) {}
+    explicit ProcessTracker(const ProcessMark::Server& server = ThisServer()) : server_(server) {}
 
-    // Starts tracking processes with this mark.
-    void Expect(const std::string& mark);
-    // Registers the script's first process, whatever it does to its environment. It must not have been reaped yet.
-    void Enter(pid_t process, const std::string& mark);
+    // Must be told of each script's first process: a scan may have seen it before it got its mark.
+    void Enter(pid_t script);
 
-    std::map<std::string, std::vector<pid_t>> Look();
+    // The processes of each script, which is named by the first one. This process isn't among them.
+    std::map<pid_t, std::vector<pid_t>> Look();
 
-    // Kills them all, also those that are started meanwhile, and forgets the mark.
-    void End(const std::string& mark);
+    // Kills all processes of a script, also those that are started meanwhile.
+    void End(pid_t script) { EndAllOf(script); }
+    // The same for all scripts of the server.
+    void EndAll() { EndAllOf(std::nullopt); }
 
 private:
     struct Entry {
         ino_t entry = 0;
-        std::uint64_t start = 0;
-        std::string mark;        // "": belongs to no script
+        pid_t script = 0;        // 0: belongs to none
         std::uint64_t seen = 0;  // the last scan that saw it
     };
-    using NewProcesses = std::map<pid_t, ProcessInfo>;
 
-    std::string MarkOf(pid_t process, NewProcesses& newcomers);
+    // Visits the latest processes first.
+    void Scan(const std::function<void(pid_t script, pid_t process)>& visit);
+    void EndAllOf(std::optional<pid_t> script);
 
-    const std::string variable_;
+    const ProcessMark::Server server_;
     std::mutex mutex_;
-    std::set<std::string> marks_;
     std::unordered_map<pid_t, Entry> entries_;
-    std::uint64_t looks_ = 0;
+    std::uint64_t scans_ = 0;
 };
 
 }  // namespace scripts

@@ -31,7 +31,7 @@ using Clock = std::chrono::steady_clock;
 // | tee, or > >(sed ...).
 constexpr auto kDrainTimeout = 100ms;
 
-Environment MakeEnvironment(const std::filesystem::path& folder) {
+Environment MakeEnvironment() {
     Environment variables;
     for (char** variable = environ; *variable; ++variable) {
         const std::string_view text = *variable;
@@ -44,7 +44,6 @@ Environment MakeEnvironment(const std::filesystem::path& folder) {
         variables.erase(name);
         return std::string();
     });
-    variables[std::string(kServerVariable)] = ServerMark(folder);
     return variables;
 }
 
@@ -115,8 +114,8 @@ std::string ErrorText(std::string_view text) {
 }
 
 Processes::Processes(std::int64_t max_memory, const std::filesystem::path& folder)
-    : environment_(MakeEnvironment(folder)), watchdog_(tracker_, max_memory) {
-    EndOrphans(folder);
+    : environment_(MakeEnvironment()), server_mark_(ServerMark(folder)), watchdog_(tracker_, max_memory) {
+    EndOrphans();
 }
 
 void Processes::StopAll(std::chrono::milliseconds grace) {
@@ -127,8 +126,10 @@ void Processes::EnsureReaper() {
     const std::lock_guard lock(reaper_mutex_);
     if (reaper_ && !reaper_->HasEnded()) return;
     auto [ours, theirs] = MakeSockets();
-    reaper_ = std::make_unique<Child>(Command{.arguments = CopyOfProgram(Role::Reaper)}, environment_,
-                                      std::initializer_list<int>{-1, -1, -1, theirs.Number()}, tracker_);
+    const Command command{.arguments = CopyOfProgram(Role::Reaper),
+                          .variables = {{std::string(kServerVariable), server_mark_}}};
+    reaper_ = std::make_unique<Child>(command, environment_, std::initializer_list<int>{-1, -1, -1, theirs.Number()},
+                                      tracker_);
     reaper_socket_ = std::move(ours);
 }
 

@@ -86,7 +86,8 @@ private:
                     const Started* started);
 
     const Environment environment_;
-    ProcessTracker tracker_{kMarkVariable};
+    const std::string server_mark_;
+    ProcessTracker tracker_;
     scripts::ResourceWatchdog watchdog_;
     std::mutex reaper_mutex_;
     base::File reaper_socket_;  // when it closes, the reaper assumes that the server is dead

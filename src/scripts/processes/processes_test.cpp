@@ -1,5 +1,6 @@
 #include "scripts/processes/processes.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -10,8 +11,9 @@
 #include <thread>
 
 #include "base/error.h"
+#include "base/files/files.h"
 #include "base/test_torture.h"
-#include "scripts/processes/orphans.h"
+#include "scripts/processes/proc.h"
 
 namespace scripts {
 namespace {
@@ -95,8 +97,41 @@ TEST(Processes, LeaveNothingBehind) {
     const Ended bomb =
         Shell(processes, "f() { [ $1 = 0 ] || { f $(($1-1)) & f $(($1-1)) & }; sleep 1000; }; f 5 & sleep 0.2");
     EXPECT_TRUE(bomb.Succeeded());
-    const auto is_ours = [](const Listed& one) { return VariableOf(one.process, kServerVariable) == ServerMark("."); };
+    const auto is_ours = [](const Listed& one) {
+        return MarkOf(one.process).value_or(ProcessMark()).server == ThisServer() && ResidentMemory(one.process) > 0;
+    };
     EXPECT_EQ(std::ranges::count_if(ListProcesses(), is_ours), 1) << "only the reaper stays";
+}
+
+// Each leaves its group, its session and its environment behind, and loses its parents before anybody looks.
+std::string Fugitives(int count, const std::string& program, const std::string& arguments) {
+    return fmt::format(R"(exec python3 -c '
+import os, time
+for i in range({}):
+    if os.fork() == 0:
+        os.setsid()
+        if os.fork() == 0:
+            os.setsid()
+            if os.fork(): os._exit(0)
+            os.closerange(0, 3)
+            os.execve("{}", [{}], {{}})
+        os._exit(0)
+')",
+                       count, program, arguments);
+}
+
+TEST(Processes, LeaveNothingBehindThatHidesItsOrigin) {
+    Processes processes(kMemory);
+    const std::string name = fmt::format("fugitive-{}", ::getpid());
+    const auto runs = [&](const Listed& one) {
+        const auto command = base::ReadFile(fmt::format("/proc/{}/cmdline", one.process));
+        return command && command->starts_with(name);
+    };
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_TRUE(Shell(processes, Fugitives(40, "/bin/sleep", "\"" + name + "\", \"1000\"")).Succeeded());
+        std::this_thread::sleep_for(100ms);  // some may have to start yet
+        EXPECT_EQ(std::ranges::count_if(ListProcesses(), runs), 0);
+    }
 }
 
 TEST(Processes, EndThoseThatTakeTooMuch) {

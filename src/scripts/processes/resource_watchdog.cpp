@@ -8,6 +8,8 @@
 #include <chrono>
 #include <csignal>
 
+#include "scripts/processes/proc.h"
+
 namespace scripts {
 namespace {
 
@@ -83,7 +85,7 @@ bool ResourceWatchdog::MustLook() const {
 }
 
 void ResourceWatchdog::Look() {
-    for (auto& [mark, started] : tracker_.Look()) {
+    for (auto& [script, started] : tracker_.Look()) {
         // Zombies stay listed until somebody reaps them.
         if (started.size() > kMaxProcesses) std::erase_if(started, [](pid_t one) { return ResidentMemory(one) == 0; });
         std::string excess;
@@ -95,7 +97,7 @@ void ResourceWatchdog::Look() {
             continue;
         }
         const std::lock_guard lock(mutex_);
-        const auto hold = std::ranges::find_if(holds_, [&](const Hold* one) { return one->child_.Mark() == mark; });
+        const auto hold = std::ranges::find_if(holds_, [&](const Hold* one) { return one->script_ == script; });
         if (hold == holds_.end()) continue;
         (*hold)->excess_ = std::move(excess);
         // Its pid may have been reused by now, but a pidfd always names the same process. Whoever waits for the child

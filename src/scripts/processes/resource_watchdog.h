@@ -40,6 +40,7 @@ public:
         friend class ResourceWatchdog;
         ResourceWatchdog& watchdog_;
         const Child& child_;
+        const pid_t script_ = child_.Id();
         const Clock::time_point began_ = Clock::now();
         std::string excess_;
     };

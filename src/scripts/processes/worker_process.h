@@ -37,7 +37,7 @@ public:
 private:
     const std::int64_t max_memory_;
     Sockets sockets_ = MakeSockets();
-    ProcessTracker tracker_{kMarkVariable};
+    ProcessTracker tracker_;
     Child child_;
     ResourceWatchdog watchdog_;
     const ResourceWatchdog::Hold hold_{watchdog_, child_};
