@@ -41,7 +41,7 @@ void Show(std::string_view name, const std::function<std::string()>& work) {
     fmt::print("{:38} {:8.1f} ms, at first {:8.1f} ms   {}\n", name, times[times.size() / 2], first, result);
 }
 
-runs::Execution StoreWorkflow(server::TestServices& services) {
+runs::StartRequest StoreWorkflow(server::TestServices& services) {
     workflows::WorkflowData document{.name = "Order intake", .engine = "standard"};
     document.apps = {{.instId = "start",
                       .name = "start",
@@ -56,12 +56,12 @@ runs::Execution StoreWorkflow(server::TestServices& services) {
                       .parameters = {{"workflow_output", R"({"hello": "{{start.output.0.name}}"})"}}}};
     const auto stored =
         services.workflows.Store(workflows::MakeWorkflow(kProject, "u", document, services.types), "", "u");
-    runs::Execution run = runs::ExecutionOf(stored);
-    run.triggerData = R"({"name": "Ada", "amount": 12})";
-    return run;
+    return {.kind = runs::StartKind::Outside,
+            .workflow = runs::StoredWorkflow(stored),
+            .data = R"({"name": "Ada", "amount": 12})"};
 }
 
-void CallOnce(server::TestServices& services, const runs::Execution& run) {
+void CallOnce(server::TestServices& services, const runs::StartRequest& run) {
     std::binary_semaphore ended(0);
     services.runs.Call(run, [&](const runs::Result&) { ended.release(); });
     ended.acquire();
@@ -165,15 +165,13 @@ void Look(server::TestServices& services) {
     });
     Show("daily figures, half a year", [&] {
         const auto dates = runs::GetDateRange(runs::DateDaysAgo(180), runs::DateDaysAgo(0));
-        return fmt::format(
-            "{} days",
-            services.assembly.runs.archive.statistics.GetDailyTotalExecCountList(kProject, dates).done.size());
+        return fmt::format("{} days",
+                           services.assembly.runs.archive.runCounts.CountEnded(kProject, 0, dates).done.size());
     });
-    Show("counts by status", [&] {
-        return fmt::format("{} done", services.assembly.runs.archive.figures.GetExecutionInfo(kProject).done);
+    Show("counts of stored runs", [&] {
+        const runs::StoredCounts stored = services.assembly.runs.archive.runCounts.CountStored(kProject);
+        return fmt::format("{}, {} today, at most {} ms", stored.Total(), stored.today, stored.longest);
     });
-    Show("runs of today", [&] { return std::to_string(history.GetTodayExecutionCount(kProject)); });
-    Show("durations", [&] { return fmt::format("{:.3f} s", history.GetAvgAndMaxDuration(kProject).longest); });
     Show("latest failures", [&] { return std::to_string(history.GetRecentErrorExecutions(kProject, 10).size()); });
 }
 
@@ -185,7 +183,7 @@ std::int64_t CountOld(server::TestServices& services) {
 
 // 64 callers for five seconds, each waiting for the end of a run before the next: as fast as they can, or so many in a
 // second together. Then a run's time counts from the moment at which it was due.
-void Run(server::TestServices& services, const runs::Execution& run, std::int64_t pace, bool cleaning) {
+void Run(server::TestServices& services, const runs::StartRequest& run, std::int64_t pace, bool cleaning) {
     constexpr int kSeconds = 5;
     const std::int64_t before = CountOld(services);
     std::mutex mutex;
@@ -246,7 +244,7 @@ int main(int count, char** arguments) {
 
     server::TestServices services(home);
     Look(services);
-    const runs::Execution run = StoreWorkflow(services);
+    const runs::StartRequest run = StoreWorkflow(services);
     for (const std::int64_t pace : {4000, 0})
         for (const bool cleaning : {false, true}) Run(services, run, pace, cleaning);
 }

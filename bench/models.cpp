@@ -60,7 +60,7 @@ Times Stream(ai::Completions& completions, ai::TestModels& peer, int streams, in
 }
 
 // One after another, as a single caller sees them.
-Times Run(server::TestServices& services, const runs::Execution& wanted, int seconds) {
+Times Run(server::TestServices& services, const runs::StartRequest& wanted, int seconds) {
     Times times;
     const auto until = Clock::now() + std::chrono::seconds(seconds);
     for (auto began = Clock::now(); began < until; began = Clock::now()) {
@@ -84,7 +84,7 @@ int main(int count, char** arguments) {
     const storage::TestDatabase home;
     server::TestServices services(home, flag);
     ai::Completions& completions = services.assembly.ai.completions;
-    const runs::Execution wanted = bench::ThreeNodes(services, runs::kStandard);
+    const runs::StartRequest wanted = bench::ThreeNodes(services, runs::kStandard);
 
     Print("a piece, one stream", Stream(completions, peer, 1, seconds));
     Print("a standard run, no stream", Run(services, wanted, seconds));

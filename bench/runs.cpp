@@ -18,7 +18,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 void Measure(server::TestServices& services, std::string_view engine, unsigned callers, std::chrono::seconds duration) {
-    const runs::Execution wanted = bench::ThreeNodes(services, engine);
+    const runs::StartRequest wanted = bench::ThreeNodes(services, engine);
     std::atomic<long> ended = 0;
     std::atomic<long> wrong = 0;
     const auto until = Clock::now() + duration;

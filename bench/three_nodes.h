@@ -39,17 +39,11 @@ inline workflows::WorkflowData Document(std::string_view engine) {
 inline constexpr std::string_view kOutput = R"({"hello": "Ada"})";
 
 // Stores it, and gives what starts a run of it.
-inline runs::Execution ThreeNodes(server::TestServices& services, std::string_view engine) {
+inline runs::StartRequest ThreeNodes(server::TestServices& services, std::string_view engine) {
     auto row = workflows::MakeWorkflow("p", "u", Document(engine), services.types);
-    const std::string digest = services.workflows.Store(std::move(row), "", "u").md5;
-    return {.name = "bench",
-            .mode = "trigger",
-            .project = "p",
-            .user = "u",
-            .triggerData = R"({"name": "Ada", "amount": 12})",
-            .triggerApp = "sync-api",
-            .engine = std::string(engine),
-            .apps = "md5#" + digest};
+    return {.kind = runs::StartKind::Outside,
+            .workflow = runs::StoredWorkflow(services.workflows.Store(std::move(row), "", "u")),
+            .data = R"({"name": "Ada", "amount": 12})"};
 }
 
 }  // namespace bench

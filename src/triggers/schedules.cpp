@@ -166,7 +166,7 @@ void Schedules::StartRun(const Crontab& schedule, Moment due, bool is_retry) {
                 row.executionUid = uid;
                 WriteLog(databases_.Main(), connection, row);
             },
-            runs::Runs::IfUnclear::KeepIt);
+            runs::IfUnclear::KeepIt);
         // Skipped because a run is still open: this due time is not caught up later.
         if (started.empty())
             databases_.OfProject(schedule.project).Write([&](storage::Connection& connection) {

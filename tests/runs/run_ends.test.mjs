@@ -44,7 +44,12 @@ test("of many starts at once only one counts where the schedule forbids repeats"
   for (let round = 0; round < 5; ++round) {
     const { id } = await owner.post("/v1/workflow/create", workflow([clock, node("wait", "callback")]));
     await Promise.all(Array.from({ length: 16 }, () => owner.post("/v1/workflow/run", { id, data: "x" })));
-    assert.equal((await owner.post("/v1/execution/list", { workflowId: id, offset: 0, limit: 20 })).total, 1);
+    const countRuns = async () =>
+      (await owner.post("/v1/execution/list", { workflowId: id, offset: 0, limit: 20 })).total;
+    assert.equal(await countRuns(), 1);
+    // Somebody who starts it by hand means to, whatever is open.
+    await owner.post("/v1/workflow/run", { id });
+    assert.equal(await countRuns(), 2);
   }
 });
 

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <charconv>
 
-#include "runs/records/execution.h"
-
 namespace api {
 namespace {
 
@@ -13,13 +11,15 @@ constexpr std::int64_t kMaxAgentDepth = 10;  // anybody may send the header, and
 
 }  // namespace
 
-void TakeSource(const http::Headers& headers, runs::Execution& execution) {
-    if (const auto uid = headers.Get("X-Source-Execution-Uid"); uid.size() <= kMaxUidLength) execution.pUid = uid;
-    execution.pNodeId = headers.Get("X-Source-Node-Id");
-    execution.pNodeName = headers.Get("X-Source-Node-Name");
+runs::ParentRun SourceOf(const http::Headers& headers) {
+    runs::ParentRun source;
+    if (const auto uid = headers.Get("X-Source-Execution-Uid"); uid.size() <= kMaxUidLength) source.uid = uid;
+    source.nodeId = headers.Get("X-Source-Node-Id");
+    source.nodeName = headers.Get("X-Source-Node-Name");
     const std::string_view depth = headers.Get("X-Source-Agent-Depth");
-    std::from_chars(depth.data(), depth.data() + depth.size(), execution.agentDepth);
-    execution.agentDepth = std::clamp<std::int64_t>(execution.agentDepth, 0, kMaxAgentDepth);
+    std::from_chars(depth.data(), depth.data() + depth.size(), source.agentDepth);
+    source.agentDepth = std::clamp<std::int64_t>(source.agentDepth, 0, kMaxAgentDepth);
+    return source;
 }
 
 }  // namespace api

@@ -1,14 +1,11 @@
 #pragma once
 
 #include "http/message.h"
-
-namespace runs {
-struct Execution;
-}
+#include "runs/live/start_request.h"
 
 namespace api {
 
-// Notes which run has called this one: nodes that send requests, and agents, name theirs in headers.
-void TakeSource(const http::Headers& headers, runs::Execution& execution);
+// The run that has sent a request: nodes that do so, and agents, name theirs in headers.
+runs::ParentRun SourceOf(const http::Headers& headers);
 
 }  // namespace api

@@ -4,7 +4,6 @@
 #include "runs/bundle.h"
 #include "runs/live/runs.h"
 #include "workflows/bundle.h"
-#include "workflows/definitions.h"
 #include "workflows/workflows.h"
 
 namespace nodes {
@@ -44,28 +43,7 @@ private:
     }
 
     std::string Start(const workflows::Workflow& workflow) {
-        const runs::Execution& parent = Execution().Record();
-        runs::Execution child{.workflowId = workflow.id,
-                              .pUid = parent.uid,
-                              .name = workflow.name,
-                              .mode = "trigger",
-                              .project = workflow.project,
-                              .user = workflow.user,
-                              .executor = workflow.user,
-                              .triggerData = Settings().Text("data"),
-                              .triggerApp = workflow.triggerApp,
-                              .engine = workflow.engine,
-                              .apps = std::string(workflows::kByDigest) + workflow.md5,
-                              .agentDepth = parent.agentDepth};
-        runs::SubExecution link{.pWorkflowId = parent.workflowId,
-                                .pUid = parent.uid,
-                                .pName = App().name,
-                                .pIndex = Instance().index,
-                                .pLoopIndex = Instance().loopIndex,
-                                .pNodeId = App().instId,
-                                .cWorkflowId = workflow.id,
-                                .depth = Execution().link ? Execution().link->depth + 1 : 1};
-        std::string uid = runs_.CreateChild(Execution(), std::move(child), std::move(link));
+        std::string uid = runs_.CreateChild(Execution(), Instance(), workflow, Settings().Text("data"));
         Info(fmt::format("[subworkflow] add execution(id:{}) with workflow id:{}, name:{} success", uid, workflow.id,
                          workflow.name));
         return uid;

@@ -32,18 +32,6 @@ bool LeavesRow(const Run& run) { return !run.IsFast() || run.IsTest() || run.Def
 
 }  // namespace
 
-Execution ExecutionOf(const workflows::Workflow& workflow) {
-    return {.workflowId = workflow.id,
-            .name = workflow.name,
-            .mode = "trigger",
-            .project = workflow.project,
-            .user = workflow.user,
-            .executor = workflow.user,
-            .triggerApp = workflow.triggerApp,
-            .engine = workflow.engine,
-            .apps = std::string(workflows::kByDigest) + workflow.md5};
-}
-
 Runs::Runs(storage::Databases& databases, workflows::Workflows& workflows, workflows::Definitions& definitions,
            state::Bundle& state, const config::CmdFlag& flag)
     : databases_(databases),
@@ -101,7 +89,16 @@ bool Runs::IsSafelyOwned(const Run& run) const {
     return run.IsFast() || (state_.membership->HasFreshLease() && run.owner == state_.membership->Id());
 }
 
-RunPtr Runs::Accept(Execution execution) {
+WorkflowToRun Runs::FindStored(std::int64_t workflow_id) {
+    const std::optional<workflows::Workflow> workflow = workflows_.GetWorkflow(workflow_id);
+    if (!workflow) throw base::Error(base::codes::kNotExist);
+    return StoredWorkflow(*workflow);
+}
+
+// Every new run is made here, whoever starts it.
+RunPtr Runs::Accept(StartRequest&& request) {
+    if (request.workflow.document.empty()) request.workflow = FindStored(request.workflow.id);
+    Execution execution = RecordOf(std::move(request));
     if (execution.engine != kFast && execution.engine != kStandard)
         throw base::Error(base::codes::kInvalidParams, "invalid engine");
     workflows::DefinitionPtr definition = definitions_.Get(execution.apps);
@@ -139,83 +136,74 @@ bool Runs::Keeps(Run& run) {
     return false;
 }
 
-std::string Runs::CreateExecution(Execution execution) {
-    const RunPtr run = Accept(std::move(execution));
-    BeginOrAbort({&run, 1});
-    return run->Uid();
-}
-
-std::string Runs::CreateChild(const Run& parent, Execution execution, SubExecution link) {
-    if (link.depth > kMaxDepth)
-        throw base::Error(base::codes::kInvalidParams,
-                          fmt::format("more than {} workflows have started each other in a row", kMaxDepth));
-    const RunPtr run = Accept(std::move(execution));
-    link.cUid = run->Uid();
-    run->link = link;
-    run->RequireOpenRow();
-    Begin({&run, 1}, [&](storage::Connection& connection) {
-        if (!parent.IsFast() && !LockOwned(connection, parent.Uid(), parent.owner)) throw Fenced();
-        link.id = 0;
-        connection.Insert(link);
-    });
-    return run->Uid();
-}
-
-std::string Runs::CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data, const ExtraWrite& extra_write,
+std::string Runs::CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data, ExtraWrite extra_write,
                                       IfUnclear if_unclear) {
-    return BeginTask(ExecutionOfStored(workflow_id, std::move(trigger_data)), extra_write, if_unclear);
+    return Create({.kind = StartKind::Trigger,
+                   .workflow = {.id = workflow_id},
+                   .data = std::move(trigger_data),
+                   .extraWrite = std::move(extra_write),
+                   .ifUnclear = if_unclear});
 }
 
 void Runs::CreateExecutionTasks(std::int64_t workflow_id, std::span<const std::string> trigger_data) {
-    const Execution stored = ExecutionOfStored(workflow_id, {});
+    const WorkflowToRun workflow = FindStored(workflow_id);
     std::vector<RunPtr> runs;
-    for (const std::string& data : trigger_data) {
-        Execution execution = stored;
-        execution.triggerData = data;
-        runs.push_back(Accept(std::move(execution)));
-    }
+    for (const std::string& data : trigger_data)
+        runs.push_back(Accept({.kind = StartKind::Trigger, .workflow = workflow, .data = data}));
     if (!runs.empty()) BeginOrAbort(runs);
 }
 
-std::string Runs::CreateExecutionFor(std::string executor, std::int64_t workflow_id, std::string trigger_data,
-                                     const ExtraWrite& extra_write) {
-    Execution execution = ExecutionOfStored(workflow_id, std::move(trigger_data));
-    execution.executor = std::move(executor);
-    return BeginTask(std::move(execution), extra_write, IfUnclear::KeepIt);
+std::string Runs::CreateChild(const Run& parent, const Instance& instance, const workflows::Workflow& workflow,
+                              std::string trigger_data) {
+    const workflows::AppData& node = *parent.NodeOf(instance).app;
+    const SubExecution link{.pWorkflowId = parent.Record().workflowId,
+                            .pUid = parent.Uid(),
+                            .pName = node.name,
+                            .pIndex = instance.index,
+                            .pLoopIndex = instance.loopIndex,
+                            .pNodeId = node.instId,
+                            .cWorkflowId = workflow.id,
+                            .depth = parent.link ? parent.link->depth + 1 : 1};
+    if (link.depth > kMaxDepth)
+        throw base::Error(base::codes::kInvalidParams,
+                          fmt::format("more than {} workflows have started each other in a row", kMaxDepth));
+    const auto write_link = [&](storage::Connection& connection, const std::string& uid) {
+        if (!parent.IsFast() && !LockOwned(connection, parent.Uid(), parent.owner)) throw Fenced();
+        SubExecution row = link;
+        row.cUid = uid;
+        connection.Insert(row);
+    };
+    return Create({.kind = StartKind::Child,
+                   .workflow = StoredWorkflow(workflow),
+                   .data = std::move(trigger_data),
+                   .parent = {.uid = parent.Uid(), .agentDepth = parent.Record().agentDepth},
+                   .extraWrite = write_link,
+                   .ifUnclear = IfUnclear::KeepIt},
+                  link);
 }
 
-std::string Runs::CreateExecutionTask(const Execution& like, const ExtraWrite& extra_write) {
-    Execution execution = ExecutionOfStored(like.workflowId, like.triggerData);
-    execution.pUid = like.pUid;
-    execution.pNodeId = like.pNodeId;
-    execution.pNodeName = like.pNodeName;
-    execution.agentDepth = like.agentDepth;
-    return BeginTask(std::move(execution), extra_write, IfUnclear::Abort);
-}
-
-Execution Runs::ExecutionOfStored(std::int64_t workflow_id, std::string trigger_data) {
-    const std::optional<workflows::Workflow> workflow = workflows_.GetWorkflow(workflow_id);
-    if (!workflow) throw base::Error(base::codes::kNotExist);
-    Execution execution = ExecutionOf(*workflow);
-    execution.triggerData = std::move(trigger_data);
-    return execution;
-}
-
-std::string Runs::BeginTask(Execution execution, const ExtraWrite& extra_write, IfUnclear if_unclear) {
-    const std::int64_t workflow_id = execution.workflowId;
-    const RunPtr run = Accept(std::move(execution));
-    const bool is_exclusive = !run->Definition().AllowsRepeatedRuns();
-    if (is_exclusive) run->RequireOpenRow();
+// `link` ties a child to its parent.
+std::string Runs::Create(StartRequest&& request, std::optional<SubExecution> link) {
+    const bool may_be_left_out = MayBeLeftOut(request.kind);
+    const IfUnclear if_unclear = request.ifUnclear;
+    const ExtraWrite extra_write = std::move(request.extraWrite);
+    const RunPtr run = Accept(std::move(request));
+    const bool is_exclusive = may_be_left_out && !run->Definition().AllowsRepeatedRuns();
+    if (link) {
+        link->cUid = run->Uid();
+        run->link = std::move(link);
+    }
+    if (is_exclusive || run->link) run->RequireOpenRow();
     const auto also = [&](storage::Connection& connection) {
-        if (const auto others = is_exclusive ? CountOtherRuns(connection, workflow_id, run->Uid()) : 0)
+        if (const auto others = is_exclusive ? CountOtherRuns(connection, run->Record().workflowId, run->Uid()) : 0)
             throw AlreadyRunning{others};
         if (extra_write) extra_write(connection, run->Uid());
     };
     try {
         Begin({&run, 1}, is_exclusive || extra_write ? Write(also) : Write());
     } catch (const AlreadyRunning& open) {
-        base::log::Warning("[CreateExecutionTask] =>{}-{} has running execution count:{}, ignore", workflow_id,
-                           run->Record().name, open.count);
+        base::log::Warning("[CreateExecutionTask] =>{}-{} has running execution count:{}, ignore",
+                           run->Record().workflowId, run->Record().name, open.count);
         return {};
     } catch (const storage::UnclearCommit&) {
         if (if_unclear == IfUnclear::Abort) AbortUnclearStart(*run);
@@ -270,9 +258,9 @@ void Runs::AbortUnclearStart(const Run& run) {
                    .data = "the database went away while the run was accepted, and its caller got an error"});
 }
 
-std::string Runs::Call(Execution execution, ResultHandler answer, std::chrono::milliseconds timeout) {
+std::string Runs::Call(StartRequest request, ResultHandler answer, std::chrono::milliseconds timeout) {
     const base::SteadyTime deadline = base::SteadyNow() + timeout;
-    const RunPtr run = Accept(std::move(execution));
+    const RunPtr run = Accept(std::move(request));
     run->callerDeadline = deadline;
     if (!Keeps(*run)) {
         BeginOrAbort({&run, 1});

@@ -18,6 +18,7 @@
 #include "runs/live/open_runs.h"
 #include "runs/live/run.h"
 #include "runs/live/run_writer.h"
+#include "runs/live/start_request.h"
 #include "runs/records/run_signal.h"
 #include "state/broadcast.h"
 #include "state/bundle.h"
@@ -33,9 +34,6 @@ class Waiters;
 inline constexpr std::chrono::milliseconds kNoTimeout = std::chrono::years(100);
 // How long an ended run that left no row can still be looked up.
 inline constexpr std::chrono::seconds kEndedRunTtl{30};
-
-// The run that the trigger of a stored workflow starts; what it was started with is still missing.
-Execution ExecutionOf(const workflows::Workflow& workflow);
 
 // A run as readers see it at one moment.
 struct Snapshot {
@@ -61,35 +59,23 @@ public:
 
     // Starting runs (runs.cpp)
 
-    // Accepts a run: when this returns its uid, the run is durable and will end, whatever happens. The record says what
-    // to run, for whom and with which data.
-    std::string CreateExecution(Execution execution);
+    // Accepts a run: when this returns its uid, the run is durable and will end, whatever happens. "" when the
+    // workflow's schedule forbids a second run beside an open one.
+    std::string CreateExecution(StartRequest request) { return Create(std::move(request)); }
     // Accepts a run whose caller waits for its end. It runs in this thread for as long as its steps are quick. `answer`
     // is called once, on any thread, when the run has ended or was stopped and that is durable. When `timeout` passes
     // first, the result is `late` and the run is stopped.
-    std::string Call(Execution execution, ResultHandler answer, std::chrono::milliseconds timeout = kNoTimeout);
-    // Starts a stored workflow. "" when its schedule forbids a second run beside an open one. What `extra_write` writes
-    // is stored together with the run, whose uid it gets, or neither is: it may refuse the run by a failure.
-    using ExtraWrite = std::function<void(storage::Connection&, const std::string& uid)>;
-    // What becomes of a run when an outage hides whether it was stored. Its caller gets an error in any case.
-    enum class IfUnclear {
-        Abort,   // the caller may start another one
-        KeepIt,  // the caller tries again, and `extra_write` refuses a second run
-    };
-    std::string CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data,
-                                    const ExtraWrite& extra_write = {}, IfUnclear if_unclear = IfUnclear::Abort);
-    // The same for somebody outside, whose request comes again after a failure: `extra_write` refuses a second run.
-    std::string CreateExecutionFor(std::string executor, std::int64_t workflow_id, std::string trigger_data,
-                                   const ExtraWrite& extra_write);
-    // Starts a stored workflow once for each of these data, in their order; all runs share one transaction, so none is
-    // stored when this throws. Not for a schedule, which may forbid a second run.
+    std::string Call(StartRequest request, ResultHandler answer, std::chrono::milliseconds timeout = kNoTimeout);
+    // `CreateExecution` for the trigger of a stored workflow.
+    std::string CreateExecutionTask(std::int64_t workflow_id, std::string trigger_data, ExtraWrite extra_write = {},
+                                    IfUnclear if_unclear = IfUnclear::Abort);
+    // The same once for each of these data, in their order; all runs share one transaction, so none is stored when this
+    // throws. Not for a schedule, which may forbid a second run.
     void CreateExecutionTasks(std::int64_t workflow_id, std::span<const std::string> trigger_data);
-    // The same with the data and the parent that a record names: that of an earlier run, or of one that is called by
-    // another. The parent tells where the data came from; the run's end doesn't wake it.
-    std::string CreateExecutionTask(const Execution& like, const ExtraWrite& extra_write = {});
-    // The run that a waiting node instance starts, stored in one transaction with their link. Its end wakes that
+    // The run that an instance of a node starts, stored in one transaction with their link. Its end wakes that
     // instance.
-    std::string CreateChild(const Run& parent, Execution execution, SubExecution link);
+    std::string CreateChild(const Run& parent, const Instance& instance, const workflows::Workflow& workflow,
+                            std::string trigger_data);
 
     // Reading runs (reading.cpp)
 
@@ -163,9 +149,9 @@ public:
 private:
     friend class Dispatcher;
 
-    RunPtr Accept(Execution execution);
-    Execution ExecutionOfStored(std::int64_t workflow_id, std::string trigger_data);
-    std::string BeginTask(Execution execution, const ExtraWrite& extra_write, IfUnclear if_unclear);
+    WorkflowToRun FindStored(std::int64_t workflow_id);
+    RunPtr Accept(StartRequest&& request);
+    std::string Create(StartRequest&& request, std::optional<SubExecution> link = std::nullopt);
     void Accepted(Run& run);
     bool Keeps(Run& run);
     void Begin(std::span<const RunPtr> runs, const Write& also = {});

@@ -8,6 +8,7 @@
 #include "base/gzip.h"
 #include "base/log/log.h"
 #include "http/client/client.h"
+#include "runs/live/start_request.h"
 #include "runs/places/countries.h"
 
 namespace runs {
@@ -35,11 +36,11 @@ CallerPlaces::CallerPlaces(http::Client& client, std::string download_url, const
     }
 }
 
-void CallerPlaces::Mark(Execution& execution, const std::string& address) const {
+void CallerPlaces::Mark(StartRequest& request, const std::string& address) const {
     if (!cities_.IsOpen()) return;
     base::CityDatabase::Place place = cities_.Find(address);
-    execution.ipCountry = CountryName(place.country);
-    execution.ipProvince = std::move(place.city);
+    request.callerCountry = CountryName(place.country);
+    request.callerCity = std::move(place.city);
 }
 
 CallerPlaces::Progress CallerPlaces::GetProgress() const {

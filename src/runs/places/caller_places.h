@@ -4,8 +4,8 @@
 #include <mutex>
 #include <string>
 
+#include "base/json/json.h"
 #include "base/network/city_database.h"
-#include "runs/records/execution.h"
 
 namespace http {
 class Client;
@@ -13,13 +13,15 @@ class Client;
 
 namespace runs {
 
+struct StartRequest;
+
 // From where workflows are called, as far as there is a city database.
 class CallerPlaces {
 public:
     CallerPlaces(http::Client& client, std::string download_url, const std::filesystem::path& server_folder);
 
-    // Notes the country and the city of a run's caller.
-    void Mark(Execution& execution, const std::string& address) const;
+    // Notes the country and the city of the caller who starts a run.
+    void Mark(StartRequest& request, const std::string& address) const;
 
     const std::filesystem::path& File() const { return file_; }
     const std::string& DownloadUrl() const { return url_; }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/error.h"
+#include "base/reason.h"
 #include "engine/node.h"
 
 namespace workspace {
@@ -24,7 +25,8 @@ void FormLinks::Check(workflows::Change& change) {
     const std::string uid = FormOf(*trigger);
     // A document that comes from elsewhere may name a form that isn't here. It can be stored, but not go live.
     const bool exists = forms_.GetForm(change.after->project, uid).has_value();
-    if (uid.empty() || (change.IsLive() && !exists)) base::ThrowInternal("form is required");
+    if (uid.empty() || (change.IsLive() && !exists))
+        base::ThrowInternal("form is required", base::OnPages("forms.no_form"));
     if (exists) change.after->triggerToken = uid;
 }
 

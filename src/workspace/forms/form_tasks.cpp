@@ -69,7 +69,7 @@ std::string PageOf(const Operation& task) {
 
 std::string FormTasks::Start(const FormWorkflowMap& link, const Form& form, const std::string& user,
                              const std::string& answers) {
-    return runs_.CreateExecutionTask(link.workflowId, answers, [&](Connection& connection, const std::string& uid) {
+    const auto store = [&](Connection& connection, const std::string& uid) {
         FormInst start{.workflowId = link.workflowId,
                        .executionUid = uid,
                        .project = link.project,
@@ -89,7 +89,9 @@ std::string FormTasks::Start(const FormWorkflowMap& link, const Form& form, cons
                              .submitData = answers,
                              .status = Operation::kSubmitted};
         connection.Insert(submission);
-    });
+    };
+    return runs_.CreateExecution(
+        {.kind = runs::StartKind::Outside, .workflow = {.id = link.workflowId}, .data = answers, .extraWrite = store});
 }
 
 void FormTasks::CopyStart(Connection& connection, const std::string& from_uid, const std::string& to_uid) {

@@ -5,6 +5,7 @@
 
 #include "base/crypto/crypto.h"
 #include "base/error.h"
+#include "base/reason.h"
 
 namespace workspace {
 
@@ -30,7 +31,8 @@ void Forms::DeleteForm(std::string_view project, std::string_view uid) {
         const auto users = connection.List<std::int64_t>(
             "select distinct workflow_id from form_workflow_map where form_uid=? order by workflow_id", uid);
         if (!users.empty())
-            base::ThrowInternal(fmt::format("form has been used by workflow ids: [{}]", fmt::join(users, " ")));
+            base::ThrowInternal(fmt::format("form has been used by workflow ids: [{}]", fmt::join(users, " ")),
+                                base::OnPages("forms.in_use"));
         connection.Delete<Form>("where project=? and uid=?", project, uid);
     });
 }
