@@ -200,14 +200,15 @@ void McpApi::Serve(const Caller& caller, const http::Request& http, const Reply&
     const std::string tool = CalledTool(request);
     if (std::ranges::find(server->tools, tool, &workflows::MCPTool::name) == server->tools.end())
         return response.Fail(Refusal::NotFound, "Unknown tool: " + tool);
-    runs::Execution execution = runs::ExecutionOf(target->workflow);
-    execution.triggerData = TriggerDataOf(request);
-    TakeSource(http.headers, execution);
-    places_.Mark(execution, caller.clientAddress);
-    HandleToolRequest(execution, response, caller.Text("mcp_execute_timeout_notice"));
+    runs::StartRequest start{.kind = runs::StartKind::Outside,
+                             .workflow = runs::StoredWorkflow(target->workflow),
+                             .data = TriggerDataOf(request),
+                             .parent = SourceOf(http.headers)};
+    places_.Mark(start, caller.clientAddress);
+    HandleToolRequest(std::move(start), response, caller.Text("mcp_execute_timeout_notice"));
 }
 
-void McpApi::HandleToolRequest(const runs::Execution& execution, const MCPResponse& response, std::string too_late) {
+void McpApi::HandleToolRequest(runs::StartRequest request, const MCPResponse& response, std::string too_late) {
     const auto answer = [response, too_late = std::move(too_late)](const runs::Result& run) {
         const std::string failure = run.late ? too_late : FailureOf(run);
         if (!failure.empty())
@@ -216,11 +217,12 @@ void McpApi::HandleToolRequest(const runs::Execution& execution, const MCPRespon
         response.Result(json::Object{{"content", json::Array{{{"type", "text"}, {"text", Readable(run.output)}}}},
                                      {"_meta", {{"executionUid", run.uid}}}});
     };
+    const std::int64_t workflow_id = request.workflow.id;
+    const std::string name = request.workflow.name;
     try {
-        runs_.Call(execution, answer, kCallTimeout);
+        runs_.Call(std::move(request), answer, kCallTimeout);
     } catch (const base::Error& error) {
-        base::log::Error("add execution with workflow id:{}, name:{}, error:{}", execution.workflowId, execution.name,
-                         error.what());
+        base::log::Error("add execution with workflow id:{}, name:{}, error:{}", workflow_id, name, error.what());
         response.Fail(Refusal::Failed, error.what());
     }
 }

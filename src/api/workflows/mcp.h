@@ -11,7 +11,7 @@ struct Request;
 namespace runs {
 class CallerPlaces;
 class Runs;
-struct Execution;
+struct StartRequest;
 }  // namespace runs
 namespace workflows {
 class McpServers;
@@ -38,7 +38,7 @@ public:
 private:
     void Serve(const Caller& caller, const http::Request& http, const Reply& reply);
     // `too_late` is the message that the agent gets when the workflow times out.
-    void HandleToolRequest(const runs::Execution& execution, const MCPResponse& response, std::string too_late);
+    void HandleToolRequest(runs::StartRequest request, const MCPResponse& response, std::string too_late);
 
     const config::CmdFlag& settings_;
     workflows::TriggerTokens& tokens_;

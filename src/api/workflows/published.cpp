@@ -82,11 +82,11 @@ void CheckSecrets(const workflows::API& api, const http::Request& request, const
     }
 }
 
-runs::Execution ExecutionOf(const workflows::Workflow& workflow, const http::Request& request) {
-    runs::Execution execution = runs::ExecutionOf(workflow);
-    execution.triggerData = TriggerDataOf(request);
-    TakeSource(request.headers, execution);
-    return execution;
+runs::StartRequest StartOf(const workflows::Workflow& workflow, const http::Request& call) {
+    return {.kind = runs::StartKind::Outside,
+            .workflow = runs::StoredWorkflow(workflow),
+            .data = TriggerDataOf(call),
+            .parent = SourceOf(call.headers)};
 }
 
 std::string LateAnswer(const runs::Result& run) {
@@ -115,11 +115,11 @@ void PublishedApi::Register(Routes& routes) {
         CheckSecrets(*target->api, request, caller);
 
         // Only now is the body parsed, which takes many times its size.
-        runs::Execution execution = ExecutionOf(target->workflow, request);
-        places_.Mark(execution, caller.clientAddress);
-        if (!types_.Traits(execution.triggerApp).callerWaits)
-            return reply.Send(Ok(json::Object{{"uid", runs_.CreateExecution(std::move(execution))}}));
-        Wait(std::move(execution), [reply](std::string body) {
+        runs::StartRequest start = StartOf(target->workflow, request);
+        places_.Mark(start, caller.clientAddress);
+        if (!types_.Traits(target->workflow.triggerApp).callerWaits)
+            return reply.Send(Ok(json::Object{{"uid", runs_.CreateExecution(std::move(start))}}));
+        Wait(std::move(start), [reply](std::string body) {
             http::Response response;
             response.headers.Add("Content-Type", "application/json; charset=utf-8");
             response.body = std::move(body);
@@ -142,12 +142,12 @@ void PublishedApi::Register(Routes& routes) {
 
 void PublishedApi::Call(const workflows::Workflow& workflow, const http::Request& request,
                         std::function<void(std::string)> answer) {
-    Wait(ExecutionOf(workflow, request), std::move(answer));
+    Wait(StartOf(workflow, request), std::move(answer));
 }
 
-void PublishedApi::Wait(runs::Execution execution, std::function<void(std::string)> answer) {
+void PublishedApi::Wait(runs::StartRequest request, std::function<void(std::string)> answer) {
     auto hear = [answer = std::move(answer)](runs::Result run) { answer(AnswerOf(std::move(run))); };
-    runs_.Call(std::move(execution), std::move(hear), kCallTimeout);
+    runs_.Call(std::move(request), std::move(hear), kCallTimeout);
 }
 
 }  // namespace api

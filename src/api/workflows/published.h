@@ -13,7 +13,7 @@ struct Request;
 namespace runs {
 class CallerPlaces;
 class Runs;
-struct Execution;
+struct StartRequest;
 }  // namespace runs
 namespace workflows {
 class NodeTypes;
@@ -43,7 +43,7 @@ public:
               std::function<void(std::string body)> answer);
 
 private:
-    void Wait(runs::Execution execution, std::function<void(std::string body)> answer);
+    void Wait(runs::StartRequest request, std::function<void(std::string body)> answer);
 
     const config::CmdFlag& settings_;
     const workflows::NodeTypes& types_;

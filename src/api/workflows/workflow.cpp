@@ -105,12 +105,6 @@ http::Request CallOf(const Workflow& workflow, const http::Request& request, con
     return call;
 }
 
-runs::Execution TaskOf(const Workflow& workflow, const http::Request& request, const std::string& data) {
-    runs::Execution task{.workflowId = workflow.id, .triggerData = data};
-    TakeSource(request.headers, task);
-    return task;
-}
-
 }  // namespace
 
 void WorkflowApi::Register(Routes& routes) {
@@ -216,31 +210,32 @@ void WorkflowApi::Test(const Caller& caller, const http::Request& request, const
     if (document.engine.empty()) document.engine = runs::kStandard;
     // The run counts for the workflow only where the caller may say so.
     if (workflows_.GetWorkflowProjectById(document.workflowId) != caller.project) document.workflowId = 0;
-    runs::Execution execution{.workflowId = document.workflowId,
-                              .name = document.name,
-                              .mode = std::string(runs::kTest),
-                              .project = caller.project,
-                              .user = caller.user,
-                              .executor = caller.user,
-                              .triggerApp = trigger,
-                              .startAppInstId = document.startAppInstId,
-                              .endAppInstId = document.endAppInstId,
-                              .engine = document.engine,
-                              .apps = workflows::DocumentText(document)};
-    if (!deployments_.Concerns(document)) return reply.Send(Ok(Started{runs_.CreateExecution(execution)}));
+    runs::StartRequest start{.kind = runs::StartKind::Test,
+                             .workflow = {.id = document.workflowId,
+                                          .name = document.name,
+                                          .project = caller.project,
+                                          .owner = caller.user,
+                                          .triggerApp = trigger,
+                                          .engine = document.engine,
+                                          .document = workflows::DocumentText(document)},
+                             .executor = caller.user,
+                             .startNode = document.startAppInstId,
+                             .endNode = document.endAppInstId};
+    if (!deployments_.Concerns(document)) return reply.Send(Ok(Started{runs_.CreateExecution(std::move(start))}));
 
     // Its code must first get to the cloud, which takes some seconds.
     document.project = caller.project;
     document.user = caller.user;
     document.mode = runs::kTest;
-    deployments_.Deploy(std::move(document), [&runs = runs_, execution, reply](std::exception_ptr failure) {
-        try {
-            if (failure) WithErrorMessage([&] { std::rethrow_exception(failure); });
-            reply.Send(Ok(Started{runs.CreateExecution(execution)}));
-        } catch (...) {
-            reply.Fail(std::current_exception());
-        }
-    });
+    deployments_.Deploy(std::move(document),
+                        [&runs = runs_, start = std::move(start), reply](std::exception_ptr failure) {
+                            try {
+                                if (failure) WithErrorMessage([&] { std::rethrow_exception(failure); });
+                                reply.Send(Ok(Started{runs.CreateExecution(start)}));
+                            } catch (...) {
+                                reply.Fail(std::current_exception());
+                            }
+                        });
 }
 
 void WorkflowApi::RegisterRuns(Routes& routes) {
@@ -254,15 +249,19 @@ void WorkflowApi::RegisterRuns(Routes& routes) {
                 [this](const Caller& caller, const http::Request& request, const RunRequest& run, const Reply& reply) {
                     const Workflow workflow = GetOwn(workflows_, caller, run.id);
                     if (!run.data) {
-                        runs::Execution execution = runs::ExecutionOf(workflow);
-                        execution.executor = caller.user;
-                        runs_.CreateExecution(std::move(execution));
+                        runs_.CreateExecution({.kind = runs::StartKind::ByHand,
+                                               .workflow = runs::StoredWorkflow(workflow),
+                                               .executor = caller.user});
                         return reply.Send(Ok());
                     }
                     if (!workflow.enabled) throw base::Error("requestError.workflowNotEnabled", "workflow is disabled");
                     if (const auto& start = types_.Traits(workflow.triggerApp); !start.api || !start.callerWaits)
-                        return reply.Send(Ok(Started{WithErrorMessage(
-                            [&] { return runs_.CreateExecutionTask(TaskOf(workflow, request, *run.data)); })}));
+                        return reply.Send(Ok(Started{WithErrorMessage([&] {
+                            return runs_.CreateExecution({.kind = runs::StartKind::Trigger,
+                                                          .workflow = runs::StoredWorkflow(workflow),
+                                                          .data = *run.data,
+                                                          .parent = SourceOf(request.headers)});
+                        })}));
 
                     const auto answer = [reply](const std::string& body) {
                         reply.Send(Ok(json::Object{{"sync", true}, {"body", body}}));

@@ -5,6 +5,7 @@
 #include "accounts/credentials/credentials.h"
 #include "agents/hosts/bot_chat.h"
 #include "ai/models/test_models.h"
+#include "base/files/paths.h"
 #include "server/assembly.h"
 #include "storage/test_database.h"
 
@@ -30,9 +31,7 @@ private:
         void OnToolResult(const std::string& title, const std::string&, const std::string&) override {
             seen_ += "tool " + title + "\n";
         }
-        void SendFile(const std::filesystem::path& file) override {
-            seen_ += "file " + file.filename().native() + "\n";
-        }
+        void SendFile(const base::NamedFile& file) override { seen_ += "file " + file.name + "\n"; }
         void Answer(const std::string& text) override { seen_ += "answer " + text + "\n"; }
 
     private:

@@ -76,11 +76,7 @@ protected:
             .apps = {node("start", "start-trigger", {"ask"}, {}),
                      node("ask", kAsk, {"out"}, {{"type", type}, {"limit", limit}}),
                      node("out", "workflow-output", {}, {{"workflow_output", "{{ask.output.0}}"}})}};
-        uid = services_->runs.CreateExecution({.name = document.name,
-                                               .mode = "trigger",
-                                               .project = "p",
-                                               .engine = std::string(runs::kStandard),
-                                               .apps = json::Text(json::ToValue(document))});
+        uid = services_->runs.CreateExecution(StartOf(document, runs::kStandard));
         std::optional<EmailApprovals::Votes> votes;
         for (int tries = 0; tries < 10'000 && !votes; ++tries) {
             std::this_thread::sleep_for(2ms);

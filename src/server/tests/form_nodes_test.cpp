@@ -57,11 +57,7 @@ protected:
     std::string Start(std::vector<workflows::AppData> nodes) {
         nodes.push_back(Node("start", "start-trigger", {nodes.front().instId}));
         const workflows::WorkflowData document{.name = "forms", .apps = std::move(nodes)};
-        return services_->runs.CreateExecution({.name = document.name,
-                                                .mode = "trigger",
-                                                .project = "p",
-                                                .engine = std::string(runs::kStandard),
-                                                .apps = json::Text(json::ToValue(document))});
+        return services_->runs.CreateExecution(StartOf(document, runs::kStandard));
     }
 
     // The open task of somebody, once there is one.
@@ -129,9 +125,11 @@ TEST_P(FormsTest, ARetryKeepsWhoHasSubmittedWhat) {
     const auto link = Forms().GetWorkflowFormTriggerMap(stored.id).value();
     const std::string first = Tasks().Start(link, Forms().GetForm("p", form_).value(), "bob", R"({"item":"tea"})");
     EXPECT_EQ(End(first), runs::Status::Done);
-    const std::string again = services_->runs.CreateExecutionTask(
-        services_->runs.GetExecutionById("p", first).value().execution,
-        [&](auto& connection, const std::string& uid) { workspace::FormTasks::CopyStart(connection, first, uid); });
+    runs::StartRequest repetition = runs::RepetitionOf(services_->runs.GetExecutionById("p", first).value());
+    repetition.extraWrite = [&](auto& connection, const std::string& uid) {
+        workspace::FormTasks::CopyStart(connection, first, uid);
+    };
+    const std::string again = services_->runs.CreateExecution(std::move(repetition));
     EXPECT_EQ(End(again), runs::Status::Done);
     const json::Object output = Tasks().GetFormInst({"p", again, "start"}).value().Output();
     EXPECT_EQ(output.at("submitList").at(0).at("user"), "bob");

@@ -70,21 +70,16 @@ protected:
                                                               .parameters = std::move(parameters)});
     }
 
-    runs::Execution Wanted(std::string_view engine, std::string data = "") {
+    runs::StartRequest Wanted(std::string_view engine, std::string data = "") {
         document_.name = "limits";
         document_.engine = engine;
-        return {.name = "limits",
-                .mode = "trigger",
-                .project = "p",
-                .triggerData = std::move(data),
-                .engine = document_.engine,
-                .apps = json::Text(json::ToValue(document_))};
+        return StartOf(document_, engine, std::move(data));
     }
 
     // Many at once, since each waits until it is stored.
     void Start(std::size_t count) {
         constexpr std::size_t kThreads = 20;
-        const runs::Execution wanted = Wanted(runs::kStandard);
+        const runs::StartRequest wanted = Wanted(runs::kStandard);
         const std::size_t before = uids_.size();
         uids_.resize(before + count);
         std::vector<std::jthread> threads;
@@ -96,7 +91,7 @@ protected:
     }
 
     // The run's status, output and error.
-    std::string Call(runs::Execution wanted) {
+    std::string Call(runs::StartRequest wanted) {
         std::promise<std::string> told;
         services_->runs.Call(std::move(wanted), [&](const runs::Result& run) {
             told.set_value(std::string(Text(run.status)) + " " + run.output + run.error);

@@ -19,14 +19,12 @@ TEST(OneAtATime, AScriptWorksForOneRunOfItsWorkflow) {
          .enableDistributedLock = true}};
     std::vector<std::string> uids;
     for (int number = 0; number < 5; ++number)
-        uids.push_back(services.runs.CreateExecution({.workflowId = 7,
-                                                      .name = document.name,
-                                                      .mode = "trigger",
-                                                      .project = "p",
-                                                      .user = "u",
-                                                      .executor = "u",
-                                                      .engine = document.engine,
-                                                      .apps = json::Text(json::ToValue(document))}));
+        uids.push_back(services.runs.CreateExecution({.workflow = {.id = 7,
+                                                                   .name = document.name,
+                                                                   .project = "p",
+                                                                   .owner = "u",
+                                                                   .engine = document.engine,
+                                                                   .document = json::Text(json::ToValue(document))}}));
     for (const std::string& uid : uids) {
         ASSERT_TRUE(services.closings.WaitFor(uid));
         const runs::RunPtr run = services.runs.Load("p", uid);

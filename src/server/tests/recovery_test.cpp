@@ -49,11 +49,7 @@ protected:
     }
 
     std::string Start(const workflows::WorkflowData& document) {
-        return services_->runs.CreateExecution({.name = document.name,
-                                                .mode = "trigger",
-                                                .project = "p",
-                                                .engine = document.engine,
-                                                .apps = json::Text(json::ToValue(document))});
+        return services_->runs.CreateExecution(StartOf(document, document.engine));
     }
 
     // A run that the process has accepted and not begun.

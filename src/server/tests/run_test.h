@@ -41,11 +41,7 @@ protected:
     std::string Start(std::vector<workflows::AppData> nodes, std::string_view engine = runs::kStandard) {
         nodes.push_back(Node("start", "start-trigger", {nodes.front().instId}));
         const workflows::WorkflowData document{.name = "waiting", .apps = std::move(nodes)};
-        return services_->runs.CreateExecution({.name = document.name,
-                                                .mode = "trigger",
-                                                .project = "p",
-                                                .engine = std::string(engine),
-                                                .apps = json::Text(json::ToValue(document))});
+        return services_->runs.CreateExecution(StartOf(document, engine));
     }
 
     runs::Result End(const std::string& uid, std::chrono::milliseconds timeout = std::chrono::seconds(20)) {

@@ -28,17 +28,12 @@ protected:
                 .parameters = std::move(parameters)};
     }
 
-    static runs::Execution Wanted(workflows::AppData first, workflows::AppData second, std::string data,
-                                  std::string_view engine) {
+    static runs::StartRequest Wanted(workflows::AppData first, workflows::AppData second, std::string data,
+                                     std::string_view engine) {
         first.connections = {second.instId};
         const workflows::WorkflowData document{
             .name = "storing", .storeInDb = true, .apps = {std::move(first), std::move(second)}};
-        return {.name = document.name,
-                .mode = "trigger",
-                .project = "p",
-                .triggerData = std::move(data),
-                .engine = std::string(engine),
-                .apps = json::Text(json::ToValue(document))};
+        return StartOf(document, engine, std::move(data));
     }
 
     std::string Start(workflows::AppData first, workflows::AppData second, std::string data = "") {

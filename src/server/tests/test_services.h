@@ -60,4 +60,14 @@ struct TestServices {
     const workflows::NodeTypes& types = assembly.workflows.types;
 };
 
+// What starts a run of a document that isn't stored.
+inline runs::StartRequest StartOf(const workflows::WorkflowData& document, std::string_view engine,
+                                  std::string data = {}) {
+    return {.workflow = {.name = document.name,
+                         .project = "p",
+                         .engine = std::string(engine),
+                         .document = json::Text(json::ToValue(document))},
+            .data = std::move(data)};
+}
+
 }  // namespace server

@@ -327,12 +327,7 @@ protected:
 
     Started Start(Random& random, bool is_fast, std::int64_t child) {
         Plan plan(random, is_fast, child);
-        std::string apps = json::Text(json::ToValue(plan.document));
-        std::string uid = services_->runs.CreateExecution({.name = "torture",
-                                                           .mode = "trigger",
-                                                           .project = "p",
-                                                           .engine = plan.document.engine,
-                                                           .apps = std::move(apps)});
+        std::string uid = services_->runs.CreateExecution(StartOf(plan.document, plan.document.engine));
         return {std::move(uid), std::move(plan)};
     }
 

@@ -37,11 +37,7 @@ protected:
             {.instId = "a", .name = "a", .template_ = "start-trigger", .positions = {0, 0}, .connections = {"b"}},
             {.instId = "b", .name = "b", .template_ = "callback", .positions = {0, 0}, .connections = {"c"}},
             {.instId = "c", .name = "c", .template_ = "do-nothing", .positions = {0, 0}}};
-        uid_ = services_->runs.CreateExecution({.name = document.name,
-                                                .mode = "trigger",
-                                                .project = "p",
-                                                .engine = std::string(runs::kStandard),
-                                                .apps = json::Text(json::ToValue(document))});
+        uid_ = services_->runs.CreateExecution(StartOf(document, runs::kStandard));
         token_.clear();
         for (int tries = 0; tries < 2000 && token_.empty(); ++tries) {
             std::this_thread::sleep_for(5ms);

@@ -101,15 +101,13 @@ public:
                 if (child->is_string())
                     app.parameters["child_workflow_id"] = stored_.at(std::string(child->as_string()));
         document.engine = engine_;
-        uid_ = services_->runs.CreateExecution({.workflowId = kWorkflow,
-                                                .name = document.name,
-                                                .mode = "trigger",
-                                                .project = kProject,
-                                                .user = "somebody",
-                                                .executor = "somebody",
-                                                .triggerData = TextOf(told, "data", ""),
-                                                .engine = engine_,
-                                                .apps = json::Text(json::ToValue(document))});
+        uid_ = services_->runs.CreateExecution({.workflow = {.id = kWorkflow,
+                                                             .name = document.name,
+                                                             .project = kProject,
+                                                             .owner = "somebody",
+                                                             .engine = engine_,
+                                                             .document = json::Text(json::ToValue(document))},
+                                                .data = TextOf(told, "data", "")});
         if (const json::Value* events = told.if_contains("events"))
             for (const json::Value& event : events->as_array()) Happen(event.as_object());
         ASSERT_TRUE(services_->closings.WaitFor(uid_)) << "the run never ended";
