@@ -1,6 +1,6 @@
 #include "runs/schema.h"
 
-#include "runs/history/statistics.h"
+#include "runs/history/counters.h"
 #include "runs/history/summaries.h"
 #include "runs/placement/project_shards.h"
 #include "runs/records/app_inst.h"

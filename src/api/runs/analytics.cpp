@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cmath>
 #include <numeric>
 
 #include "api/frame/routes.h"
@@ -103,7 +102,8 @@ struct Heat {
 };
 BOOST_DESCRIBE_STRUCT(Heat, (), (nodeIdToDoingCnt, nodeIdToCost, nodeIdToColor))
 
-double CutToTenths(double value) { return std::floor(value * 10) / 10; }
+// Cut, not rounded.
+double SecondsInTenths(std::int64_t milliseconds) { return static_cast<double>(milliseconds / 100) / 10; }
 
 std::vector<std::string> TrendDates(const std::string& range) {
     if (range.empty() || range == "24h") return runs::GetDateRange(runs::DateDaysAgo(1), runs::DateDaysAgo(0));
@@ -112,15 +112,15 @@ std::vector<std::string> TrendDates(const std::string& range) {
     return runs::GetDateRange("", "");
 }
 
-std::vector<std::int64_t> InOrder(const std::vector<std::string>& dates,
-                                  const std::map<std::string, std::int64_t>& counts) {
-    std::vector<std::int64_t> list;
-    for (const std::string& date : dates) list.push_back(counts.at(date));
-    return list;
-}
-
-std::int64_t Sum(const std::vector<std::int64_t>& counts) {
-    return std::accumulate(counts.begin(), counts.end(), std::int64_t(0));
+// Adds the counts to an answer that has its dates: ProjectDays or WorkflowDays.
+template <class Days>
+Result Count(runs::RunCounts& counts, const std::string& project, std::int64_t workflow_id, Days answer) {
+    runs::EndedCounts ended = counts.CountEnded(project, workflow_id, answer.dates);
+    answer.totalDone = std::reduce(ended.done.begin(), ended.done.end());
+    answer.totalError = std::reduce(ended.error.begin(), ended.error.end());
+    answer.doneCounts = std::move(ended.done);
+    answer.errorCounts = std::move(ended.error);
+    return Ok(answer);
 }
 
 // From pale to deep red, in five equal steps from nothing to the highest cost.
@@ -152,37 +152,29 @@ void AnalyticsApi::Register(Routes& routes) {
 }
 
 Result AnalyticsApi::RunOverview(const std::string& project, const std::string& trend_range) {
-    const runs::ExecutionInfo info = archive_.figures.GetExecutionInfo(project);
-    const runs::Durations durations = archive_.history.GetAvgAndMaxDuration(project);
-    Overview overview{.running = info.doing,
-                      .completed = info.done,
-                      .error = info.error,
-                      .pending = info.todo,
-                      .totalExecutions = info.todo + info.doing + info.done + info.error + info.pause + info.stop +
-                                         info.stopping + info.resume,
-                      .todayExecutions = archive_.history.GetTodayExecutionCount(project),
-                      .avgDuration = CutToTenths(durations.average),
-                      .maxDuration = CutToTenths(durations.longest),
+    const runs::StoredCounts stored = archive_.runCounts.CountStored(project);
+    Overview overview{.running = stored.Of(runs::Status::Doing),
+                      .completed = stored.Of(runs::Status::Done),
+                      .error = stored.Of(runs::Status::Error),
+                      .pending = stored.Of(runs::Status::Todo),
+                      .totalExecutions = stored.Total(),
+                      .todayExecutions = stored.today,
+                      .maxDuration = SecondsInTenths(stored.longest),
                       .trendDates = TrendDates(trend_range),
                       .recentErrors = archive_.history.GetRecentErrorExecutions(project, kRecentErrors)};
-    if (const std::int64_t ended = info.done + info.error; ended > 0)
-        overview.successRate = static_cast<double>(info.done * 1000 / ended) / 10;
-    const runs::DailyCounts trend = archive_.statistics.GetDailyTotalExecCountList(project, overview.trendDates);
-    overview.trendDone = InOrder(overview.trendDates, trend.done);
-    overview.trendError = InOrder(overview.trendDates, trend.error);
+    if (overview.completed > 0) overview.avgDuration = SecondsInTenths(stored.milliseconds / overview.completed);
+    if (const std::int64_t ended = overview.completed + overview.error; ended > 0)
+        overview.successRate = static_cast<double>(overview.completed * 1000 / ended) / 10;
+    runs::EndedCounts trend = archive_.runCounts.CountEnded(project, 0, overview.trendDates);
+    overview.trendDone = std::move(trend.done);
+    overview.trendError = std::move(trend.error);
     return Ok(overview);
 }
 
 void AnalyticsApi::RegisterDays(Routes& routes) {
     routes.Post("/workflow/daily_total_exec_count", Right::Read,
                 [this](const Caller& caller, const DaysRequest& request) {
-                    ProjectDays days{.dates = DatesOf(request)};
-                    const auto counts = archive_.statistics.GetDailyTotalExecCountList(caller.project, days.dates);
-                    days.doneCounts = InOrder(days.dates, counts.done);
-                    days.errorCounts = InOrder(days.dates, counts.error);
-                    days.totalDone = Sum(days.doneCounts);
-                    days.totalError = Sum(days.errorCounts);
-                    return Ok(days);
+                    return Count(archive_.runCounts, caller.project, 0, ProjectDays{.dates = DatesOf(request)});
                 });
 
     routes.Post("/workflow/daily_exec_count", Right::Read, [this](const Caller& caller, const DaysRequest& request) {
@@ -190,13 +182,8 @@ void AnalyticsApi::RegisterDays(Routes& routes) {
                                   ? workflows_.GetWorkflowByProject(request.workflowId, caller.project)
                                   : workflows_.GetLatestWorkflow(caller.project, {});
         if (!workflow) return Ok(WorkflowDays{});
-        WorkflowDays days{.dates = DatesOf(request), .workflowId = workflow->id, .name = workflow->name};
-        const auto counts = archive_.statistics.GetDailyExecCountList(caller.project, workflow->id, days.dates);
-        days.doneCounts = InOrder(days.dates, counts.done);
-        days.errorCounts = InOrder(days.dates, counts.error);
-        days.totalDone = Sum(days.doneCounts);
-        days.totalError = Sum(days.errorCounts);
-        return Ok(days);
+        return Count(archive_.runCounts, caller.project, workflow->id,
+                     WorkflowDays{.dates = DatesOf(request), .workflowId = workflow->id, .name = workflow->name});
     });
 }
 
@@ -207,13 +194,14 @@ void AnalyticsApi::RegisterNodes(Routes& routes) {
 
     routes.Post("/workflow/appinst_cost_info", Right::Read, [this](const Caller& caller, const NodeRequest& request) {
         return kept_.Get(fmt::format("cost/{}/{}/{}", caller.project, request.workflowId, request.nodeId), [&] {
-            return Ok(archive_.figures.GetAppInstCostInfo(caller.project, request.workflowId, request.nodeId));
+            return Ok(archive_.nodeFigures.GetAppInstCostInfo(caller.project, request.workflowId, request.nodeId));
         });
     });
 
     routes.Post("/workflow/appinst_status_info", Right::Read, [this](const Caller& caller, const NodeRequest& request) {
         return kept_.Get(fmt::format("status/{}/{}/{}", caller.project, request.workflowId, request.nodeId), [&] {
-            const auto info = archive_.figures.GetAppInstStatusInfo(caller.project, request.workflowId, request.nodeId);
+            const auto info =
+                archive_.nodeFigures.GetAppInstStatusInfo(caller.project, request.workflowId, request.nodeId);
             return Ok(AppInstStatus{.finished = info.finished, .running = info.running, .error = info.error});
         });
     });
@@ -225,8 +213,8 @@ Result AnalyticsApi::NodeHeat(const Caller& caller, std::int64_t workflow_id) {
     if (document->project != caller.project) throw base::Error(kPermissionDenied);
     if (document->engine != runs::kStandard) throw caller.Refusal(kInvalidParams, "notice_only_support_std_engine");
     return kept_.Get(fmt::format("heat/{}", workflow_id), [&] {
-        auto doing = archive_.figures.GetAppInstCountByStatus(caller.project, workflow_id, runs::Status::Doing);
-        auto costs = archive_.figures.GetAppInstAvgCostByStatus(caller.project, workflow_id);
+        auto doing = archive_.nodeFigures.GetAppInstCountByStatus(caller.project, workflow_id, runs::Status::Doing);
+        auto costs = archive_.nodeFigures.GetAppInstAvgCostByStatus(caller.project, workflow_id);
         Heat heat;
         std::int64_t highest = 0;
         for (const workflows::AppData& app : document->apps) {

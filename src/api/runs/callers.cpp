@@ -3,7 +3,7 @@
 #include "accounts/messages/messages.h"
 #include "api/frame/routes.h"
 #include "api/runs/days.h"
-#include "runs/history/statistics.h"
+#include "runs/history/run_counts.h"
 #include "runs/places/caller_places.h"
 #include "runs/places/countries.h"
 #include "workflows/workflows.h"
@@ -61,7 +61,7 @@ Result CallersApi::GeoCountryCount(const Caller& caller, const DaysRequest& requ
                               ? workflows_.GetWorkflowByProject(request.workflowId, caller.project)
                               : workflows_.GetLatestWorkflow(caller.project, {"async-api", "sync-api", "form-trigger"});
     if (!workflow) return Ok(answer);
-    const auto counts = statistics_.GetGeoCountryCountList(caller.project, workflow->id, DatesOf(request));
+    const auto counts = counts_.CountCallers(caller.project, workflow->id, DatesOf(request));
     answer.name = workflow->name;
     answer.workflowId = workflow->id;
     answer.pieceValue = 20;

@@ -7,7 +7,7 @@ class Messages;
 }
 namespace runs {
 class CallerPlaces;
-class Statistics;
+class RunCounts;
 }  // namespace runs
 namespace workflows {
 class Workflows;
@@ -22,9 +22,9 @@ struct DaysRequest;
 // From which countries workflows are called.
 class CallersApi {
 public:
-    CallersApi(accounts::Messages& messages, workflows::Workflows& workflows, runs::Statistics& statistics,
+    CallersApi(accounts::Messages& messages, workflows::Workflows& workflows, runs::RunCounts& counts,
                runs::CallerPlaces& places)
-        : messages_(messages), workflows_(workflows), statistics_(statistics), places_(places) {}
+        : messages_(messages), workflows_(workflows), counts_(counts), places_(places) {}
 
     void Register(Routes& routes);
 
@@ -34,7 +34,7 @@ private:
 
     accounts::Messages& messages_;
     workflows::Workflows& workflows_;
-    runs::Statistics& statistics_;
+    runs::RunCounts& counts_;
     runs::CallerPlaces& places_;
 };
 

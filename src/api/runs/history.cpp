@@ -194,15 +194,15 @@ void HistoryApi::Register(Routes& routes) {
 void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
     routes.Post(family + "info", Right::Read, [this](const Caller& caller) {
         if (!caller.OwnsProject()) throw base::Error(kPermissionDenied);
-        const runs::ExecutionInfo info = archive_.figures.GetExecutionInfo(caller.project);
-        return Ok(Counts{.todoCnt = info.todo,
-                         .doingCnt = info.doing,
-                         .doneCnt = info.done,
-                         .errCnt = info.error,
-                         .pauseCnt = info.pause,
-                         .stopCnt = info.stop,
-                         .stoppingCnt = info.stopping,
-                         .resumeCnt = info.resume});
+        const runs::StoredCounts stored = archive_.runCounts.CountStored(caller.project);
+        return Ok(Counts{.todoCnt = stored.Of(Status::Todo),
+                         .doingCnt = stored.Of(Status::Doing),
+                         .doneCnt = stored.Of(Status::Done),
+                         .errCnt = stored.Of(Status::Error),
+                         .pauseCnt = stored.Of(Status::Pause),
+                         .stopCnt = stored.Of(Status::Stop),
+                         .stoppingCnt = stored.Of(Status::Stopping),
+                         .resumeCnt = stored.Of(Status::Resume)});
     });
 
     routes.Post(family + "list", Right::Read, [this](const Caller& caller, const RunListRequest& request) {
@@ -224,13 +224,13 @@ void HistoryApi::RegisterChanges(Routes& routes, const std::string& family) {
         const std::optional<runs::Snapshot> run = runs_.GetExecutionById(caller.project, request.uid);
         if (!run) throw base::Error(kNotExist);
         try {
+            runs::StartRequest again = runs::RepetitionOf(*run);
             // Its first node hands on who has submitted what.
-            runs::Runs::ExtraWrite copy_form;
             if (run->execution.triggerApp == workspace::kFormTrigger)
-                copy_form = [&](storage::Connection& connection, const std::string& uid) {
+                again.extraWrite = [&](storage::Connection& connection, const std::string& uid) {
                     workspace::FormTasks::CopyStart(connection, request.uid, uid);
                 };
-            return Ok(RunId{runs_.CreateExecutionTask(run->execution, copy_form)});
+            return Ok(RunId{runs_.CreateExecution(std::move(again))});
         } catch (const base::Error& error) {
             if (error.Code() == kNotExist) throw caller.Refusal(kInternal, "notice_run_without_workflow");
             throw base::Error(kInternal, error.what(), error.Cause());

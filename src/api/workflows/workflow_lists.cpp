@@ -283,14 +283,14 @@ void WorkflowListsApi::RegisterRelations(Routes& routes) {
         if (!document) throw base::Error(kInternal);
         if (document->project != caller.project) throw base::Error(kPermissionDenied);
 
-        runs::Statistics& counters = archive_.statistics;
+        runs::StatusCounts ended = archive_.runCounts.CountEverEnded(caller.project, request.id);
         WorkflowCounts counts;
-        counts.workflowSuccess = counters.GetWorkflowCnt(caller.project, request.id, runs::Status::Done);
-        counts.workflowError = counters.GetWorkflowCnt(caller.project, request.id, runs::Status::Error);
+        counts.workflowSuccess = ended[runs::Status::Done];
+        counts.workflowError = ended[runs::Status::Error];
         counts.workflow = counts.workflowSuccess + counts.workflowError;
         std::vector<std::string> node_ids;
         for (const workflows::AppData& app : document->apps) node_ids.push_back(app.instId);
-        const std::vector<std::int64_t> ran = counters.GetAppInstCnt(request.id, node_ids);
+        const std::vector<std::int64_t> ran = archive_.nodeFigures.GetAppInstCnt(request.id, node_ids);
         for (std::size_t at = 0; at < node_ids.size(); ++at)
             counts.appInsts.push_back({node_ids[at], document->apps[at].name, ran[at]});
         return Ok(counts);

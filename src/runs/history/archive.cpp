@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 
 void Archive::Start(bool cleans) {
     searchIndex.Start();
-    tasks.emplace_back("store statistics", 1s, [this](std::stop_token) { statistics.CacheDailyStatisticToDB(); });
+    tasks.emplace_back("store statistics", 1s, [this](std::stop_token) { counters.CacheDailyStatisticToDB(); });
     tasks.emplace_back("share fast runs", 250ms, [this](std::stop_token) { fastLog.Flush(); });
     // Each database has its own task, so that an unreachable one delays no other.
     int number = 0;

@@ -4,12 +4,13 @@
 #include <vector>
 
 #include "base/workers.h"
+#include "runs/history/counters.h"
 #include "runs/history/fast_log.h"
-#include "runs/history/figures.h"
 #include "runs/history/history.h"
+#include "runs/history/node_figures.h"
 #include "runs/history/purge.h"
+#include "runs/history/run_counts.h"
 #include "runs/history/search_index.h"
-#include "runs/history/statistics.h"
 #include "state/bundle.h"
 #include "state/duty.h"
 
@@ -21,15 +22,16 @@ struct Archive {
         : databases(databases),
           locks(*state.locks),
           history(databases),
-          figures(databases),
+          counters(databases),
+          runCounts(databases, counters),
+          nodeFigures(databases, counters),
           fastLog(*state.cache),
-          statistics(databases),
           searchIndex(databases, definitions),
           purge(databases) {}
 
     void Watch(Runs& runs) {
         runs.Observe(fastLog);
-        runs.Observe(statistics);
+        runs.Observe(counters);
         runs.Observe(searchIndex);
     }
 
@@ -39,9 +41,10 @@ struct Archive {
     storage::Databases& databases;
     state::Locks& locks;
     History history;
-    Figures figures;
+    Counters counters;
+    RunCounts runCounts;
+    NodeFigures nodeFigures;
     FastLog fastLog;
-    Statistics statistics;
     SearchIndex searchIndex;
     Purge purge;
     std::vector<base::PeriodicTask> tasks;

@@ -30,12 +30,6 @@ struct ExecutionItem {
 BOOST_DESCRIBE_STRUCT(ExecutionItem, (),
                       (id, workflowId, uid, name, mode, executor, status, engine, startAt, endAt, createAt))
 
-// In seconds.
-struct Durations {
-    double average = 0;
-    double longest = 0;
-};
-
 struct RecentErrorExecution {
     std::string workflowName;
     std::string errorMsg;
@@ -53,9 +47,6 @@ public:
     // Newest first. With a keyword, the total stops counting at 5,000.
     accounts::Page<ExecutionItem> GetExecutionList(ExecutionFilter filter);
 
-    std::int64_t GetTodayExecutionCount(const std::string& project);
-    // Of the runs that are "done".
-    Durations GetAvgAndMaxDuration(const std::string& project);
     std::vector<RecentErrorExecution> GetRecentErrorExecutions(const std::string& project, std::int64_t limit);
 
 private:

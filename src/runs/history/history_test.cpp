@@ -9,7 +9,6 @@
 #include "runs/history/purge.h"
 #include "runs/history/search_index.h"
 #include "runs/history/search_text.h"
-#include "runs/history/statistics.h"
 #include "runs/records/app_inst.h"
 #include "runs/records/execution_rows.h"
 #include "runs/records/local_variable.h"
@@ -275,85 +274,6 @@ TEST_P(HistoryTest, OpenRunsAreFoundInAllProjects) {
     Add({.status = "done"});
     const auto third = Add({.status = "stopping"}).uid;
     EXPECT_EQ(databases->Main().Read(UidsOfOpenRuns), (std::vector{first, second, third}));
-}
-
-TEST_P(HistoryTest, EndedRunsAreCountedOncePerDay) {
-    const std::string today = DateDaysAgo(0);
-    const auto end = [&](Statistics& statistics, std::int64_t workflow_id, Status status, base::Time at) {
-        runs::Run run({.workflowId = workflow_id, .project = kProject, .engine = "fast"}, definitions->Get(kDocument));
-        run.status = status;
-        run.endAt = at;
-        statistics.Closed(run);
-    };
-    const auto dates = GetDateRange(DateDaysAgo(1), today);
-    {
-        Statistics statistics(*databases);
-        for (int run = 0; run < 3; ++run) end(statistics, 7, Status::Done, base::Now());
-        end(statistics, 8, Status::Error, base::Now());
-        end(statistics, 7, Status::Stop, base::Now());
-        end(statistics, 0, Status::Done, base::Now());
-        for (int flush = 0; flush < 2; ++flush) {
-            EXPECT_EQ(statistics.GetDailyExecCountList(kProject, 7, dates).done.at(today), 3);
-            EXPECT_EQ(statistics.GetDailyExecCountList(kProject, 8, dates).done.at(today), 0);
-            EXPECT_EQ(statistics.GetDailyTotalExecCountList(kProject, dates).error.at(today), 1);
-            EXPECT_EQ(statistics.GetWorkflowCnt(kProject, 7, Status::Done), 3);
-            statistics.CacheDailyStatisticToDB();
-        }
-        end(statistics, 7, Status::Done, base::Now());  // written when the server ends
-    }
-    Statistics statistics(*databases);
-    const DailyCounts counts = statistics.GetDailyTotalExecCountList(kProject, dates);
-    EXPECT_EQ(counts.done, (std::map<std::string, std::int64_t>{{dates[0], 0}, {today, 4}}));
-    EXPECT_EQ(Count("daily_exec_count"), 3);
-}
-
-TEST_P(HistoryTest, CallersAreCountedByPlace) {
-    const std::string today = DateDaysAgo(0);
-    const auto call = [&](Statistics& statistics, const std::string& country, const std::string& city) {
-        runs::Run run({.workflowId = 7, .project = kProject, .ipCountry = country, .ipProvince = city},
-                      definitions->Get(kDocument));
-        run.endAt = base::Now();
-        statistics.Closed(run);
-    };
-    {
-        Statistics statistics(*databases);
-        call(statistics, "Germany", "Munich");
-        call(statistics, "Singapore", "Singapore");
-        statistics.CacheDailyStatisticToDB();
-        call(statistics, "Germany", "");
-        call(statistics, "", "");
-        const std::map<std::string, std::int64_t> expected = {{"Germany", 2}, {"Singapore", 1}};
-        EXPECT_EQ(statistics.GetGeoCountryCountList(kProject, 7, {today}).byCountry, expected);
-    }
-    Statistics statistics(*databases);
-    EXPECT_EQ(statistics.GetGeoCountryCountList(kProject, 7, {today}).byCountry.at("Germany"), 2);
-    for (const auto& [project, workflow_id, date] :
-         {std::tuple(kProject, 8, today), {kOther, 7, today}, {kProject, 7, DateDaysAgo(1)}})
-        EXPECT_TRUE(statistics.GetGeoCountryCountList(project, workflow_id, {date}).byCountry.empty());
-    EXPECT_EQ(Count("daily_country_count"), 2);
-    EXPECT_EQ(Count("daily_province_count"), 2);
-}
-
-TEST_P(HistoryTest, NodeCountsOutliveARestart) {
-    const std::string long_id(300, 'n');
-    const auto definition = definitions->Get(R"({"apps":[{"instId":"a","template":"do-nothing"},{"instId":")" +
-                                             long_id + R"(","template":"do-nothing"}]})");
-    const auto step = [&](Statistics& statistics, std::int64_t workflow_id, int node) {
-        runs::Run run({.workflowId = workflow_id, .project = kProject, .engine = "fast"}, definition);
-        statistics.NodeRan(run, {.node = node});
-    };
-    const std::vector<std::string> ids = {long_id, "never", "a"};
-    const std::vector<std::int64_t> expected = {1, 0, 2};
-    {
-        Statistics statistics(*databases);
-        step(statistics, 7, 0);
-        step(statistics, 8, 0);
-        statistics.CacheDailyStatisticToDB();
-        step(statistics, 7, 0);
-        step(statistics, 7, 1);
-        EXPECT_EQ(statistics.GetAppInstCnt(7, ids), expected);
-    }
-    EXPECT_EQ(Statistics(*databases).GetAppInstCnt(7, ids), expected);
 }
 
 INSTANTIATE_TEST_SUITE_P(, HistoryTest, testing::Values(Kind::Sqlite, Kind::Mysql),

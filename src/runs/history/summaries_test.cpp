@@ -8,10 +8,11 @@
 
 #include "accounts/schema.h"
 #include "accounts/test_accounts.h"
+#include "runs/history/counters.h"
 #include "runs/history/date_range.h"
-#include "runs/history/figures.h"
 #include "runs/history/history.h"
 #include "runs/history/purge.h"
+#include "runs/history/run_counts.h"
 #include "runs/history/search_index.h"
 #include "runs/schema.h"
 
@@ -109,25 +110,23 @@ protected:
     }
 
     void CheckFigures() {
-        std::map<std::string, std::int64_t> counts;
-        std::int64_t today = 0;
-        Durations durations;
+        StoredCounts expected;
         for (const Execution& run : model_) {
             if (run.project != "p") continue;
-            ++counts[run.status];
-            today += base::TimeText(run.createAt) >= DateDaysAgo(0);
+            ++expected.byStatus[ToStatus(run.status)];
+            expected.today += base::TimeText(run.createAt) >= DateDaysAgo(0);
             if (run.status != "done") continue;
-            const std::chrono::duration<double> took = base::TimeFromText(run.endAt) - base::TimeFromText(run.startAt);
-            durations = {durations.average + took.count(), std::max(durations.longest, took.count())};
+            const std::int64_t took = (base::TimeFromText(run.endAt) - base::TimeFromText(run.startAt)).count();
+            expected.milliseconds += took;
+            expected.longest = std::max(expected.longest, took);
         }
-        const ExecutionInfo info = Figures(*databases_).GetExecutionInfo("p");
-        const json::Value shown = json::ToValue(info);
-        for (const auto& [status, count] : shown.as_object()) EXPECT_EQ(count, counts[status]) << status;
-        History history(*databases_);
-        EXPECT_EQ(history.GetTodayExecutionCount("p"), today);
-        EXPECT_NEAR(history.GetAvgAndMaxDuration("p").average, durations.average / static_cast<double>(info.done),
-                    1e-6);
-        EXPECT_NEAR(history.GetAvgAndMaxDuration("p").longest, durations.longest, 1e-6);
+        Counters counters(*databases_);
+        const StoredCounts stored = RunCounts(*databases_, counters).CountStored("p");
+        for (const Status status : kRunStatuses) EXPECT_EQ(stored.Of(status), expected.Of(status)) << Text(status);
+        EXPECT_EQ(stored.Total(), expected.Total());
+        EXPECT_EQ(stored.today, expected.today);
+        EXPECT_EQ(stored.milliseconds, expected.milliseconds);
+        EXPECT_EQ(stored.longest, expected.longest);
     }
 
     void CheckAll(std::string_view moment) {

@@ -4,10 +4,12 @@
 
 #include <thread>
 
-#include "runs/history/figures.h"
+#include "runs/history/counters.h"
 #include "runs/history/history.h"
+#include "runs/history/node_figures.h"
 #include "runs/history/purge.h"
 #include "runs/history/relation_graph.h"
+#include "runs/history/run_counts.h"
 #include "runs/history/summaries.h"
 #include "runs/placement/test_rows.h"
 #include "runs/records/sub_execution.h"
@@ -105,14 +107,14 @@ TEST_P(WeeklyTablesTest, ListsAndFiguresSpanTwoWeeksAndTheBaseTable) {
     };
     for (const auto& [filter, names] : cases) EXPECT_EQ(Names(filter), names);
 
-    History history(*databases_);
-    EXPECT_EQ(history.GetTodayExecutionCount("p"), 2);
-    const auto errors = history.GetRecentErrorExecutions("p", 2);
+    const auto errors = History(*databases_).GetRecentErrorExecutions("p", 2);
     ASSERT_EQ(errors.size(), 2U);
     EXPECT_EQ(errors[0].workflowName + errors[1].workflowName, "gd");
 
-    Figures figures(*databases_);
-    EXPECT_EQ(figures.GetExecutionInfo("p").done, 4);
+    Counters counters(*databases_);
+    const StoredCounts stored = RunCounts(*databases_, counters).CountStored("p");
+    EXPECT_EQ(std::pair(stored.Of(Status::Done), stored.today), std::pair(4L, 2L));
+    NodeFigures figures(*databases_, counters);
     EXPECT_EQ(figures.GetAppInstCountByStatus("p", 1, Status::Error).at("a"), 3);
     EXPECT_EQ(figures.GetAppInstStatusInfo("p", 1, "a").finished, 4);
     EXPECT_EQ(figures.GetAppInstAvgCostByStatus("p", 1).at("a"), 75);
@@ -135,9 +137,10 @@ TEST_P(WeeklyTablesTest, EachWeekHasItsOwnSummaries) {
     Summarise(databases_->Main());
     EXPECT_EQ(Number("select sum(done) from execution_summary" + WeekAgo(0).Suffix() + " where workflow_id=0"), 2);
     EXPECT_EQ(Number("select sum(error) from execution_summary" + WeekAgo(1).Suffix() + " where workflow_id=0"), 2);
+    Counters counters(*databases_);
     const auto counts = [&] {
-        const ExecutionInfo info = Figures(*databases_).GetExecutionInfo("p");
-        return std::pair(info.done, info.error);
+        const StoredCounts stored = RunCounts(*databases_, counters).CountStored("p");
+        return std::pair(stored.Of(Status::Done), stored.Of(Status::Error));
     };
     EXPECT_EQ(counts(), std::pair(4L, 4L));
     Purge(*databases_).DeleteExecutionByDays("p", "1");

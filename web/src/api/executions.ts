@@ -39,6 +39,8 @@ export interface Result {
 }
 
 export const listExecutions = (query: ExecutionQuery) => call<Page<ExecutionRow>>("execution/list", { body: query });
+export const countExecutions = async (status: string) =>
+  (await listExecutions({ keyword: "", limit: 1, offset: 0, workflowId: 0, status: [status] })).total;
 // The latest runs of the engine "fast", which keeps them in memory.
 export const listFastExecutions = (query: ExecutionQuery) =>
   call<Page<ExecutionRow>>("execution/fast_list", { body: query });

@@ -1,44 +1,128 @@
 import { call } from "./call";
+import { countExecutions } from "./executions";
 
+// How many runs have this status.
+export interface StatusCount {
+  status: string;
+  count: number;
+}
+
+// The stored runs of the project.
 export interface Overview {
-  running: number;
-  completed: number;
-  error: number;
-  pending: number;
-  totalExecutions: number;
-  todayExecutions: number;
-  successRate: number;
-  avgDuration: number;
-  maxDuration: number;
+  total: number;
+  today: number;
+  byStatus: StatusCount[];
+  // Missing while there is nothing to tell them from.
+  successRate?: number; // 1 when none has failed
+  averageTime?: number; // in milliseconds, 0 for less than a tenth of a second
 }
 
-export interface Days {
-  dates: string[];
-  doneCounts: number[];
-  errorCounts: number[];
-  totalDone: number;
-  totalError: number;
-}
+// The server's overview leaves these out. All but the first are rare.
+const furtherStates = ["stop", "stopping", "pause", "resume"];
 
-export const fetchOverview = () => call<Overview>("workflow/run_overview");
-
-// The runs that ended on the last `dateRange` days, seven for "": of one workflow, or of all for 0.
-export async function fetchDays(workflowId: number, dateRange: string): Promise<Days> {
-  const route = workflowId ? "workflow/daily_exec_count" : "workflow/daily_total_exec_count";
-  const { dates, doneCounts, errorCounts, totalDone, totalError } = await call<Days>(route, {
-    body: { workflowId, dateRange },
-  });
-  // The server gives one day more, since it doesn't count today.
+export async function fetchOverview(): Promise<Overview> {
+  interface Answer {
+    running: number;
+    completed: number;
+    error: number;
+    pending: number;
+    totalExecutions: number;
+    todayExecutions: number;
+    successRate: number;
+    avgDuration: number;
+  }
+  const [answer, stopped, ...rare] = await Promise.all([
+    call<Answer>("workflow/run_overview"),
+    ...furtherStates.map(async (status) => ({ status, count: await countExecutions(status) })),
+  ]);
+  const { completed, error } = answer;
   return {
-    dates: dates.slice(1),
-    doneCounts: doneCounts.slice(1),
-    errorCounts: errorCounts.slice(1),
-    totalDone: totalDone - (doneCounts[0] ?? 0),
-    totalError: totalError - (errorCounts[0] ?? 0),
+    total: answer.totalExecutions,
+    today: answer.todayExecutions,
+    byStatus: [
+      { status: "done", count: completed },
+      { status: "error", count: error },
+      stopped,
+      { status: "doing", count: answer.running },
+      { status: "todo", count: answer.pending },
+      ...rare.filter(({ count }) => count > 0),
+    ],
+    successRate: completed + error > 0 ? answer.successRate / 100 : undefined,
+    averageTime: completed > 0 ? Math.round(1000 * answer.avgDuration) : undefined,
   };
 }
 
-// How long each node takes on average, in milliseconds, by its id.
-export const fetchCosts = async (workflowId: number) =>
-  (await call<{ nodeIdToCost: Record<string, number> }>("workflow/running_appinst_count", { body: { workflowId } }))
-    .nodeIdToCost;
+// The last so many days of the server's calendar, seven for "". Asked for a number of days, the server adds today to
+// them, so everything that pages show of the last days asks for their dates.
+async function lastDays(count: string) {
+  const { dates } = await call<{ dates: string[] }>("workflow/daily_total_exec_count", { body: { dateRange: count } });
+  return { startAt: dates[1], endAt: dates.at(-1), dateRange: "dates" };
+}
+
+// The runs that ended on each of some days.
+export interface Days {
+  dates: string[];
+  total: number;
+  byStatus: (StatusCount & { byDay: number[] })[];
+}
+
+// Of one workflow, or of all for 0.
+export async function fetchDays(workflowId: number, count: string): Promise<Days> {
+  interface Answer {
+    dates: string[];
+    doneCounts: number[];
+    errorCounts: number[];
+    totalDone: number;
+    totalError: number;
+  }
+  const { dates, doneCounts, errorCounts, totalDone, totalError } = await call<Answer>(
+    workflowId ? "workflow/daily_exec_count" : "workflow/daily_total_exec_count",
+    { body: { workflowId, ...(await lastDays(count)) } },
+  );
+  return {
+    dates,
+    total: totalDone + totalError,
+    byStatus: [
+      { status: "done", count: totalDone, byDay: doneCounts },
+      { status: "error", count: totalError, byDay: errorCounts },
+    ],
+  };
+}
+
+// From which countries a workflow was called, the most frequent first.
+export interface Callers {
+  countries: { name: string; count: number; code: string; number: string }[];
+  notice: string;
+  workflowId: number;
+  lastUpdateTime: string;
+}
+
+// On the last days: of one workflow, or of the newest that can be called for 0.
+export async function fetchCallers(workflowId: number, count: string): Promise<Callers> {
+  type Answer = Omit<Callers, "countries"> & { list: { name: string; value: number; code: string; number: string }[] };
+  const { list, ...callers } = await call<Answer>("workflow/geo_country_count", {
+    body: { workflowId, ...(await lastDays(count)) },
+  });
+  const countries = list
+    .filter(({ value }) => value > 0)
+    .map(({ value, ...country }) => ({ ...country, count: value }))
+    .sort((a, b) => b.count - a.count);
+  return { ...callers, countries };
+}
+
+// How long a node takes on average, in milliseconds, and as a share of what the slowest takes.
+export interface Heat {
+  cost: number;
+  share: number;
+}
+
+// Of the nodes that have taken any time, by their id.
+export async function fetchHeat(workflowId: number): Promise<Map<string, Heat>> {
+  interface Answer {
+    nodeIdToCost: Record<string, number>;
+  }
+  const { nodeIdToCost } = await call<Answer>("workflow/running_appinst_count", { body: { workflowId } });
+  const costs = Object.entries(nodeIdToCost).filter(([, cost]) => cost > 0);
+  const highest = Math.max(...costs.map(([, cost]) => cost));
+  return new Map(costs.map(([id, cost]) => [id, { cost, share: cost / highest }]));
+}

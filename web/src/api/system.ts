@@ -35,16 +35,6 @@ export interface Progress {
 }
 export const fetchUpgradeProgress = () => get<Progress>("system/upgrade_progress");
 
-export interface CallersByCountry {
-  list: { name: string; value: number; code: string; number: string }[];
-  notice: string;
-  workflowId: number;
-  lastUpdateTime: string;
-}
-// Of one workflow, or of the newest that can be called for 0.
-export const fetchCallers = (workflowId: number, dateRange: string) =>
-  call<CallersByCountry>("workflow/geo_country_count", { body: { workflowId, dateRange } });
-
 export const downloadCities = () =>
   call<{ success: boolean; message: string }>("workflow/geo_download_mmdb", { patient: true });
 export const fetchDownloadProgress = () => call<{ percent: number; status: string }>("workflow/geo_download_progress");

@@ -1,4 +1,5 @@
 import { computed, inject, provide, ref, shallowRef, type InjectionKey } from "vue";
+import type { Heat } from "../../api/figures";
 import { session } from "../../state/session";
 import { connectionsOf, disconnect, nodesBefore } from "../../workflow/connections";
 import { changeNode, type Node, type Runtime, type Workflow } from "../../workflow/document";
@@ -45,8 +46,8 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   // The tab of a node's panel. It is kept from node to node, so that a user can go through a test's results.
   const tab = ref<"settings" | "result">(readOnly ? "result" : "settings");
 
-  // How long the nodes take on average, while that is shown: milliseconds, and the share of the slowest one's, by id.
-  const heat = shallowRef(new Map<string, { cost: number; share: number }>());
+  // How long the nodes take on average, by id, while that is shown.
+  const heat = shallowRef(new Map<string, Heat>());
 
   const resources = useResources(unmoved, workflowId, readOnly);
   const scope = computed(() => scopeOf(unmoved.value, resources.known.value, workflowId.value));

@@ -8,6 +8,7 @@
 #include <shared_mutex>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "runs/live/runs.h"
@@ -85,50 +86,19 @@ struct CountBatch {
 };
 BOOST_DESCRIBE_STRUCT(CountBatch, (), (id, writer, batch, createAt, updateAt))
 
-struct DailyCounts {
-    std::map<std::string, std::int64_t> done;  // by date; every date that was asked for is there
-    std::map<std::string, std::int64_t> error;
-};
-
-// Counts the runs and node runs of stored workflows: in memory, so that no run waits for it, and from there into the
-// tables now and then. Readers see both as one. Each process adds its own counts.
-class Statistics final : public Observer {
+// Counts the runs of stored workflows when they end, and the steps of their nodes: in memory, so that no run waits for
+// it, and from there into the tables now and then. Each process adds its own counts.
+class Counters final : public Observer {
 public:
-    explicit Statistics(storage::Databases& databases);
-    ~Statistics() override;  // writes what is left
-
-    void NodeRan(Run& run, const Instance& instance) override;
-    void Closed(Run& run) override;
-
-    void CacheDailyStatisticToDB();
-
-    // All runs of the workflow that ever ended with this status.
-    std::int64_t GetWorkflowCnt(const std::string& project, std::int64_t workflow_id, Status status);
-    // How often each of these nodes ever ran, in their order.
-    std::vector<std::int64_t> GetAppInstCnt(std::int64_t workflow_id, const std::vector<std::string>& node_ids);
-
-    // `dates` follow one another, as GetDateRange gives them.
-    DailyCounts GetDailyExecCountList(const std::string& project, std::int64_t workflow_id,
-                                      const std::vector<std::string>& dates);
-    DailyCounts GetDailyTotalExecCountList(const std::string& project, const std::vector<std::string>& dates);
-
-    struct CountryCounts {
-        std::map<std::string, std::int64_t> byCountry;
-        base::Time updateAt;  // {}: there are none
-    };
-    CountryCounts GetGeoCountryCountList(const std::string& project, std::int64_t workflow_id,
-                                         const std::vector<std::string>& dates);
-
-private:
-    struct Key {
-        std::int64_t workflowId;
-        Status status;
-        std::string date;
-        auto operator<=>(const Key&) const = default;
-    };
     struct Count {
         std::string project;
         std::int64_t count = 0;
+    };
+    struct RunKey {
+        std::int64_t workflowId;
+        Status status;
+        std::string date;
+        auto operator<=>(const RunKey&) const = default;
     };
     struct PlaceKey {
         std::int64_t workflowId;
@@ -138,7 +108,7 @@ private:
     };
     using PlaceCounts = std::map<PlaceKey, Count>;
     struct Counts {
-        std::map<Key, Count> runs;
+        std::map<RunKey, Count> runs;
         PlaceCounts countries;
         PlaceCounts provinces;
         std::unordered_map<std::int64_t, std::unordered_map<std::string, std::int64_t>> nodes;  // by workflow and id
@@ -147,6 +117,28 @@ private:
         bool IsEmpty() const { return runs.empty() && nodes.empty() && countries.empty() && provinces.empty(); }
     };
 
+    explicit Counters(storage::Databases& databases);
+    ~Counters() override;  // writes what is left
+
+    void NodeRan(Run& run, const Instance& instance) override;
+    void Closed(Run& run) override;
+
+    void CacheDailyStatisticToDB();
+
+    // Reads the tables, and what is yet to be written to them, as one: `from_tables(connection)` returns a result, to
+    // which `add(result, unwritten)` adds.
+    template <class FromTables, class Add>
+    auto Read(FromTables&& from_tables, Add&& add) {
+        const std::shared_lock reading(moving_);
+        auto result = databases_.Main().Read(from_tables);
+        for (Shard& shard : shards_) {
+            const std::lock_guard lock(shard.mutex);
+            add(result, std::as_const(shard.counts));
+        }
+        return result;
+    }
+
+private:
     // Sharded, so that threads that count at the same time seldom contend for a lock.
     struct alignas(64) Shard {
         std::mutex mutex;
@@ -163,8 +155,6 @@ private:
     void WriteBatch(const Counts& counts);
 
     Shard& Mine();
-    DailyCounts GetDailyCounts(const std::string& project, std::int64_t workflow_id,
-                               const std::vector<std::string>& dates);
 
     storage::Databases& databases_;
     std::array<Shard, 16> shards_;

@@ -1,16 +1,18 @@
-#include "runs/history/figures.h"
+#include "runs/history/node_figures.h"
 
 #include <gtest/gtest.h>
 
 #include "accounts/test_accounts.h"
+#include "runs/history/counters.h"
 #include "runs/records/app_inst.h"
 #include "runs/records/execution.h"
 #include "runs/schema.h"
+#include "workflows/document/test_types.h"
 
 namespace runs {
 namespace {
 
-class FiguresTest : public testing::TestWithParam<storage::TestDatabase::Kind> {
+class NodeFiguresTest : public testing::TestWithParam<storage::TestDatabase::Kind> {
 protected:
     void SetUp() override {
         if (GetParam() == storage::TestDatabase::Kind::Mysql && !storage::TestDatabase::HasMysql())
@@ -18,17 +20,10 @@ protected:
         home_.emplace(GetParam());
         databases_.emplace(home_->Open());
         databases_->Main().Prepare(Tables());
-        figures_.emplace(*databases_);
+        counters_.emplace(*databases_);
+        figures_.emplace(*databases_, *counters_);
     }
 
-    void StoreRuns(const std::string& project, std::string_view status, int count) {
-        databases_->Main().Write([&](storage::Connection& connection) {
-            for (; count > 0; --count) {
-                Execution run{.uid = std::to_string(++last_), .project = project, .status = std::string(status)};
-                connection.Insert(run);
-            }
-        });
-    }
     void StoreInstance(std::string_view status, std::int64_t cost, std::int64_t workflow = 7,
                        const std::string& project = "p") {
         databases_->Main().Write([&](storage::Connection& connection) {
@@ -41,23 +36,13 @@ protected:
 
     std::optional<storage::TestDatabase> home_;
     std::optional<storage::Databases> databases_;
-    std::optional<Figures> figures_;
+    std::optional<Counters> counters_;
+    std::optional<NodeFigures> figures_;
     int last_ = 0;
 };
-ON_EACH_DATABASE(FiguresTest);
+ON_EACH_DATABASE(NodeFiguresTest);
 
-TEST_P(FiguresTest, CountTheRunsOfAProject) {
-    EXPECT_EQ(json::Text(json::ToValue(figures_->GetExecutionInfo("p"))),
-              R"({"todo":0,"doing":0,"done":0,"error":0,"pause":0,"stop":0,"stopping":0,"resume":0})");
-    int count = 0;
-    for (const char* status : {"todo", "doing", "done", "error", "pause", "stop", "stopping", "resume"})
-        StoreRuns("p", status, ++count);
-    StoreRuns("q", "done", 9);
-    EXPECT_EQ(json::Text(json::ToValue(figures_->GetExecutionInfo("p"))),
-              R"({"todo":1,"doing":2,"done":3,"error":4,"pause":5,"stop":6,"stopping":7,"resume":8})");
-}
-
-TEST_P(FiguresTest, TellHowANodeDoes) {
+TEST_P(NodeFiguresTest, TellHowANodeDoes) {
     const auto costs = [&] { return json::Text(json::ToValue(figures_->GetAppInstCostInfo("p", 7, "n"))); };
     EXPECT_EQ(costs(), R"({"min":0,"max":0,"avg":0})");
     for (const int cost : {40, 60, 61}) StoreInstance("done", cost);
@@ -73,6 +58,29 @@ TEST_P(FiguresTest, TellHowANodeDoes) {
               R"({"running":3,"finished":3,"error":1})");
     EXPECT_EQ(figures_->GetAppInstCountByStatus("p", 7, Status::Cancel),
               (std::map<std::string, std::int64_t>{{"n", 2}}));
+}
+
+TEST_P(NodeFiguresTest, CountStepsAcrossARestart) {
+    workflows::Workflows workflows(*databases_);
+    workflows::Definitions definitions(workflows, workflows::TestTypes());
+    const std::string long_id(300, 'n');
+    const auto definition = definitions.Get(R"({"apps":[{"instId":"a","template":"do-nothing"},{"instId":")" + long_id +
+                                            R"(","template":"do-nothing"}]})");
+    const auto step = [&](std::int64_t workflow_id, int node) {
+        runs::Run run({.workflowId = workflow_id, .project = "p", .engine = "fast"}, definition);
+        counters_->NodeRan(run, {.node = node});
+    };
+    const std::vector<std::string> ids = {long_id, "never", "a"};
+    const std::vector<std::int64_t> expected = {1, 0, 2};
+    step(7, 0);
+    step(8, 0);
+    counters_->CacheDailyStatisticToDB();
+    step(7, 0);
+    step(7, 1);
+    EXPECT_EQ(figures_->GetAppInstCnt(7, ids), expected);
+    counters_.reset();
+    counters_.emplace(*databases_);
+    EXPECT_EQ(figures_->GetAppInstCnt(7, ids), expected);
 }
 
 }  // namespace

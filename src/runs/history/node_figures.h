@@ -3,24 +3,14 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <vector>
 
 #include "runs/records/status.h"
 #include "storage/database.h"
 
 namespace runs {
 
-// How many runs of a project have each status.
-struct ExecutionInfo {
-    std::int64_t todo = 0;
-    std::int64_t doing = 0;
-    std::int64_t done = 0;
-    std::int64_t error = 0;
-    std::int64_t pause = 0;
-    std::int64_t stop = 0;
-    std::int64_t stopping = 0;
-    std::int64_t resume = 0;
-};
-BOOST_DESCRIBE_STRUCT(ExecutionInfo, (), (todo, doing, done, error, pause, stop, stopping, resume))
+class Counters;
 
 // How long a node took, in milliseconds, over its executions that didn't fail.
 struct AppInstCostInfo {
@@ -37,16 +27,17 @@ struct AppInstStatusInfo {
 };
 BOOST_DESCRIBE_STRUCT(AppInstStatusInfo, (), (running, finished, error))
 
-// Aggregates over the stored runs. "fast" runs leave no row for each node, so these don't count.
-class Figures {
+// Tells how the nodes of a workflow do.
+class NodeFigures {
 public:
-    explicit Figures(storage::Databases& databases) : databases_(databases) {}
+    NodeFigures(storage::Databases& databases, Counters& counters) : databases_(databases), counters_(counters) {}
 
-    ExecutionInfo GetExecutionInfo(const std::string& project);
+    // How often each of these nodes ever ran, in their order.
+    std::vector<std::int64_t> GetAppInstCnt(std::int64_t workflow_id, const std::vector<std::string>& node_ids);
 
-    // Figures for the nodes of a workflow, over all its runs. What never ran is 0 or left out. They read every run of
-    // the workflow, a hundred thousand in about two seconds: an index for them would cost each run a quarter of its
-    // speed.
+    // Over all stored runs of the workflow. "fast" runs leave no row for each node, so these don't count. What never
+    // ran is 0 or left out. They read every run of the workflow, a hundred thousand in about two seconds: an index for
+    // them would cost each run a quarter of its speed.
     std::map<std::string, std::int64_t> GetAppInstCountByStatus(const std::string& project, std::int64_t workflow_id,
                                                                 Status status);
     std::map<std::string, double> GetAppInstAvgCostByStatus(const std::string& project, std::int64_t workflow_id);
@@ -57,6 +48,7 @@ public:
 
 private:
     storage::Databases& databases_;
+    Counters& counters_;
 };
 
 }  // namespace runs

@@ -1,4 +1,4 @@
-#include "runs/history/statistics.h"
+#include "runs/history/counters.h"
 
 #include <fmt/format.h>
 
@@ -24,17 +24,17 @@ bool TryInsert(storage::Connection& connection, Row row) try {
 
 }  // namespace
 
-Statistics::Statistics(storage::Databases& databases) : databases_(databases), writer_(base::RandomHex(16)) {}
+Counters::Counters(storage::Databases& databases) : databases_(databases), writer_(base::RandomHex(16)) {}
 
-Statistics::~Statistics() { CacheDailyStatisticToDB(); }
+Counters::~Counters() { CacheDailyStatisticToDB(); }
 
-Statistics::Shard& Statistics::Mine() {
+Counters::Shard& Counters::Mine() {
     static std::atomic<std::size_t> threads = 0;
     thread_local const std::size_t number = threads++;
     return shards_[number % shards_.size()];
 }
 
-void Statistics::NodeRan(Run& run, const Instance& instance) {
+void Counters::NodeRan(Run& run, const Instance& instance) {
     const std::int64_t workflow_id = run.Record().workflowId;
     if (workflow_id <= 0) return;
     Shard& shard = Mine();
@@ -42,7 +42,7 @@ void Statistics::NodeRan(Run& run, const Instance& instance) {
     ++shard.counts.nodes[workflow_id][run.NodeOf(instance).app->instId];
 }
 
-void Statistics::Closed(Run& run) {
+void Counters::Closed(Run& run) {
     const std::int64_t workflow_id = run.Record().workflowId;
     if (workflow_id <= 0) return;
     const auto minute = std::chrono::floor<std::chrono::minutes>(run.endAt);
@@ -63,7 +63,7 @@ void Statistics::Closed(Run& run) {
     count_place(shard.counts.provinces, run.Record().ipProvince);
 }
 
-void Statistics::Counts::Add(const Counts& other) {
+void Counters::Counts::Add(const Counts& other) {
     const auto add = [](auto& to, const auto& from) {
         for (const auto& [key, count] : from) {
             Count& sum = to[key];
@@ -79,8 +79,8 @@ void Statistics::Counts::Add(const Counts& other) {
 }
 
 template <class Row>
-void Statistics::StorePlaces(storage::Connection& connection, const PlaceCounts& counts, std::string_view column,
-                             std::string Row::*place) {
+void Counters::StorePlaces(storage::Connection& connection, const PlaceCounts& counts, std::string_view column,
+                           std::string Row::*place) {
     const std::string add =
         fmt::format("`count`=`count`+? where project=? and workflow_id=? and {}=? and `date`=?", column);
     for (const auto& [key, count] : counts) {
@@ -94,7 +94,7 @@ void Statistics::StorePlaces(storage::Connection& connection, const PlaceCounts&
 }
 
 // All processes lock the rows in the same order.
-void Statistics::Store(storage::Connection& connection, const Counts& counts) {
+void Counters::Store(storage::Connection& connection, const Counts& counts) {
     for (const auto& [key, count] : counts.runs) {
         const DailyExecCount row{.project = count.project,
                                  .workflowId = key.workflowId,
@@ -127,7 +127,7 @@ void Statistics::Store(storage::Connection& connection, const Counts& counts) {
 }
 
 // False when this batch is stored already.
-bool Statistics::RecordBatch(storage::Connection& connection) const {
+bool Counters::RecordBatch(storage::Connection& connection) const {
     if (connection.Update<CountBatch>("batch=? where writer=? and batch<?", batch_, writer_, batch_) > 0) return true;
     if (!TryInsert(connection, CountBatch{.writer = writer_, .batch = batch_})) return false;
     // The rows of processes that have ended.
@@ -137,7 +137,7 @@ bool Statistics::RecordBatch(storage::Connection& connection) const {
     return true;
 }
 
-void Statistics::WriteBatch(const Counts& counts) {
+void Counters::WriteBatch(const Counts& counts) {
     databases_.Main().Write(
         [&](storage::Connection& connection) {
             if (RecordBatch(connection)) Store(connection, counts);
@@ -146,7 +146,7 @@ void Statistics::WriteBatch(const Counts& counts) {
     ++batch_;
 }
 
-void Statistics::CacheDailyStatisticToDB() {
+void Counters::CacheDailyStatisticToDB() {
     const std::unique_lock moving(moving_);
     Counts counts;
     try {
@@ -169,106 +169,6 @@ void Statistics::CacheDailyStatisticToDB() {
         const std::lock_guard lock(shard.mutex);
         shard.counts.Add(counts);
     }
-}
-
-std::int64_t Statistics::GetWorkflowCnt(const std::string& project, std::int64_t workflow_id, Status status) {
-    const std::shared_lock reading(moving_);
-    std::int64_t total = databases_.Main().Read([&](storage::Connection& connection) {
-        return connection
-            .Value<std::int64_t>(
-                "select sum(`count`) from daily_exec_count where project=? and workflow_id=? and status=?", project,
-                workflow_id, Text(status))
-            .value_or(0);
-    });
-    for (Shard& shard : shards_) {
-        const std::lock_guard lock(shard.mutex);
-        for (const auto& [key, count] : shard.counts.runs)
-            if (key.workflowId == workflow_id && key.status == status) total += count.count;
-    }
-    return total;
-}
-
-std::vector<std::int64_t> Statistics::GetAppInstCnt(std::int64_t workflow_id,
-                                                    const std::vector<std::string>& node_ids) {
-    const std::shared_lock reading(moving_);
-    std::unordered_map<std::string, std::int64_t> by_md5;
-    const auto rows = databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Select<AppInstCount>("where workflow_id=?", workflow_id);
-    });
-    for (const AppInstCount& row : rows) by_md5[row.instIdMd5] = row.count;
-    for (Shard& shard : shards_) {
-        const std::lock_guard lock(shard.mutex);
-        if (const auto nodes = shard.counts.nodes.find(workflow_id); nodes != shard.counts.nodes.end())
-            for (const auto& [node_id, count] : nodes->second) by_md5[base::MD5(node_id)] += count;
-    }
-    std::vector<std::int64_t> counts;
-    for (const std::string& node_id : node_ids) counts.push_back(by_md5[base::MD5(node_id)]);
-    return counts;
-}
-
-DailyCounts Statistics::GetDailyExecCountList(const std::string& project, std::int64_t workflow_id,
-                                              const std::vector<std::string>& dates) {
-    return GetDailyCounts(project, workflow_id, dates);
-}
-
-DailyCounts Statistics::GetDailyTotalExecCountList(const std::string& project, const std::vector<std::string>& dates) {
-    return GetDailyCounts(project, 0, dates);
-}
-
-// Of all workflows when `workflow_id` is 0.
-DailyCounts Statistics::GetDailyCounts(const std::string& project, std::int64_t workflow_id,
-                                       const std::vector<std::string>& dates) {
-    DailyCounts counts;
-    for (const std::string& date : dates) counts.done[date] = counts.error[date] = 0;
-    if (dates.empty()) return counts;
-    const auto add = [&](Status status, const std::string& date, std::int64_t count) {
-        auto& days = status == Status::Done ? counts.done : counts.error;
-        if (status != Status::Done && status != Status::Error) return;
-        if (const auto day = days.find(date); day != days.end()) day->second += count;
-    };
-
-    const std::shared_lock reading(moving_);
-    databases_.Main().Read([&](storage::Connection& connection) {
-        std::string sql =
-            "select status, `date`, sum(`count`) from daily_exec_count where project=? and `date`>=? "
-            "and `date`<=?";
-        std::vector<storage::Bound> values = {project, dates.front(), dates.back()};
-        if (workflow_id != 0) {
-            sql += " and workflow_id=?";
-            values.emplace_back(workflow_id);
-        }
-        const auto rows = connection.Run(sql + " group by status, `date`", values);
-        while (rows->Next()) add(ToStatus(rows->Text(0)), rows->Text(1), rows->Integer(2));
-    });
-    for (Shard& shard : shards_) {
-        const std::lock_guard lock(shard.mutex);
-        for (const auto& [key, count] : shard.counts.runs)
-            if (count.project == project && (workflow_id == 0 || key.workflowId == workflow_id))
-                add(key.status, key.date, count.count);
-    }
-    return counts;
-}
-
-Statistics::CountryCounts Statistics::GetGeoCountryCountList(const std::string& project, std::int64_t workflow_id,
-                                                             const std::vector<std::string>& dates) {
-    CountryCounts counts;
-    if (dates.empty()) return counts;
-    const std::shared_lock reading(moving_);
-    const auto rows = databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Select<DailyCountryCount>("where project=? and workflow_id=? and `date`>=? and `date`<=?",
-                                                    project, workflow_id, dates.front(), dates.back());
-    });
-    for (const DailyCountryCount& row : rows) {
-        counts.byCountry[row.country] += row.count;
-        counts.updateAt = std::max(counts.updateAt, row.updateAt);
-    }
-    for (Shard& shard : shards_) {
-        const std::lock_guard lock(shard.mutex);
-        for (const auto& [key, count] : shard.counts.countries)
-            if (key.workflowId == workflow_id && key.date >= dates.front() && key.date <= dates.back())
-                counts.byCountry[key.place] += count.count;
-    }
-    return counts;
 }
 
 }  // namespace runs

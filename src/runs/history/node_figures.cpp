@@ -1,9 +1,12 @@
-#include "runs/history/figures.h"
+#include "runs/history/node_figures.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <unordered_map>
 
+#include "base/crypto/crypto.h"
+#include "runs/history/counters.h"
 #include "runs/history/gather.h"
 #include "runs/history/summaries.h"
 
@@ -55,30 +58,35 @@ struct Costs {
 
 }  // namespace
 
-ExecutionInfo Figures::GetExecutionInfo(const std::string& project) {
-    auto counts = Gather<StatusCounts>(databases_, project, [&](StatusCounts& sums, const RunTables& tables) {
-        for (const Block& block : ReadBlocks(tables, project, 0))
-            for (const auto& [status, count] : block.counts) sums[status] += count;
-    });
-    return {.todo = counts[Status::Todo],
-            .doing = counts[Status::Doing],
-            .done = counts[Status::Done],
-            .error = counts[Status::Error],
-            .pause = counts[Status::Pause],
-            .stop = counts[Status::Stop],
-            .stopping = counts[Status::Stopping],
-            .resume = counts[Status::Resume]};
+std::vector<std::int64_t> NodeFigures::GetAppInstCnt(std::int64_t workflow_id,
+                                                     const std::vector<std::string>& node_ids) {
+    using ByDigest = std::unordered_map<std::string, std::int64_t>;
+    auto by_digest = counters_.Read(
+        [&](storage::Connection& connection) {
+            ByDigest stored;
+            for (const AppInstCount& row : connection.Select<AppInstCount>("where workflow_id=?", workflow_id))
+                stored[row.instIdMd5] = row.count;
+            return stored;
+        },
+        [&](ByDigest& counts, const Counters::Counts& unwritten) {
+            if (const auto nodes = unwritten.nodes.find(workflow_id); nodes != unwritten.nodes.end())
+                for (const auto& [node_id, count] : nodes->second) counts[base::MD5(node_id)] += count;
+        });
+    std::vector<std::int64_t> counts;
+    for (const std::string& node_id : node_ids) counts.push_back(by_digest[base::MD5(node_id)]);
+    return counts;
 }
 
-std::map<std::string, std::int64_t> Figures::GetAppInstCountByStatus(const std::string& project,
-                                                                     std::int64_t workflow_id, Status status) {
+std::map<std::string, std::int64_t> NodeFigures::GetAppInstCountByStatus(const std::string& project,
+                                                                         std::int64_t workflow_id, Status status) {
     return GatherRows<std::map<std::string, std::int64_t>>(
         databases_, project,
         {"a.node_id, count(*)", " and a.status=? group by a.node_id", {project, workflow_id, Text(status)}},
         [](auto& counts, const Rows& row) { counts[row.Text(0)] += row.Integer(1); });
 }
 
-std::map<std::string, double> Figures::GetAppInstAvgCostByStatus(const std::string& project, std::int64_t workflow_id) {
+std::map<std::string, double> NodeFigures::GetAppInstAvgCostByStatus(const std::string& project,
+                                                                     std::int64_t workflow_id) {
     const auto by_node = GatherRows<std::map<std::string, Costs>>(
         databases_, project, {Costs::kColumns, kCosts + " group by a.node_id", {project, workflow_id}},
         [](auto& costs, const Rows& row) { costs[row.Text(4)].Add(row); });
@@ -87,8 +95,8 @@ std::map<std::string, double> Figures::GetAppInstAvgCostByStatus(const std::stri
     return averages;
 }
 
-AppInstCostInfo Figures::GetAppInstCostInfo(const std::string& project, std::int64_t workflow_id,
-                                            const std::string& node_id) {
+AppInstCostInfo NodeFigures::GetAppInstCostInfo(const std::string& project, std::int64_t workflow_id,
+                                                const std::string& node_id) {
     const auto costs = GatherRows<Costs>(
         databases_, project,
         {Costs::kColumns, kCosts + " and a.node_id=? group by a.node_id", {project, workflow_id, node_id}},
@@ -96,8 +104,8 @@ AppInstCostInfo Figures::GetAppInstCostInfo(const std::string& project, std::int
     return {.min = costs.min, .max = costs.max, .avg = static_cast<std::int64_t>(costs.Average())};
 }
 
-AppInstStatusInfo Figures::GetAppInstStatusInfo(const std::string& project, std::int64_t workflow_id,
-                                                const std::string& node_id) {
+AppInstStatusInfo NodeFigures::GetAppInstStatusInfo(const std::string& project, std::int64_t workflow_id,
+                                                    const std::string& node_id) {
     auto counts = GatherRows<StatusCounts>(
         databases_, project,
         {"a.status, count(*)", " and a.node_id=? group by a.status", {project, workflow_id, node_id}},
