@@ -1,6 +1,7 @@
 #include "scripts/runner.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -205,14 +206,19 @@ TEST_P(RunnerTest, LeavesNoFiles) {
     const std::string printed = Printed(script);
     EXPECT_EQ(printed.find("secret " + (home_->Folder() / "scratch/p/______run#").string()), 0U) << printed;
     // Deeper than there may be open files.
+    rlimit usual{};
+    ::getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit few{1000, usual.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &few);
     Printed({.code = R"(
 import os, sys
 os.remove(sys.argv[0])
-for level in range(5000):
+for level in range(2000):
     os.mkdir(sys.argv[0] if level == 0 else "deep")
     os.chdir(sys.argv[0] if level == 0 else "deep"))",
              .project = "p",
              .name = "run"});
+    ::setrlimit(RLIMIT_NOFILE, &usual);
     for (const auto& left : std::filesystem::recursive_directory_iterator(home_->Folder()))
         EXPECT_EQ(left.path().string().find("run#"), std::string::npos) << left;
 }

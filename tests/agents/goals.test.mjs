@@ -1,9 +1,9 @@
 // Work towards a goal: the agents for it, the scripts of their skills, and one goal from its beginning to its end.
 import assert from "node:assert/strict";
 import { execFile, execFileSync, spawnSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { promisify } from "node:util";
 import { say, startChats } from "./chats.mjs";
@@ -105,6 +105,21 @@ test("plans are applied whole or not at all", () => {
   assert.equal(plan("relation", dir, []).error, "relationship graph is off");
 });
 
+test(
+  "a goal goes on under another system user, to whom its folder has passed",
+  { skip: process.getuid() !== 0 },
+  () => {
+    const { dir } = begin({ new: true });
+    assert.equal(plan("decide", dir, [step("x")]).committed, true);
+    const own = join(folder, "scripts");
+    cpSync(dirname(scripts.decide()[0]), own, { recursive: true });
+    execFileSync("chown", ["-R", "65534:65534", folder]);
+    const command = [join(own, "apply.py"), "decide", ...argumentsOf({ dir, ops: join(dir, "ops.json") })];
+    const { stdout, stderr } = spawnSync("python3", command, { encoding: "utf8", uid: 65534, gid: 65534 });
+    assert.equal(JSON.parse(stdout || "{}").committed, true, stdout + stderr);
+  },
+);
+
 test("three executors at once lose nothing", async () => {
   const { dir } = begin({ new: true });
   const actions = Array.from({ length: 12 }, (_, at) => step(`${at}`));
@@ -129,7 +144,7 @@ test("three executors at once lose nothing", async () => {
   const other = mkdtempSync(join(folder, "other-"));
   const options = argumentsOf({ "work-dir": other, title: "T", origin: "O", "final-goal": "F" });
   await Promise.allSettled([1, 2, 3].map(() => promisify(execFile)("python3", [...scripts.begin(), ...options])));
-  assert.equal(readdirSync(join(other, "goal")).length, 1);
+  assert.equal(readdirSync(join(other, "goal")).filter((name) => name !== ".lock").length, 1);
 });
 
 test("a step that fails twice is left to the planner", () => {

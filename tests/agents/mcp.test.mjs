@@ -209,6 +209,7 @@ test("a remote server may keep its streams open, and its failures are told", asy
       connected: false,
       tools: [],
       error: "initialize failed: http 401: go away",
+      text: { key: "external_servers.refused", values: {} },
     });
     assert.deepEqual(found.open.tools, [{ name: "look", description: "", inputSchema: {} }]);
     assert.deepEqual(seen.slice(1), [
@@ -255,6 +256,7 @@ test("people and agents may write the file by hand", async () => {
   assert.deepEqual((await owner.post("/v1/external_mcp/list")).error, {
     code: "internalError",
     message: "external mcp config invalid",
+    text: { key: "external_servers.damaged", values: {} },
   });
   for (const [config, message] of [
     [{}, /^invalid external mcp config: mcpServers required$/],

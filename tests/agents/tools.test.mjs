@@ -143,6 +143,47 @@ test("no path leads the file tools out, and none holds them up", async () => {
   );
 });
 
+test("a link in the place of a folder leads no agent out", async () => {
+  const conf = join(server.folder, "conf");
+  const secret = join(conf, "app.conf");
+  const tools = ["bash", "read", "write", "edit"];
+  const { uid: agentUid } = await owner.post("/v1/agent/create", {
+    name: "Away",
+    workDir: `space/${owner.project}/away`,
+    builtinTools: tools,
+  });
+  // Everything in one run, which begins with a folder.
+  const steps = [
+    ["bash", { command: `cd .. && mv away before && ln -s ${conf} away && echo exchanged` }, /^exchanged$/],
+    ["read", { path: "app.conf" }, /blocked/],
+    ["write", { path: "new", content: "x" }, /blocked/],
+    ["edit", { path: "app.conf", replacements: [{ old_text: "a", new_text: "b" }] }, /blocked/],
+  ];
+  const read = [];
+  models.answer = ({ messages }) => {
+    if (messages.at(-1).role === "tool") read.push(messages.at(-1).text);
+    const [name, args] = steps[read.length] ?? [];
+    return name ? { calls: [{ name, args }] } : { text: "Done." };
+  };
+  await say(owner, "Go", { agentUid });
+  for (const [at, [name, , expected]] of steps.entries()) assert.match(read[at], expected, name);
+  assert.match((await say(owner, "Again", { agentUid })).error, /leads out of its folder/);
+
+  await bash(owner, `ln -s ${conf} skills`);
+  assert.match(await call(owner, "read", { path: secret }), /blocked/);
+  assert.match(await call(owner, "read", { path: "skills/app.conf" }), /blocked/);
+  await bash(owner, "rm skills away");
+
+  // Neither a folder of the server nor the whole project becomes a reader's own.
+  for (const target of [conf, ".."]) {
+    await bash(owner, `mkdir -p members; mv members/reader members/before; ln -s ${target} members/reader`);
+    const { read: none, error } = await callTools(models, reader, [["write", { path: "new", content: "x" }]]);
+    assert.deepEqual([none, /leads out of its folder|is a link/.test(error)], [[], true], error);
+    await bash(owner, "rm members/reader; mv members/before members/reader || true");
+  }
+  assert.ok(!existsSync(join(conf, "new")) && !existsSync(join(space, "new")));
+});
+
 test("a command knows no secret and ends with all that it has started", async () => {
   const variables = await bash(owner, "env; cat /proc/$PPID/environ");
   assert.match(variables, /PLAIN_VARIABLE=shown/);

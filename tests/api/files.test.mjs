@@ -127,6 +127,22 @@ test("the server's own folders stay, and readers see no tokens", async () => {
   // As a save leaves it that was cut off.
   await write("mcp.json.x7aB2c", '{"token": "t"}');
   assert.equal(codeOf(await reader.post("/v1/file/detail", { key: "mcp.json.x7aB2c" })), "permissionDenied");
+
+  // Agents of readers have a folder of their own, in which they can make links.
+  mkdirSync(join(space, "members/reader"), { recursive: true });
+  symlinkSync("../../mcp.json", join(space, "members/reader/m"));
+  symlinkSync("../..", join(space, "members/reader/up"));
+  await write("members/reader/own.txt", "own");
+  for (const [key, isShown] of [
+    ["members/reader/m", false],
+    ["members/reader/up/mcp.json", false],
+    ["members/reader/up/members/reader/own.txt", true],
+  ]) {
+    assert.equal(codeOf(await reader.post("/v1/file/detail", { key })), isShown ? undefined : "permissionDenied", key);
+    const { body } = await fetched(reader, `/v1/file/download?key=${key}`);
+    assert.equal(body.includes(isShown ? "own" : "permissionDenied"), true, key);
+    assert.equal((await fetched(owner, `/v1/file/download?key=${key}`)).body.includes("permissionDenied"), false, key);
+  }
 });
 
 test("files of any kind go up into a folder and come down again", async () => {

@@ -73,6 +73,21 @@ test("a command starts its workflow once, and the answer belongs to its message"
   assert.deepEqual(wecom.bots.main.refused, []);
 });
 
+test("an agent sends nothing that is too large or no file, and holds nothing up by it", async () => {
+  const agent = { cred: key, input: "Go", builtin_tools: ["bash", "send_local_file"] };
+  await offer(owner, cred, "/large", node("work", "quenrift-agent", agent));
+  const paths = ["large.txt", "pipe"];
+  models.replies.push(
+    { calls: [{ name: "bash", args: { command: "truncate -s 1T large.txt; mkfifo pipe" } }] },
+    { calls: paths.map((path) => ({ name: "send_local_file", args: { path } })) },
+    { text: "Neither can be sent." },
+  );
+  await wecom.write("main", "/large");
+  while ((await wecom.answer("main")).text !== "Neither can be sent.");
+  const told = models.questions.at(-1).messages.slice(-2);
+  for (const [at, refusal] of [/exceeds 20MB limit/, /not a file/].entries()) assert.match(told[at].text, refusal);
+});
+
 test("an agent's answer grows, and its steps and files are messages between", async () => {
   const agent = {
     cred: key,

@@ -1,5 +1,7 @@
 #include "agents/goal/goal_folder.h"
 
+#include <re2/re2.h>
+
 #include "agents/goal/yaml_values.h"
 #include "base/error.h"
 #include "base/text/values.h"
@@ -23,10 +25,26 @@ std::string TitleIn(const json::Object& object) {
 
 }  // namespace
 
-GoalDirPayload LoadGoalDir(const workspace::ProjectFiles& files, const std::string& project, std::string_view dir) {
+std::string FindGoalDir(std::string_view text) {
+    static const re2::RE2 folder(R"re(/space/[^/\s"]+/((?:[^\s"]+/)?goal/[0-9a-f]{16})\b)re");
+    std::string found;
+    if (text.find("goal/") == text.npos) return found;
+    re2::StringPiece rest(text.data(), text.size());
+    while (re2::RE2::FindAndConsume(&rest, folder, &found)) continue;
+    return found;
+}
+
+GoalDirPayload LoadGoalDir(const workspace::ProjectFiles& files, const std::string& project, std::string_view dir,
+                           bool with_secrets) {
     const std::string path = workspace::ProjectFiles::ResolveProjectFilePath(base::Trim(dir));
     const base::Folder folder = files.FolderOf(project);
-    const auto read = [&](const char* name) { return folder.Read(std::filesystem::path(path) / name, kMaxFile); };
+    const auto read = [&](const char* name) -> std::optional<base::Folder::Content> {
+        const auto file = folder.Open(std::filesystem::path(path) / name);
+        if (!file) return std::nullopt;
+        if (file->size > kMaxFile || (!with_secrets && files.IsSecret(project, file->file)))
+            base::ThrowInvalid(std::string(name) + " is no file of a goal");
+        return base::Folder::Content{file->Read(), file->changedAt};
+    };
 
     GoalDirPayload payload{.dir = path};
     try {

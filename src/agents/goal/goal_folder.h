@@ -23,7 +23,11 @@ struct GoalDirPayload {
 };
 BOOST_DESCRIBE_STRUCT(GoalDirPayload, (), (dir, title, task, path, relation, updatedAt))
 
-// Throws Error when the folder isn't one of a goal.
-GoalDirPayload LoadGoalDir(const workspace::ProjectFiles& files, const std::string& project, std::string_view dir);
+// Throws Error when the folder isn't one of a goal. `with_secrets`: for somebody who may read all of the project.
+GoalDirPayload LoadGoalDir(const workspace::ProjectFiles& files, const std::string& project, std::string_view dir,
+                           bool with_secrets);
+
+// The folder of a goal that the text of a tool's call names last, as `LoadGoalDir` takes it; "" without one.
+std::string FindGoalDir(std::string_view text);
 
 }  // namespace agents

@@ -62,7 +62,7 @@ protected:
     void Write(const char* name, std::string_view content) const {
         base::WriteFileSafely(folder_ / name, content, 0644);
     }
-    GoalDirPayload Load(std::string_view dir = "goal/ab12") const { return LoadGoalDir(files_, "p", dir); }
+    GoalDirPayload Load(std::string_view dir = "goal/ab12") const { return LoadGoalDir(files_, "p", dir, true); }
 
     static fs::path NewFolder() {
         std::string name = (fs::temp_directory_path() / "goal-XXXXXX").string();
@@ -105,6 +105,14 @@ TEST_F(GoalFolderTest, RefusesWhatIsNoGoalOrLeadsOut) {
     EXPECT_NE(fault(), "none");
     Write("task.json", "[1]");
     EXPECT_EQ(fault(), "not a goal dir: task.json missing");
+}
+
+TEST_F(GoalFolderTest, HidesTheTokensOfTheProjectBehindALink) {
+    base::WriteFileSafely(top_ / "space/p/mcp.json", R"({"token": "planted"})", 0600);
+    fs::remove(folder_ / "task.json");
+    fs::create_symlink("../../mcp.json", folder_ / "task.json");
+    EXPECT_EQ(json::Text(Load().task), R"({"token":"planted"})");
+    EXPECT_THROW(LoadGoalDir(files_, "p", "goal/ab12", false), base::Error);
 }
 
 }  // namespace

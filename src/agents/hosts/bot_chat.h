@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <memory>
 #include <string>
 
@@ -22,7 +21,7 @@ public:
     virtual void OnDraft(const std::string& /*text*/) {}
     // The tools that the model has called are done, and it will speak anew.
     virtual void EndTurn() {}
-    virtual void SendFile(const std::filesystem::path& file) = 0;
+    virtual void SendFile(const base::NamedFile& file) = 0;
     // What the agent says at the end. A failure to deliver it is the chat's own affair.
     virtual void Answer(const std::string& text) = 0;
 };

@@ -85,10 +85,8 @@ std::optional<OpenImage> Open(const fs::path& path, const std::vector<fs::path>&
     if (!image.file.IsOpen() || ::fstat(image.file.Number(), &status) != 0 || !S_ISREG(status.st_mode))
         return std::nullopt;
     image.size = static_cast<std::uint64_t>(status.st_size);
-    std::error_code gone;
-    const fs::path place = fs::read_symlink(fmt::format("/proc/self/fd/{}", image.file.Number()), gone);
-    if (gone || std::ranges::none_of(roots, [&](const fs::path& root) { return IsInside(root, place); }))
-        return std::nullopt;
+    const fs::path place = image.file.Path();
+    if (std::ranges::none_of(roots, [&](const fs::path& root) { return IsInside(root, place); })) return std::nullopt;
     if (image.size == 0 || image.size > kMaxBytes) return std::nullopt;
     const auto start = image.file.ReadAt(0, kStart);
     return start && base::IsImageFile(*start) ? std::optional(std::move(image)) : std::nullopt;
@@ -114,14 +112,9 @@ std::string DisplayPath(const fs::path& file, const fs::path& project) {
 }  // namespace
 
 std::vector<fs::path> ImageRoots::Resolved() const {
-    std::vector<fs::path> roots;
-    const auto add = [&](const fs::path& folder) {
-        std::error_code missing;
-        if (const fs::path real = fs::canonical(folder, missing); !missing) roots.push_back(real);
-    };
-    for (const fs::path& folder : more)
-        if (!folder.empty()) add(folder);
-    add(project);
+    std::vector<fs::path> roots = more;
+    std::error_code missing;
+    if (const fs::path real = fs::canonical(project, missing); !missing) roots.push_back(real);
     return roots;
 }
 

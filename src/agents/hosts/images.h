@@ -24,7 +24,7 @@ BOOST_DESCRIBE_STRUCT(ImageRef, (), (path, name, after))
 // Where such files may lie.
 struct ImageRoots {
     std::filesystem::path project;            // the project's folder
-    std::vector<std::filesystem::path> more;  // folders in which agents work
+    std::vector<std::filesystem::path> more;  // folders in which agents work, as whole paths without links
 
     // Those that exist, without links. An agent's own folder comes first: the paths that it names begin there.
     std::vector<std::filesystem::path> Resolved() const;

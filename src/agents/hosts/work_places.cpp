@@ -19,9 +19,11 @@ namespace fs = std::filesystem;
 
 constexpr mode_t kFolderMode = 0755;
 
-bool IsInside(const fs::path& folder, const fs::path& path) {
-    const fs::path relative = path.lexically_relative(folder);
-    return !relative.empty() && *relative.begin() != "..";
+// The rest of a path that lies in this folder, "" for the folder itself.
+std::optional<fs::path> Within(const fs::path& folder, const fs::path& path) {
+    const fs::path rest = path.lexically_relative(folder);
+    if (rest.empty() || *rest.begin() == "..") return std::nullopt;
+    return rest == "." ? fs::path() : rest;
 }
 
 fs::path Resolved(const fs::path& path) {
@@ -30,66 +32,107 @@ fs::path Resolved(const fs::path& path) {
     return unreadable ? path.lexically_normal() : resolved;
 }
 
+// Nothing for a folder of skills that isn't there, or in whose place a link leads out.
+std::optional<fs::path> PlaceOf(const base::Folder& folder, const fs::path& path = {}) try {
+    return folder.Find(path);
+} catch (const base::Error& error) {
+    base::log::Warning("a folder of skills is left out: {}", error.what());
+    return std::nullopt;
+}
+
 }  // namespace
 
 fs::path WorkPlaces::ProjectSpaceDir(const std::string& project) const {
     return server_ / "space" / base::Segment(project);
 }
 
-void WorkPlaces::CheckWorkDir(const std::string& user, const std::string& project, const std::string& work_dir) const {
-    if (base::Trim(work_dir).empty()) return;
-    const fs::path folder = Resolved(server_ / base::Trim(work_dir));
-    if (IsInside(Resolved(ProjectSpaceDir(project)), folder)) return;
+base::Folder WorkPlaces::SpaceOf(const std::string& project) const {
+    return base::Folder(server_ / "space").Inner(project);
+}
+
+WorkPlaces::Choice WorkPlaces::Judge(const std::string& user, const std::string& project,
+                                     const std::string& work_dir) const {
+    const fs::path space = ProjectSpaceDir(project);
+    const auto chosen = base::Trim(work_dir);
+    if (chosen.empty()) return {};
+    const fs::path named = (server_ / chosen).lexically_normal();
+    // Links may also lead into the project's folder, but never out of it.
+    const fs::path folder = Resolved(named);
+    for (const auto& [top, path] : {std::pair(space.lexically_normal(), named), std::pair(Resolved(space), named),
+                                    std::pair(Resolved(space), folder)})
+        if (auto inner = Within(top, path)) return {.path = *std::move(inner)};
     if (!users_.IsAdministrator(user))
         base::ThrowInvalid("only administrators may choose a working folder outside the project's own");
     const fs::path server = Resolved(server_);
-    if (IsInside(server, folder) || IsInside(folder, server))
+    if (Within(server, folder) || Within(folder, server))
         base::ThrowInvalid(fmt::format("{} holds files of the server: choose another working folder", folder.native()));
+    return {.isInProject = false, .path = folder};
 }
 
-std::vector<fs::path> WorkPlaces::SkillDirs(const std::string& project, const std::string& agent) const {
-    std::vector<fs::path> folders{server_ / "skills", ProjectSpaceDir(project) / "skills"};
-    if (!agent.empty()) folders.push_back(ProjectSpaceDir(project) / "agents" / base::Segment(agent) / "skills");
-    return folders;
+void WorkPlaces::CheckWorkDir(const std::string& user, const std::string& project, const std::string& work_dir) const {
+    const Choice choice = Judge(user, project, work_dir);
+    // Throws for a link that leads out. A project whose folder isn't there yet has none.
+    if (choice.isInProject) SpaceOf(project).Find(choice.path);
+}
+
+std::optional<fs::path> WorkPlaces::FindWorkDir(const std::string& user, const std::string& project,
+                                                const std::string& work_dir) const try {
+    const Choice choice = Judge(user, project, work_dir);
+    return (choice.isInProject ? SpaceOf(project) : base::Folder(choice.path))
+        .Find(choice.isInProject ? choice.path : fs::path());
+} catch (const base::Error&) {
+    return std::nullopt;
 }
 
 std::vector<SkillFolder> WorkPlaces::SkillFolders(const std::string& project, const std::string& agent) const {
-    const base::Folder space = base::Folder(server_ / "space").Inner(project);
-    std::vector<base::Folder> folders{base::Folder(server_ / "skills"), space.Inner("skills")};
-    if (!agent.empty()) folders.push_back(space.Inner("agents").Inner(agent).Inner("skills"));
-    std::vector<SkillFolder> places;
-    for (const fs::path& path : SkillDirs(project, agent)) places.push_back({path, std::move(folders[places.size()])});
-    return places;
+    const base::Folder space = SpaceOf(project);
+    const fs::path path = ProjectSpaceDir(project);
+    std::vector<SkillFolder> folders{{server_ / "skills", base::Folder(server_ / "skills")},
+                                     {path / "skills", space.Inner("skills")}};
+    if (!agent.empty())
+        folders.push_back(
+            {path / "agents" / base::Segment(agent) / "skills", space.Inner("agents").Inner(agent).Inner("skills")});
+    return folders;
 }
 
 bool WorkPlaces::HasSkill(const std::string& name, const std::string& project, const std::string& agent) const {
-    std::error_code missing;
-    return IsSkillDirName(name) && std::ranges::any_of(SkillDirs(project, agent), [&](const fs::path& folder) {
-               return fs::is_directory(folder / name, missing);
+    return IsSkillDirName(name) && std::ranges::any_of(SkillFolders(project, agent), [&](const SkillFolder& place) {
+               return PlaceOf(place.folder, name).has_value();
            });
 }
 
 void WorkPlaces::RemoveAgentFolder(const std::string& project, const std::string& agent) const try {
-    base::Folder(ProjectSpaceDir(project)).RemoveAll(fs::path("agents") / base::Segment(agent));
+    SpaceOf(project).RemoveAll(fs::path("agents") / base::Segment(agent));
 } catch (const base::Error& error) {
     base::log::Warning("the folder of the agent {} stays: {} {}", agent, error.what(), error.Cause());
 }
 
 WorkPlace WorkPlaces::Of(const WebChatConfig& config) const {
-    const fs::path space = ProjectSpaceDir(config.project);
-    WorkPlace place{.skillFolders = SkillFolders(config.project, config.agentUid)};
-    for (const SkillFolder& folder : place.skillFolders) place.readDirs.push_back(folder.path);
+    const base::Folder project = SpaceOf(config.project);
+    const fs::path space = project.Make({}, kFolderMode);
+    WorkPlace place;
+    for (SkillFolder& folder : SkillFolders(config.project, config.agentUid))
+        if (const auto settled = PlaceOf(folder.folder)) {
+            place.readDirs.push_back(*settled);
+            place.skillFolders.push_back({*settled, std::move(folder.folder)});
+        }
     if (config.mayWrite) {
-        CheckWorkDir(config.user, config.project, config.workDir);
-        const auto chosen = base::Trim(config.workDir);
-        place.workDir = chosen.empty() ? space : (server_ / chosen).lexically_normal();
-        place.isInProject = IsInside(Resolved(space), Resolved(place.workDir));
-    } else {
-        place.workDir = space / "members" / base::Segment(config.user);
-        place.readDirs.push_back(space);
-        for (const char* name : workspace::kSecretFiles) place.closedFiles.push_back(space / name);
+        const Choice choice = Judge(config.user, config.project, config.workDir);
+        place.isInProject = choice.isInProject;
+        place.workDir = choice.isInProject ? project.Make(choice.path, kFolderMode)
+                                           : base::Folder(choice.path).Make({}, kFolderMode);
+        const auto inner = Within(space, place.workDir);
+        place.shownDir = inner ? ProjectSpaceDir(config.project) : place.workDir;
+        if (inner && !inner->empty()) place.shownDir /= *inner;
+        return place;
     }
-    base::MakeFolder(place.workDir, kFolderMode);
+    const fs::path own = fs::path("members") / base::Segment(config.user);
+    place.workDir = project.Make(own, kFolderMode);
+    place.shownDir = ProjectSpaceDir(config.project) / own;
+    // Somebody who might write earlier could keep other folders by a link to them.
+    if (place.workDir != space / own) base::ThrowInvalid(own.native() + " is a link: only a folder can be worked in");
+    place.readDirs.push_back(space);
+    for (const char* name : workspace::kSecretFiles) place.closedFiles.push_back(space / name);
     return place;
 }
 

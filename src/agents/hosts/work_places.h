@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -13,10 +14,12 @@ class Users;
 
 namespace agents {
 
-// Where one run may work.
+// Where one run may work. Scripts of the project may exchange its folders for links at any time, so these paths are
+// settled when the run begins: they are whole, without links, and are never resolved again.
 struct WorkPlace {
-    std::filesystem::path workDir;  // all that its tools change lies in it
-    bool isInProject = true;        // else an administrator has chosen it
+    std::filesystem::path workDir;   // all that its tools change lies in it
+    std::filesystem::path shownDir;  // the same as agents read it: by the server's folder, whose "space" may be a link
+    bool isInProject = true;         // else an administrator has chosen it
     std::vector<SkillFolder> skillFolders;
     std::vector<std::string> readDirs;               // what they may also read
     std::vector<std::filesystem::path> closedFiles;  // within these, but not for them
@@ -33,10 +36,12 @@ public:
     // Throws Error when this person's agents may not work there: outside the project's folder only those of
     // administrators do, and nobody's in the rest of the server's folder.
     void CheckWorkDir(const std::string& user, const std::string& project, const std::string& work_dir) const;
+    // Its whole path without links. Nothing when there is no such folder, or none for this person's agents.
+    std::optional<std::filesystem::path> FindWorkDir(const std::string& user, const std::string& project,
+                                                     const std::string& work_dir) const;
 
-    // The folders of skills, of which a later one wins: everybody's, the project's, the agent's own.
-    std::vector<std::filesystem::path> SkillDirs(const std::string& project, const std::string& agent) const;
-    // The same, for the server's own use: nothing that agents have put there leads out of them.
+    // The folders of skills, of which a later one wins: everybody's, the project's, the agent's own. Nothing that
+    // agents have put there leads out of them.
     std::vector<SkillFolder> SkillFolders(const std::string& project, const std::string& agent) const;
     // Whether one of these has a folder of that name.
     bool HasSkill(const std::string& name, const std::string& project, const std::string& agent) const;
@@ -48,6 +53,14 @@ public:
     WorkPlace Of(const WebChatConfig& config) const;
 
 private:
+    // A folder that somebody has chosen.
+    struct Choice {
+        bool isInProject = true;
+        std::filesystem::path path;  // within the project's folder, else the whole one
+    };
+    Choice Judge(const std::string& user, const std::string& project, const std::string& work_dir) const;
+    base::Folder SpaceOf(const std::string& project) const;
+
     const std::filesystem::path server_;
     accounts::Users& users_;
 };

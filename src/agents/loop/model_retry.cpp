@@ -7,6 +7,7 @@
 #include "ai/models/model_error.h"
 #include "base/error.h"
 #include "base/log/log.h"
+#include "base/reason.h"
 #include "base/sleep.h"
 #include "base/text/values.h"
 
@@ -47,7 +48,8 @@ ai::Completion CallLLMWithRetry(const std::function<ai::Completion()>& attempt,
             if (!IsEmpty(completion)) return completion;
             if (has_streamed && has_streamed()) return completion;
             if (is_last(tries))
-                base::ThrowInternal(fmt::format("模型连续 {} 次返回空响应，请稍后重试或更换模型", tries));
+                base::ThrowInternal(fmt::format("模型连续 {} 次返回空响应，请稍后重试或更换模型", tries),
+                                    base::OnPages("agent.empty_answers"));
             reason = "empty completion, finish_reason=" + completion.stopReason;
         } catch (const ai::ModelError& error) {
             if (!MayPass(error) || is_last(tries)) throw;

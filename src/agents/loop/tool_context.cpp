@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "base/text/values.h"
 
 namespace agents {
 namespace {
@@ -30,18 +29,14 @@ fs::path ToolContext::CheckPath(const std::string& path) const { return Check(pa
 fs::path ToolContext::CheckReadPath(const std::string& path) const { return Check(path, extraReadDirs); }
 
 fs::path ToolContext::Check(const std::string& path, const std::vector<std::string>& more) const {
-    const std::string work_dir(base::Trim(workDir));
-    const fs::path base = work_dir.empty() ? fs::current_path() : fs::absolute(work_dir);
-    const fs::path target = Canonical(base / path);
+    const fs::path target = Canonical((workDir.empty() ? fs::current_path() : fs::path(workDir)) / path);
     // System calls would open the path before the zero byte.
     const bool has_zero = path.find('\0') != path.npos;
     // A save, or one that was cut off, has a file beside them whose name begins in the same way.
     const bool is_closed = std::ranges::any_of(
         closedFiles, [&](const fs::path& file) { return target.native().starts_with(Canonical(file).native()); });
-    const bool is_open = work_dir.empty() || IsInside(Canonical(base), target) ||
-                         std::ranges::any_of(more, [&](const std::string& folder) {
-                             return IsInside(Canonical(fs::absolute(folder)), target);
-                         });
+    const bool is_open = workDir.empty() || IsInside(workDir, target) ||
+                         std::ranges::any_of(more, [&](const std::string& folder) { return IsInside(folder, target); });
     if (is_open && !is_closed && !has_zero) return target;
     base::ThrowInternal(
         fmt::format("path '{}' is outside the working directory '{}'. All file operations must be "

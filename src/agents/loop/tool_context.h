@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "agents/loop/tool.h"
+#include "base/files/paths.h"
 
 namespace agents {
 
@@ -53,9 +54,10 @@ public:
     EventSink* sink = nullptr;
     std::function<std::string(const std::string& text)> stepMarkdown = {};  // rewrites steps for the sink
     // Without these two, the host can't deliver files or questions.
-    std::function<void(const std::filesystem::path& file)> fileSender = {};
+    std::function<void(const base::NamedFile& file)> fileSender = {};
     std::function<void(const AskUserPayload& question)> followupEmitter = {};
 
+    // Whole paths without links, which are compared as they stand: whoever works there may put links in their place.
     std::string workDir;  // all files that tools may change lie in it; "": anywhere
     std::vector<std::string> extraReadDirs;
     std::vector<std::filesystem::path> closedFiles;  // that lie in these, but are not for tools

@@ -40,6 +40,14 @@ TEST(ToolContext, KeepsPathsWithinTheWorkingFolder) {
     for (const char* name : {"secret", "secret.x7aB2c"})
         EXPECT_THROW(context.CheckReadPath(top / "skills" / name), base::Error) << name;
 
+    // A script has put a link in the folder's place, or in that of the skills.
+    fs::remove_all(top / "work");
+    fs::remove_all(top / "skills");
+    fs::create_directory_symlink(top / "elsewhere", top / "work");
+    fs::create_directory_symlink(top / "elsewhere", top / "skills");
+    for (const fs::path& path : {top / "work/x", top / "elsewhere/x", top / "skills/x"})
+        EXPECT_THROW(context.CheckReadPath(path), base::Error) << path;
+
     context.workDir.clear();
     EXPECT_EQ(judged("/etc/passwd"), "/etc/passwd");
 }

@@ -2,6 +2,7 @@
 
 #include <yaml-cpp/yaml.h>
 
+#include "base/reason.h"
 #include "base/text/values.h"
 
 namespace agents {
@@ -20,11 +21,19 @@ std::string_view TakeLine(std::string_view& rest) {
     return line;
 }
 
+[[noreturn]] void Refuse(const std::string& why) {
+    base::ThrowInvalid("the front matter " + why, base::OnPages("skills.wrong_front_matter").With("cause", why));
+}
+
+[[noreturn]] void RefuseMissing(std::string why) {
+    base::ThrowInvalid(std::move(why), base::OnPages("skills.no_front_matter"));
+}
+
 }  // namespace
 
 SkillFrontMatter ParseSkillYaml(const std::string& text) try {
     const YAML::Node record = YAML::Load(text);
-    if (!record.IsMap()) base::ThrowInvalid("the front matter holds no keys");
+    if (!record.IsMap()) Refuse("holds no keys");
     SkillFrontMatter matter{
         .id = TextIn(record, "id"), .name = TextIn(record, "name"), .description = TextIn(record, "description")};
     if (const YAML::Node tags = record["tags"]; tags && tags.IsSequence())
@@ -36,27 +45,27 @@ SkillFrontMatter ParseSkillYaml(const std::string& text) try {
                 matter.locales[each.first.Scalar()] = {TextIn(each.second, "name"), TextIn(each.second, "description")};
     return matter;
 } catch (const YAML::Exception& error) {
-    base::ThrowInvalid("the front matter is no valid YAML, in line " + std::to_string(error.mark.line + 1) + ": " +
-                       error.msg + ". Put quotes around texts with a colon.");
+    Refuse("is no valid YAML, in line " + std::to_string(error.mark.line + 1) + ": " + error.msg +
+           ". Put quotes around texts with a colon.");
 }
 
 SkillFrontMatter ParseSkillFrontMatter(std::string_view skill) {
     constexpr std::string_view kDashes = "---";
     std::string_view rest = skill;
-    if (base::Trim(TakeLine(rest)) != kDashes) base::ThrowInvalid("skill file must start with YAML front matter (---)");
+    if (base::Trim(TakeLine(rest)) != kDashes) RefuseMissing("skill file must start with YAML front matter (---)");
     const std::string_view begin = rest;
     while (!rest.empty()) {
         const std::size_t before = begin.size() - rest.size();
         if (base::Trim(TakeLine(rest)) == kDashes) return ParseSkillYaml(std::string(begin.substr(0, before)));
     }
-    base::ThrowInvalid("invalid markdown format: missing closing ---");
+    RefuseMissing("invalid markdown format: missing closing ---");
 }
 
 SkillFrontMatter CheckSkillFrontMatter(std::string_view skill) {
     SkillFrontMatter matter = ParseSkillFrontMatter(skill);
-    if (matter.name.empty()) base::ThrowInvalid("SKILL.md missing valid YAML front matter (name field required)");
+    if (matter.name.empty()) RefuseMissing("SKILL.md missing valid YAML front matter (name field required)");
     if (matter.description.empty())
-        base::ThrowInvalid("SKILL.md missing valid YAML front matter (description field required)");
+        RefuseMissing("SKILL.md missing valid YAML front matter (description field required)");
     return matter;
 }
 

@@ -14,6 +14,7 @@
 #include "agents/skills/skills.h"
 #include "base/crypto/crypto.h"
 #include "base/error.h"
+#include "base/reason.h"
 
 namespace agents {
 namespace {
@@ -37,7 +38,7 @@ public:
         archive_.reset(zip_open_from_source(source, ZIP_RDONLY, nullptr));
         if (archive_) return;
         zip_source_free(source);
-        base::ThrowInternal("it is no ZIP file");
+        base::ThrowInternal("it is no ZIP file", base::OnPages("skills.damaged"));
     }
 
     // Without what some systems add of their own, and without links.
@@ -140,7 +141,7 @@ void UnzipSkill(std::string_view content, const base::Folder& skills, const std:
     RemoveCommonFolder(entries);
     std::erase_if(entries, IsNoPath);
     if (std::ranges::find(entries, kSkillFile, &Entry::name) == entries.end())
-        base::ThrowInternal("SKILL.md file not found in zip");
+        base::ThrowInternal("SKILL.md file not found in zip", base::OnPages("skills.no_file"));
 
     const base::Folder skill = skills.Inner(name);
     const std::string unpacked = ".unpacked-" + base::UUID();

@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 constexpr std::size_t kMaxFile = 2 << 20;
 // Of all files together, since they travel in one piece.
 constexpr std::size_t kMaxTotal = 20 << 20;
-constexpr std::size_t kMaxFiles = 10'000;
+constexpr std::size_t kMaxEntries = 10'000;
 
 // Names no file when it is "" or leads out of the folder.
 fs::path CleanPath(const std::string& sent) {
@@ -30,19 +30,19 @@ fs::path CleanPath(const std::string& sent) {
 
 }  // namespace
 
-SkillFiles ReadSkillFiles(const base::Folder& folder, const fs::path& path) {
+SkillFiles ReadSkillFiles(const base::Folder& folder) {
     SkillFiles read;
     std::vector<std::string> found;
-    try {
-        // It doesn't follow links.
-        for (const fs::directory_entry& entry : fs::recursive_directory_iterator(path)) {
-            if (entry.symlink_status().type() == fs::file_type::directory) continue;
-            if (found.size() == kMaxFiles) base::ThrowInvalid("it has too many files");
-            const std::string name = entry.path().lexically_relative(path);
-            (entry.symlink_status().type() == fs::file_type::regular ? found : read.skipped).push_back(name);
+    std::size_t entries = 0;
+    for (std::vector<fs::path> folders{""}; !folders.empty();) {
+        const fs::path path = std::move(folders.back());
+        folders.pop_back();
+        const auto listing = folder.ListFirst(path, kMaxEntries).value_or(base::Folder::Listing());
+        if ((entries += listing.total) > kMaxEntries) base::ThrowInvalid("it has too many files");
+        for (const auto& entry : listing.first) {
+            if (entry.isFolder && !entry.isLink) folders.push_back(path / entry.name);
+            else (entry.isLink ? read.skipped : found).push_back(path / entry.name);
         }
-    } catch (const fs::filesystem_error& error) {
-        base::ThrowInternal(error.code().message());
     }
     std::ranges::sort(found);
     std::size_t total = 0;

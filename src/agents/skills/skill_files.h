@@ -24,8 +24,8 @@ struct SkillFiles {
     std::vector<std::string> skipped;  // the paths of those that are too large or can't be read, and of links
 };
 
-// Both are in the order of their paths. `path` leads to the same folder. Throws Error when it can't be read.
-SkillFiles ReadSkillFiles(const base::Folder& folder, const std::filesystem::path& path);
+// Both are in the order of their paths. Throws Error when the folder can't be read.
+SkillFiles ReadSkillFiles(const base::Folder& folder);
 
 // Other files in the folder stay. Returns the paths of those that could not be written, sorted; throws Error when the
 // folder can't be made.

@@ -110,7 +110,7 @@ TEST_F(SkillsTest, FilesStayWithinTheirFolder) {
     EXPECT_TRUE(fs::is_empty(top_ / "outside"));
 
     Write("skill/large", std::string(3 << 20, 'x'));
-    const SkillFiles read = ReadSkillFiles(folder, top_ / "skill");
+    const SkillFiles read = ReadSkillFiles(folder);
     EXPECT_EQ(
         json::Text(json::ToValue(read.files)),
         R"([{"path":"SKILL.md","text":"a"},{"path":"icon","base64":"/w=="},{"path":"scripts/run.py","text":"b"}])");

@@ -47,22 +47,25 @@ base::File OpenFolder(const fs::path& path) {
 
 }  // namespace
 
-std::optional<std::string> ReadToolFile(const fs::path& path) {
+std::optional<base::Folder::PlainFile> OpenToolFile(const fs::path& path) {
     // Without O_NONBLOCK, opening a named pipe would wait for its writer.
-    const base::File file = Open(AT_FDCWD, path, O_RDONLY | O_NONBLOCK | O_NOCTTY);
+    base::File file = Open(AT_FDCWD, path, O_RDONLY | O_NONBLOCK | O_NOCTTY);
     if (!file.IsOpen() && (errno == ENOENT || errno == ENOTDIR)) return std::nullopt;
     struct stat status {};
     if (!file.IsOpen() || ::fstat(file.Number(), &status) != 0) FailWithReason();
     if (!S_ISREG(status.st_mode)) base::ThrowInternal("Path is not a file");
-    const auto size = static_cast<std::size_t>(status.st_size);
-    if (size > kMaxBytes)
+    return base::Folder::PlainFile{.file = std::move(file), .size = static_cast<std::uint64_t>(status.st_size)};
+}
+
+std::optional<std::string> ReadToolFile(const fs::path& path) {
+    const auto found = OpenToolFile(path);
+    if (!found) return std::nullopt;
+    if (found->size > kMaxBytes)
         base::ThrowInternal(
             fmt::format("the file has {} MB, and tools read at most {} MB: take a part of it with a "
                         "command",
-                        size >> 20, kMaxBytes >> 20));
-    auto content = file.ReadAt(0, size);
-    if (!content) FailWithReason();
-    return content;
+                        found->size >> 20, kMaxBytes >> 20));
+    return found->Read();
 }
 
 void WriteToolFile(const fs::path& path, std::string_view content, FileMode mode) {

@@ -15,8 +15,9 @@
 // meanwhile is followed.
 namespace agents {
 
-// Nothing when there is no such file. Throws Error with the reason when it can't be read, is no regular file, or has
-// more than 20 MB.
+// Nothing when there is no such file. Throws Error with the reason when it can't be opened or is no regular file.
+std::optional<base::Folder::PlainFile> OpenToolFile(const std::filesystem::path& path);
+// The same for its content, of at most 20 MB.
 std::optional<std::string> ReadToolFile(const std::filesystem::path& path);
 
 // Replaces the file, whose reader sees its old or its new content. Makes missing folders. With `Keep`, a file that is

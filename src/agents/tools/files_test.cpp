@@ -24,5 +24,18 @@ TEST(ToolFiles, FollowNoLinks) {
     EXPECT_EQ(ReadToolFile(top / "link"), "new");
 }
 
+// As when a script exchanges the file while it is sent.
+TEST(ToolFiles, StayWhatWasOpened) {
+    const storage::TestDatabase home;
+    const std::filesystem::path top = std::filesystem::canonical(home.Folder());
+    WriteToolFile(top / "secret", "secret", FileMode::Usual);
+    WriteToolFile(top / "note.txt", "hello", FileMode::Usual);
+    const auto file = OpenToolFile(top / "note.txt");
+    std::filesystem::remove(top / "note.txt");
+    std::filesystem::create_symlink(top / "secret", top / "note.txt");
+    EXPECT_EQ(file.value().Read(), "hello");
+    EXPECT_THROW(OpenToolFile(top / "note.txt"), base::Error);
+}
+
 }  // namespace
 }  // namespace agents

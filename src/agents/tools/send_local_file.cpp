@@ -11,19 +11,15 @@ namespace fs = std::filesystem;
 
 // Returns what the model reads of it.
 std::string Send(const ToolContext& context, const fs::path& path, const std::string& named) {
-    std::error_code failure;
-    const fs::file_status status = fs::status(path, failure);
-    if (!fs::exists(status)) {
-        if (status.type() == fs::file_type::not_found) base::ThrowInternal("file not found: " + named);
-        base::ThrowInternal("failed to access file: " + failure.message());
-    }
-    if (fs::is_directory(status)) base::ThrowInternal("path is a directory, not a file: " + named);
-    if (!fs::is_regular_file(status)) base::ThrowInternal("path is not a regular file: " + named);
-    const std::uintmax_t size = fs::file_size(path, failure);
+    std::error_code missing;
+    if (fs::is_directory(path, missing)) base::ThrowInternal("path is a directory, not a file: " + named);
+    // What is open now is sent, whatever somebody puts in its place meanwhile.
+    auto file = OpenToolFile(path);
+    if (!file) base::ThrowInternal("file not found: " + named);
     if (!context.fileSender) base::ThrowInternal("send_local_file is not supported in this context");
-    context.fileSender(path);
-    return fmt::format("File sent successfully.\n- File: {}\n- Size: {} bytes", path.filename().native(),
-                       failure ? 0 : size);
+    const std::uint64_t size = file->size;
+    context.fileSender({.name = path.filename(), .content = *std::move(file)});
+    return fmt::format("File sent successfully.\n- File: {}\n- Size: {} bytes", path.filename().native(), size);
 }
 
 ToolResult SendLocalFile(const ToolContext& context, const ToolCall& call) {

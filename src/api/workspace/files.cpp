@@ -10,6 +10,7 @@
 #include "base/crypto/crypto.h"
 #include "base/desktop.h"
 #include "base/files/image.h"
+#include "chat/bots/bots.h"
 #include "workspace/files/project_files.h"
 #include "workspace/files/uploads.h"
 
@@ -75,14 +76,6 @@ struct Written {
 };
 BOOST_DESCRIBE_STRUCT(Written, (), (modTime, size))
 
-// Other parts of the server keep their files in these folders.
-constexpr std::string_view kProtectedProjectDirectories[] = {"snippet", "knowledge", "dingtalk", "feishu", "telegram"};
-
-bool IsProtected(std::string_view path) {
-    return std::ranges::find(kProtectedProjectDirectories, WithoutSlashes(path)) !=
-           std::end(kProtectedProjectDirectories);
-}
-
 // Callers learn only this code: the error's own words name folders of the server.
 template <class Work>
 auto WithCode(std::string_view code, const Work& work) {
@@ -93,19 +86,14 @@ auto WithCode(std::string_view code, const Work& work) {
     }
 }
 
-void RefuseSecrets(const Caller& caller, std::string_view path) {
-    const auto begins_path = [&](const char* name) { return WithoutSlashes(path).starts_with(name); };
-    if (!caller.MayWrite() && std::ranges::any_of(workspace::kSecretFiles, begins_path))
-        throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
-}
-
 }  // namespace
 
 void FileApi::Register(Routes& routes) {
     routes.Post("/file/list", Right::Read, [this](const Caller& caller, const Directory& request) {
         const std::string folder(WithoutSlashes(request.dir));
+        const auto entries = WithCode(kIllegalParams, [&] { return files_.GetFileList(caller.project, folder); });
         std::vector<ListItem> list;
-        for (const auto& entry : WithCode(kIllegalParams, [&] { return files_.GetFileList(caller.project, folder); })) {
+        for (const auto& entry : entries.first) {
             const std::string key = folder.empty() ? entry.name : folder + "/" + entry.name;
             list.push_back({.title = entry.name,
                             .key = key,
@@ -114,30 +102,30 @@ void FileApi::Register(Routes& routes) {
                             .folder = entry.isFolder,
                             .isProtected = IsProtected(key)});
         }
-        return List(static_cast<std::int64_t>(list.size()), list);
+        return List(static_cast<std::int64_t>(entries.total), list);
     });
 
     routes.Post("/file/detail", Right::Read, [this](const Caller& caller, const Key& request) {
-        RefuseSecrets(caller, request.key);
-        return WithCode(kPermissionDenied, [&] {
-            auto [bytes, changed_at] = files_.GetFileContent(caller.project, request.key);
-            const auto size = static_cast<std::int64_t>(bytes.size());
-            return Ok(FileContent{.content = base::IsImageFile(bytes) ? base::Base64(bytes) : std::move(bytes),
-                                  .modTime = base::SecondsText(changed_at),
-                                  .size = size});
-        });
+        constexpr std::uint64_t kMaxBytes = 50 << 20;
+        const auto file = Open(caller, request.key);
+        if (file.size > kMaxBytes) throw base::Error(kPermissionDenied);
+        std::string bytes = WithCode(kPermissionDenied, [&] { return file.Read(); });
+        const auto size = static_cast<std::int64_t>(bytes.size());
+        return Ok(FileContent{.content = base::IsImageFile(bytes) ? base::Base64(bytes) : std::move(bytes),
+                              .modTime = base::SecondsText(file.changedAt),
+                              .size = size});
     });
 
     // How the work towards a goal stands whose task folder this is.
     routes.Post("/file/goal", Right::Read, [this](const Caller& caller, const Directory& request) {
-        return WithCode(kIllegalParams, [&] { return Ok(agents::LoadGoalDir(files_, caller.project, request.dir)); });
+        return WithCode(kIllegalParams, [&] {
+            return Ok(agents::LoadGoalDir(files_, caller.project, request.dir, caller.MayWrite()));
+        });
     });
 
     routes.Get("/file/download", Right::Read, [this](const Caller& caller, const Key& request, const Reply& reply) {
-        RefuseSecrets(caller, request.key);
-        auto file = WithCode(kPermissionDenied, [&] { return files_.Open(caller.project, request.key); });
-        reply.SendRaw(
-            FileResponse(std::move(file), workspace::SentName(WithoutSlashes(request.key)), Disposition::Attachment));
+        reply.SendRaw(FileResponse(Open(caller, request.key), workspace::SentName(WithoutSlashes(request.key)),
+                                   Disposition::Attachment));
     });
 
     routes.Post("/file/mkdir", Right::Write, [this](const Caller& caller, const Directory& request) {
@@ -165,7 +153,8 @@ void FileApi::Register(Routes& routes) {
 
     routes.Post("/file/delete", Right::Write, [this](const Caller& caller, const Keys& request) {
         if (request.keyList.empty()) throw caller.Refusal(kInvalidParams, "invalid_request_param");
-        if (std::ranges::any_of(request.keyList, IsProtected)) throw base::Error(kPermissionDenied);
+        if (std::ranges::any_of(request.keyList, [this](const auto& key) { return IsProtected(key); }))
+            throw base::Error(kPermissionDenied);
         const auto count = [&] { usage_.UpdateProjectFileInfo(caller.project); };
         try {
             files_.DeleteFile(caller.project, request.keyList);
@@ -184,6 +173,20 @@ void FileApi::Register(Routes& routes) {
         if (!base::HasDesktop() || !base::OpenOnDesktop(folder)) throw base::Error(kInternal);
         return Ok();
     });
+}
+
+bool FileApi::IsProtected(std::string_view path) const {
+    const std::string_view name = WithoutSlashes(path);
+    return name == "snippet" || name == "knowledge" ||
+           std::ranges::any_of(bots_.Platforms(),
+                               [&](const auto& platform) { return platform->HasFolder() && platform->key == name; });
+}
+
+base::Folder::PlainFile FileApi::Open(const Caller& caller, const std::string& path) const {
+    auto file = WithCode(kPermissionDenied, [&] { return files_.Open(caller.project, path); });
+    if (!caller.MayWrite() && files_.IsSecret(caller.project, file.file))
+        throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
+    return file;
 }
 
 Result FileApi::Save(const Caller& caller, const std::string& path, std::string_view content, bool create) {

@@ -32,6 +32,11 @@ bool CopyAccess(int folder, const char* name, const File& to) {
 
 }  // namespace
 
+std::filesystem::path File::Path() const {
+    std::error_code failed;
+    return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(number_), failed);
+}
+
 std::optional<std::string> File::ReadAll() const {
     struct stat status {};
     if (!IsOpen() || ::fstat(number_, &status) != 0) return std::nullopt;

@@ -27,6 +27,9 @@ public:
 
     int Number() const { return number_; }
     bool IsOpen() const { return number_ >= 0; }
+    // Where it lies now: its whole path without links. By this an open file is judged, since the path by which it was
+    // opened may lead elsewhere by now. That of a removed file leads nowhere.
+    std::filesystem::path Path() const;
     void Close() {
         if (IsOpen()) ::close(std::exchange(number_, -1));
     }

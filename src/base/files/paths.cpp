@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <limits>
 
 #include "base/error.h"
 #include "base/files/files.h"
@@ -40,6 +41,27 @@ std::optional<fs::path> TargetOf(const File& folder, const fs::path& name) {
     if (size < 0) return std::nullopt;
     target.resize(static_cast<std::size_t>(size));
     return target;
+}
+
+// Those of the entries that come first by name, in order. Never holds many more, however many there are.
+std::vector<std::string> FirstNames(const File& folder, std::size_t max, std::size_t& total) {
+    std::vector<std::string> names;
+    const auto drop_others = [&] {
+        if (names.size() <= max) return;
+        std::ranges::nth_element(names, names.begin() + static_cast<std::ptrdiff_t>(max));
+        names.resize(max);
+    };
+    std::error_code failed;
+    fs::directory_iterator entry("/proc/self/fd/" + std::to_string(folder.Number()), failed);
+    for (; !failed && entry != fs::directory_iterator(); entry.increment(failed)) {
+        names.push_back(entry->path().filename());
+        ++total;
+        if (names.size() / 2 > max) drop_others();
+    }
+    if (failed) FailOnFile("can't read", folder.Path(), failed.value());
+    drop_others();
+    std::ranges::sort(names);
+    return names;
 }
 
 }  // namespace
@@ -87,23 +109,31 @@ std::optional<Folder::Content> Folder::Read(const fs::path& path, std::size_t ma
     if (!found) return std::nullopt;
     if (found->size > max)
         throw Error(codes::kInternal, path.string() + " is larger than " + std::to_string(max >> 20) + " MB");
-    // No more than was checked: the file may be growing.
-    auto bytes = found->file.ReadAt(0, found->size);
-    if (!bytes) FailOnFile("can't read", top_ / path, errno);
-    return Content{std::move(*bytes), found->changedAt};
+    return Content{found->Read(), found->changedAt};
+}
+
+std::string Folder::PlainFile::Read() const {
+    auto bytes = file.ReadAt(0, size);
+    if (!bytes) FailOnFile("can't read", file.Path(), errno);
+    return *std::move(bytes);
 }
 
 std::optional<std::vector<Folder::Entry>> Folder::List(const fs::path& path) const {
-    File folder = OpenBeneath(path, kAsFolder);
+    auto listing = ListFirst(path, std::numeric_limits<std::size_t>::max());
+    return listing ? std::optional(std::move(listing->first)) : std::nullopt;
+}
+
+std::optional<Folder::Listing> Folder::ListFirst(const fs::path& path, std::size_t max) const {
+    const File folder = OpenBeneath(path, kAsFolder);
     if (IsMissing(folder)) return std::nullopt;
-    const auto names = folder.IsOpen() ? NamesIn(folder) : std::nullopt;
-    if (!names) FailOnFile("can't read", top_ / path, errno);
-    std::vector<Entry> entries;
-    for (const std::string& name : *names) {
+    if (!folder.IsOpen()) FailOnFile("can't read", top_ / path, errno);
+    Listing listing;
+    for (const std::string& name : FirstNames(folder, max, listing.total)) {
         struct stat status {};
         // One that has vanished meanwhile is left out.
         if (::fstatat(folder.Number(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
-        if (S_ISLNK(status.st_mode)) {
+        const bool is_link = S_ISLNK(status.st_mode);
+        if (is_link) {
             try {
                 const File target = OpenBeneath(path / name, O_PATH);
                 if (target.IsOpen()) ::fstat(target.Number(), &status);
@@ -111,17 +141,22 @@ std::optional<std::vector<Folder::Entry>> Folder::List(const fs::path& path) con
                 // It leads out of the folder.
             }
         }
-        entries.push_back({name, S_ISDIR(status.st_mode), status.st_size, TimeOf(status)});
+        listing.first.push_back({name, S_ISDIR(status.st_mode), is_link, status.st_size, TimeOf(status)});
     }
-    std::ranges::sort(entries, {}, &Entry::name);
-    return entries;
+    return listing;
+}
+
+std::optional<fs::path> Folder::Find(const fs::path& path) const {
+    const File folder = OpenBeneath(path, kAsFolder);
+    if (IsMissing(folder)) return std::nullopt;
+    if (!folder.IsOpen()) FailOnFile("can't read", top_ / path, errno);
+    return folder.Path();
 }
 
 fs::path Folder::Locate(const fs::path& path) const {
     for (fs::path nearest = path;; nearest = nearest.parent_path()) {
-        const File folder = OpenBeneath(nearest, kAsFolder);
-        if (folder.IsOpen()) return fs::read_symlink("/proc/self/fd/" + std::to_string(folder.Number()));
-        if (nearest.empty() || !IsMissing(folder)) FailOnFile("can't read", top_ / nearest, errno);
+        if (auto found = Find(nearest)) return *std::move(found);
+        if (nearest.empty()) FailOnFile("can't read", top_, ENOENT);
     }
 }
 
@@ -203,8 +238,10 @@ void Folder::Move(const fs::path& from, const fs::path& to) const {
         FailOnFile("can't write", top_ / to, errno);
 }
 
-void Folder::Make(const fs::path& path, mode_t mode) const {
-    if (!MakeFolders(path, mode).IsOpen()) FailOnFile("can't make the folder", top_ / path, errno);
+fs::path Folder::Make(const fs::path& path, mode_t mode) const {
+    const File folder = MakeFolders(path, mode);
+    if (!folder.IsOpen()) FailOnFile("can't make the folder", top_ / path, errno);
+    return folder.Path();
 }
 
 void Folder::Remove(const fs::path& path) const {

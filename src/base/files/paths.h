@@ -46,6 +46,9 @@ public:
         File file;
         std::uint64_t size = 0;
         Time changedAt;
+
+        // At most `size` bytes: the file may be growing. Throws Error when it can't be read.
+        std::string Read() const;
     };
     // For files that are too large to be read at once. Nothing when there is none; throws for a folder or a pipe.
     std::optional<PlainFile> Open(const std::filesystem::path& path) const;
@@ -53,13 +56,23 @@ public:
     struct Entry {
         std::string name;
         bool isFolder = false;
+        bool isLink = false;
         std::int64_t size = 0;
         Time changedAt;
     };
     // By name. A link that stays within this folder looks like what it leads to. Nothing when there is no such folder.
     std::optional<std::vector<Entry>> List(const std::filesystem::path& path) const;
+    // The same for a folder in which anybody may have made any number of files.
+    struct Listing {
+        std::vector<Entry> first;
+        std::size_t total = 0;
+    };
+    std::optional<Listing> ListFirst(const std::filesystem::path& path, std::size_t max) const;
 
-    // The nearest folder of a path that is there, as its whole path without links: for other programs.
+    // A folder's whole path without links: for other programs, and for whoever comes back to it later. Nothing when
+    // there is no such folder.
+    std::optional<std::filesystem::path> Find(const std::filesystem::path& path) const;
+    // The same for the nearest folder of the path that is there.
     std::filesystem::path Locate(const std::filesystem::path& path) const;
 
     // Replaces the file, or a link in its place.
@@ -75,8 +88,8 @@ public:
     void Append(const std::filesystem::path& path, std::string_view content, mode_t mode) const;
     // Replaces a file that is there.
     void Move(const std::filesystem::path& from, const std::filesystem::path& to) const;
-    // Makes a folder, unless it is there.
-    void Make(const std::filesystem::path& path, mode_t mode) const;
+    // Makes a folder, unless it is there. Returns its whole path without links.
+    std::filesystem::path Make(const std::filesystem::path& path, mode_t mode) const;
 
     // A file that isn't there is no failure.
     void Remove(const std::filesystem::path& path) const;
@@ -90,6 +103,12 @@ private:
 
     std::shared_ptr<const Folder> outer_;
     std::filesystem::path top_;  // within `outer_`, if there is one
+};
+
+// A file that was opened to be sent somewhere.
+struct NamedFile {
+    std::string name;
+    Folder::PlainFile content;
 };
 
 }  // namespace base

@@ -157,4 +157,31 @@ TEST_F(Paths, RemoveFoldersOfAnyDepth) {
     EXPECT_EQ(base::ReadFile(outside / "secret"), "secret");
 }
 
+TEST_F(Paths, AreFoundWithoutLinks) {
+    const fs::path top = fs::canonical(outside) / "top";
+    fs::create_directory_symlink("top", outside / "other-name");
+    const base::Folder folder(outside / "other-name");
+    fs::create_directory(top);
+    EXPECT_EQ(folder.Make("a/b", 0700), top / "a/b");
+    fs::create_symlink("a", top / "inner");
+    EXPECT_EQ(folder.Make("inner/b", 0700), top / "a/b");
+    EXPECT_EQ(folder.Find("inner"), top / "a");
+    EXPECT_EQ(folder.Find(""), top);
+    EXPECT_FALSE(folder.Find("a/c"));
+    EXPECT_EQ(folder.Locate("a/c/d"), top / "a");
+    fs::create_symlink("..", top / "out");
+    EXPECT_THROW(folder.Find("out"), base::Error);
+    EXPECT_THROW(folder.Make("out", 0700), base::Error);
+}
+
+TEST_F(Paths, ListTheFirstOfManyEntries) {
+    const base::Folder folder(outside);
+    for (const char* name : {"c", "a", "d", "b"}) folder.Write(name, name, 0600);
+    const auto listing = folder.ListFirst("", 2);
+    ASSERT_TRUE(listing);
+    EXPECT_EQ(listing->total, 4u);
+    ASSERT_EQ(listing->first.size(), 2u);
+    EXPECT_EQ(listing->first[0].name + listing->first[1].name, "ab");
+}
+
 }  // namespace

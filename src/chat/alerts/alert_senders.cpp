@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/reason.h"
 #include "base/text/values.h"
 #include "chat/platforms/post.h"
 
@@ -10,6 +11,11 @@ namespace {
 
 constexpr std::array<std::string_view, kChannels.size()> kSenders = {"sendWecomAlert", "sendDingtalkAlert",
                                                                      "sendFeishuAlert", "sendTelegramAlert"};
+
+// People read only why.
+[[noreturn]] void Fail(std::string_view sender, std::string_view kind, std::string_view why) {
+    base::ThrowInternal(fmt::format("{} {}{}", sender, kind, why), base::Reason().Quoting(why));
+}
 
 }  // namespace
 
@@ -29,17 +35,18 @@ void AlertSenders::Send(Channel channel, const AlertOptions& options, const std:
                                               fmt::format("*{}*\n{}", title, content), stop);
         }
     } catch (const Refusal& refusal) {
-        if (refusal.Status() < 300) base::ThrowInternal(fmt::format("{} error: {}", sender, refusal.what()));
-        const std::string message = fmt::format("{} status: {} {}", sender, refusal.Status(), refusal.Reason());
-        base::ThrowInternal(std::string(base::Trim(message)));
+        if (refusal.Status() < 300) Fail(sender, "error: ", refusal.what());
+        const std::string status = fmt::format("status: {} {}", refusal.Status(), refusal.Reason());
+        Fail(sender, "", base::Trim(status));
     } catch (const base::Error& error) {
-        base::ThrowInternal(fmt::format("{} error: {}", sender, error.what()));
+        Fail(sender, "error: ", error.what());
     }
 }
 
 json::Object AlertSenders::TestAlertWithParams(const std::string& title, const std::string& content,
                                                const AlertOptions& options, std::stop_token stop) {
     json::Object results;
+    json::Object reasons;
     for (const Channel channel : kChannels) {
         if (!options.Uses(channel)) continue;
         try {
@@ -47,9 +54,11 @@ json::Object AlertSenders::TestAlertWithParams(const std::string& title, const s
             results[NameOf(channel)] = "success";
         } catch (const base::Error& error) {
             results[NameOf(channel)] = fmt::format("failed: {}", error.what());
+            reasons[NameOf(channel)] = base::WholeReasonOf(error).detail;
         }
     }
     if (results.empty()) results["info"] = "no enabled alert channel configured";
+    if (!reasons.empty()) results["reasons"] = std::move(reasons);
     return results;
 }
 

@@ -43,6 +43,6 @@ void AgentTalk::OnToolResult(const std::string& title, const std::string& result
                         error));
 }
 
-void AgentTalk::SendFile(const std::filesystem::path& file) { platform_.SendFile(chat_, file); }
+void AgentTalk::SendFile(const base::NamedFile& file) { platform_.SendFile(chat_, file); }
 
 }  // namespace chat

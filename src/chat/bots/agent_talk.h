@@ -23,7 +23,7 @@ public:
     void OnStepMarkdown(const std::string& text, const std::string& tool) override;
     void EndTurn() override;
     void OnToolResult(const std::string& title, const std::string& result, const std::string& error) override;
-    void SendFile(const std::filesystem::path& file) override;
+    void SendFile(const base::NamedFile& file) override;
     void Answer(const std::string& text) override { Say(text); }
 
 protected:

@@ -31,7 +31,7 @@ Bot Bots::Need(const Platform& platform, const std::string& project, std::int64_
     if (auto bot = Find(platform, project, credential)) return *std::move(bot);
     base::ThrowInvalid(credential > 0 ? fmt::format("invalid credential id:{} in app name:{} ", credential, app)
                                       : fmt::format("no default {} credential found!", platform.key),
-                       base::Because("no_credential").At("cred"));
+                       base::Because("no_credential").At("cred").OnPages("mend.incomplete"));
 }
 
 std::vector<Bot> Bots::All(const Platform& platform) {

@@ -71,7 +71,7 @@ base::Folder::PlainFile ChatFiles::Open(const std::string& project, const std::s
     return *std::move(file);
 }
 
-ChatFiles::Named ChatFiles::Find(const std::string& project, const std::string& place) const {
+base::NamedFile ChatFiles::Find(const std::string& project, const std::string& place) const {
     const std::string name = fs::path(place).filename();
     const auto uploads = uploads_.GetUploadFiles(name, project);
     if (!uploads.empty() && uploads.front().project == project)

@@ -31,12 +31,8 @@ public:
     // whole path. Throws Error when there is none that nodes may reach.
     base::Folder::PlainFile Open(const std::string& project, const std::string& path) const;
 
-    struct Named {
-        std::string name;
-        base::Folder::PlainFile content;
-    };
     // The same where `place` may also be the id of an upload to the project, or a link that ends with it.
-    Named Find(const std::string& project, const std::string& place) const;
+    base::NamedFile Find(const std::string& project, const std::string& place) const;
 
     // Fetches a file and keeps it under this name, or one like it if that is taken. Returns its path as nodes name it,
     // from the server's folder. Throws Refusal for an answer that isn't the file, and Error for one that is too large

@@ -113,21 +113,26 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
         if (IsThinking(turn, command)) return Notify(turn, "notice_agent_thinking_wait");
         if (const auto refusal = platform.RefusalOf(message); !refusal.empty()) return Notify(turn, refusal);
     }
-    const std::string uid = services_.runs.CreateExecutionFor(
-        message.sender, command.workflowId, message.data,
-        [&, &bot = bot, &message = message](storage::Connection& connection, const std::string& started) {
-            MessageLog::MarkHandled(connection, bot.id, message.id);
-            MessageLog::AddTelegramMsg(connection, {.executionUid = started,
-                                                    .workflowId = command.workflowId,
-                                                    .updateId = message.updateId,
-                                                    .msgtype = command.msgType,
-                                                    .msg = message.data,
-                                                    .date = message.date,
-                                                    .userId = message.sender,
-                                                    .userFirstName = message.senderName,
-                                                    .chatId = message.chat.id,
-                                                    .botId = bot.id});
-        });
+    const auto store = [&, &bot = bot, &message = message](storage::Connection& connection,
+                                                           const std::string& started) {
+        MessageLog::MarkHandled(connection, bot.id, message.id);
+        MessageLog::AddTelegramMsg(connection, {.executionUid = started,
+                                                .workflowId = command.workflowId,
+                                                .updateId = message.updateId,
+                                                .msgtype = command.msgType,
+                                                .msg = message.data,
+                                                .date = message.date,
+                                                .userId = message.sender,
+                                                .userFirstName = message.senderName,
+                                                .chatId = message.chat.id,
+                                                .botId = bot.id});
+    };
+    const std::string uid = services_.runs.CreateExecution({.kind = runs::StartKind::Outside,
+                                                            .workflow = runs::StoredWorkflow(*workflow),
+                                                            .data = message.data,
+                                                            .executor = message.sender,
+                                                            .extraWrite = store,
+                                                            .ifUnclear = runs::IfUnclear::KeepIt});
     if (uid.empty()) return Notify(turn, "notice_workflow_busy");
     base::log::Info("[{}] a message to the bot {} has started {}", platform.key, bot.credentialId, uid);
 }

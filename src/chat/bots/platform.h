@@ -1,12 +1,12 @@
 #pragma once
 
-#include <filesystem>
 #include <memory>
 #include <stop_token>
 #include <string>
 #include <string_view>
 
 #include "ai/models/bot_message.h"
+#include "base/files/paths.h"
 #include "base/json/json.h"
 #include "chat/bots/bot.h"
 
@@ -44,6 +44,8 @@ public:
     virtual bool HasCommands() const { return true; }
     // False for a bot whose platform calls this server.
     virtual bool IsListenedTo(const Bot& /*bot*/) const { return true; }
+    // Whether files that people send lie in a folder of the project that has the name of `key` (ChatFiles::Download).
+    virtual bool HasFolder() const { return true; }
 
     // Reads a message as the platform delivers it, which is also what runs keep as their trigger's data. Throws Error
     // for anything else.
@@ -66,7 +68,7 @@ public:
     // Writes Markdown to the chat. Only DingTalk shows the title. These throw Error when it isn't delivered, whose text
     // holds neither an address nor a secret.
     virtual void Say(const Chat& chat, const std::string& title, const std::string& markdown) = 0;
-    virtual void SendFile(const Chat& chat, const std::filesystem::path& file) = 0;
+    virtual void SendFile(const Chat& chat, const base::NamedFile& file) = 0;
     // Answers a command that every bot knows. The text is in the platform's own markup, which `Escape` protects; tips
     // are as their author has written them.
     virtual void Help(const ChatMessage& message, const std::string& title, const std::string& text) {

@@ -25,7 +25,7 @@ struct ChatBot {
     std::int64_t id = 0;
     std::string project;
     std::int64_t workflowId = -1;
-    std::string bot;    // the platform: "telegram", "dingtalk", "feishu", "wecom-aibot" or "weixin-kefu"
+    std::string bot;    // `Platform::key`
     std::string botId;  // `Bot::id`
     std::string name;   // the workflow's, or that of the account
     std::string avatar;

@@ -169,7 +169,7 @@ void DingtalkBots::Say(const Chat& chat, const std::string& title, const std::st
     }
 }
 
-void DingtalkBots::SendFile(const Chat& chat, const std::filesystem::path& file) {
+void DingtalkBots::SendFile(const Chat& chat, const base::NamedFile& file) {
     const auto& app = chat.bot.As<accounts::DingTalkApp>();
     if (app.robotCode.empty()) base::ThrowInternal("DingTalk RobotCode is not configured, cannot send file to user");
     client_.SendFile(app, json::To<DingtalkReply>(json::Parse(chat.replyTo)).senderStaffId, file);

@@ -25,7 +25,7 @@ public:
     std::string_view RefusalOf(const ChatMessage& message) const override;
 
     void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
-    void SendFile(const Chat& chat, const std::filesystem::path& file) override;
+    void SendFile(const Chat& chat, const base::NamedFile& file) override;
     void Help(const ChatMessage& message, const std::string& title, const std::string& text) override;
 
 private:

@@ -170,7 +170,7 @@ void FeishuBots::Say(const Chat& chat, const std::string&, const std::string& ma
     for (const std::string& piece : Split(markdown)) apps_.SendMarkdown(AppOf(chat.bot), chat.replyTo, piece);
 }
 
-void FeishuBots::SendFile(const Chat& chat, const std::filesystem::path& file) {
+void FeishuBots::SendFile(const Chat& chat, const base::NamedFile& file) {
     apps_.SendFile(AppOf(chat.bot), chat.replyTo, file);
 }
 

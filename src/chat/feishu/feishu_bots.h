@@ -21,7 +21,7 @@ public:
     ai::BotAppResponseData Describe(const Bot& bot, const json::Object& event, const std::string& command) override;
 
     void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
-    void SendFile(const Chat& chat, const std::filesystem::path& file) override;
+    void SendFile(const Chat& chat, const base::NamedFile& file) override;
 
 private:
     void Receive(const Bot& bot, MessageFlow& flow, json::Object event);

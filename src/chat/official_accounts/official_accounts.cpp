@@ -153,13 +153,16 @@ void OfficialAccounts::ReplyByWorkflow(const MessagePtr& message) {
         Store(*message, "");
         base::ThrowInvalid(fmt::format("{} not enable", workflow ? workflow->name : "its workflow"));
     }
-    const std::string uid =
-        services_.runs.CreateExecutionFor(workflow->user, workflow->id, message->row.receiveMsg,
-                                          [&](storage::Connection& connection, const std::string& started) {
-                                              WeiXinOfficialAccountMsg row = message->row;
-                                              row.executionUid = started;
-                                              connection.Insert(row);
-                                          });
+    const auto store = [&](storage::Connection& connection, const std::string& started) {
+        WeiXinOfficialAccountMsg row = message->row;
+        row.executionUid = started;
+        connection.Insert(row);
+    };
+    const std::string uid = services_.runs.CreateExecution({.kind = runs::StartKind::Outside,
+                                                            .workflow = runs::StoredWorkflow(*workflow),
+                                                            .data = message->row.receiveMsg,
+                                                            .extraWrite = store,
+                                                            .ifUnclear = runs::IfUnclear::KeepIt});
     if (uid.empty()) {
         Store(*message, "");
         base::ThrowInvalid(fmt::format("{} is running already", workflow->name));
@@ -198,7 +201,7 @@ void OfficialAccounts::ReplyByImage(const MessagePtr& message) {
 
 std::string OfficialAccounts::GetImageId(const Account& account) {
     const accounts::WeiXinOfficialAccount& settings = account.settings;
-    const ChatFiles::Named picture = services_.files.Find(account.project, settings.image);
+    const base::NamedFile picture = services_.files.Find(account.project, settings.image);
     const std::string key =
         fmt::format("wx_official_account_imageid#{}#{}#{}#{}", settings.appid, account.project,
                     base::MD5(settings.image), picture.content.changedAt.time_since_epoch().count());

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "base/files/files.h"
 #include "base/text/values.h"
 #include "chat/platforms/post.h"
 #include "http/bodies/form.h"
@@ -113,27 +112,22 @@ void DingtalkApps::SendMarkdown(const App& app, const std::string& user, const s
     SendToPerson(app, user, "sampleMarkdown", {{"title", title}, {"text", markdown}});
 }
 
-void DingtalkApps::SendFile(const App& app, const std::string& user, const std::filesystem::path& file) {
-    std::error_code missing;
-    if (std::filesystem::is_directory(file, missing))
-        base::ThrowInternal(fmt::format("path is a directory, not a file: {}", file.native()));
-    const std::uintmax_t size = std::filesystem::file_size(file, missing);
-    if (missing) base::ThrowInternal(fmt::format("file not found: {}", file.native()));
-    if (size > kMaxFile)
-        base::ThrowInternal(fmt::format("the file has {} bytes, and DingTalk takes {}", size, kMaxFile));
-    if (IsImage(file)) return SendToPerson(app, user, "sampleImageMsg", {{"mediaId", UploadMedia(app, "image", file)}});
-    SendToPerson(
-        app, user, "sampleFile",
-        {{"mediaId", UploadMedia(app, "file", file)}, {"fileName", file.filename().native()}, {"fileType", "file"}});
+void DingtalkApps::SendFile(const App& app, const std::string& user, const base::NamedFile& file) {
+    if (file.content.size > kMaxFile)
+        base::ThrowInternal(fmt::format("the file has {} bytes, and DingTalk takes {}", file.content.size, kMaxFile));
+    if (IsImage(file.name))
+        return SendToPerson(app, user, "sampleImageMsg", {{"mediaId", UploadMedia(app, "image", file)}});
+    SendToPerson(app, user, "sampleFile",
+                 {{"mediaId", UploadMedia(app, "file", file)}, {"fileName", file.name}, {"fileType", "file"}});
 }
 
-std::string DingtalkApps::UploadMedia(const App& app, std::string_view kind, const std::filesystem::path& file) {
-    const std::string content = base::ReadFile(file).value_or("");
+std::string DingtalkApps::UploadMedia(const App& app, std::string_view kind, const base::NamedFile& file) {
+    const std::string content = file.content.Read();
     try {
         return TextIn(WithToken(app,
                                 [&](const std::string& token) {
                                     http::Form form;
-                                    form.AddFile("media", file.filename().native(), content);
+                                    form.AddFile("media", file.name, content);
                                     form.Add("type", kind);
                                     http::Outgoing request{.url = fmt::format("{}/media/upload?access_token={}",
                                                                               old_api_, http::EncodePercent(token)),

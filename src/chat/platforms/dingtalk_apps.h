@@ -1,10 +1,10 @@
 #pragma once
 
-#include <filesystem>
 #include <stop_token>
 #include <string>
 
 #include "accounts/credentials/credential_kinds.h"
+#include "base/files/paths.h"
 #include "base/json/json.h"
 #include "chat/platforms/access_tokens.h"
 
@@ -31,7 +31,7 @@ public:
 
     // Lets the robot write to a person, or send a file.
     void SendMarkdown(const App& app, const std::string& user, const std::string& title, const std::string& markdown);
-    void SendFile(const App& app, const std::string& user, const std::filesystem::path& file);
+    void SendFile(const App& app, const std::string& user, const base::NamedFile& file);
 
     // Where a file lies that somebody has sent to the robot.
     std::string FindFile(const App& app, const std::string& download_code);
@@ -40,7 +40,7 @@ private:
     json::Object Call(const App& app, std::string_view path, const json::Object& body);
     json::Object WithToken(const App& app, const std::function<json::Object(const std::string& token)>& call);
     void SendToPerson(const App& app, const std::string& user, std::string_view kind, const json::Object& message);
-    std::string UploadMedia(const App& app, std::string_view kind, const std::filesystem::path& file);
+    std::string UploadMedia(const App& app, std::string_view kind, const base::NamedFile& file);
 
     http::Client& client_;
     const std::string api_;

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/crypto/crypto.h"
-#include "base/files/files.h"
 #include "base/sleep.h"
 #include "base/text/values.h"
 #include "chat/platforms/post.h"
@@ -126,25 +125,22 @@ json::Object FeishuApps::Upload(const App& app, const std::string& type, http::F
     base::ThrowInternal(fmt::format("failed to upload {} to Feishu: {}", type, error.what()));
 }
 
-void FeishuApps::SendFile(const App& app, const std::string& open_id, const std::filesystem::path& file) {
-    std::error_code missing;
-    const std::uintmax_t size = std::filesystem::file_size(file, missing);
-    if (missing) base::ThrowInternal(fmt::format("file not found: {}", file.native()));
+void FeishuApps::SendFile(const App& app, const std::string& open_id, const base::NamedFile& file) {
+    const std::uint64_t size = file.content.size;
     if (size > kMaxFile) base::ThrowInternal(fmt::format("file size exceeds 30MB limit: {} bytes", size));
-    const std::string name = file.filename().native();
-    const std::string content = base::ReadFile(file).value_or("");
-    const std::string ending = base::Lower(file.extension().native());
+    const std::string content = file.content.Read();
+    const std::string ending = base::Lower(std::filesystem::path(file.name).extension().native());
     http::Form form;
     if (!ending.empty() && size <= kMaxPicture && kPictures.find(ending + " ") != kPictures.npos) {
         form.Add("image_type", "message");
-        form.AddFile("image", name, content);
+        form.AddFile("image", file.name, content);
         return Send(app, open_id, "image", Upload(app, "image", std::move(form)));
     }
     const FileKind& kind = *std::ranges::find_if(
         kFileKinds, [&](const FileKind& each) { return each.ending.empty() || each.ending == ending; });
     form.Add("file_type", kind.type);
-    form.Add("file_name", name);
-    form.AddFile("file", name, content);
+    form.Add("file_name", file.name);
+    form.AddFile("file", file.name, content);
     Send(app, open_id, kind.message, Upload(app, "file", std::move(form)));
 }
 

@@ -1,13 +1,13 @@
 #pragma once
 
 #include <chrono>
-#include <filesystem>
 #include <functional>
 #include <stop_token>
 #include <string>
 #include <string_view>
 
 #include "accounts/credentials/credential_kinds.h"
+#include "base/files/paths.h"
 #include "base/json/json.h"
 #include "chat/platforms/access_tokens.h"
 #include "http/bodies/form.h"
@@ -26,7 +26,7 @@ public:
     // These write to the person with this open id.
     void SendMarkdown(const App& app, const std::string& open_id, std::string_view markdown);
     // A picture arrives as one. Throws Error for a file that Feishu doesn't take.
-    void SendFile(const App& app, const std::string& open_id, const std::filesystem::path& file);
+    void SendFile(const App& app, const std::string& open_id, const base::NamedFile& file);
 
     // Answers a message, once however often this is called.
     void Reply(const App& app, const std::string& message_id, std::string_view text);

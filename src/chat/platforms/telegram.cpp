@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "base/files/files.h"
 #include "base/text/values.h"
 #include "chat/platforms/post.h"
 #include "chat/platforms/telegram_markdown.h"
@@ -100,15 +99,12 @@ void Telegram::SendAs(std::string_view method, const std::string& bot_token, con
     Ask(client_, request, kVerdict);
 }
 
-void Telegram::SendFile(const std::string& bot_token, const std::string& chat_id, const std::filesystem::path& file,
+void Telegram::SendFile(const std::string& bot_token, const std::string& chat_id, const base::NamedFile& file,
                         const json::Object& more, std::stop_token stop) {
-    std::error_code missing;
-    const std::uintmax_t size = std::filesystem::file_size(file, missing);
-    if (missing) base::ThrowInternal(fmt::format("file not found: {}", file.native()));
+    const std::uint64_t size = file.content.size;
     if (size > kMaxFile)
         base::ThrowInternal(fmt::format("the file has {} bytes, and a bot may send {}", size, kMaxFile));
-    SendAs(MethodFor(file, size), bot_token, chat_id, {file.filename().native(), base::ReadFile(file).value_or("")},
-           more, std::move(stop));
+    SendAs(MethodFor(file.name, size), bot_token, chat_id, {file.name, file.content.Read()}, more, std::move(stop));
 }
 
 Telegram::SentFile Telegram::FindFile(const std::string& bot_token, const std::string& file_id, std::stop_token stop) {

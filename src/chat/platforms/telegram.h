@@ -2,11 +2,11 @@
 
 #include <chrono>
 #include <cstdint>
-#include <filesystem>
 #include <stop_token>
 #include <string>
 #include <string_view>
 
+#include "base/files/paths.h"
 #include "base/json/json.h"
 #include "http/client/client.h"
 
@@ -44,7 +44,7 @@ public:
     void SendAs(std::string_view method, const std::string& bot_token, const std::string& chat_id, const Content& file,
                 const json::Object& more = {}, std::stop_token stop = {});
     // Sends a file in the way that fits its name: a picture as a picture.
-    void SendFile(const std::string& bot_token, const std::string& chat_id, const std::filesystem::path& file,
+    void SendFile(const std::string& bot_token, const std::string& chat_id, const base::NamedFile& file,
                   const json::Object& more = {}, std::stop_token stop = {});
 
     // The request for a file that somebody has sent, and its name at Telegram.

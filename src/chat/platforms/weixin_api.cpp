@@ -107,9 +107,7 @@ std::string WeixinApi::UploadTmpFile(const WeixinApp& app, std::string_view kind
 std::string WeixinApi::UploadTmpFile(const WeixinApp& app, std::string_view kind, std::string_view name,
                                      const base::Folder::PlainFile& content, std::stop_token stop) {
     CheckSize(content.size);
-    const auto bytes = content.file.ReadAt(0, content.size);
-    if (!bytes) base::ThrowInternal("the file can't be read");
-    return UploadTmpFile(app, kind, name, *bytes, std::move(stop));
+    return UploadTmpFile(app, kind, name, content.Read(), std::move(stop));
 }
 
 WeixinApi::Media WeixinApi::GetTmpFile(const WeixinApp& app, const std::string& media_id, std::stop_token stop) {

@@ -8,6 +8,7 @@
 #include "accounts/users.h"
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
+#include "base/reason.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
@@ -135,7 +136,8 @@ void TelegramBots::BotChanged(const Bot* before, const Bot* after) {
     } catch (const Refusal& refusal) {
         // Only the user can mend a wrong token.
         if (refusal.Status() == 401 || refusal.Status() == 404)
-            base::ThrowInternal(fmt::format("Webhook:Error:{}", refusal.what()));
+            base::ThrowInternal(fmt::format("Webhook:Error:{}", refusal.what()),
+                                base::OnPages("credentials.bot_unknown"));
         base::log::Error("can't remove a webhook: {}", refusal.what());
     } catch (const base::Error& error) {
         base::log::Error("can't remove a webhook: {}", error.what());
@@ -205,8 +207,8 @@ void TelegramBots::Say(const Chat& chat, const std::string&, const std::string& 
     services_.client.SendMarkdown(TokenOf(chat.bot), chat.id, markdown, {}, chat.replyTo);
 }
 
-void TelegramBots::SendFile(const Chat& chat, const std::filesystem::path& file) {
-    services_.client.SendFile(TokenOf(chat.bot), chat.id, file, {{"caption", file.filename().native()}});
+void TelegramBots::SendFile(const Chat& chat, const base::NamedFile& file) {
+    services_.client.SendFile(TokenOf(chat.bot), chat.id, file, {{"caption", file.name}});
 }
 
 // Whoever asks in a group gets the answer in private.

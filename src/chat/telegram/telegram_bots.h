@@ -46,7 +46,7 @@ public:
     bool Permits(const std::vector<std::string>& users, const std::string& sender) const override;
 
     void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
-    void SendFile(const Chat& chat, const std::filesystem::path& file) override;
+    void SendFile(const Chat& chat, const base::NamedFile& file) override;
     void Help(const ChatMessage& message, const std::string& title, const std::string& text) override;
     std::string Escape(std::string_view text) const override { return EscapeHtml(text); }
 

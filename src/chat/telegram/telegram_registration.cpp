@@ -6,6 +6,7 @@
 
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
+#include "base/reason.h"
 #include "base/text/utf8.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/chat_texts.h"
@@ -144,7 +145,11 @@ void TelegramRegistration::RegisterTelegramWebhook(const Platform& platform, con
     try {
         client_.Call(token, "setWebhook", webhook, {}, kWebhookTimeout);
     } catch (const base::Error& error) {
-        base::ThrowInternal(fmt::format("Webhook:{}Error:{}", address, error.what()));
+        const auto* const refusal = dynamic_cast<const Refusal*>(&error);
+        const bool is_unknown = refusal && (refusal->Status() == 401 || refusal->Status() == 404);
+        base::ThrowInternal(fmt::format("Webhook:{}Error:{}", address, error.what()),
+                            is_unknown ? base::OnPages("credentials.bot_unknown")
+                                       : base::OnPages("credentials.bot_refused").With("cause", error.what()));
     }
 }
 

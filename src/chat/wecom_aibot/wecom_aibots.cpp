@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/crypto/crypto.h"
-#include "base/files/files.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
 #include "chat/bots/chat_texts.h"
@@ -203,26 +202,26 @@ bool WecomAiBots::ReplyStream(const Chat& chat, const std::string& stream_id, co
                    is_last ? kPatience : 0s);
 }
 
-void WecomAiBots::SendFile(const Chat& chat, const std::filesystem::path& file) {
-    const auto content = base::ReadFile(file);
-    if (!content) base::ThrowInternal("file not found: " + file.native());
-    const std::size_t size = content->size();
-    if (size > kMaxFile) base::ThrowInternal(fmt::format("file size {} bytes exceeds 20MB limit", size));
+void WecomAiBots::SendFile(const Chat& chat, const base::NamedFile& file) {
+    if (file.content.size > kMaxFile)
+        base::ThrowInternal(fmt::format("file size {} bytes exceeds 20MB limit", file.content.size));
+    const std::string content = file.content.Read();
+    const std::size_t size = content.size();
     const std::size_t chunks = std::max<std::size_t>((size + kChunk - 1) / kChunk, 1);
-    const std::string_view type = MediaType(file);
+    const std::string_view type = MediaType(file.name);
     const json::Object begun = Request(chat.bot, "aibot_upload_media_init",
                                        {{"type", type},
-                                        {"filename", file.filename().native()},
+                                        {"filename", file.name},
                                         {"total_size", size},
                                         {"total_chunks", chunks},
-                                        {"md5", base::MD5(*content)}});
+                                        {"md5", base::MD5(content)}});
     const std::string upload = TextIn(&begun, "upload_id");
     if (upload.empty()) base::ThrowInternal("upload media init returned empty upload_id");
     for (std::size_t at = 0; at < chunks; ++at)
         Request(chat.bot, "aibot_upload_media_chunk",
                 {{"upload_id", upload},
                  {"chunk_index", at},
-                 {"base64_data", base::Base64(std::string_view(*content).substr(at * kChunk, kChunk))}});
+                 {"base64_data", base::Base64(std::string_view(content).substr(at * kChunk, kChunk))}});
     const json::Object finished = Request(chat.bot, "aibot_upload_media_finish", {{"upload_id", upload}});
     const std::string media = TextIn(&finished, "media_id");
     if (media.empty()) base::ThrowInternal("upload media finish returned empty media_id");

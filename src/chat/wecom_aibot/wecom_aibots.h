@@ -21,9 +21,10 @@ public:
     ChatMessage Read(const Bot& bot, const json::Object& data) const override;
     ai::BotAppResponseData Describe(const Bot& bot, const json::Object& data, const std::string& command) override;
     bool TakesAnyKind() const override { return false; }
+    bool HasFolder() const override { return false; }
 
     void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
-    void SendFile(const Chat& chat, const std::filesystem::path& file) override;
+    void SendFile(const Chat& chat, const base::NamedFile& file) override;
     std::unique_ptr<agents::BotChat> Talk(const ChatMessage& message, const runs::Run& run) override;
 
     // Shows a message that grows: each call replaces its text, until the last one. False when the platform takes no

@@ -40,7 +40,7 @@ Bot KefuBinding::BotOf(const workflows::Change& change) const {
     const auto bot = bots_.Find(platform_, change.after->project, wanted);
     if (!bot)
         base::ThrowInternal(fmt::format("invalid credential id:{} of {}", wanted, platform_.trigger),
-                            base::Because("no_credential").At("cred"));
+                            base::Because("no_credential").At("cred").OnPages("mend.incomplete"));
     return *bot;
 }
 

@@ -1,6 +1,5 @@
 #include "chat/wecom_kefu/wecom_kefu.h"
 
-#include "base/files/files.h"
 #include "chat/bots/long_texts.h"
 #include "chat/wecom_kefu/kefu_message.h"
 
@@ -47,9 +46,8 @@ void WecomKefu::Say(const Chat& chat, const std::string&, const std::string& mar
     }
 }
 
-void WecomKefu::SendFile(const Chat& chat, const std::filesystem::path& file) {
-    const std::string id =
-        api_.UploadTmpFile(AppOf(chat.bot), "file", file.filename().native(), base::ReadFile(file).value_or(""));
+void WecomKefu::SendFile(const Chat& chat, const base::NamedFile& file) {
+    const std::string id = api_.UploadTmpFile(AppOf(chat.bot), "file", file.name, file.content);
     WeixinApi::Require(Send(chat, "file", {{"media_id", id}}));
 }
 

@@ -28,12 +28,13 @@ public:
     bool IsListenedTo(const Bot& /*bot*/) const override { return false; }
     void Listen(const Bot& /*bot*/, MessageFlow& /*flow*/, const std::stop_token& /*stop*/) override {}
     bool HasCommands() const override { return false; }
+    bool HasFolder() const override { return false; }
     ChatMessage Read(const Bot& bot, const json::Object& data) const override;
 
     // Sends content of a kind, such as {"content": ...} of "text", and returns WeCom's answer, whatever it says.
     json::Object Send(const Chat& chat, std::string_view kind, const json::Object& content, std::stop_token stop = {});
     void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
-    void SendFile(const Chat& chat, const std::filesystem::path& file) override;
+    void SendFile(const Chat& chat, const base::NamedFile& file) override;
 
 private:
     WeixinApi api_;

@@ -201,7 +201,7 @@ private:
             context.bot = memory_.Conversation().botType;
             context.enableStepOutput = Settings().Flag("enable_per_round_output");
             if (context.enableStepOutput) context.sink = chat_.get();
-            context.fileSender = [this](const std::filesystem::path& file) { chat_->SendFile(file); };
+            context.fileSender = [this](const base::NamedFile& file) { chat_->SendFile(file); };
         }
 
         Listener listener(*this);

@@ -54,22 +54,21 @@ base::Folder ProjectFiles::FolderOf(const std::string& project) const {
     return spaces_.Inner(project);
 }
 
-ProjectFiles::Entries ProjectFiles::GetFileList(const std::string& project, std::string_view folder) const {
+base::Folder::Listing ProjectFiles::GetFileList(const std::string& project, std::string_view folder) const {
+    constexpr std::size_t kMax = 10'000;
     const auto path = ResolveProjectFilePath(folder, true);
-    return FolderOf(project).List(path).value_or(Entries());
-}
-
-base::Folder::Content ProjectFiles::GetFileContent(const std::string& project, std::string_view path) const {
-    constexpr std::size_t kMaxBytes = 50 << 20;
-    auto content = FolderOf(project).Read(ResolveProjectFilePath(path), kMaxBytes);
-    if (!content) throw base::Error(base::codes::kNotExist);
-    return *std::move(content);
+    return FolderOf(project).ListFirst(path, kMax).value_or(base::Folder::Listing());
 }
 
 base::Folder::PlainFile ProjectFiles::Open(const std::string& project, std::string_view path) const {
     auto file = FolderOf(project).Open(ResolveProjectFilePath(path));
     if (!file) throw base::Error(base::codes::kNotExist);
     return *std::move(file);
+}
+
+bool ProjectFiles::IsSecret(const std::string& project, const base::File& file) const {
+    const std::string path = file.Path().lexically_relative(FolderOf(project).Locate({}));
+    return path.empty() || std::ranges::any_of(kSecretFiles, [&](const char* name) { return path.starts_with(name); });
 }
 
 bool ProjectFiles::CreateFile(const std::string& project, std::string_view path, std::string_view content) const {

@@ -34,13 +34,12 @@ public:
 
     base::Folder FolderOf(const std::string& project) const;
 
-    using Entries = std::vector<base::Folder::Entry>;
-    // By name; none when there is no such folder.
-    Entries GetFileList(const std::string& project, std::string_view folder) const;
-    // Throws when there is no such file, or for a larger one than people read on a page.
-    base::Folder::Content GetFileContent(const std::string& project, std::string_view path) const;
+    // Of more than 10,000 entries, the first ones by name. None when there is no such folder.
+    base::Folder::Listing GetFileList(const std::string& project, std::string_view folder) const;
     // Throws when there is no such file.
     base::Folder::PlainFile Open(const std::string& project, std::string_view path) const;
+    // Whether an open file is one of `kSecretFiles`, by whatever link it was found.
+    bool IsSecret(const std::string& project, const base::File& file) const;
 
     // False when the name is taken.
     bool CreateFile(const std::string& project, std::string_view path, std::string_view content) const;

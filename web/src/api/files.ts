@@ -20,7 +20,8 @@ export interface FileContent {
 
 export const maxUpload = 20 * 1024 * 1024;
 
-export const listFiles = async (dir: string) => (await call<{ list: FileRow[] }>("file/list", { body: { dir } })).list;
+// Of a folder with very many entries, the list has the first ones by name.
+export const listFiles = (dir: string) => call<{ list: FileRow[]; total: number }>("file/list", { body: { dir } });
 export const readFile = (key: string) => reading(() => call<FileContent>("file/detail", { body: { key } }));
 export const makeFolder = (dir: string) => call("file/mkdir", { body: { dir } });
 export const deleteFile = (key: string) => call("file/delete", { body: { keyList: [key] } });

@@ -58,9 +58,7 @@ chat::Telegram::Content TelegramNode::Load(const chat::ChatFiles& files, const s
     if (!IsAddress(place)) {
         const base::Folder::PlainFile found = files.Open(Execution().Record().project, place);
         CheckSize(place, found.size, max);
-        auto bytes = found.file.ReadAt(0, found.size);
-        if (!bytes) base::ThrowInternal("can't read " + place);
-        return {std::filesystem::path(place).filename().native(), *std::move(bytes)};
+        return {std::filesystem::path(place).filename().native(), found.Read()};
     }
     const http::Response response =
         client_.Send({.url = place, .timeLimit = 10min, .sizeLimit = max, .stop = StopToken()});

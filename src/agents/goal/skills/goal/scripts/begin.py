@@ -26,8 +26,10 @@ def begin(call, options):
     for criterion in sub_goals:
         new.apply({"type": "goal_added", "kind": "sub", "criterion": criterion}, "human")
 
+    tasks = os.path.join(work_dir, "goal")
+    os.makedirs(tasks, exist_ok=True)
     # Of two that begin at once, the second finds the first one's task.
-    with graph.locked(work_dir):
+    with graph.locked(tasks):
         running = [] if options.new else graph.tasks_in_progress(work_dir)
         if running:
             call.task = running[0]
@@ -36,7 +38,7 @@ def begin(call, options):
                 f'the task "{known.title}" is in progress in {call.task.folder}, with {len(known.open_steps())} open '
                 "step(s): continue it, or pass --new for a task beside it"
             )
-        call.task = graph.Task(os.path.join(work_dir, "goal", secrets.token_hex(8)))
+        call.task = graph.Task(os.path.join(tasks, secrets.token_hex(8)))
         os.makedirs(call.task.folder)
         task = {
             "title": title,

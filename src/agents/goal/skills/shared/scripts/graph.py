@@ -7,14 +7,12 @@ import argparse
 import contextlib
 import datetime
 import fcntl
-import hashlib
 import json
 import math
 import os
 import re
 import stat
 import sys
-import tempfile
 
 try:
     import yaml
@@ -599,9 +597,8 @@ def tasks_in_progress(work_dir):
 @contextlib.contextmanager
 def locked(folder):
     """Others that change the folder wait meanwhile."""
-    name = hashlib.sha1(os.fsencode(os.path.realpath(folder))).hexdigest()
-    path = os.path.join(tempfile.gettempdir(), f"goal-graph-{name}.lock")
-    # Its name can be guessed, and others may use the folder in which it lies.
+    # It changes hands with the folder when its commands get another system user.
+    path = os.path.join(folder, ".lock")
     handle = os.open(path, os.O_RDWR | os.O_CREAT | os.O_NOFOLLOW | os.O_CLOEXEC, 0o600)
     try:
         fcntl.flock(handle, fcntl.LOCK_EX)
