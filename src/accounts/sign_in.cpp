@@ -3,6 +3,7 @@
 #include <array>
 
 #include "base/network/addresses.h"
+#include "base/reason.h"
 
 namespace accounts {
 namespace {
@@ -13,18 +14,28 @@ struct Lockout {
     std::int64_t window;  // seconds, as is the penalty
     double max;
     std::int64_t penalty;
-    std::string_view text;
+    std::string text;
+    base::Reason reason;
 };
-constexpr Lockout kShort = {"login_check_lv1#", 600, 9, 3'600, "too many failures, please try again after an hour"};
-constexpr Lockout kLong = {"login_check_lv2#", 86'400, 99, 2'592'000,
-                           "too many failures, please try again after 30 days"};
+const Lockout kShort = {"login_check_lv1#",
+                        600,
+                        9,
+                        3'600,
+                        "too many failures, please try again after an hour",
+                        base::OnPages("error.locked_hour")};
+const Lockout kLong = {"login_check_lv2#",
+                       86'400,
+                       99,
+                       2'592'000,
+                       "too many failures, please try again after 30 days",
+                       base::OnPages("error.locked_month")};
 
 std::string KeyOf(const Lockout& lockout, const std::string& network) { return std::string(lockout.key) + network; }
 
 void RefuseAbove(const Lockout& lockout, double failures, state::Cache& cache, const std::string& network) {
     if (failures <= lockout.max) return;
     cache.SetExpiry(KeyOf(lockout, network), lockout.penalty);
-    throw base::Error(base::codes::kInvalidParams, std::string(lockout.text));
+    base::ThrowInvalid(lockout.text, lockout.reason);
 }
 
 }  // namespace
@@ -46,7 +57,7 @@ User SignIn::CheckPassword(std::string_view name, std::string_view password, con
     // Others may have failed at the same moment: the failures before this one decide.
     RefuseAbove(kLong, static_cast<double>(counted[1] - 1), cache_, network);
     RefuseAbove(kShort, static_cast<double>(counted[0] - 1), cache_, network);
-    throw base::Error(base::codes::kInvalidParams, "invalid user or password not right");
+    base::ThrowInvalid("invalid user or password not right", base::OnPages("error.sign_in"));
 }
 
 }  // namespace accounts

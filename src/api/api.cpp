@@ -196,7 +196,7 @@ struct Api::State {
     HistoryApi history{services.settings, services.accounts.configs, services.runs.archive, services.runs.live,
                        services.agents.traces};
     AnalyticsApi analytics{services.workflows.store, services.runs.archive};
-    CallersApi callers{services.accounts.messages, services.workflows.store, services.runs.archive.statistics,
+    CallersApi callers{services.accounts.messages, services.workflows.store, services.runs.archive.runCounts,
                        services.runs.callerPlaces};
     WebHookApi webHooks{services.settings, services.runs.live, services.workspace.emailApprovals,
                         services.workspace.emailApprovalPages};
@@ -222,8 +222,8 @@ struct Api::State {
                                    .customers = services.chat.kefuMessages,
                                    .officialAccounts = services.chat.officialAccounts}};
     KefuApi kefu{services.settings, services.chat.kefuAccounts, services.workflows.store};
-    ChatbotApi chatbots{services.chat.commandLists, services.chat.figures, services.chat.problems,
-                        services.chat.kefuAccounts, services.workflows.saver};
+    ChatbotApi chatbots{services.chat.bots,     services.chat.commandLists, services.chat.figures,
+                        services.chat.problems, services.chat.kefuAccounts, services.workflows.saver};
     ModelApi models{services.accounts.credentials, services.ai.llmSettings, services.ai.modelLists};
     AgentChatApi agentChat{services.agents, services.ai, services.accounts.projects};
     AgentSessionApi agentSessions{services.agents};
@@ -233,7 +233,7 @@ struct Api::State {
     AgentCardApi agentCards{services.agents, services.ai};
     ExternalMcpApi externalMcp{services.agents};
     AgentTraceApi agentTraces{services.agents, services.accounts.users};
-    FileApi files{services.workspace.files, services.accounts.usage};
+    FileApi files{services.workspace.files, services.accounts.usage, services.chat.bots};
     UploadApi uploads{services.workspace.uploads, services.accounts.projects, services.accounts.usage};
     FormApi forms{services.settings, services.workspace.forms, services.workspace.formTasks, services.workflows.store};
     VoiceApi voice{services.settings, services.accounts.configs, services.workspace.voiceAssistant};

@@ -31,4 +31,9 @@ Reason ReasonOf(const std::exception& error, Reason otherwise) {
     return failure && !failure->Why().empty() ? failure->Why() : std::move(otherwise);
 }
 
+Reason WholeReasonOf(const std::exception& error) {
+    const auto* failure = dynamic_cast<const Failure*>(&error);
+    return failure ? failure->Why() : Reason();
+}
+
 }  // namespace base

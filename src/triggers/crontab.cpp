@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "base/error.h"
+#include "base/reason.h"
 #include "base/text/values.h"
 #include "triggers/schedule.h"
 
@@ -41,11 +41,13 @@ void CheckCrontab(std::string_view expression) {
     auto fields = Fields(expression);
     if (fields.size() != 5 && fields.size() != 6)
         base::ThrowInvalid(fmt::format("Expected 5/6 fields(second minute hour day month week), found {}: {}",
-                                       fields.size(), expression));
+                                       fields.size(), expression),
+                           base::OnPages("error.schedule"));
     if (fields.size() == 5) fields.insert(fields.begin(), "0");
     for (std::size_t at = 0; at < fields.size(); ++at)
         if (!RE2::FullMatch(fields[at], forms[at].form))
-            base::ThrowInvalid(fmt::format("{} field({}) invalid", forms[at].name, fields[at]));
+            base::ThrowInvalid(fmt::format("{} field({}) invalid", forms[at].name, fields[at]),
+                               base::OnPages("error.schedule"));
     // What is well-formed may still run backwards: 30-10.
     ParseSchedule(fmt::format("{}", fmt::join(fields, " ")));
 }
@@ -56,7 +58,8 @@ std::string GetCrontabExpression(const workflows::WorkflowData& document, std::i
     const auto node = std::ranges::find_if(document.apps, StartsByTheClock, &workflows::AppData::template_);
     if (node == document.apps.end()) base::ThrowInvalid("can not find crontab app");
     const json::Value* expression = node->parameters.if_contains("expr");
-    if (!expression || !expression->is_string()) base::ThrowInvalid("invalid crontab expr");
+    if (!expression || !expression->is_string())
+        base::ThrowInvalid("invalid crontab expr", base::OnPages("mend.incomplete"));
     std::string text(expression->get_string());
     return Fields(text).size() == 5 ? fmt::format("{} {}", workflow_id % 60, text) : text;
 }

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "base/error.h"
+#include "base/reason.h"
 #include "base/text/values.h"
 
 namespace triggers {
@@ -43,7 +43,7 @@ constexpr Field kWeek{0, 6, kDays};
 
 template <class... Values>
 [[noreturn]] void Refuse(fmt::format_string<Values...> format, Values&&... values) {
-    throw base::Error(base::codes::kInvalidParams, fmt::format(format, std::forward<Values>(values)...));
+    base::ThrowInvalid(fmt::format(format, std::forward<Values>(values)...), base::OnPages("error.schedule"));
 }
 
 std::vector<std::string> Split(std::string_view text, const char* separators) {

@@ -5,6 +5,7 @@
 
 #include "base/crypto/crypto.h"
 #include "base/error.h"
+#include "base/reason.h"
 #include "base/text/values.h"
 #include "http/client/client.h"
 #include "versions/version.h"
@@ -16,7 +17,7 @@ bool VersionResponse::IsNewer() const {
 }
 
 VersionResponse GetLatestOnlineVersion(http::Client& client, const std::string& url, std::stop_token stop) {
-    if (url.empty()) base::ThrowInternal("UpgradeManifestUrl isn't set");
+    if (url.empty()) base::ThrowInternal("UpgradeManifestUrl isn't set", base::OnPages("system.no_address"));
     const http::Response response =
         client.Send({.url = url, .timeLimit = std::chrono::seconds(5), .sizeLimit = 1 << 20, .stop = std::move(stop)});
     if (response.status != 200) base::ThrowInternal(fmt::format("no version manifest: status {}", response.status));

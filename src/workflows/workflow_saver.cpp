@@ -10,6 +10,7 @@
 #include "state/broadcast.h"
 #include "state/locks.h"
 #include "workflows/document/verify.h"
+#include "workflows/version_summary.h"
 
 namespace workflows {
 namespace {
@@ -104,7 +105,7 @@ Workflow WorkflowSaver::CreateWorkflow(std::string_view language, std::string_vi
                   .language = std::string(language)};
     change.after->storeInDb = true;
     change.document = ReadDocument(*change.after);
-    return Save(std::move(change), "Initial version");
+    return Save(std::move(change), kFirstVersion);
 }
 
 Workflow WorkflowSaver::ModifyWorkflow(std::string_view language, std::string_view project, std::string_view user,
@@ -211,7 +212,7 @@ std::int64_t WorkflowSaver::RollbackWorkflowVersion(std::string_view project, st
     }
     document.workflowId = id;
     document.enabled = stored.enabled;  // going back never switches a workflow on or off
-    return Replace(std::move(stored), std::move(document), "", user, fmt::format("Rollback to version {}", version))
+    return Replace(std::move(stored), std::move(document), "", user, fmt::format("{}{}", kRollback, version))
         .currentVersion;
 }
 

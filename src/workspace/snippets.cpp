@@ -23,7 +23,7 @@ constexpr std::string_view kBuiltInUser = "quenrift";
 constexpr const char* kLock = "ChangeSnippet";
 
 [[noreturn]] void RefuseRepeated() {
-    throw base::Error(base::codes::kInternal, "repeated filename, please use other filename");
+    base::ThrowInternal("repeated filename, please use other filename", base::OnPages("snippets.taken"));
 }
 
 std::string LanguageOf(const fs::path& file) {
@@ -43,7 +43,8 @@ Snippets::Snippets(storage::Databases& databases, state::Locks& locks, SnippetUs
 std::string Snippets::PathOf(const std::string& project, const std::string& filename) const {
     if (filename.find("..") != std::string::npos) throw base::Error(base::codes::kIllegalParams);
     std::string path = folder_ / "space" / base::Segment(project) / "snippet" / base::Segment(filename);
-    if (path.size() > CodeSnippet::kMaxPathBytes) base::ThrowInvalid("the file name is too long");
+    if (path.size() > CodeSnippet::kMaxPathBytes)
+        base::ThrowInvalid("the file name is too long", base::OnPages("snippets.too_long"));
     return path;
 }
 
@@ -146,8 +147,9 @@ void Snippets::UpdateSnippet(std::int64_t id, const std::string& filename, const
 void Snippets::RefuseIfUsed(const CodeSnippet& snippet) {
     const auto ids = uses_.GetWorkflowIdsWithReferenceOperationBySnippet(snippet.project, snippet.filepath);
     if (!ids.empty())
-        base::ThrowInvalid(fmt::format("workflowIds [{}] is using snippet:[{}] {}", fmt::join(ids, " "), snippet.id,
-                                       snippet.filename));
+        base::ThrowInvalid(
+            fmt::format("workflowIds [{}] is using snippet:[{}] {}", fmt::join(ids, " "), snippet.id, snippet.filename),
+            base::OnPages("snippets.in_use"));
 }
 
 void Snippets::DeleteSnippet(const std::string& project, const std::vector<std::int64_t>& ids) {

@@ -54,6 +54,24 @@ test("a schedule doesn't retry a stored workflow with an unknown engine", async 
   assert.deepEqual(await admin.post("/v1/workflow/enabled", { id }), {});
 });
 
+test("a refusal names the text that pages show in place of its message", async () => {
+  const smtp = { host: "127.0.0.1", port: 25, password: "p", from: "nobody" };
+  const cases = [
+    [person(server).post("/v1/user/login", { name: "nobody", password: "wrong" }), "error.sign_in"],
+    // Through a handler that gives all failures one code.
+    [
+      admin.post("/v1/credential/create", { name: "Post", template: "smtp", parameters: smtp }),
+      "credentials.no_mail",
+      { value: "nobody" },
+    ],
+    [create("fast", "crontab", { expr: "30-10 * * * *" }), "error.schedule"],
+    // As the last part of a stream.
+    [admin.post("/v1/user/test_web_search_setting", { provider: "yuanbao" }), "web_search.no_key"],
+  ];
+  for (const [answer, key, values = {}] of cases) assert.deepEqual((await answer).error?.text, { key, values });
+  assert.ok(!("text" in (await admin.post("/v1/approval/submit", { ids: [] })).error));
+});
+
 test("small mistakes have their own answers", async () => {
   assert.equal((await admin.get("/v1/snippet/get/abc")).error.code, "requestError.invalidParams");
 

@@ -173,12 +173,14 @@ test("the way back to an earlier version is a new version", async () => {
   const { total, list } = await post("version/list", { workflowId, limit: 2 });
   assert.equal(total, 3);
   assert.deepEqual(
-    list.map((row) => [row.version, row.changeSummary, row.isCurrent, row.createdBy]),
+    list.map((row) => [row.version, row.changeSummary, row.rolledBackTo, row.isCurrent, row.createdBy]),
     [
-      [3, "Rollback to version 1", true, "quenrift"],
-      [2, "", false, "quenrift"],
+      [3, "Rollback to version 1", 1, true, "quenrift"],
+      [2, "", undefined, false, "quenrift"],
     ],
   );
+  const [oldest] = (await post("version/list", { workflowId, limit: 1, offset: 2 })).list;
+  assert.deepEqual([oldest.changeSummary, oldest.isFirst], ["Initial version", true]);
   const first = await post("version/get", { workflowId, version: 1 });
   assert.equal(JSON.parse(first.apps).apps[1].parameters.workflow_output, "one");
   const current = await post("get", { id: workflowId });

@@ -1,5 +1,5 @@
-// The six catalogues hold the same keys and placeholders, and neither the editor nor the nodes' descriptions use a key
-// that they lack.
+// The six catalogues hold the same keys and placeholders, and neither the editor nor the nodes' descriptions nor the
+// server's refusals use a key that they lack. Pages know the bots of every chat platform.
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -44,13 +44,26 @@ for (const name of readdirSync(sources, { recursive: true })) {
   // A page with a list names the section of its words.
   for (const [, subject] of source.matchAll(/\ssubject="(\w+)"/g))
     keys.push(...["text", "search", "empty"].map((word) => `${subject}.${word}`));
+  for (const [, kind] of source.matchAll(/\{\s*key: "([\w-]+)",\s*group: /g))
+    keys.push(`credentials.kind_${kind.replaceAll("-", "_")}`);
   for (const key of keys) if (!english.has(key)) problems.push(`web/src/${name}: no text for ${key}`);
 }
 
+const server = join(root, "src");
+for (const name of readdirSync(server, { recursive: true })) {
+  if (!/\.(cpp|h)$/.test(name)) continue;
+  for (const [, key] of readFileSync(join(server, name), "utf8").matchAll(/\bOnPages\(\s*"([^"]*)"/g))
+    if (!english.has(key)) problems.push(`src/${name}: no text for ${key}`);
+}
+
+const bots = readFileSync(join(sources, "credentials/bots.ts"), "utf8");
 const nodes = join(root, "src/nodes");
 for (const name of readdirSync(nodes, { recursive: true })) {
   if (!name.endsWith(".json")) continue;
-  for (const { kind, choices } of JSON.parse(readFileSync(join(nodes, name), "utf8")).settings ?? []) {
+  const { starts, settings = [] } = JSON.parse(readFileSync(join(nodes, name), "utf8"));
+  for (const { kind, choices, use } of settings) {
+    if (starts && use === "bot" && !bots.includes(`credential: "${choices[0]}"`))
+      problems.push(`src/nodes/${name}: web/src/credentials/bots.ts lacks ${choices[0]}`);
     // GET and POST are words of their own.
     for (const choice of kind === "choice" ? choices.filter((word) => !/^[A-Z]+$/.test(word)) : [])
       if (!english.has(`canvas.choice_${choice}`)) problems.push(`src/nodes/${name}: no text for the choice ${choice}`);

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "base/network/addresses.h"
+#include "base/reason.h"
 #include "base/text/values.h"
 
 namespace accounts {
@@ -56,8 +57,9 @@ Smtp ReadSmtp(const json::Object& parameters) {
     auto smtp = Read<Smtp>(parameters);
     Require(AllSet(smtp.host, smtp.password), "Host/Password should be set");
     Require(IsPort(smtp.port), "invalid port");
-    Require(smtp.from.empty() || re2::RE2::FullMatch(smtp.from, kAddress),
-            "invalid smtp credential sender mail format:" + smtp.from);
+    if (!smtp.from.empty() && !re2::RE2::FullMatch(smtp.from, kAddress))
+        base::ThrowInvalid("invalid smtp credential sender mail format:" + smtp.from,
+                           base::OnPages("credentials.no_mail").With("value", smtp.from));
     return smtp;
 }
 

@@ -141,7 +141,9 @@ std::vector<Credential> Credentials::GetEmbeddingCreditList(const std::string& p
 TypedCredential Credentials::Need(const std::string& project, const std::string& kind, std::int64_t id,
                                   std::string_view app) {
     const auto credential = GetCreditByIdOrDefaultCred(project, kind, id);
-    if (!credential) base::ThrowInternal(MissingText(kind, id, app), base::Because("no_credential").At("cred"));
+    if (!credential)
+        base::ThrowInternal(MissingText(kind, id, app),
+                            base::Because("no_credential").At("cred").OnPages("mend.incomplete"));
     if (credential->template_ != kind)
         base::ThrowInternal(fmt::format("{} credential is required, not {} credential", kind, credential->template_));
     if (credential->parameters.empty())
@@ -190,7 +192,9 @@ bool Credentials::DelCredit(const std::string& project, std::int64_t id) {
         for (CredentialBinding* binding : bindings_)
             for (std::string& name : binding->BotsOf(connection, *before)) bots.push_back(std::move(name));
         if (!bots.empty())
-            base::ThrowInternal(fmt::format("current credential is used by chatbots:[{}]", fmt::join(bots, " ")));
+            base::ThrowInternal(
+                fmt::format("current credential is used by chatbots:[{}]", fmt::join(bots, " ")),
+                base::OnPages("credentials.in_use").With("names", fmt::format("{}", fmt::join(bots, " "))));
         connection.Delete<Credential>("where id=?", id);
     });
 }
@@ -246,7 +250,9 @@ void Credentials::RefuseDuplicate(storage::Connection& connection, const Credent
     const auto name = connection.Value<std::string>(
         "select name from credential where project=? and template=? and others=? and id<>?", credential.project,
         credential.template_, credential.others, credential.id);
-    if (name) base::ThrowInternal(fmt::format("duplicated {} credential({})", once->name, *name));
+    if (name)
+        base::ThrowInternal(fmt::format("duplicated {} credential({})", once->name, *name),
+                            base::OnPages("credentials.twice").With("name", *name));
 }
 
 void Credentials::Open(Credential& credential) const {

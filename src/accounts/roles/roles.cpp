@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "accounts/user.h"
+#include "base/reason.h"
 
 namespace accounts {
 namespace {
@@ -49,7 +50,8 @@ Role Roles::CreateRole(std::string_view name, std::string_view description, std:
             return role;
         });
     } catch (const base::Error& error) {
-        throw base::Error(error.Code(), fmt::format("create role failed: {}", error.what()), error.Cause());
+        throw base::Failure(error.Code(), fmt::format("create role failed: {}", error.what()),
+                            base::OnPages("error.role_create"), error.Cause());
     }
 }
 
@@ -71,7 +73,8 @@ void Roles::DeleteRole(std::int64_t id) {
         const Role role = Hold(connection, id);
         if (role.isSystem) base::ThrowInternal("system role cannot be deleted");
         if (const auto holders = connection.Count<User>("where `role`=?", role.name); holders > 0)
-            base::ThrowInternal(fmt::format("role is in use by {} user(s), cannot delete", holders));
+            base::ThrowInternal(fmt::format("role is in use by {} user(s), cannot delete", holders),
+                                base::OnPages("error.role_in_use"));
         connection.Delete<RoleMenu>("where role_id=?", id);
         connection.Delete<Role>("where id=?", id);
     });

@@ -70,7 +70,7 @@ private:
         const SkillFolder own = places_.SkillFolders(card.projectId, card.uid).back();
         for (const std::string& name : ParseJSONStringArray(card.skills)) try {
                 if (!IsSkillDirName(name) || !own.folder.List(name)) continue;
-                SkillFiles read = ReadSkillFiles(own.folder.Inner(name), own.path / name);
+                SkillFiles read = ReadSkillFiles(own.folder.Inner(name));
                 for (const std::string& path : read.skipped)
                     warnings.push_back(fmt::format("skill \"{}\": file \"{}\" was skipped", name, path));
                 for (const SkillFile& file : read.files) skillBytes_ += file.text.size() + file.base64.size();

@@ -17,9 +17,9 @@ struct MessageMeta {
     json::Object usage;                 // of the whole run
     std::string toolCallId;             // of a "tool": the call that it answers
     std::string name;                   // of a "tool"
-    std::string status;                 // of a "tool": "running" or "done"
-    std::optional<std::int64_t> cost;   // of a "tool": seconds
-    json::Array children;               // what a sub-agent has done as this tool
+    std::string status;                // of a "tool": "running" or "done"; "stopped" of the note that a run was stopped
+    std::optional<std::int64_t> cost;  // of a "tool": seconds
+    json::Array children;              // what a sub-agent has done as this tool
     std::vector<ai::FunctionCall> toolCalls;
     json::Object followupQuestion;  // one with options
     std::string summary;            // of all that was said up to this message, so that a run can begin behind it

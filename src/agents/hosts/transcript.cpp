@@ -11,7 +11,6 @@ namespace agents {
 namespace {
 
 constexpr std::string_view kNoOutput = "(no output)";
-constexpr std::string_view kStopped = "_[User stopped the agent]_";
 constexpr std::string_view kOmitted = "[Data retrieved successfully, content omitted for display]";
 
 // Of what is kept of a sub-agent's work.
@@ -272,8 +271,8 @@ void Transcript::End(const RunResult& result, std::int64_t seconds, const std::s
         // What the model was saying when it was cut off.
         if (!IsBlank(turn_.clean))
             Store(MessageOf(std::exchange(turn_.clean, {}), "", meta), "save assistant message error");
-        meta = {};
-        Store(MessageOf(std::string(kStopped), "", meta), "save stop message error");
+        meta = {.status = "stopped"};
+        Store(MessageOf(std::string(kStoppedNote), "", meta), "save stop message error");
     }
     const json::Object usage = UsageOf(result, seconds, trace);
     Emit("usage", usage);

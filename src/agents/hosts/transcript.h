@@ -15,6 +15,9 @@
 
 namespace agents {
 
+// The text of the message that ends a stopped run.
+inline constexpr std::string_view kStoppedNote = "_[User stopped the agent]_";
+
 // Hears what happens in a run: the event's name and what belongs to it. Called by one thread at a time.
 using WebStreamCallback = std::function<void(std::string_view event, json::Object payload)>;
 

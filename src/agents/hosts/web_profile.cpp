@@ -60,7 +60,7 @@ Section SubAgentSection() {
 
 Env WebProfiles::EnvironmentOf(const WorkPlace& place) {
     Env env{.language = LanguageName(services_.languages.GetLanguage(std::string(accounts::kBuiltInAdministrator))),
-            .workDir = place.workDir};
+            .workDir = place.shownDir};
     try {
         const SystemInfo system = GetSystemInfo();
         env.os = system.os + "/" + system.architecture;

@@ -63,6 +63,7 @@ std::optional<ExternalMcps::Probe> ExternalMcps::Refresh(const std::string& proj
         probe.tools = AskForTools(project, found->server);
     } catch (const base::Error& error) {
         probe.error = error.what();
+        probe.reason = base::WholeReasonOf(error);
     }
     if (!probe.error) {
         files_.SaveExternalMCPProbe(project, id, probe.tools);

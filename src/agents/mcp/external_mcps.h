@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "agents/mcp/external_mcp_files.h"
+#include "base/reason.h"
 
 namespace accounts {
 class Projects;
@@ -29,6 +30,7 @@ public:
     struct Probe {
         std::vector<MCPToolDef> tools;
         std::optional<std::string> error;  // why the server can't be used
+        base::Reason reason;               // the same for pages
     };
     // Asks a server for its tools, and keeps the outcome. Nothing when the project has no such server.
     std::optional<Probe> Refresh(const std::string& project, const std::string& id);

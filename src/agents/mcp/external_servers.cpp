@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/crypto/crypto.h"
+#include "base/reason.h"
 #include "base/text/values.h"
 
 namespace agents {
@@ -14,7 +15,10 @@ namespace {
 constexpr std::string_view kServers = "mcpServers";
 constexpr std::string_view kInvalid = "invalid external mcp config";
 
-[[noreturn]] void Refuse(std::string_view why) { base::ThrowInvalid(fmt::format("{}: {}", kInvalid, why)); }
+[[noreturn]] void Refuse(std::string_view why) {
+    base::ThrowInvalid(fmt::format("{}: {}", kInvalid, why),
+                       base::OnPages("external_servers.wrong_file").With("cause", why));
+}
 
 void TrimText(std::string& text) { text = std::string(base::Trim(text)); }
 
@@ -111,7 +115,9 @@ McpServerConfigs ServersOf(const json::Object& document, WrongEntries wrong) {
             McpServerConfig server = ServerOf(name, *value);
             if (!server.IsLocal())
                 if (const auto [other, is_new] = names.emplace(server.url, name); !is_new)
-                    base::ThrowInvalid(fmt::format("external mcp url exists: {} and {}", other->second, name));
+                    base::ThrowInvalid(
+                        fmt::format("external mcp url exists: {} and {}", other->second, name),
+                        base::OnPages("external_servers.same_url").With("one", other->second).With("other", name));
             servers.emplace(name, std::move(server));
         } catch (const base::Error&) {
             if (wrong == WrongEntries::Refused) throw;

@@ -89,8 +89,8 @@ void ThrowOnFailure(const http::Response& response) {
     if (response.status < kFirstFailure) return;
     const std::string body = base::ToUtf8(base::Trim(response.body));
     const std::string status = fmt::format("{} {}", response.status, http::StatusText(response.status));
-    throw McpStatusError(
-        fmt::format("http {}: {}", response.status, body.empty() ? status : base::FirstBytes(body, kMaxShown)));
+    throw McpStatusError(response.status, fmt::format("http {}: {}", response.status,
+                                                      body.empty() ? status : base::FirstBytes(body, kMaxShown)));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/reason.h"
 #include "base/text/values.h"
 
 namespace agents {
@@ -36,6 +37,10 @@ void ThrowRefusal(const McpAnswer& answer) {
 const json::Value& ResultOf(const McpAnswer& answer) {
     // Never missing: what else is a response holds an error.
     return answer.response->at("result");
+}
+
+base::Reason NoConnection(std::string_view cause) {
+    return base::OnPages("external_servers.failed").With("cause", cause);
 }
 
 // Of several texts each is a part of the answer.
@@ -84,7 +89,10 @@ void Initialize(McpConnection& server) {
                                       {"capabilities", json::Object()},
                                       {"clientInfo", {{"name", "quenrift-mcp-client"}, {"version", "1.0.0"}}}}));
     } catch (const base::Error& error) {
-        base::ThrowInternal(fmt::format("initialize failed: {}", error.what()));
+        const auto* const refusal = dynamic_cast<const McpStatusError*>(&error);
+        const bool needs_key = refusal && (refusal->Status() == 401 || refusal->Status() == 403);
+        base::ThrowInternal(fmt::format("initialize failed: {}", error.what()),
+                            needs_key ? base::OnPages("external_servers.refused") : NoConnection(error.what()));
     }
     server.Notify("notifications/initialized");
 }
@@ -99,7 +107,7 @@ std::vector<MCPToolDef> ListTools(McpConnection& server) {
         } catch (const McpStatusError&) {
             throw;
         } catch (const base::Error& error) {
-            base::ThrowInternal(fmt::format("tools/list failed: {}", error.what()));
+            base::ThrowInternal(fmt::format("tools/list failed: {}", error.what()), NoConnection(error.what()));
         }
         ThrowRefusal(answer);
         if (!answer.response) base::ThrowInternal(answer.problem);
@@ -113,7 +121,8 @@ std::vector<MCPToolDef> ListTools(McpConnection& server) {
         std::ranges::move(page.tools, std::back_inserter(tools));
         // A server may name further pages for ever.
         bytes += answer.text.size();
-        if (bytes > kMaxListBytes) base::ThrowInternal("tools/list failed: the list is too long");
+        if (bytes > kMaxListBytes)
+            base::ThrowInternal("tools/list failed: the list is too long", NoConnection("the list is too long"));
         if (page.nextCursor.empty() || page.nextCursor == cursor) return tools;
         cursor = std::move(page.nextCursor);
     }

@@ -45,7 +45,11 @@ private:
 // The server answers with a status that stands for a failure.
 class McpStatusError : public base::Error {
 public:
-    explicit McpStatusError(std::string text) : Error(base::codes::kInternal, std::move(text)) {}
+    McpStatusError(int status, std::string text) : Error(base::codes::kInternal, std::move(text)), status_(status) {}
+    int Status() const { return status_; }
+
+private:
+    int status_;
 };
 
 // Whether a message answers a request: others are notifications, or requests of the server.

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "base/error.h"
+#include "base/reason.h"
 #include "base/text/utf8.h"
 
 namespace ai {
@@ -122,7 +123,8 @@ std::vector<Chunk> CutIntoChunks(std::string_view text, const ChunkSettings& set
     const std::int64_t size = std::max<std::int64_t>(settings.size, 1);
     const std::int64_t overlap = std::clamp<std::int64_t>(settings.overlap, 0, size / 2);
     if (CountCharacters(text) / size > kMaxChunks)
-        base::ThrowInternal(fmt::format("the document makes more than {} passages: choose longer ones", kMaxChunks));
+        base::ThrowInternal(fmt::format("the document makes more than {} passages: choose longer ones", kMaxChunks),
+                            base::OnPages("knowledge.too_many").With("max", std::to_string(kMaxChunks)));
     std::vector<Chunk> chunks;
     const auto add = [&](Piece piece) {
         for (; piece.begin < piece.end && IsBlank(text[piece.begin]); ++piece.begin) ++piece.first;

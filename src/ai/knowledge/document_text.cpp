@@ -13,8 +13,8 @@
 #include <chrono>
 #include <csignal>
 
-#include "base/error.h"
 #include "base/files/file.h"
+#include "base/reason.h"
 #include "base/text/encoding.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
@@ -56,12 +56,16 @@ bool IsPdf(std::string_view content) {
            (content.substr(0, 1024).find(kMark) != content.npos && !base::IsUtf8(content));
 }
 
+[[noreturn]] void RefusePdf(std::string why) {
+    base::ThrowInternal(std::move(why), base::OnPages("knowledge.damaged"));
+}
+
 // The program reads from its standard input, so that it needs no file of the server's.
 std::string ReadPdf(std::string_view content, bool marks_pages) {
     const base::File input(::memfd_create("document", MFD_CLOEXEC));
     int ends[2];
     if (!input.WriteAll(content) || ::lseek(input.Number(), 0, SEEK_SET) != 0 || ::pipe2(ends, O_CLOEXEC) != 0)
-        base::ThrowInternal("the PDF can't be read");
+        RefusePdf("the PDF can't be read");
     const base::File output(ends[0]);
     base::File program_end(ends[1]);
 
@@ -77,7 +81,7 @@ std::string ReadPdf(std::string_view content, bool marks_pages) {
     pid_t process = 0;
     const int failure = ::posix_spawnp(&process, kPdfReader, &files, nullptr, pointers.data(), environ);
     ::posix_spawn_file_actions_destroy(&files);
-    if (failure != 0) base::ThrowInternal("the PDF can't be read: pdftotext doesn't start");
+    if (failure != 0) RefusePdf("the PDF can't be read: pdftotext doesn't start");
     program_end.Close();
 
     std::string text;
@@ -88,7 +92,7 @@ std::string ReadPdf(std::string_view content, bool marks_pages) {
     ::waitpid(process, &status, 0);
     if (WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL)  // by the limit below
         base::ThrowInternal("the reading of the PDF takes too much of the server's time");
-    if (status != 0) base::ThrowInternal("the PDF can't be read: it is damaged, or it has a password");
+    if (status != 0) RefusePdf("the PDF can't be read: it is damaged, or it has a password");
     return text;
 }
 
@@ -140,7 +144,8 @@ std::string ReadPlain(const std::string& name, std::string_view content) {
     if (content.starts_with("\xFF\xFE") || content.starts_with("\xFE\xFF")) return *base::Decode(content, "utf-16");
     if (content.find('\0') != content.npos)
         base::ThrowInternal(
-            fmt::format("file appears to be binary, only text files, PDF, DOCX and XLSX are supported: {}", name));
+            fmt::format("file appears to be binary, only text files, PDF, DOCX and XLSX are supported: {}", name),
+            base::OnPages("knowledge.wrong_kind"));
     if (content.starts_with(kUtf8Mark)) content.remove_prefix(kUtf8Mark.size());
     return base::IsUtf8(content) ? std::string(content) : *base::Decode(content, "gb18030");
 }
@@ -153,7 +158,10 @@ std::string Read(const std::string& name, std::string_view content) {
             if (archive.Has("xl/workbook.xml")) return ReadWorkbook(content);
         } catch (const base::Error& error) {
             // What unpacks it takes it for a workbook.
-            base::ThrowInternal(boost::replace_first_copy(std::string(error.what()), "the workbook", "the document"));
+            base::Reason reason = base::WholeReasonOf(error);
+            if (reason.page == "data_import.damaged") reason = base::OnPages("knowledge.damaged");
+            base::ThrowInternal(boost::replace_first_copy(std::string(error.what()), "the workbook", "the document"),
+                                std::move(reason));
         }
     return ReadPlain(name, content);
 }
@@ -193,7 +201,7 @@ std::string DocumentReader::Ask(std::string_view wanted, std::string_view name, 
     for (const std::string_view text : {wanted, name, content}) process.Send(text);
     const auto receive = [&] { return process.Receive("the reading of the document", deadline, stop); };
     std::string failure = receive();
-    if (!failure.empty()) base::ThrowInternal(std::move(failure));
+    if (!failure.empty()) base::ThrowInternal(std::move(failure), base::Reason{.page = receive()});
     return receive();
 }
 
@@ -215,7 +223,9 @@ std::string DocumentReader::Read(const std::string& name, std::string_view conte
     std::erase(text, '\0');
     boost::replace_all(text, "\r\n", "\n");
     text = base::Trim(text);
-    if (text.empty()) base::ThrowInternal("the document holds no text; of a scan, upload a version with a text layer");
+    if (text.empty())
+        base::ThrowInternal("the document holds no text; of a scan, upload a version with a text layer",
+                            base::OnPages("knowledge.no_text"));
     return text;
 }
 
@@ -223,7 +233,7 @@ void ServeAsDocumentReader(std::span<const char* const> arguments) {
     if (!scripts::worker::Begin(arguments, kArgument, {.files = kFiles, .programs = true})) return;
     const rlimit limit{.rlim_cur = kMaxCpuSeconds, .rlim_max = kMaxCpuSeconds};
     ::setrlimit(RLIMIT_CPU, &limit);
-    // The failure, "" when there is none, and then the text.
+    // The failure, "" when there is none, and then the text, or what pages show of the failure.
     try {
         const std::string wanted = scripts::worker::Receive();
         const std::string name = scripts::worker::Receive();
@@ -235,6 +245,7 @@ void ServeAsDocumentReader(std::span<const char* const> arguments) {
         scripts::worker::Send(text);
     } catch (const std::exception& error) {
         scripts::worker::Send(error.what());
+        scripts::worker::Send(base::WholeReasonOf(error).page);
     }
     ::_exit(0);
 }

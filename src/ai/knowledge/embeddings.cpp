@@ -106,8 +106,12 @@ std::vector<std::vector<float>> Ask(http::Client& client, const EmbeddingModel& 
     for (int tries = 1;; ++tries) {
         const http::Response response = client.Send(request);
         if (response.status == 200) return ReadVectors(response.body, texts.size(), model);
-        if (!IsPassing(response.status) || tries == kMaxTries || stop.stop_requested())
-            throw Refused(request.url, response.status, response.body, model.apiKey, model.name);
+        if (!IsPassing(response.status) || tries == kMaxTries || stop.stop_requested()) {
+            const ModelError refusal = Refused(request.url, response.status, response.body, model.apiKey, model.name);
+            if (refusal.Why().code != "model_key") throw refusal;
+            throw ModelError(refusal.GetKind(), refusal.what(), base::Reason(refusal.Why()).OnPages("mend.model_key"),
+                             refusal.Status());
+        }
         base::Sleep(1s * tries, stop);
     }
 }

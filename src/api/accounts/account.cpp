@@ -132,7 +132,8 @@ void AccountApi::Register(Routes& routes) {
     routes.Post(
         "/user/create_account", Body::JsonWithCause, [this, &users](const Caller& caller, const NewAccount& request) {
             const std::string name(base::Trim(request.username));
-            if (!users.IsAdministrator(caller.user)) throw base::Error(kPermissionDenied, "no permission (not admin)");
+            if (!users.IsAdministrator(caller.user))
+                throw base::Failure(kPermissionDenied, "no permission (not admin)", base::OnPages("error.not_allowed"));
             if (request.newPassword != request.passwordAgain)
                 throw caller.Refusal(kInvalidParams, "notice_password_not_equal");
             if (users.GetUser(name)) throw caller.Refusal(kInvalidParams, "notice_username_already_exists");
@@ -188,7 +189,8 @@ void AccountApi::Register(Routes& routes) {
     });
 
     routes.Post("/user/enabled", [this, &users](const Caller& caller, const AccountId& request) {
-        if (!users.IsAdministrator(caller.user)) throw base::Error(kPermissionDenied, "no permission");
+        if (!users.IsAdministrator(caller.user))
+            throw base::Failure(kPermissionDenied, "no permission", base::OnPages("error.not_allowed"));
         const auto user = users.GetUserById(request.id);
         if (!user) throw base::Error(kNotExist);
         if (user->name == caller.user) throw base::Error(kPermissionDenied, "Can not operate on yourself");

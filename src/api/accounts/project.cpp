@@ -43,9 +43,10 @@ struct Invitation {
 BOOST_DESCRIBE_STRUCT(Invitation, (), (user, project, token))
 
 struct ListedProject : accounts::DisplayProject {
-    bool mayWrite = false;  // for the caller
+    bool mayWrite = false;   // for the caller
+    bool isUnnamed = false;  // a personal one whose name is still that of all others
 };
-BOOST_DESCRIBE_STRUCT(ListedProject, (accounts::DisplayProject), (mayWrite))
+BOOST_DESCRIBE_STRUCT(ListedProject, (accounts::DisplayProject), (mayWrite, isUnnamed))
 
 std::string InvitationKey(const std::string& token) { return "invite_url#" + token; }
 
@@ -65,7 +66,8 @@ void ProjectApi::Register(Routes& routes) {
             member.projectOwner = project.user;
             const auto membership = projects_.GetProjectMemberRow(project.uuid, caller.user);
             member.projectPermission = membership ? membership->permission : "";
-            list.push_back({projects_.Display(project), member.MayWrite()});
+            list.push_back({projects_.Display(project), member.MayWrite(),
+                            project.isDefault && project.name == accounts::kPersonalProject});
         }
         return List(static_cast<std::int64_t>(list.size()), list);
     });

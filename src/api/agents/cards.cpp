@@ -208,7 +208,8 @@ void AgentCardApi::RegisterSettings(Routes& routes) {
                    card.mcpTools = request.mcpTools.is_null() ? "[]" : json::Text(request.mcpTools);
                    card.knowledges = Stored(request.knowledges);
                    for (const std::string& name : request.skills.value_or(std::vector<std::string>()))
-                       if (!agents::IsSkillDirName(name)) base::ThrowInvalid("Invalid skill name");
+                       if (!agents::IsSkillDirName(name))
+                           base::ThrowInvalid("Invalid skill name", base::OnPages("skills.no_folder"));
                    card.skills = Stored(request.skills);
                    card.subAgents = Stored(request.subAgents);
                    card.workDir = request.workDir;

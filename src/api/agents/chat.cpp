@@ -51,9 +51,9 @@ ai::ResolvedLLM ModelOf(ai::LLMSettings& settings, const Caller& caller) {
     try {
         return settings.ResolveProjectLLM(caller.project);
     } catch (const base::Error& error) {
-        throw base::Error(base::codes::kInvalidParams,
-                          "LLM credential not found. Please go to '凭据管理' and add an LLM Api Key credential.",
-                          error.what());
+        throw base::Failure(base::codes::kInvalidParams,
+                            "LLM credential not found. Please go to '凭据管理' and add an LLM Api Key credential.",
+                            base::OnPages("models.empty"), error.what());
     }
 }
 
@@ -66,7 +66,9 @@ std::string FirstTitle(const Caller& caller, const std::string& message) {
 // Tells the browser of a failure as an event, once its stream has begun.
 void Tell(const EventStream& events, const base::Error& error) {
     base::log::Error("Agent run error: {} {}", error.what(), error.Cause());
-    events.Write("error", {{"content", std::string("AI response failed: ") + error.what()}});
+    json::Object event{{"content", std::string("AI response failed: ") + error.what()}};
+    if (const auto reason = base::WholeReasonOf(error); !reason.page.empty()) event.emplace("text", PageText(reason));
+    events.Write("error", std::move(event));
 }
 
 }  // namespace

@@ -4,6 +4,9 @@
 
 #include <algorithm>
 
+#include "agents/goal/goal_folder.h"
+#include "agents/hosts/secrets.h"
+#include "agents/hosts/transcript.h"
 #include "api/agents/workflow_preview.h"
 
 namespace api {
@@ -42,6 +45,12 @@ struct Shown {
         if (IsOmitted(arguments)) arguments = kArguments;
         if (HasBulk(result)) result = kData;
     }
+
+    // Whether a preview or a remark stands in the place of arguments that are too large or secret.
+    bool HasSummary() const {
+        constexpr std::string_view kMarks[] = {"workflowPreview", "omitted for display", agents::kRedacted};
+        return std::ranges::any_of(kMarks, [&](std::string_view mark) { return arguments.find(mark) != mark.npos; });
+    }
 };
 
 std::string_view TextIn(const json::Object& object, std::string_view key) {
@@ -55,16 +64,9 @@ std::string_view ToolIn(const json::Object& object) {
 }
 
 // What a sub-agent has done stands in the metadata of its call.
-std::string ShownMetadata(const std::string& metadata) {
-    if (metadata.find("\"children\"") == metadata.npos) return metadata;
-    json::Value value;
-    try {
-        value = json::Parse(metadata);
-    } catch (const base::Error&) {
-        return metadata;
-    }
-    json::Value* const children = value.is_object() ? value.get_object().if_contains("children") : nullptr;
-    if (!children || !children->is_array()) return metadata;
+void ShowChildren(json::Object& metadata) {
+    json::Value* const children = metadata.if_contains("children");
+    if (!children || !children->is_array()) return;
     for (json::Value& child : children->get_array()) {
         if (!child.is_object()) continue;
         json::Object& call = child.get_object();
@@ -72,20 +74,56 @@ std::string ShownMetadata(const std::string& metadata) {
         if (shown.arguments != TextIn(call, "toolArgs")) call["toolArgs"] = shown.arguments;
         if (shown.result != TextIn(call, "result")) call["result"] = shown.result;
     }
-    return json::Text(value, json::Escape::Html);
+}
+
+// Tells what pages would otherwise have to look for in the texts of a call.
+void Mark(json::Object& call, const Shown& shown) {
+    if (shown.HasSummary()) call["hasSummary"] = true;
+    if (std::string goal = agents::FindGoalDir(shown.arguments + " " + shown.result); !goal.empty())
+        call["goal"] = std::move(goal);
+}
+
+// The arguments of a tool's row may be shortened, those of its call aren't.
+void MarkCalls(json::Object& metadata) {
+    json::Value* const calls = metadata.if_contains("tool_calls");
+    if (!calls || !calls->is_array()) return;
+    for (json::Value& call : calls->get_array())
+        if (std::string goal = agents::FindGoalDir(json::Text(call)); !goal.empty() && call.is_object())
+            call.get_object()["goal"] = std::move(goal);
+}
+
+json::Object MetadataOf(const agents::AgentMessage& message) {
+    try {
+        json::Value value = json::Parse(message.metadata);
+        if (value.is_object()) return std::move(value.get_object());
+    } catch (const base::Error&) {
+        // Older rows have none.
+    }
+    return {};
+}
+
+void ShowCall(agents::AgentMessage& message, json::Object& metadata) {
+    const Shown shown(message.toolName, message.toolArgs, message.toolResult);
+    message.toolArgs = shown.arguments;
+    if (shown.result != message.toolResult) message.content = shown.result;
+    message.toolResult = shown.result;
+    ShowChildren(metadata);
+    Mark(metadata, shown);
 }
 
 }  // namespace
 
 void ShowMessage(agents::AgentMessage& message) {
     message.raw.clear();
-    if (message.role == "assistant") message.content = ShownAnswer(message.content);
-    if (message.role != "tool") return;
-    const Shown shown(message.toolName, message.toolArgs, message.toolResult);
-    message.toolArgs = shown.arguments;
-    if (shown.result != message.toolResult) message.content = shown.result;
-    message.toolResult = shown.result;
-    message.metadata = ShownMetadata(message.metadata);
+    json::Object metadata = MetadataOf(message);
+    if (message.role == "assistant") {
+        // Only the text of older rows tells.
+        if (message.content == agents::kStoppedNote) metadata["status"] = "stopped";
+        message.content = ShownAnswer(message.content);
+        MarkCalls(metadata);
+    }
+    if (message.role == "tool") ShowCall(message, metadata);
+    if (!metadata.empty()) message.metadata = json::Text(metadata, json::Escape::Html);
 }
 
 void ShowEvent(std::string_view event, json::Object& payload) {
@@ -94,6 +132,7 @@ void ShowEvent(std::string_view event, json::Object& payload) {
     const Shown shown(ToolIn(payload), TextIn(payload, "toolArgs"), TextIn(payload, "result"));
     payload["toolArgs"] = shown.arguments;
     if (has_result) payload["result"] = shown.result;
+    Mark(payload, shown);
 }
 
 std::string ShownAnswer(std::string_view text) {

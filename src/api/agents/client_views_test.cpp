@@ -50,6 +50,27 @@ TEST(ClientViewsTest, BulkyDataIsLeftOut) {
     EXPECT_NE(row.metadata.find(kData), std::string::npos);
 }
 
+TEST(ClientViewsTest, MetadataTellWhatPagesWouldHaveToReadInTheTexts) {
+    const auto shown = [](agents::AgentMessage row) {
+        ShowMessage(row);
+        return row.metadata;
+    };
+    EXPECT_EQ(shown({.role = "assistant", .content = "_[User stopped the agent]_"}), R"({"status":"stopped"})");
+    EXPECT_EQ(shown({.role = "assistant", .content = "Done."}), "");
+    EXPECT_EQ(shown({.role = "tool", .toolName = "bash", .toolArgs = R"({"value":"[redacted]"})"}),
+              R"({"hasSummary":true})");
+
+    const std::string older = "/srv/space/p/goal/0123456789abcdef";
+    const std::string latest = "/srv/space/p/teams/goal/fedcba9876543210";
+    EXPECT_EQ(shown({.role = "tool", .toolArgs = "ls " + older, .toolResult = older + "/a\n" + latest + "/b"}),
+              R"({"goal":"teams/goal/fedcba9876543210"})");
+    EXPECT_EQ(shown({.role = "tool", .toolResult = "/srv/space/p/goal/0123 has none"}), "");
+    // The row of a call may have lost the end of a long command.
+    EXPECT_EQ(
+        shown({.role = "assistant", .metadata = R"({"tool_calls":[{"id":"a","arguments":{"x":")" + older + "\"}}]}"}),
+        R"({"tool_calls":[{"id":"a","arguments":{"x":")" + older + R"("},"goal":"goal/0123456789abcdef"}]})");
+}
+
 TEST(ClientViewsTest, AnAnswerEndsWhereItQuotesInternalData) {
     const std::pair<const char*, const char*> cases[] = {
         {"The key \"apps\" lists them.", "The key \"apps\" lists them."},

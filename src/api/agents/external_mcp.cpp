@@ -46,17 +46,21 @@ BOOST_DESCRIBE_STRUCT(ExternalMCPToolsRequest, (ServerId), (all, names))
 
 // Callers learn which server is missing or what is wrong with their text, and of other failures only `otherwise`.
 template <class Work>
-auto Guarded(const Work& work, std::string_view otherwise = kInternal) {
+auto Guarded(const Work& work, std::string_view otherwise = kInternal, const base::Reason& reason = {}) {
     try {
         return work();
     } catch (const base::Error& error) {
         if (error.Code() == kNotExist) base::ThrowInvalid("not found");
         if (error.Code() == kInvalidParams && otherwise == kInternal) throw;
-        throw base::Error(kInternal, std::string(otherwise), std::string(error.what()) + ": " + error.Cause());
+        throw base::Failure(kInternal, std::string(otherwise), reason,
+                            std::string(error.what()) + ": " + error.Cause());
     }
 }
 
-constexpr std::string_view kUnreadable = "external mcp config invalid";
+template <class Work>
+auto Reading(const Work& work) {
+    return Guarded(work, "external mcp config invalid", base::OnPages("external_servers.damaged"));
+}
 
 // Arguments and addresses often hold keys, too, in any part but the server's name.
 void HideSecrets(ExternalMCPView& server) {
@@ -75,7 +79,7 @@ void HideSecrets(ExternalMCPView& server) {
 
 void ExternalMcpApi::Register(Routes& routes) {
     routes.Post("/external_mcp/list", Right::Read, [this](const Caller& caller) {
-        auto list = Guarded([&] { return agents_.externalMcpFiles.ListExternalMCPFile(caller.project); }, kUnreadable);
+        auto list = Reading([&] { return agents_.externalMcpFiles.ListExternalMCPFile(caller.project); });
         for (ExternalMCPView& server : list) {
             server.token = base::MaskApiKey(server.token);
             if (!caller.MayWrite()) HideSecrets(server);
@@ -84,9 +88,9 @@ void ExternalMcpApi::Register(Routes& routes) {
     });
     routes.Get("/external_mcp/config", Right::Write, [this](const Caller& caller) {
         agents::ExternalMcpFiles& files = agents_.externalMcpFiles;
-        return Unlogged(Ok(json::Object{
-            {"path", files.ExternalMCPConfigPath(caller.project).native()},
-            {"content", Guarded([&] { return files.ReadExternalMCPConfig(caller.project); }, kUnreadable)}}));
+        return Unlogged(
+            Ok(json::Object{{"path", files.ExternalMCPConfigPath(caller.project).native()},
+                            {"content", Reading([&] { return files.ReadExternalMCPConfig(caller.project); })}}));
     });
     routes.Put("/external_mcp/config", Right::Write,
                [this](const Caller& caller, const ExternalMCPConfigSaveRequest& request) {
@@ -122,6 +126,7 @@ void ExternalMcpApi::Register(Routes& routes) {
                     if (!probe) base::ThrowInvalid("not found");
                     json::Object answer{{"connected", !probe->error}, {"tools", json::ToValue(probe->tools)}};
                     if (probe->error) answer["error"] = *probe->error;
+                    if (!probe->reason.page.empty()) answer["text"] = PageText(probe->reason);
                     return Ok(answer);
                 });
 }

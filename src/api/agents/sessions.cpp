@@ -229,12 +229,9 @@ void AgentSessionApi::RegisterMessages(Routes& routes) {
         if (base::Trim(request.path).empty())
             throw caller.Refusal(base::codes::kInvalidParams, "invalid_request_param");
         agents::ImageRoots roots{.project = agents_.places.ProjectSpaceDir(caller.project)};
-        for (const agents::AgentCard& card : agents_.cards.GetAgentList(caller.user, caller.project)) try {
-                agents_.places.CheckWorkDir(caller.user, caller.project, card.workDir);
-                roots.more.emplace_back(card.workDir);
-            } catch (const base::Error&) {
-                // One that this person's agents may not use any more.
-            }
+        for (const agents::AgentCard& card : agents_.cards.GetAgentList(caller.user, caller.project))
+            if (auto folder = agents_.places.FindWorkDir(caller.user, caller.project, card.workDir))
+                roots.more.push_back(*std::move(folder));
         try {
             const agents::ImageData image = agents::ReadImage(roots, request.path);
             return Ok(json::Object{{"src", image.src}, {"name", image.name}});

@@ -142,12 +142,13 @@ std::string NameOfArchive(const std::string& file) {
 }
 
 void RefuseNoName(const std::string& name) {
-    if (name.empty()) base::ThrowInvalid("Invalid skill name");
+    if (name.empty()) base::ThrowInvalid("Invalid skill name", base::OnPages("skills.no_folder"));
 }
 
 // The project's skills may not hide built-in ones.
 void RefuseBuiltIn(const Scope& scope, const std::string& name) {
-    if (!scope.card && Has(scope.BuiltIn(), name)) base::ThrowInvalid("builtin skill cannot be overwritten");
+    if (!scope.card && Has(scope.BuiltIn(), name))
+        base::ThrowInvalid("builtin skill cannot be overwritten", base::OnPages("skills.is_built_in"));
 }
 
 void EnsureAgentSkillEnabled(agents::Bundle& agents, const Scope& scope, const std::string& name) {
@@ -230,8 +231,11 @@ void SkillApi::RegisterChanges(Routes& routes) {
         RefuseNoName(name);
         const Scope scope = ScopeOf(agents_, caller, request.agentUid);
         const bool hides = !scope.card && Has(scope.BuiltIn(), name);
-        if (edits && hides) throw base::Error(kPermissionDenied, "builtin skill cannot be edited");
-        if (!edits && (hides || Has(scope.Own(), name))) base::ThrowInvalid("Skill directory already exists: " + name);
+        if (edits && hides)
+            throw base::Failure(kPermissionDenied, "builtin skill cannot be edited",
+                                base::OnPages("skills.is_built_in"));
+        if (!edits && (hides || Has(scope.Own(), name)))
+            base::ThrowInvalid("Skill directory already exists: " + name, base::OnPages("skills.taken"));
 
         const base::Folder folder = scope.Own().folder.Inner(name);
         folder.Write(kSkillFile, request.content, 0644);
@@ -253,7 +257,8 @@ void SkillApi::RegisterChanges(Routes& routes) {
         const Scope scope = ScopeOf(agents_, caller, request.agentUid);
         if (!Has(scope.Own(), request.dir)) {
             if (Has(scope.BuiltIn(), request.dir))
-                throw base::Error(kPermissionDenied, "builtin skill cannot be deleted");
+                throw base::Failure(kPermissionDenied, "builtin skill cannot be deleted",
+                                    base::OnPages("skills.is_built_in"));
             base::ThrowInvalid("Skill not found");
         }
         scope.Own().folder.RemoveAll(request.dir);

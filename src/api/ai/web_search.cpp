@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "ai/models/model_error.h"
 #include "ai/search/engines.h"
 #include "ai/search/web_search.h"
 #include "api/frame/routes.h"
@@ -138,13 +139,26 @@ void Normalize(Options& options) {
     options.browser.engines = NormalizeEngines(options.browser.engines);
 }
 
-template <class Work>
-auto Explained(std::string_view code, std::string_view words, Work&& work) {
+template <class Why, class Work>
+auto Explained(std::string_view code, std::string_view words, const Why& why, const Work& work) {
     try {
         return work();
     } catch (const base::Error& error) {
-        throw base::Error(code, std::string(words) + error.what(), error.Cause());
+        throw base::Failure(code, std::string(words) + error.what(), why(error), error.Cause());
     }
+}
+template <class Work>
+auto Explained(std::string_view code, std::string_view words, const Work& work) {
+    return Explained(code, words, base::WholeReasonOf, work);
+}
+
+base::Reason NoKey(const base::Error& /*error*/) { return base::OnPages("web_search.no_key"); }
+
+base::Reason FailedSearch(const base::Error& error) {
+    const auto* const refusal = dynamic_cast<const ai::ModelError*>(&error);
+    if (refusal && (refusal->Status() == 401 || refusal->Status() == 403))
+        return base::OnPages("web_search.key_refused");
+    return base::OnPages("web_search.failed").With("cause", error.what());
 }
 
 }  // namespace
@@ -210,14 +224,14 @@ void WebSearchApi::Register(Routes& routes) {
                                             .browser = trial.browser,
                                             .fallbackBrowser = false};
                     if (trial.provider != ai::kBrowser && config.apiKey.empty())
-                        config.apiKey = Explained(kInvalidParams, "尚未配置 API Key：", [&] {
+                        config.apiKey = Explained(kInvalidParams, "尚未配置 API Key：", NoKey, [&] {
                             return search_.SearchApiKey(search_.GetWebSearchSetting(caller.project), trial.provider);
                         });
                     std::string keyword(base::Trim(trial.keyword));
                     if (keyword.empty()) keyword = "AI Agent";
                     trials_.Run(reply, [&search = search_, config, keyword](const std::stop_token& gone) {
                         const auto searcher = Explained(kInvalidParams, "", [&] { return search.New(config); });
-                        const ai::SearchResults found = Explained(kInternal, "搜索失败：", [&] {
+                        const ai::SearchResults found = Explained(kInternal, "搜索失败：", FailedSearch, [&] {
                             return searcher->Search({.keyword = keyword,
                                                      .limit = kTestResults,
                                                      .deadline = std::chrono::steady_clock::now() + kTestTimeout,

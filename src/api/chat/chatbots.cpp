@@ -9,6 +9,7 @@
 #include "api/runs/days.h"
 #include "chat/bots/bot_figures.h"
 #include "chat/bots/bot_problems.h"
+#include "chat/bots/bots.h"
 #include "chat/commands/command_lists.h"
 #include "chat/wecom_kefu/kefu_accounts.h"
 #include "runs/history/date_range.h"
@@ -101,7 +102,9 @@ std::vector<std::string> DatesFor(const Caller& caller, const FiguresRequest& re
 }  // namespace
 
 void ChatbotApi::Register(Routes& routes) {
-    for (const std::string bot : {"telegram", "dingtalk", "feishu", "wecom-aibot"})
+    for (const auto& platform : bots_.Platforms()) {
+        if (!platform->HasCommands()) continue;
+        const std::string bot(platform->key);
         routes.Post("/chatbot/" + bot, Right::Read, [this, bot](const Caller& caller, const ListRequest& request) {
             const auto page = commands_.GetChatbotList({.project = caller.project,
                                                         .bot = bot,
@@ -124,6 +127,7 @@ void ChatbotApi::Register(Routes& routes) {
                                 .updateAt = command.updateAt});
             return List(page.total, list);
         });
+    }
 
     routes.Get("/chatbot/list", Right::Read, [this](const Caller& caller) {
         std::vector<CommandChoice> list;

@@ -23,6 +23,10 @@ struct Reply::State {
     bool retried;
 };
 
+json::Object PageText(const base::Reason& reason) {
+    return {{"key", reason.page}, {"values", json::ToValue(reason.values)}};
+}
+
 std::string SuccessBody(const json::Value& value) {
     std::string body = R"({"response":)";
     body += value.is_null() ? "{}" : json::Text(value);
@@ -30,8 +34,9 @@ std::string SuccessBody(const json::Value& value) {
     return body;
 }
 
-std::string ErrorBody(std::string_view code, std::string_view message) {
-    const json::Object error{{"code", code}, {"message", message}};
+std::string ErrorBody(std::string_view code, std::string_view message, const base::Reason& reason) {
+    json::Object error{{"code", code}, {"message", message}};
+    if (!reason.page.empty()) error.emplace("text", PageText(reason));
     return json::Text(json::Object{{"response", json::Object{{"error", error}}}}, json::Escape::Html);
 }
 
@@ -54,6 +59,7 @@ void Reply::Fail(std::exception_ptr error) const {
     std::string code(base::codes::kInternal);
     std::string message = code;
     std::string cause;
+    base::Reason reason;
     try {
         std::rethrow_exception(error);
     } catch (const base::Error& known) {
@@ -61,6 +67,7 @@ void Reply::Fail(std::exception_ptr error) const {
         cause = known.Cause();
         if (IsStoreText(known.what())) cause = std::string(known.what()) + ": " + cause;
         else message = known.what();
+        reason = base::WholeReasonOf(known);
     } catch (const std::exception& unknown) {
         cause = unknown.what();
     } catch (...) {
@@ -71,7 +78,7 @@ void Reply::Fail(std::exception_ptr error) const {
     else if (code == base::codes::kInternal && !cause.empty())
         base::log::Error("{} failed: {}", state_->route, message == code ? cause : message + ": " + cause);
     const bool may_succeed = code == base::codes::kInternal || code == base::codes::kTooManyRequest;
-    SendEnvelope(ErrorBody(code, message), state_->retried && may_succeed ? 503 : 200);
+    SendEnvelope(ErrorBody(code, message, reason), state_->retried && may_succeed ? 503 : 200);
 }
 
 void Reply::SendRaw(http::Response response) const {

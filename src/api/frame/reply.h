@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/json/json.h"
+#include "base/reason.h"
 #include "http/message.h"
 #include "http/server.h"
 
@@ -44,13 +45,16 @@ auto WithErrorMessage(const Work& work) {
     try {
         return work();
     } catch (const base::Error& error) {
-        throw base::Error(base::codes::kInternal, error.what(), error.Cause());
+        throw base::Failure(base::codes::kInternal, error.what(), base::WholeReasonOf(error), error.Cause());
     }
 }
 
+// What pages show of a failure, for `web/src/api/explain.ts`.
+json::Object PageText(const base::Reason& reason);
+
 // The bodies of the envelope. Both travel with status 200: clients look for "error" inside "response".
 std::string SuccessBody(const json::Value& value);
-std::string ErrorBody(std::string_view code, std::string_view message);
+std::string ErrorBody(std::string_view code, std::string_view message, const base::Reason& reason = {});
 
 // Sends the response to one request. A handler whose answer comes later, in pieces or outside the envelope takes a
 // Reply as an argument, returns nothing and keeps a copy for as long as it needs. Only the first answer counts; when

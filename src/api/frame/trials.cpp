@@ -21,7 +21,7 @@ void Trials::Run(const Reply& reply, std::function<json::Value(const std::stop_t
         try {
             body = SuccessBody(work(gone));
         } catch (const base::Error& error) {
-            body = ErrorBody(error.Code(), error.what());
+            body = ErrorBody(error.Code(), error.what(), base::WholeReasonOf(error));
         }
         --running_;
         stream->Write(body);

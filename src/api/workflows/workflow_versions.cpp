@@ -2,6 +2,7 @@
 
 #include "api/frame/routes.h"
 #include "api/workflows/secrets.h"
+#include "workflows/version_summary.h"
 #include "workflows/workflow_saver.h"
 
 namespace api {
@@ -36,14 +37,19 @@ struct ListedVersion {
     std::string triggerApp;
     std::string engine;
     std::string changeSummary;
+    // What the summary says when this server has written it.
+    bool isFirst = false;
+    std::int64_t rolledBackTo = 0;
     bool isCurrent = false;
     std::string createdBy;
     base::Time createAt;
     base::Time updateAt;
+
+    static constexpr std::string_view kJsonOptional[] = {"isFirst", "rolledBackTo"};
 };
 BOOST_DESCRIBE_STRUCT(ListedVersion, (),
                       (id, workflowId, version, md5, name, user, enabled, desc, triggerApp, engine, changeSummary,
-                       isCurrent, createdBy, createAt, updateAt))
+                       isFirst, rolledBackTo, isCurrent, createdBy, createAt, updateAt))
 
 struct Version {
     std::int64_t id = 0;
@@ -78,9 +84,12 @@ void WorkflowVersionsApi::Register(Routes& routes) {
         CheckVersionWorkflow(caller, request.workflowId);
         const auto page = workflows_.GetWorkflowVersionList(request.workflowId, request.limit, request.offset);
         auto list = json::To<std::vector<ListedVersion>>(json::ToValue(page.list));
-        // With the digest, a reader could try out guesses of a masked password.
-        if (!caller.MayWrite())
-            for (ListedVersion& version : list) Mask(version.md5);
+        for (ListedVersion& version : list) {
+            version.isFirst = version.changeSummary == workflows::kFirstVersion;
+            version.rolledBackTo = workflows::RolledBackTo(version.changeSummary);
+            // With the digest, a reader could try out guesses of a masked password.
+            if (!caller.MayWrite()) Mask(version.md5);
+        }
         return List(page.total, list);
     });
 

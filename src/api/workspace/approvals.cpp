@@ -108,7 +108,8 @@ void ApprovalApi::Register(Routes& routes) {
             try {
                 approvals_.SubmitApproval(id, caller.user, request.status, request.comment);
             } catch (const base::Error& error) {
-                throw base::Error(kInternal, fmt::format("[{}] submit error:{}", id, error.what()), error.Cause());
+                throw base::Failure(kInternal, fmt::format("[{}] submit error:{}", id, error.what()),
+                                    base::WholeReasonOf(error), error.Cause());
             }
         }
         return Ok();

@@ -84,11 +84,12 @@ BOOST_DESCRIBE_STRUCT(Item, (), (id, filename, filepath, language, md5, user, cr
 
 struct TrialResult {
     std::string output;
-    std::string error;
+    std::string error;    // begins with the time
+    std::string problem;  // the same without it
     std::string interpreter;
     json::Value value;  // the output with its structure, which the text loses
 };
-BOOST_DESCRIBE_STRUCT(TrialResult, (), (output, error, interpreter, value))
+BOOST_DESCRIBE_STRUCT(TrialResult, (), (output, error, problem, interpreter, value))
 
 constexpr std::chrono::seconds kTrialLimit{60};
 
@@ -150,9 +151,13 @@ TrialResult TryOut(scripts::Runner& runner, const std::string& project, const Tr
                                                                    {"php", Language::Php},
                                                                    {"shell", Language::Shell}};
     TrialResult result;
+    const auto fail = [&](std::string_view problem) {
+        result.error = fmt::format("[{}] {}", Moment(), problem);
+        result.problem = problem;
+    };
     const auto found = languages.find(trial.language);
     if (found == languages.end()) {
-        result.error = fmt::format("[{}] not support language, only support python3/php/javascript/bash", Moment());
+        fail("not support language, only support python3/php/javascript/bash");
         return result;
     }
     Language language = found->second;
@@ -163,7 +168,7 @@ TrialResult TryOut(scripts::Runner& runner, const std::string& project, const Tr
     try {
         result.value = RunCode(runner, project, trial, language, stop);
     } catch (const std::exception& error) {
-        result.error = fmt::format("[{}] {}", Moment(), error.what());
+        fail(error.what());
     }
     result.output = fmt::format("[{}] {}", Moment(), Printed(result.value));
     return result;

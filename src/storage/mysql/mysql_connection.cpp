@@ -10,6 +10,7 @@
 #include <stdexcept>
 #include <utility>
 
+#include "base/reason.h"
 #include "base/text/utf8.h"
 
 namespace storage {
@@ -121,8 +122,8 @@ public:
         }
         // The server answers a packet that is too large by ending the connection, which would look like an outage.
         if (bytes > connection_.max_packet_bytes_)
-            throw base::Error(base::codes::kInternal, kTooLong,
-                              fmt::format("{} bytes are more than max_allowed_packet", bytes));
+            throw base::Failure(base::codes::kInternal, kTooLong, base::OnPages("error.too_long"),
+                                fmt::format("{} bytes are more than max_allowed_packet", bytes));
         if ((!binds.empty() && mysql_stmt_bind_param(handle_, binds.data())) || mysql_stmt_execute(handle_)) Fail();
     }
 
@@ -345,7 +346,8 @@ void MysqlConnection::Fail(unsigned code, const char* words) {
     std::string cause = fmt::format("mysql {}: {}", code, WithoutValue(words));
     if (code == ER_DUP_ENTRY || code == ER_DUP_ENTRY_WITH_KEY_NAME) throw DuplicateKey(std::move(cause));
     if (code == ER_NO_SUCH_TABLE) throw NoSuchTable(std::move(cause));
-    if (code == ER_DATA_TOO_LONG) throw base::Error(base::codes::kInternal, kTooLong, std::move(cause));
+    if (code == ER_DATA_TOO_LONG)
+        throw base::Failure(base::codes::kInternal, kTooLong, base::OnPages("error.too_long"), std::move(cause));
     if (IsOutage(code)) throw Unavailable(std::move(cause));
     if (EndsConnection(code)) loss_ = Loss::Broken;
     else if (IsConflict(code)) loss_ = Loss::Conflict;

@@ -6,6 +6,7 @@
 
 #include "base/error.h"
 #include "base/log/log.h"
+#include "base/reason.h"
 #include "base/sleep.h"
 #include "scripts/daemon_runs.h"
 
@@ -109,7 +110,8 @@ void Daemons::Check(workflows::Change& change) {
         base::ThrowInvalid(fmt::format("the language \"{}\" can't run as a daemon", config->language));
     if (config && config->processCount > kMaxDaemonProcesses)
         base::ThrowInvalid(fmt::format("process_count: {} processes are too many, at most {} can run",
-                                       config->processCount, kMaxDaemonProcesses));
+                                       config->processCount, kMaxDaemonProcesses),
+                           base::OnPages("error.processes").With("max", std::to_string(kMaxDaemonProcesses)));
 }
 
 void Daemons::Write(storage::Connection& connection, const workflows::Change& change) {

@@ -13,6 +13,7 @@
 #include "accounts/credentials/credentials.h"
 #include "base/error.h"
 #include "base/log/log.h"
+#include "base/reason.h"
 #include "base/sleep.h"
 #include "base/text/values.h"
 #include "engine/node.h"
@@ -51,7 +52,8 @@ struct Trouble {
     // Throws it, if there is any.
     void Check() {
         const std::lock_guard lock(mutex);
-        if (!text.empty()) base::ThrowInternal("kafka: " + text);
+        if (!text.empty())
+            base::ThrowInternal("kafka: " + text, base::OnPages("error.source_refused").With("cause", text));
     }
 };
 
@@ -66,7 +68,8 @@ template <class T, auto kFree>
 using Owned = std::unique_ptr<T, Free<kFree>>;
 
 [[noreturn]] void Fail(rd_kafka_resp_err_t code) {
-    base::ThrowInternal(fmt::format("kafka: {}", rd_kafka_err2str(code)));
+    const char* const cause = rd_kafka_err2str(code);
+    base::ThrowInternal(fmt::format("kafka: {}", cause), base::OnPages("error.source_refused").With("cause", cause));
 }
 
 // To leave the group for these would make it start all over again.
@@ -83,7 +86,8 @@ public:
             char reason[512];
             if (rd_kafka_conf_set(settings, key, value.c_str(), reason, sizeof reason) == RD_KAFKA_CONF_OK) return;
             rd_kafka_conf_destroy(settings);
-            base::ThrowInvalid(fmt::format("kafka: {}", reason));
+            base::ThrowInvalid(fmt::format("kafka: {}", reason),
+                               base::OnPages("error.source_refused").With("cause", reason));
         };
         set("bootstrap.servers", topic.server.brokers);
         set("group.id", topic.group);
@@ -112,7 +116,8 @@ public:
         client_.reset(rd_kafka_new(RD_KAFKA_CONSUMER, settings, reason, sizeof reason));
         if (!client_) {
             rd_kafka_conf_destroy(settings);
-            base::ThrowInvalid(fmt::format("kafka: {}", reason));
+            base::ThrowInvalid(fmt::format("kafka: {}", reason),
+                               base::OnPages("error.source_refused").With("cause", reason));
         }
         rd_kafka_poll_set_consumer(client_.get());
     }
@@ -195,10 +200,15 @@ Topic TopicOf(const Target& target, accounts::Credentials& credentials) {
     const engine::Settings settings(target.settings);
     Topic topic{.name = settings.Trimmed("topic"), .group = settings.Trimmed("group_id")};
     if (const auto problem = ProblemOfKafkaTopic(topic.name, topic.group); !problem.empty())
-        base::ThrowInvalid(std::string(problem));
+        base::ThrowInvalid(std::string(problem), base::OnPages("mend.incomplete"));
     topic.server =
         credentials.Need<accounts::Kafka>(target.project, kCredential, settings.Integer("cred"), target.node);
     return topic;
+}
+
+[[noreturn]] void RefuseTopic(const std::string& name) {
+    base::ThrowInvalid(fmt::format("kafka: there is no topic \"{}\"", name),
+                       base::OnPages("error.topic_missing").With("topic", name));
 }
 
 }  // namespace
@@ -218,7 +228,7 @@ void KafkaTopics::Check(const Target& target, const Target* /*current*/) {
     } catch (const base::Error&) {
         if (consumer.IsRefused()) throw;
     }
-    if (!exists) base::ThrowInvalid(fmt::format("kafka: there is no topic \"{}\"", topic.name));
+    if (!exists) RefuseTopic(topic.name);
 }
 
 std::string KafkaTopics::Credential(const Target& target) {
@@ -229,8 +239,7 @@ std::string KafkaTopics::Credential(const Target& target) {
 void KafkaTopics::Listen(Listener& listener) {
     const Topic topic = TopicOf(listener.For(), credentials_);
     Consumer consumer(topic);
-    if (!consumer.Exists(kTimeout, listener.StopToken()))
-        base::ThrowInvalid(fmt::format("kafka: there is no topic \"{}\"", topic.name));
+    if (!consumer.Exists(kTimeout, listener.StopToken())) RefuseTopic(topic.name);
     consumer.Subscribe();
     listener.Ready(fmt::format("the topic {} at {}", topic.name, topic.server.brokers));
     while (!listener.StopToken().stop_requested()) {

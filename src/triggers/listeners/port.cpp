@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "base/error.h"
+#include "base/reason.h"
 #include "scripts/processes/stop_event.h"
 
 namespace triggers {
@@ -31,6 +32,14 @@ constexpr auto kReportInterval = 10s;
     base::ThrowInvalid(fmt::format("{}: {}", what, reason));
 }
 
+[[noreturn]] void RefuseListening(const PortAddress& address, std::string_view cause, base::Reason reason) {
+    base::ThrowInvalid(fmt::format("can't listen to {}: {}", address.Text(), cause),
+                       std::move(reason).With("address", address.Text()).With("cause", cause));
+}
+[[noreturn]] void RefuseListening(const PortAddress& address, std::string_view cause) {
+    RefuseListening(address, cause, base::OnPages("error.port_refused"));
+}
+
 struct Free {
     void operator()(addrinfo* found) const { ::freeaddrinfo(found); }
 };
@@ -44,7 +53,7 @@ std::unique_ptr<addrinfo, Free> Resolve(const PortAddress& address) {
     addrinfo* found = nullptr;
     const int failure =
         ::getaddrinfo(address.host.empty() ? nullptr : address.host.c_str(), port.c_str(), &hints, &found);
-    if (failure != 0) Fail("can't listen to " + address.Text(), ::gai_strerror(failure));
+    if (failure != 0) RefuseListening(address, ::gai_strerror(failure));
     return std::unique_ptr<addrinfo, Free>(found);
 }
 
@@ -91,7 +100,7 @@ void RefuseTaken(const PortAddress& address, const std::optional<PortAddress>& c
 }
 
 Port::Port(const PortAddress& address) : protocol_(address.protocol), events_(::epoll_create1(EPOLL_CLOEXEC)) {
-    if (address.port < 1 || address.port > 65535) Fail("can't listen to " + address.Text(), "this is no port");
+    if (address.port < 1 || address.port > 65535) RefuseListening(address, "this is no port");
     const auto found = Resolve(address);
     int reason = 0;
     // The family that takes both comes first.
@@ -100,9 +109,10 @@ Port::Port(const PortAddress& address) : protocol_(address.protocol), events_(::
             if (at->ai_family == family) {
                 socket_ = Open(*at);
                 if (!socket_.IsOpen() && (reason == 0 || errno == EADDRINUSE)) reason = errno;
-                if (reason == EADDRINUSE) Fail("can't listen to " + address.Text(), std::strerror(reason));
+                if (reason == EADDRINUSE)
+                    RefuseListening(address, std::strerror(reason), base::OnPages("error.port_taken"));
             }
-    if (!socket_.IsOpen()) Fail("can't listen to " + address.Text(), std::strerror(reason));
+    if (!socket_.IsOpen()) RefuseListening(address, std::strerror(reason));
 }
 
 void Port::Watch(int descriptor, std::uint32_t events) const {

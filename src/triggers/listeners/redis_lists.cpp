@@ -8,6 +8,7 @@
 #include "accounts/credentials/credentials.h"
 #include "base/error.h"
 #include "base/log/log.h"
+#include "base/reason.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "engine/node.h"
@@ -40,6 +41,14 @@ std::optional<std::string> Pop(state::RedisConnection& connection, const state::
     }
 }
 
+// As Redis puts it.
+std::string_view CauseIn(const state::Unavailable& error) {
+    constexpr std::string_view kOrigin = "redis: ";
+    std::string_view cause = error.Cause();
+    if (cause.starts_with(kOrigin)) cause.remove_prefix(kOrigin.size());
+    return cause;
+}
+
 }  // namespace
 
 std::string_view ProblemOfRedisList(std::string_view method, std::int64_t database, std::string_view key) {
@@ -56,7 +65,7 @@ RedisLists::List RedisLists::Read(const Target& target) const {
               .key = settings.Trimmed("key"),
               .pushedLeft = base::SameIgnoringCase(method, "lpush")};
     if (const auto problem = ProblemOfRedisList(method, list.database, list.key); !problem.empty())
-        base::ThrowInvalid(std::string(problem));
+        base::ThrowInvalid(std::string(problem), list.database < 0 ? base::Reason() : base::OnPages("mend.incomplete"));
     const auto credential =
         credentials_.Need<accounts::Redis>(target.project, kCredential, settings.Integer("cred"), target.node);
     list.server = {credential.host, std::to_string(credential.port), credential.auth};
@@ -77,7 +86,8 @@ void RedisLists::Check(const Target& target, const Target* /*current*/) {
         connection.emplace(state::RedisAddress{list.server.host, list.server.port, ""}, kTimeoutOfCheck);
         Enter(*connection, list);
     } catch (const state::Unavailable& error) {
-        if (connection && !connection->IsBroken()) base::ThrowInvalid(error.Cause());
+        if (connection && !connection->IsBroken())
+            base::ThrowInvalid(error.Cause(), base::OnPages("error.source_refused").With("cause", CauseIn(error)));
     }
 }
 

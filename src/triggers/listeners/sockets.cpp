@@ -11,6 +11,7 @@
 #include "base/error.h"
 #include "base/log/log.h"
 #include "base/network/addresses.h"
+#include "base/reason.h"
 #include "base/text/utf8.h"
 #include "engine/node.h"
 #include "state/membership.h"
@@ -50,7 +51,8 @@ std::int64_t BufferOf(const engine::Settings& settings) {
 PortAddress AddressOf(const Target& target) {
     const engine::Settings settings(target.settings);
     const std::string type = settings.Text("type");
-    if (type != "tcp" && type != "udp") base::ThrowInvalid("type is required, only [tcp udp] allowed");
+    if (type != "tcp" && type != "udp")
+        base::ThrowInvalid("type is required, only [tcp udp] allowed", base::OnPages("mend.incomplete"));
     const std::string port = settings.Trimmed("port");
     PortAddress address{.protocol = type == "tcp" ? Protocol::Tcp : Protocol::Udp, .host = settings.Trimmed("host")};
     const auto read = std::from_chars(port.data(), port.data() + port.size(), address.port);

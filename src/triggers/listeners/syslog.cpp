@@ -8,6 +8,7 @@
 
 #include "base/error.h"
 #include "base/log/log.h"
+#include "base/reason.h"
 #include "base/text/values.h"
 #include "engine/node.h"
 #include "state/membership.h"
@@ -120,10 +121,12 @@ std::string_view ProblemOfSyslogPort(std::string_view protocol, std::int64_t por
 
 void Syslog::Check(const Target& target, const Target* current) {
     const engine::Settings settings(target.settings);
-    const auto problem = ProblemOfSyslogPort(settings.Trimmed("protocol"), settings.Integer("listen_port"));
-    if (!problem.empty()) base::ThrowInvalid(std::string(problem));
+    const std::string protocol = settings.Trimmed("protocol");
+    if (const auto problem = ProblemOfSyslogPort(protocol, settings.Integer("listen_port")); !problem.empty())
+        base::ThrowInvalid(std::string(problem), protocol.empty() ? base::OnPages("mend.incomplete") : base::Reason());
     if (const Filter filter(settings); !filter.Problem().empty())
-        base::ThrowInvalid("pattern_filter: " + filter.Problem());
+        base::ThrowInvalid("pattern_filter: " + filter.Problem(),
+                           base::OnPages("error.pattern").With("cause", filter.Problem()));
     // Each process of a cluster has a port of its own, and logs when it is taken.
     if (membership_.IsAlone())
         RefuseTaken(AddressOf(target), current ? std::optional(AddressOf(*current)) : std::nullopt);

@@ -6,6 +6,7 @@
 
 #include "base/crypto/crypto.h"
 #include "base/json/sort_keys.h"
+#include "base/reason.h"
 #include "base/text/values.h"
 
 namespace workflows {
@@ -51,7 +52,7 @@ std::optional<McpServer> GetMCPToolParameter(const Workflow& workflow, const Wor
         const std::string name = TextOf(app, "name");
         std::string input_schema = Normalised(name, TextOf(app, "input_schema"));
         if (std::ranges::find(server.tools, name, &MCPTool::name) != server.tools.end())
-            base::ThrowInternal(name + " duplicated mcp tool");
+            base::ThrowInternal(name + " duplicated mcp tool", base::OnPages("error.tool_twice"));
         server.tools.push_back({.project = workflow.project,
                                 .workflowId = workflow.id,
                                 .appinstid = app.instId,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/reason.h"
 #include "base/text/values.h"
 
 namespace workflows {
@@ -88,7 +89,7 @@ void PublishedApis::Write(storage::Connection& connection, const Change& change)
     if (!change.after || !change.document || !IsPublished(*change.after)) return;
     const std::string& token = change.after->triggerToken;
     if (connection.Count<Workflow>("where trigger_token=? and id<>?", token, change.Id()) > 0)
-        throw base::Error(base::codes::kInternal, token + " is existed, use another");
+        base::ThrowInternal(token + " is existed, use another", base::OnPages("error.address_taken"));
     API api = ReadSettings(*change.after, *change.document);
     connection.Insert(api);
 }

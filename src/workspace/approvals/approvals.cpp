@@ -4,6 +4,7 @@
 
 #include "accounts/page_of_all.h"
 #include "accounts/users.h"
+#include "base/reason.h"
 #include "runs/live/runs.h"
 #include "workspace/approvals/approval_rule.h"
 
@@ -85,7 +86,8 @@ void Approvals::SubmitApproval(std::int64_t id, const std::string& user, std::in
             return vote ? Find(connection, vote->approvalId) : std::nullopt;
         });
         if (!asked) continue;
-        const base::Error finished(base::codes::kInternal, fmt::format("[{}] {} is finished", asked->id, asked->name));
+        const base::Failure finished(base::codes::kInternal, fmt::format("[{}] {} is finished", asked->id, asked->name),
+                                     base::OnPages("approvals.too_late"));
         const auto cast = [&](storage::Connection& connection) {
             if (!runs_.Signal(connection, AskerOf(*asked))) {
                 // Its run has ended without being able to close it.
@@ -107,7 +109,7 @@ void Approvals::SubmitApproval(std::int64_t id, const std::string& user, std::in
         if (database->Write(cast, runs::kRunIsolation)) return;
         throw finished;
     }
-    throw base::Error(base::codes::kInternal, std::string(storage::kNoRow));
+    base::ThrowInternal(std::string(storage::kNoRow), base::OnPages("approvals.too_late"));
 }
 
 std::vector<ApprovalOperation> Approvals::AddApproval(storage::Connection& connection, Approval approval,

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include "base/error.h"
+#include "base/reason.h"
 #include "base/text/utf8.h"
 #include "workspace/data_tables/sheet.h"
 
@@ -38,7 +39,10 @@ private:
         sheet_.EndRow();
         const std::size_t cells = sheet_.Cells(sheet_.Rows() - 1);
         if (cells != sheet_.Cells(0))
-            Refuse(first_line, fmt::format("it has {} cells, the first row has {}", cells, sheet_.Cells(0)));
+            Refuse(first_line, fmt::format("it has {} cells, the first row has {}", cells, sheet_.Cells(0)),
+                   base::OnPages("data_import.ragged")
+                       .With("cells", std::to_string(cells))
+                       .With("columns", std::to_string(sheet_.Cells(0))));
     }
 
     void ReadPlain() {
@@ -82,8 +86,10 @@ private:
         return true;
     }
 
-    [[noreturn]] static void Refuse(std::size_t line, std::string_view why) {
-        base::ThrowInternal(fmt::format("the CSV file can't be read: line {}: {}", line, why));
+    [[noreturn]] static void Refuse(std::size_t line, std::string_view why,
+                                    base::Reason reason = base::OnPages("data_import.quotes")) {
+        base::ThrowInternal(fmt::format("the CSV file can't be read: line {}: {}", line, why),
+                            std::move(reason).With("line", std::to_string(line)));
     }
 
     const char separator_;
@@ -98,7 +104,7 @@ Sheet ReadCsv(std::string_view content) {
     // Spreadsheet programs begin their files with it.
     if (content.starts_with(kByteOrderMark)) content.remove_prefix(kByteOrderMark.size());
     if (content.find('\0') != content.npos || !base::IsUtf8(content))
-        base::ThrowInternal("the CSV file can't be read: it isn't in UTF-8");
+        base::ThrowInternal("the CSV file can't be read: it isn't in UTF-8", base::OnPages("data_import.encoding"));
     return CsvReader(content).Read();
 }
 

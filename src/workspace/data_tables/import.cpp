@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/error.h"
+#include "base/reason.h"
 #include "base/text/values.h"
 #include "engine/number.h"
 #include "workspace/data_tables/open_data_table.h"
@@ -119,7 +120,7 @@ storage::Bound Converted(std::string_view text, Source& source) {
 }  // namespace
 
 void ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overwrite) {
-    if (sheet.Rows() == 0) base::ThrowInvalid("empty file");
+    if (sheet.Rows() == 0) base::ThrowInvalid("empty file", base::OnPages("data_import.empty"));
     // Of two columns with one name, the first counts.
     const auto place_of = [&](std::string_view name) {
         for (std::size_t column = 0; column < sheet.Cells(0); ++column)
@@ -134,7 +135,7 @@ void ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overwrit
         has_columns = true;
         if (!table.FindColumn(name)) table.AddDataTableColumn({.name = name, .type = TypeOfColumn(sheet, column)});
     }
-    if (!has_columns) base::ThrowInvalid("no valid columns found in file");
+    if (!has_columns) base::ThrowInvalid("no valid columns found in file", base::OnPages("data_import.no_columns"));
 
     std::vector<Source> sources;
     for (const DataTableColumn& column : table.Columns()) {

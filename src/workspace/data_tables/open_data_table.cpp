@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/reason.h"
 #include "base/text/values.h"
 #include "storage/database.h"
 #include "workspace/data_tables/cells.h"
@@ -188,7 +189,8 @@ std::int64_t OpenDataTable::Change(const std::string& sql, std::span<const stora
         const std::string& cause = error.Cause();
         const std::size_t end = cause.rfind(uid_ + ".");
         const std::string column = end == cause.npos ? "id" : cause.substr(end + uid_.size() + 1);
-        base::ThrowInternal(fmt::format("column '{}' is unique, and another row has this value already", column));
+        base::ThrowInternal(fmt::format("column '{}' is unique, and another row has this value already", column),
+                            base::OnPages("data_tables.taken").With("column", column));
     }
 }
 

@@ -5,12 +5,13 @@
 #include "engine/number.h"
 #include "workspace/data_tables/number_format.h"
 #include "workspace/data_tables/sheet.h"
+#include "workspace/data_tables/workbook_failure.h"
 #include "workspace/data_tables/xml_stream.h"
 
 namespace workspace {
 namespace {
 
-[[noreturn]] void RefuseDamaged() { base::ThrowInternal("the workbook can't be read: the file is damaged"); }
+[[noreturn]] void RefuseDamaged() { RefuseWorkbook("the file is damaged"); }
 
 // The "C" of "C12" is 2.
 std::size_t ColumnOf(std::string_view reference) {
@@ -98,7 +99,7 @@ private:
             }
             if (xml.Begins("sheet")) sheets.push_back({xml.Attribute("id"), xml.Attribute("name")});
         }
-        if (sheets.empty()) base::ThrowInvalid("no sheets found");
+        if (sheets.empty()) base::ThrowInvalid("no sheets found", base::OnPages("data_import.empty"));
         return sheets;
     }
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/error.h"
+#include "workspace/data_tables/workbook_failure.h"
 
 namespace workspace {
 namespace {
@@ -34,7 +35,7 @@ bool XmlStream::Next() {
     while (true) {
         const int result = xmlTextReaderRead(reader_.get());
         if (failure_) std::rethrow_exception(failure_);
-        if (result < 0) base::ThrowInternal("the workbook can't be read: the file is damaged");
+        if (result < 0) RefuseWorkbook("the file is damaged");
         if (result == 0) return false;
         switch (xmlTextReaderNodeType(reader_.get())) {
             case XML_READER_TYPE_ELEMENT: kind_ = Kind::Begin; break;
@@ -43,7 +44,7 @@ bool XmlStream::Next() {
             case XML_READER_TYPE_CDATA:
             case XML_READER_TYPE_SIGNIFICANT_WHITESPACE: kind_ = Kind::Text; return true;
             // Workbooks have none; its entities could stand for gigabytes.
-            case XML_READER_TYPE_DOCUMENT_TYPE: base::ThrowInternal("the workbook can't be read: it declares entities");
+            case XML_READER_TYPE_DOCUMENT_TYPE: RefuseWorkbook("it declares entities");
             default: continue;
         }
         name_ = View(xmlTextReaderConstLocalName(reader_.get()));

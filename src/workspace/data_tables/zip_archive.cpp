@@ -3,11 +3,12 @@
 #include <fmt/format.h>
 
 #include "base/error.h"
+#include "workspace/data_tables/workbook_failure.h"
 
 namespace workspace {
 namespace {
 
-[[noreturn]] void RefuseBroken() { base::ThrowInternal("the workbook can't be read: the file is damaged"); }
+[[noreturn]] void RefuseBroken() { RefuseWorkbook("the file is damaged"); }
 
 }  // namespace
 
@@ -20,13 +21,13 @@ ZipArchive::ZipArchive(std::string_view content, std::size_t max_unpacked) : max
     zip_error_fini(&error);
     if (archive_) return;
     zip_source_free(source);
-    base::ThrowInternal("the workbook can't be read: it is no .xlsx file, or it has a password");
+    RefuseWorkbook("it is no .xlsx file, or it has a password");
 }
 
 bool ZipArchive::Has(const std::string& name) const { return zip_name_locate(archive_.get(), name.c_str(), 0) >= 0; }
 
 void ZipArchive::RefuseSize() const {
-    base::ThrowInternal(fmt::format("the workbook can't be read: it unpacks to more than {} MB", max_unpacked_ >> 20));
+    RefuseWorkbook(fmt::format("it unpacks to more than {} MB", max_unpacked_ >> 20));
 }
 
 ZipArchive::Entry ZipArchive::Open(const std::string& name) {

@@ -150,8 +150,9 @@ std::string Deployments::CreateWorkflowPythonCodeZipFile(const std::vector<AppSe
     for (const AppServerless& node : nodes) archive.Add("nodes" / base::Segment(node.nodeId + ".py"), node.code);
     if (std::ranges::any_of(nodes, NeedsPackages)) {
         if (!std::filesystem::exists(folder_ / kPackages))
-            base::ThrowInternal(fmt::format("the code needs pymysql or requests, but the server has no {}", kPackages),
-                                base::Because("no_packages").At("code").With("name", kPackages));
+            base::ThrowInternal(
+                fmt::format("the code needs pymysql or requests, but the server has no {}", kPackages),
+                base::Because("no_packages").At("code").With("name", kPackages).OnPages("mend.no_packages"));
         archive.AddAll(folder_ / kPackages);
     }
     return archive.Finish();

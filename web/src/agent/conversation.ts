@@ -1,4 +1,5 @@
 import type { AgentEvent, AgentMessage, AgentUsage, SubAgentStep } from "../api/agents";
+import { ApiError } from "../api/call";
 
 // A conversation as the page shows it: made of stored rows, and continued by the events of a run.
 
@@ -20,6 +21,7 @@ export interface ToolUse {
   label: string;
   args: string;
   result: string;
+  goal: string; // the folder of the goal for which it works; "" without one
   seconds: number;
   isRunning: boolean;
   steps: ToolUse[]; // of the agent that works as this tool
@@ -37,7 +39,8 @@ export interface Answer {
 
 export type Entry =
   | { kind: "user"; key: string; id: number; text: string; images: string[] }
-  | { kind: "summary" | "stopped" | "error"; key: string; text: string }
+  | { kind: "summary" | "stopped"; key: string; text: string }
+  | { kind: "error"; key: string; error: ApiError }
   | Answer
   | ToolUse;
 
@@ -48,12 +51,12 @@ interface Meta {
   tool_call_id?: string;
   status?: string;
   cost?: number;
-  tool_calls?: { id: string; arguments: object }[];
+  hasSummary?: boolean;
+  goal?: string;
+  tool_calls?: { id: string; arguments: object; goal?: string }[];
   followupQuestion?: Question;
   children?: ({ type: "start" | "done"; callId: string } & SubAgentStep)[];
 }
-
-const stopNote = "_[User stopped the agent]_";
 
 let lastKey = 0;
 const newKey = () => `new-${++lastKey}`;
@@ -92,6 +95,7 @@ const toolUse = (id: string, label: string, args: string): ToolUse => ({
   label,
   args,
   result: "",
+  goal: "",
   seconds: 0,
   isRunning: true,
   steps: [],
@@ -111,7 +115,7 @@ function takeStep(steps: ToolUse[], id: string, isRunning: boolean, step: SubAge
 export function entriesOf(rows: AgentMessage[]): Entry[] {
   const entries: Entry[] = [];
   // A tool's row keeps only a summary of its arguments; the answer that has called it has them all.
-  const args = new Map<string, string>();
+  const calls = new Map<string, { args: string; goal?: string }>();
   for (const row of rows) {
     const key = String(row.id);
     const meta = metaOf(row);
@@ -127,11 +131,15 @@ export function entriesOf(rows: AgentMessage[]): Entry[] {
       for (const { callId, type, ...step } of meta.children ?? []) takeStep(steps, callId, type === "start", step);
       // A crash may have cut off the last ones.
       if (!isRunning) for (const step of steps) step.isRunning = false;
-      const tool = toolUse(id, row.toolName ?? "", shownArgs(row.toolArgs ?? "", args.get(id)));
-      entries.push({ ...tool, key, result: row.toolResult ?? "", seconds: meta.cost ?? 0, isRunning, steps });
+      const call = calls.get(id);
+      const args = (!meta.hasSummary && call?.args) || (row.toolArgs ?? "");
+      const goal = meta.goal ?? call?.goal ?? "";
+      const tool = toolUse(id, row.toolName ?? "", args);
+      entries.push({ ...tool, key, result: row.toolResult ?? "", goal, seconds: meta.cost ?? 0, isRunning, steps });
     } else {
-      for (const call of meta.tool_calls ?? []) args.set(call.id, JSON.stringify(call.arguments));
-      if (row.content === stopNote) {
+      for (const { id, arguments: args, goal } of meta.tool_calls ?? [])
+        calls.set(id, { args: JSON.stringify(args), goal });
+      if (meta.status === "stopped") {
         entries.push({ kind: "stopped", key, text: "" });
       } else if (row.content || meta.thinking || meta.images || meta.followupQuestion) {
         const thinking = (meta.thinking ?? []).join("\n\n");
@@ -145,10 +153,6 @@ export function entriesOf(rows: AgentMessage[]): Entry[] {
   }
   return entries;
 }
-
-// The server has put a short preview or a remark in the place of large ones.
-const shownArgs = (summary: string, all?: string) =>
-  !all || /workflowPreview|omitted for display|\[redacted\]/.test(summary) ? summary : all;
 
 // Continues the entries with what has just happened.
 export function continueWith(entries: Entry[], event: AgentEvent) {
@@ -168,11 +172,13 @@ export function continueWith(entries: Entry[], event: AgentEvent) {
       lastAnswer(entries).pictures.push({ path: event.path, name: event.name });
       break;
     case "summary":
+      entries.push({ kind: "summary", key: newKey(), text: event.content });
+      break;
     case "error":
-      entries.push({ kind: event.type, key: newKey(), text: event.content });
+      entries.push({ kind: "error", key: newKey(), error: new ApiError("error", event.content, event.text) });
       break;
     case "tool_start": {
-      entries.push(toolUse(event.id, event.label, event.toolArgs));
+      entries.push({ ...toolUse(event.id, event.label, event.toolArgs), goal: event.goal ?? "" });
       break;
     }
     case "subagent_tool_start":
@@ -184,7 +190,8 @@ export function continueWith(entries: Entry[], event: AgentEvent) {
     case "tool_call": {
       const tool = findTool(entries, event.id);
       if (tool) {
-        tool.args = shownArgs(event.toolArgs, tool.args);
+        if (event.hasSummary || !tool.args) tool.args = event.toolArgs;
+        tool.goal = event.goal ?? tool.goal;
         Object.assign(tool, { result: event.result, seconds: event.cost, isRunning: false });
       } else {
         continueWith(entries, { ...event, type: "tool_start", label: event.toolName });

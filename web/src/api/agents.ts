@@ -1,4 +1,4 @@
-import { call, stream } from "./call";
+import { call, stream, type PageText } from "./call";
 
 // A conversation with an agent.
 export interface AgentSession {
@@ -42,13 +42,20 @@ export interface SubAgentStep {
   cost?: number;
 }
 
+// What the server tells of a tool's call beside its texts.
+interface CallMarks {
+  hasSummary?: boolean; // a preview or a remark stands in the place of the arguments
+  goal?: string; // the folder of the goal for which it works
+}
+
 // What happens while an agent works, as far as the page shows it.
 export type AgentEvent =
   | { type: "session"; sessionId: string }
   | { type: "user_message"; id: number }
-  | { type: "thinking" | "content" | "summary" | "error"; content: string }
-  | { type: "tool_start"; id: string; label: string; toolName: string; toolArgs: string; path?: string }
-  | { type: "tool_call"; id: string; toolName: string; toolArgs: string; result: string; cost: number }
+  | { type: "thinking" | "content" | "summary"; content: string }
+  | { type: "error"; content: string; text?: PageText }
+  | ({ type: "tool_start"; id: string; label: string; toolName: string; toolArgs: string; path?: string } & CallMarks)
+  | ({ type: "tool_call"; id: string; toolName: string; toolArgs: string; result: string; cost: number } & CallMarks)
   // What a sub-agent does as the tool `parentCallId`.
   | ({ type: "subagent_tool_start" | "subagent_tool_call"; parentCallId: string; id: string } & SubAgentStep)
   | { type: "followup_question"; question: string; selectType: string; options?: string[] }

@@ -21,5 +21,10 @@ export const fetchAlertSetting = () => call<AlertSetting>("user/get_alert_settin
 // The server takes an absent switch as off, so this sends all of them.
 export const storeAlertSetting = (setting: AlertSetting) => call("user/set_alert_setting", { body: setting });
 
-// How it went, by the name of each channel that is on: "success", or "failed: " and the reason.
-export const testAlert = (setting: AlertSetting) => call<Record<string, string>>("user/test_alert", { body: setting });
+// How it went, by the name of each channel that is on: "success", or why it has failed.
+export async function testAlert(setting: AlertSetting): Promise<Record<string, string>> {
+  const { reasons, ...results } = await call<{ reasons?: Record<string, string> }>("user/test_alert", {
+    body: setting,
+  });
+  return { ...results, ...reasons };
+}

@@ -29,7 +29,7 @@ export async function voteOn(id: number, status: Vote, comment: string): Promise
     await call("approval/submit", { body: { ids: [id], status, comment } });
     return true;
   } catch (error) {
-    if (error instanceof ApiError && /submit error:(no row$|.* is finished$)/s.test(error.message)) return false;
+    if (error instanceof ApiError && error.text?.key === "approvals.too_late") return false;
     throw error;
   }
 }

@@ -1,10 +1,18 @@
 import { parseExactly } from "./exactJson";
 
-// A failure that the server reports in its answer, or that kept the answer from coming ("unreachable").
+// What pages show of a failure, in the reader's language.
+export interface PageText {
+  key: string;
+  values: Record<string, string>;
+}
+
+// A failure that the server reports in its answer, or that kept the answer from coming ("unreachable"). Its message is
+// for programs and may be reworded.
 export class ApiError extends Error {
   constructor(
     readonly code: string,
     message: string,
+    readonly text?: PageText,
   ) {
     super(message);
   }
@@ -116,9 +124,9 @@ function read<Result>(text: string): Result {
   }
   // Some results have a count named "error", so look for its code.
   if (response?.error?.code) {
-    const { code, message } = response.error;
+    const { code, message, text } = response.error;
     if (code === "loginVerificationError") surroundings.signedOut();
-    throw new ApiError(code, message);
+    throw new ApiError(code, message, text);
   }
   return response as Result;
 }

@@ -1,9 +1,6 @@
 import { call } from "./call";
 import { fetchAll, type Page, type Query } from "./page";
 
-// The platforms on which people write to bots.
-export const platforms = ["telegram", "dingtalk", "feishu", "wecom-aibot", "weixin-kefu"];
-
 // What starts a workflow in a chat: a command, or a message to an account of WeCom's customer service.
 export interface BotCommand {
   id: number;

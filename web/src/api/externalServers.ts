@@ -1,6 +1,6 @@
 import { t } from "../state/language";
 import { isRecord, parseJson, prettyJson } from "../workflow/json";
-import { ApiError, call } from "./call";
+import { ApiError, call, type PageText } from "./call";
 import { explain, InputError } from "./explain";
 
 // An MCP server whose tools agents may call: a program that this server starts, or one with an address.
@@ -38,12 +38,16 @@ export const switchExternalServer = (id: string, enabled: boolean) => put(`${id}
 // "all" also stands for the tools that the server gets later.
 export const chooseServerTools = (id: string, all: boolean, names: string[]) => put(`${id}/tools`, { all, names });
 
+interface Probe {
+  connected: boolean;
+  error?: string;
+  text?: PageText;
+}
+
 // Asks the server for its tools. Resolves to the reason why it can't be used, or "".
 export async function probeServer(id: string): Promise<string> {
-  const { connected, error = "" } = await call<{ connected: boolean; error?: string }>(`external_mcp/${id}/refresh`, {
-    patient: true,
-  });
-  return connected ? "" : explain(new ApiError("mcp", error));
+  const { connected, error, text } = await call<Probe>(`external_mcp/${id}/refresh`, { patient: true });
+  return connected ? "" : explain(new ApiError("mcp", error ?? "", text));
 }
 
 export const fetchServerFile = async () =>

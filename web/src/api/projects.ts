@@ -8,6 +8,7 @@ export interface Project {
   members: string[] | null;
   createAt: string;
   mayWrite: boolean;
+  isUnnamed: boolean; // a personal one to which nobody has given a name
 }
 
 export interface Invitation {

@@ -20,7 +20,7 @@ export interface Snippet {
 
 export interface Trial {
   value: unknown;
-  error: string;
+  problem: string;
 }
 
 // In one language, or in all for "".
@@ -36,10 +36,5 @@ export const fetchUses = async (id: number) =>
   (await call<{ list: { id: number; name: string }[] | null }>("snippet/related_workflows", { body: { id } })).list ??
   [];
 
-// The error of a trial begins with the time in brackets, which nobody needs right after pressing the button.
-const withoutTime = (line: string) => line.replace(/^\[[^\]]*\] /, "");
-
-export async function tryCode(language: string, code: string, params: string[]): Promise<Trial> {
-  const { value, error } = await call<Trial>("snippet/debug", { body: { language, code, params }, patient: true });
-  return { value, error: withoutTime(error) };
-}
+export const tryCode = (language: string, code: string, params: string[]) =>
+  call<Trial>("snippet/debug", { body: { language, code, params }, patient: true });

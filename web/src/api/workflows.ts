@@ -20,6 +20,9 @@ export interface Version {
   version: number;
   name: string;
   changeSummary: string;
+  // What the summary says when the server has written it.
+  isFirst?: boolean;
+  rolledBackTo?: number;
   isCurrent: boolean;
   createdBy: string;
   createAt: string;

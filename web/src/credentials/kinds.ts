@@ -20,8 +20,8 @@ export interface CredentialField {
   when?: [key: string, value: unknown];
 }
 
-interface CredentialKind {
-  key: string;
+interface CredentialKind<Key extends string = string> {
+  key: Key;
   group: "services" | "chat" | "ai";
   fields: CredentialField[];
 }
@@ -57,8 +57,10 @@ const botHelp: CredentialField[] = [
   })),
 ];
 
+const withKeys = <Key extends string>(kinds: CredentialKind<Key>[]) => kinds;
+
 // What the server wants to know for each kind of credential.
-export const credentialKinds: CredentialKind[] = [
+export const credentialKinds = withKeys([
   { key: "database-config", group: "services", fields: database },
   { key: "mysql-config", group: "services", fields: database },
   {
@@ -170,10 +172,9 @@ export const credentialKinds: CredentialKind[] = [
   { key: "yuanbao-apikey", group: "ai", fields: [apiKey] },
   { key: "ollama-server", group: "ai", fields: [text("server_url")] },
   { key: "qdrant", group: "ai", fields: [text("server_url")] },
-];
+]);
 
-// To the bots of these, people write commands.
-export const botKinds = ["telegram", "dingtalk-app", "feishu-app", "wecom-aibot", "weixin-work"];
+export type KindKey = (typeof credentialKinds)[number]["key"];
 
 export const inCatalogue = (key: string) => key.replace(/\W/g, "_");
 

@@ -61,9 +61,8 @@ export async function findInProjects<Found>(look: (project: string) => Promise<F
   throw refusal;
 }
 
-// The server names every personal project in English.
-export function projectName({ isDefault, name, user }: Project): string {
-  if (!isDefault || name !== "Personal Project") return name;
+export function projectName({ isUnnamed, name, user }: Project): string {
+  if (!isUnnamed) return name;
   return user === session.me?.user ? t("projects.personal") : t("projects.personal_of", { user });
 }
 

@@ -3,18 +3,10 @@ import { fetchGoal, type Goal } from "../../api/goals";
 import type { Chat } from "../chats";
 
 const interval = 2000;
-const folder = /\/space\/[^/\s"]+\/((?:[^\s"]+\/)?goal\/[0-9a-f]{16})\b/g;
 
-// The task folder in which the agent has worked last, as its tools name it. "" without one.
-function folderIn({ entries }: Chat): string {
-  for (const entry of [...entries].reverse()) {
-    if (entry.kind !== "tool") continue;
-    const text = `${entry.args} ${entry.result}`;
-    const found = text.includes("goal/") ? [...text.matchAll(folder)].at(-1) : undefined;
-    if (found) return found[1]!;
-  }
-  return "";
-}
+// The task folder in which the agent has worked last. "" without one.
+const folderIn = ({ entries }: Chat): string =>
+  entries.reduce((goal, entry) => (entry.kind === "tool" && entry.goal) || goal, "");
 
 // The goal of a conversation, read again and again while its agent works.
 export function useGoal(chat: () => Chat) {
