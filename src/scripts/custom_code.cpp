@@ -199,9 +199,7 @@ CustomResult Runner::RunCustom(const CustomCode& code, const std::stop_token& st
                           ? CommandFor(code.project, {program->command})
                           : CommandForForeignCode(code.project, code.author, {program->command});
     Scratch scratch(command.ownFolders.back(), code.name, command.user);
-    const std::string output = scratch.AddFile(".json", "{}");
-    // Opened now: the code could put a link to any other file in its place.
-    const base::File result(::open(output.c_str(), O_RDONLY | O_CLOEXEC));
+    const auto [output, result] = scratch.AddOpenFile(".json", "{}");
     const std::string script = scratch.AddFile(program->extension, code.code + std::string(program->bootstrap));
     command.arguments.push_back(script);
     command.arguments.push_back(scratch.AddFile(".json", json::Text(code.parameters)));

@@ -2,10 +2,13 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <linux/openat2.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/files/files.h"
 #include "base/files/paths.h"
@@ -28,7 +31,8 @@ using Clock = std::chrono::steady_clock;
 constexpr auto kConditionLimit = 60s;
 constexpr auto kShutdownGrace = 2s;
 constexpr auto kTrialLimit = 10s;
-constexpr mode_t kFolderMode = 0700;    // of folders with a system user of their own
+constexpr mode_t kFolderMode = 0700;  // of folders with a system user of their own
+const std::string kForContainers = "@containers";
 const std::string kPasswd = "@passwd";  // where their names are kept
 // The name for which the system user of programs stands that serve all projects; no project has such a one.
 const std::string kShared = "@shared";
@@ -192,7 +196,8 @@ std::optional<base::File> Runner::OpenFile(const std::string& project, const fs:
         if (inside.starts_with(before.native() + "/")) inside.erase(0, before.native().size() + 1);
     const ActAs rights(flag_.enableScriptUser ? std::optional(identities_.GetLinuxUserId(project)) : std::nullopt);
     // Found first and judged by where it lies then: a link could be put in place in between.
-    const base::File found(::openat(space.Number(), inside.c_str(), O_PATH | O_CLOEXEC));
+    const open_how how{.flags = O_PATH | O_CLOEXEC, .resolve = RESOLVE_NO_MAGICLINKS};
+    const base::File found(static_cast<int>(::syscall(SYS_openat2, space.Number(), inside.c_str(), &how, sizeof how)));
     const std::string number = fmt::format("/proc/self/fd/{}", found.Number());
     struct stat status {};
     std::error_code gone;
@@ -251,13 +256,15 @@ Command Runner::CommandForMember(const Member& member, std::vector<std::string> 
     const fs::path folder = fs::canonical(member.folder, missing);
     if (missing || !IsWithin(folder, space)) Fail(member.folder.native() + " is no folder of the project");
     const bool reads_all = member.reach == Member::Reach::ReadingProject;
-    const std::string name = member.project + "@" + (reads_all ? member.user : "") + member.purpose;
+    // Whoever may put files into a program's home decides what it runs. No project's id begins with the sign.
+    const std::string name = reads_all ? fmt::format("@{}@{}@{}", member.purpose, member.project, member.user)
+                                       : fmt::format("@agent@{}@{}", member.project, base::MD5(folder.native()));
     command.folder = folder;
     command.ownFolders = {folder, ProjectFolder("scratch", name)};
     if (command.user) GiveFolder(command.ownFolders.back(), *command.user, kFolderMode);
     command.readOnly = ReadOnly{.folders = {}, .closedFiles = member.closedFiles};
     for (const fs::path& readable : reads_all ? Paths{space} : member.readable)
-        if (fs::is_directory(readable, missing)) command.readOnly->folders.push_back(fs::canonical(readable, missing));
+        if (fs::canonical(readable, missing) == readable) command.readOnly->folders.push_back(readable);
     command.variables["TMPDIR"] = command.variables["HOME"] = command.ownFolders.back();
     return command;
 }
@@ -285,7 +292,7 @@ void Runner::MoveEarlierFolders() {
         // What could be made anew lay there, too.
         for (const auto& entry : fs::directory_iterator(earlier, missing))
             if (const std::string name = entry.path().filename(); name == "go-cache" || name.starts_with("go-plugin-"))
-                fs::remove_all(entry.path(), missing);
+                base::Folder(earlier).RemoveAll(name);
         const bool is_project = one.user.find('@') == std::string::npos;
         MoveFolderInto(earlier, ProjectFolder(is_project ? "space" : "scratch", one.user));
         NoteForeignFiles(ProjectFolder(is_project ? "space" : "scratch", one.user));
@@ -329,13 +336,15 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop, con
     const Tool& tool = *ToolOf(script.language);
     const char* image = started ? nullptr : ImageFor(script.language);
     if (!image) Require(script.language);
-    Command command = image ? Command{.arguments = tool.command, .ownFolders = FoldersOf(script.project)}
-                            : CommandFor(script.project, tool.command);
+    // The engine opens what a container gets by its path and as root, so no script may reach that.
+    Command command = image
+                          ? Command{.arguments = tool.command, .ownFolders = {ProjectFolder("scratch", kForContainers)}}
+                          : CommandFor(script.project, tool.command);
     const auto deadline = Clock::now() + script.limit;
     Scratch scratch(command.ownFolders.back(), script.name, command.user);
     // The sandbox closes those outside the project's folder, and Go takes none of another extension.
-    const bool runs_in_place =
-        IsWithin(script.file, command.ownFolders.front()) && (!tool.compiles || script.file.ends_with(tool.extension));
+    const bool runs_in_place = !image && IsWithin(script.file, command.ownFolders.front()) &&
+                               (!tool.compiles || script.file.ends_with(tool.extension));
     const std::string file = runs_in_place ? script.file : scratch.AddFile(tool.extension, script.code);
     if (!tool.addWithParams || script.params.empty()) {
         command.arguments.push_back(file);
@@ -391,7 +400,8 @@ MadeFile Runner::MakeFile(const FileProgram& program, const std::stop_token& sto
     for (const auto& [variable, content] : program.resources)
         command.variables[variable] = scratch.AddFile(".txt", content);
     MadeFile made{.ended = processes_.Run(command, deadline, stop)};
-    if (auto file = base::Folder(folder).Read(program.file, Processes::kMaxOutput))
+    // The program could put a link in the place of its folder.
+    if (auto file = base::Folder(folder.parent_path()).Read(folder.filename() / program.file, Processes::kMaxOutput))
         made.content = std::move(file->bytes);
     return made;
 }

@@ -91,8 +91,8 @@ struct Member {
     std::filesystem::path folder;  // where the program starts
     Reach reach = Reach::Project;
     Paths readable = {};
-    Paths closedFiles = {};    // directly in the project's folder
-    std::string purpose = {};  // a program with another one has a home of its own
+    Paths closedFiles = {};          // directly in the project's folder
+    std::string purpose = "reader";  // a program with another one has a home of its own
 };
 
 // Runs users' code: as a program of its own, in a container if `EnableDocker` is on, or in one of the embedded

@@ -81,12 +81,16 @@ fs::path Scratch::NewPath(std::string_view extension) const {
 }
 
 std::string Scratch::AddFile(std::string_view extension, std::string_view content) {
+    return AddOpenFile(extension, content).path;
+}
+
+Scratch::OpenFile Scratch::AddOpenFile(std::string_view extension, std::string_view content) {
     const fs::path path = NewPath(extension);
-    const base::File file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    base::File file(::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!file.IsOpen()) FailToWrite(path);
     made_.push_back(path);
     if ((owner_ && ::fchown(file.Number(), *owner_, *owner_) != 0) || !file.WriteAll(content)) FailToWrite(path);
-    return path;
+    return {path, std::move(file)};
 }
 
 std::string Scratch::AddFolder() {

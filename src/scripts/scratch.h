@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/files/file.h"
+
 namespace scripts {
 
 // The temporary files of one run of a script, deleted with this object. They may hold secrets, so only their owner can
@@ -21,6 +23,12 @@ public:
     // Each makes a new one and returns its path. Throws Error when it can't, on a full disk base::NotBegun: so make
     // them before the script starts.
     std::string AddFile(std::string_view extension, std::string_view content);
+    // One that the server reads later: other scripts of the owner could put a link to any other in its place.
+    struct OpenFile {
+        std::string path;
+        base::File file;
+    };
+    OpenFile AddOpenFile(std::string_view extension, std::string_view content);
     std::string AddFolder();
     const std::vector<std::filesystem::path>& Made() const { return made_; }
 

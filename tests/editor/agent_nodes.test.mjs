@@ -46,6 +46,7 @@ test("an agent gets a task, and another one its tools", async () => {
   await addNext(page, "Let a model work with tools");
   await field(page, "Question").fill("When is the shop open?");
   for (const [key, option] of [
+    ["builtin_tools", "Run commands"],
     ["mcp_tools", "Shop › opening_hours"],
     ["workflow_tools", /^Shop$/],
     ["skills", "workflow"],

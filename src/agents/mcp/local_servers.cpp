@@ -202,7 +202,7 @@ scripts::Command LocalMcpServers::CommandFor(const Key& key) {
                                             .folder = user.folder,
                                             .reach = scripts::Member::Reach::ReadingProject,
                                             .closedFiles = user.closedFiles,
-                                            .purpose = "@mcp"},
+                                            .purpose = "mcp"},
                                            std::move(arguments));
         // Nor may it find anything of the member's: a file there could take the program's place, and read its
         // variables.

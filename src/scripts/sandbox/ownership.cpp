@@ -27,14 +27,15 @@ class Handover {
 public:
     explicit Handover(uid_t user) : user_(user) {}
 
-    void GiveEntries(const base::File& folder) {
+    void GiveEntries(const base::File& folder, int depth = 0) {
+        if (depth == kMaxDepth) return;
         for (const std::string& name : base::NamesIn(folder).value_or(std::vector<std::string>())) {
             base::File entry(::openat(folder.Number(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
             struct stat status {};
             if (!entry.IsOpen() || ::fstat(entry.Number(), &status) != 0) continue;
             if (S_ISDIR(status.st_mode)) {
                 Give(entry);
-                GiveEntries(base::File(::openat(entry.Number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)));
+                GiveEntries(base::File(::openat(entry.Number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)), depth + 1);
             } else if (status.st_nlink == 1 || ++names_[{status.st_dev, status.st_ino}] == status.st_nlink) {
                 // A file that also has a name elsewhere stays as it is: it may be any of the machine's.
                 Give(entry);
@@ -43,6 +44,8 @@ public:
     }
 
 private:
+    static constexpr int kMaxDepth = 1000;  // each level holds open files, and nobody's own work lies that deep
+
     void Give(const base::File& entry) const {
         [[maybe_unused]] const int given = ::fchownat(entry.Number(), "", user_, user_, AT_EMPTY_PATH);
     }

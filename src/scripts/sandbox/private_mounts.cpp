@@ -75,8 +75,10 @@ bool PrivateMounts::IsPossible() const {
 
 // Only root may mount without a user namespace.
 bool PrivateMounts::Unshare() const {
-    if (::geteuid() == 0) return ::unshare(CLONE_NEWNS) == 0;
-    return ::unshare(CLONE_NEWUSER | CLONE_NEWNS) == 0 && Write("/proc/self/setgroups", "deny") &&
+    // Memory that processes of one system user share by a number, in no file.
+    constexpr int kOwn = CLONE_NEWNS | CLONE_NEWIPC;
+    if (::geteuid() == 0) return ::unshare(kOwn) == 0;
+    return ::unshare(CLONE_NEWUSER | kOwn) == 0 && Write("/proc/self/setgroups", "deny") &&
            Write("/proc/self/uid_map", user_map_) && Write("/proc/self/gid_map", group_map_);
 }
 

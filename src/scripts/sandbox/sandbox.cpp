@@ -230,8 +230,12 @@ std::shared_ptr<const Sandbox::Rules> Sandbox::RulesFor(const Paths& own, User u
     ruleset.AllowAllBut(Access::List, FoldersIn(server_files_));
     ruleset.AllowAllBut(Access::Read, server_files_);
     for (const fs::path& folder : read_only.folders) {
-        ruleset.Allow(Access::List, folder);
-        ruleset.AllowIn(Access::Read, folder, read_only.closedFiles);
+        // Scripts could put a link in its place.
+        const base::File opened = OpenWithoutLinks(folder.c_str());
+        if (!opened.IsOpen()) continue;
+        const fs::path place = "/proc/self/fd/" + std::to_string(opened.Number());
+        ruleset.Allow(Access::List, place);
+        ruleset.AllowIn(Access::Read, place, read_only.closedFiles);
     }
     for (const char* device : kDevices) ruleset.Allow(Access::Write, device);
     for (const fs::path& folder : own) ruleset.AllowOwn(folder);
