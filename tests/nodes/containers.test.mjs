@@ -40,14 +40,14 @@ for (const [name, start] of engines)
     await t.test("stored snippets run in one, also several at once", async () => {
       const paths = [];
       for (const filename of ["one.sh", "two.sh"]) {
-        const { id } = await owner.post("/v1/snippet/edit", { filename, language: "shell", code: 'echo "$0"' });
+        const { id } = await owner.post("/v1/snippet/edit", { filename, language: "shell", code: `echo ${filename}` });
         paths.push((await owner.get(`/v1/snippet/get/${id}`)).filepath);
       }
       const several = { language: "shell", type: "cmd", run_mode: "parallel", snippet_list: paths };
       const { output } = await tryNode(owner, "multi-script-task", several);
       assert.deepEqual(
         Object.values(output).map((result) => result.output),
-        paths.map((path) => `${path}\n`),
+        ["one.sh\n", "two.sh\n"],
       );
     });
 

@@ -28,8 +28,8 @@ namespace {
 
 constexpr std::string_view kArgument = "--document-reader";
 constexpr auto kTimeout = std::chrono::seconds(120);
-constexpr rlim_t kMaxCpuSeconds = 60;
-constexpr int kMaxReading = 2;  // at once
+constexpr rlim_t kMaxCpuSeconds = 20;  // others wait for their turn meanwhile
+constexpr int kMaxReading = 2;         // at once
 // Of a worker, beside the document and the copies that are made of it.
 constexpr std::int64_t kMaxMemory = std::int64_t(512) << 20;
 constexpr std::int64_t kCopies = 3;
