@@ -293,9 +293,12 @@ void Runner::MoveEarlierFolders() {
         for (const auto& entry : fs::directory_iterator(earlier, missing))
             if (const std::string name = entry.path().filename(); name == "go-cache" || name.starts_with("go-plugin-"))
                 base::Folder(earlier).RemoveAll(name);
-        const bool is_project = one.user.find('@') == std::string::npos;
-        MoveFolderInto(earlier, ProjectFolder(is_project ? "space" : "scratch", one.user));
-        NoteForeignFiles(ProjectFolder(is_project ? "space" : "scratch", one.user));
+        // The others were homes of readers' agents.
+        const fs::path place = one.user.find('@') == std::string::npos
+                                   ? ProjectFolder("space", one.user)
+                                   : ProjectFolder("scratch", "@reader@" + one.user);
+        MoveFolderInto(earlier, place);
+        NoteForeignFiles(place);
     }
 }
 

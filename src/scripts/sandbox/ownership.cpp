@@ -71,7 +71,8 @@ void MoveEntries(const base::File& from, const base::File& to) {
         }
         int number = 1;
         while (number < 100 && !move(fmt::format("{}.from-scripts{}", name, number))) ++number;
-        base::log::Warning("{} was there twice: what scripts have made is {}.from-scripts{} now", name, name, number);
+        base::log::Warning("{} was there already: what scripts have made is {}.from-scripts{} now",
+                           (to.Path() / name).native(), name, number);
     }
 }
 
@@ -119,7 +120,7 @@ void MoveFolderInto(const fs::path& from, const fs::path& to) {
     if (!source.IsOpen()) return;
     MoveEntries(source, base::File(::open(to.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)));
     std::error_code failed;
-    if (fs::remove(from, failed)) fs::create_directory_symlink(to.filename(), from, failed);
+    if (fs::remove(from, failed)) fs::create_directory_symlink(to.lexically_relative(from.parent_path()), from, failed);
 }
 
 }  // namespace scripts
