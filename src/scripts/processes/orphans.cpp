@@ -6,7 +6,9 @@
 
 #include <cerrno>
 #include <charconv>
+#include <fstream>
 #include <set>
+#include <string>
 
 #include "scripts/processes/proc.h"
 #include "scripts/processes/process_tracker.h"
@@ -25,6 +27,12 @@ std::string HomeOf(const std::filesystem::path& folder) {
     struct stat status {};
     ::stat(folder.c_str(), &status);
     return fmt::format("{}-{}-", status.st_dev, status.st_ino);
+}
+
+bool IsReaper(pid_t process) {
+    std::string line;
+    std::getline(std::ifstream(fmt::format("/proc/{}/cmdline", process)), line);
+    return line == std::string("/proc/self/exe\0--reaper\0", 24);
 }
 
 }  // namespace
@@ -50,10 +58,16 @@ bool HasServerGone(std::string_view server_mark) {
 
 void EndOrphans() {
     std::set<ProcessMark::Server> servers;
-    for (const Listed& listed : ListProcesses())
-        if (const auto mark = MarkOf(listed.process)) servers.insert(mark->server);
+    std::set<ProcessMark::Server> reaped;
+    for (const Listed& listed : ListProcesses()) {
+        const auto mark = MarkOf(listed.process);
+        if (!mark) continue;
+        servers.insert(mark->server);
+        if (mark->script == listed.process && IsReaper(listed.process)) reaped.insert(mark->server);
+    }
+    // A reaper that still works ends the others itself, and then waits for late containers.
     for (const ProcessMark::Server& server : servers)
-        if (HasGone(server)) ProcessTracker(server).EndAll();
+        if (HasGone(server) && !reaped.contains(server)) ProcessTracker(server).EndAll();
 }
 
 void RunReaper(int socket) {
