@@ -29,10 +29,13 @@ std::string HomeOf(const std::filesystem::path& folder) {
     return fmt::format("{}-{}-", status.st_dev, status.st_ino);
 }
 
+// By what a script can't imitate: all of them have a filter of system calls, which they never lose. Where the server
+// has one, too, as in many containers, its reaper isn't told from them.
 bool IsReaper(pid_t process) {
-    std::string line;
-    std::getline(std::ifstream(fmt::format("/proc/{}/cmdline", process)), line);
-    return line == std::string("/proc/self/exe\0--reaper\0", 24);
+    std::ifstream status(fmt::format("/proc/{}/status", process));
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with("Seccomp:")) return line.ends_with("\t0");
+    return false;
 }
 
 }  // namespace
