@@ -179,6 +179,25 @@ test("whoever calls without waiting gets the run's number", async () => {
   assert.equal(query(server, `select p_uid, p_node_id, workflow_output from execution where uid='${uid}'`), "7|n|done");
 });
 
+test("workflows that call each other by their addresses don't wait for each other's places", async () => {
+  const script = {
+    instId: "work",
+    name: "Work",
+    template: "shell-script",
+    positions: [0, 0],
+    connections: ["tell"],
+    parameters: { code: "printf worked" },
+  };
+  const more = { engine: "standard", start: { connections: ["work"] } };
+  const inner = await publish(api({ function: "inner" }, "{{work.output.0}}", { ...more, between: [script] }));
+  const request = { url: server.url + inner.path, method: "POST", body: "{}", timeout: 9 };
+  const call = { ...script, template: "api-request", parameters: request };
+  const outer = await publish(api({ function: "outer" }, "{{work.output.0.code}}", { ...more, between: [call] }));
+  const crowd = stranger();
+  const answers = await Promise.all(Array.from({ length: 60 }, () => crowd.send("POST", outer.path, "{}")));
+  assert.deepEqual([...new Set(answers.map(({ body }) => body))], ["200"]);
+});
+
 test("nobody waits longer than ten seconds, and the run is stopped", async () => {
   const between = [
     {
