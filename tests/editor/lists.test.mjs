@@ -230,6 +230,23 @@ test("a run is stopped and started again; the list follows by itself without mov
   await expectVisible(row("Patience").nth(2));
 });
 
+test("a new variable takes the place of another one only if its person says so", async () => {
+  await post("env_variable/create", { key: "token", type: "string", value: "old" });
+  const value = async () => (await post("env_variable/list", { keyword: "token", limit: 10, offset: 0 })).list[0].value;
+  await page.goto("/#/env_list");
+  await button("New variable").click();
+  await page.getByLabel("Name").fill("token");
+  await page.getByLabel("Value").fill("new");
+  await button("Create").click();
+  await button("Cancel").last().click();
+  await expectVisible(page.getByRole("dialog").getByText("There is already a variable with this name."));
+  assert.equal(await value(), "old");
+  await button("Create").click();
+  await button("Replace").click();
+  await expectGone(page.getByRole("dialog"));
+  assert.equal(await value(), "new");
+});
+
 test("by keyboard alone, old runs are set to go after a week", async () => {
   const press = async (...keys) => {
     for (const key of keys) await page.keyboard.press(key);
