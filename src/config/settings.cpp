@@ -168,6 +168,8 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.redisPort = read.Text("RedisPort");
     flag.redisPassword = read.Text("RedisPassword");
     flag.nodeMode = read.Text("NodeMode");
+    // A single server has nobody who could take the other role.
+    if (!flag.IsCluster() && (flag.HasSchedulingRole() || flag.HasWorkingRole())) flag.nodeMode.clear();
     flag.leaseSeconds = std::max<std::int64_t>(1, read.Number("LeaseSeconds", flag.leaseSeconds));
 
     flag.maxExecutionParallel = read.Number("MaxExecutionParallel", flag.maxExecutionParallel);

@@ -67,6 +67,8 @@ TEST(Settings, CombinationsThatCannotBeAreSwitchedOff) {
     EXPECT_FALSE(flag.enableSharding);
     EXPECT_FALSE(flag.enableServerless);
     EXPECT_EQ(flag.runMode, "prod");
+    EXPECT_EQ(Load("NodeMode=worker").nodeMode, "");
+    EXPECT_EQ(Load("Mode=cluster\nNodeMode=worker").nodeMode, "worker");
 }
 
 TEST(Settings, HostedServiceNeedsItsDomainHttpsAndMysql) {
