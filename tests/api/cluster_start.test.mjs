@@ -53,6 +53,11 @@ test("each process warns that its data tables are its own", () => {
     assert.match(output, /WARNING.* each process of a cluster has data tables of its own/);
 });
 
+test("no click upgrades just the process that happens to answer", async () => {
+  const { error } = await (await administrator(servers[0])).get("/v1/system/upgrade");
+  assert.match(error.message, /each process of a cluster/);
+});
+
 test('"/" answers OK, and there is no editor', async () => {
   const stranger = person(servers[0]);
   assert.equal((await stranger.send("GET", "/")).body, "OK");

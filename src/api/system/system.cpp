@@ -50,6 +50,9 @@ void SystemApi::Register(Routes& routes) {
     routes.Get("/system/upgrade", Right::Administrator, [this](const Caller& caller, const http::Request& request) {
         if (settings_.isCloudQuenriftHost || request.headers.Get("Project").empty())
             throw base::Error(base::codes::kPermissionDenied);
+        // Only the process that happens to answer would be upgraded.
+        if (settings_.IsCluster())
+            base::ThrowInvalid("each process of a cluster is upgraded by itself", base::OnPages("system.newer_for_each"));
         upgrade_.DoUpgrade(caller.user);
         return Ok(json::Object{{"data", ""}, {"isUpgradeSuccess", false}});
     });
@@ -67,6 +70,7 @@ void SystemApi::Register(Routes& routes) {
         return Ok(json::Object{{"latestVersion", manifest.latestVersion},
                                {"currentVersion", versions::CurrentVersion()},
                                {"upgrade", manifest.IsNewer()},
+                               {"cluster", settings_.IsCluster()},
                                {"download", json::ToValue(manifest.download)}});
     });
 

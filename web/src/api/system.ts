@@ -20,7 +20,8 @@ export interface Changes {
 export const fetchChangelog = (lang: string) =>
   get<{ currentVersion: string; list: Changes[] }>(`system/changelog?lang=${lang}`);
 
-export const checkVersion = () => get<{ latestVersion: string; upgrade: boolean }>("system/check_version");
+export const checkVersion = () =>
+  get<{ latestVersion: string; upgrade: boolean; cluster: boolean }>("system/check_version");
 
 export interface Step {
   content: string;
