@@ -231,7 +231,8 @@ void StandardEngine::Postpone(const runs::RunPtr& run, std::size_t number) {
 }
 
 // Nothing when the server's own database is unreachable, or the disk full, and the step can safely be repeated later.
-// `refused`: the node can't even be built. That is the author's mistake and bypasses the node's failure policy.
+// `refused`: the node can't even be built. That is the author's mistake and bypasses the node's failure policy, unless
+// an expression has left a setting empty, which can happen to any data.
 std::optional<Outcome> StandardEngine::Execute(runs::Run& run, std::size_t number, const std::stop_token& stop,
                                                bool& refused) {
     Outcome failure{.kind = Outcome::Kind::Failed, .error = "unknown failure"};
@@ -260,7 +261,10 @@ std::optional<Outcome> StandardEngine::Execute(runs::Run& run, std::size_t numbe
         failure.error = error.what();
     } catch (...) {
     }
-    refused = node == nullptr;
+    const auto fills = [&](const auto& parameter) { return parameter.key == failure.reason.setting; };
+    const bool came_out_empty =
+        failure.reason.code == "empty" && std::ranges::any_of(NodeOf(run, number).expressions, fills);
+    refused = node == nullptr && !came_out_empty;
     return failure;
 }
 
@@ -341,9 +345,10 @@ void StandardEngine::Finish(runs::Run& run, std::size_t number, const Outcome& o
         RouteFailure(run, instance, outcome.error, ready);
     } else {
         instance.error = outcome.error;
+        // A branch that ends here has won no race: the others go on.
+        if (outcome.kind == Outcome::Kind::BranchEnds) return;
         CancelOtherBranches(run, number);
-        if (outcome.kind != Outcome::Kind::BranchEnds)
-            QueueSuccessors(run, number, outcome, factory_, environment_, ready);
+        QueueSuccessors(run, number, outcome, factory_, environment_, ready);
     }
 }
 
