@@ -8,6 +8,10 @@ import { node } from "./trials.mjs";
 
 const call = { method: "POST", module: "m", function: "f", login_verification: "Token", header_token: "known to all" };
 const open = { method: "POST", module: "open", function: "f" };
+const tools = [
+  node("call", "mcp-trigger", { name: "Tools", token: "known to all" }, "tell"),
+  node("tell", "mcp-tool", { name: "greet", desc: "says hello", input_schema: '{"type":"object","properties":{"who":{"type":"string"}}}' }),
+];
 const documentOf = (number) => ({
   name: `Document ${number}`,
   enabled: true,
@@ -42,7 +46,8 @@ before(async () => {
     if (broken) return { response: { error: { code: "internalError" } } };
     if (path.endsWith("/list")) return { response: { total: 3, list: [entry(3), entry(2), entry(1)] } };
     const { templateId } = JSON.parse(body);
-    const detail = { ...entry(templateId), enabled: true, apps: JSON.stringify(documentOf(templateId)) };
+    const document = { ...documentOf(templateId), ...(templateId === 3 && { apps: tools }) };
+    const detail = { ...entry(templateId), enabled: true, apps: JSON.stringify(document) };
     return { response: { ...detail, appTemplates: detail.appTemplates.join() } };
   });
   server = await startServer({ settings: `TemplateServiceUrl = ${service.url}/` });
@@ -85,6 +90,12 @@ test("a copy is the person's own: off, with a new address and a new secret", asy
 
   const other = await admin.post("/v1/workflow_template/clone", { templateId: 1 });
   assert.equal(other.error, undefined, "this one asks its callers for nothing");
+
+  const more = [2, 2, 3].map((templateId) => admin.post("/v1/workflow_template/clone", { templateId }));
+  const copies = await Promise.all(more);
+  for (const copy of copies) assert.equal(copy.error, undefined, "several copies within a second");
+  const { apps } = await admin.post("/v1/workflow/get", { id: copies[2].workflowId });
+  assert.match(apps[0].parameters.token, /^[0-9a-f]{32}$/);
 });
 
 test("a slow service holds up neither other requests nor the end of the server", async () => {

@@ -24,17 +24,28 @@ struct TemplateId {
 };
 BOOST_DESCRIBE_STRUCT(TemplateId, (), (templateId))
 
-// An address of its own, and secrets that nobody else has seen.
-void MakeOwn(workflows::AppData& app, const workflows::NodeType& type) {
-    if (!type.api) return;
-    const std::time_t now = std::chrono::system_clock::to_time_t(base::Now());
-    if (app.parameters.contains("function"))
-        app.parameters["function"] = fmt::format("{:%Y%m%d%H%M%S}", fmt::localtime(now));
+constexpr int kMaxAddresses = 60;  // of which one must be free
+
+// Everybody has seen those of the template.
+void RenewSecrets(workflows::AppData& app, const workflows::NodeType& type) {
+    if (!type.starts) return;
     // Without a verification a secret would have no meaning, and the save would refuse it.
     const json::Value* const verification = app.parameters.if_contains("login_verification");
-    if (!verification || *verification == "") return;
-    for (const workflows::NodeSetting& setting : type.settings)
-        if (setting.kind == "password") app.parameters[setting.key] = base::RandomHex(16);
+    const bool verifies = verification && *verification != "";
+    for (const workflows::NodeSetting& setting : type.settings) {
+        if (setting.kind != "password") continue;
+        const json::Value* const known = app.parameters.if_contains(setting.key);
+        if (type.api ? verifies : known && *known != "") app.parameters[setting.key] = base::RandomHex(16);
+    }
+}
+
+// The address of a copy ends in the second in which it was made.
+void GiveAddress(workflows::WorkflowData& document, const workflows::NodeTypes& types, base::Time time) {
+    const std::string function =
+        fmt::format("{:%Y%m%d%H%M%S}", fmt::localtime(std::chrono::system_clock::to_time_t(time)));
+    for (workflows::AppData& app : document.apps)
+        if (types.Traits(app.template_).api && app.parameters.contains("function"))
+            app.parameters["function"] = function;
 }
 
 }  // namespace
@@ -87,19 +98,31 @@ std::int64_t TemplateApi::Clone(const Caller& caller, const workflows::WorkflowT
     }
     workflows::WorkflowData document =
         ReadDocument(json::Text(stored), caller, workflows_.types, workflows_.customApps, catalogues_);
-    for (workflows::AppData& app : document.apps) MakeOwn(app, workflows_.types.Traits(app.template_));
+    for (workflows::AppData& app : document.apps) RenewSecrets(app, workflows_.types.Traits(app.template_));
     document.workflowId = 0;
     // It came from outside: a person looks at it before its trigger goes live.
     document.enabled = false;
     document.agentEnabled = false;
-    const workflows::Workflow workflow = WithErrorMessage(
-        [&] { return workflows_.saver.CreateWorkflow(caller.lang, caller.project, caller.user, std::move(document)); });
+    const std::int64_t id = WithErrorMessage([&] { return Save(caller, document); });
     try {
         workflows_.templates.IncrTemplateClone(found.templateId);
     } catch (const base::Error& error) {
         base::log::Error("The copy of template {} isn't counted: {}", found.templateId, error.what());
     }
-    return workflow.id;
+    return id;
+}
+
+std::int64_t TemplateApi::Save(const Caller& caller, workflows::WorkflowData& document) {
+    const base::Time now = base::Now();
+    for (int later = 0;; ++later) {
+        GiveAddress(document, workflows_.types, now + std::chrono::seconds(later));
+        try {
+            return workflows_.saver.CreateWorkflow(caller.lang, caller.project, caller.user, document).id;
+        } catch (const base::Error& error) {
+            // Another copy was made in the same second.
+            if (base::WholeReasonOf(error).page != "error.address_taken" || later == kMaxAddresses) throw;
+        }
+    }
 }
 
 }  // namespace api

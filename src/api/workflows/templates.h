@@ -8,6 +8,7 @@ struct CmdFlag;
 }  // namespace config
 namespace workflows {
 struct Bundle;
+struct WorkflowData;
 struct WorkflowTemplate;
 }  // namespace workflows
 
@@ -27,6 +28,8 @@ public:
 private:
     // Gives the new workflow's id.
     std::int64_t Clone(const Caller& caller, const workflows::WorkflowTemplate& found);
+    // Under the first address that is free.
+    std::int64_t Save(const Caller& caller, workflows::WorkflowData& document);
 
     const config::CmdFlag& settings_;
     const config::Catalogues& catalogues_;
