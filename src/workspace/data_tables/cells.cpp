@@ -2,8 +2,12 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <chrono>
+#include <limits>
 
+#include "base/reason.h"
+#include "base/text/values.h"
 #include "engine/date_time.h"
 #include "engine/number.h"
 
@@ -75,6 +79,20 @@ storage::Bound ToCell(std::string_view column, const json::Value& value) {
         default: break;
     }
     base::ThrowInternal(fmt::format("column '{}' takes no {}", column, value.is_array() ? "list" : "object"));
+}
+
+void CheckKeepsDigits(const storage::Bound& cell) {
+    std::string text;
+    if (const auto* number = std::get_if<std::int64_t>(&cell)) text = fmt::to_string(*number);
+    else if (const auto* typed = std::get_if<std::string_view>(&cell)) text = base::Trim(*typed);
+    std::string_view digits = text;
+    if (digits.starts_with('-') || digits.starts_with('+')) digits.remove_prefix(1);
+    digits.remove_prefix(std::min(digits.find_first_not_of('0'), digits.size()));
+    if (digits.size() <= std::numeric_limits<double>::digits10) return;
+    if (digits.find_first_not_of("0123456789") != digits.npos) return;
+    if (const auto number = engine::ToNumber(digits); number && fmt::format("{:.0f}", *number) == digits) return;
+    base::ThrowInvalid(fmt::format("a number column can't keep all digits of {}: use a text column", text),
+                       base::OnPages("data_tables.long_number").With("value", text));
 }
 
 // SQLite has turned every text that is a number into one where the column's type asks for it, so the text alone tells

@@ -11,6 +11,9 @@ namespace workspace {
 // The value to store, valid as long as `value` is. Throws Error for a list or an object.
 storage::Bound ToCell(std::string_view column, const json::Value& value);
 
+// Throws Error for a whole number of which a column of numbers would lose digits, such as a long id.
+void CheckKeepsDigits(const storage::Bound& cell);
+
 // The cell as text, or null. Times have the form of JSON answers; what is no time stays as it is.
 json::Value ShownCell(const storage::Rows& rows, int column, std::string_view type);
 

@@ -80,6 +80,26 @@ TEST_F(DataTablesTest, KeepsRowsOfEveryType) {
               R"([{"id":1,"name":"Ada","amount":"1234567.5","paid":"0","due":"2026-03-02T09:05:00+01:00"}])");
 }
 
+TEST_F(DataTablesTest, NumbersKeepTheirDigitsOrAreRefused) {
+    const auto uid = Create({"id_text:string", "amount:number"});
+    for (const char* kept : {"9007199254740992", "\"-9007199254740992\"", "\"527985408535962130.5\"", "1e300"})
+        EXPECT_EQ(FailureOf([&] { Add(uid, fmt::format(R"({{"amount": {}}})", kept)); }), "") << kept;
+    const std::string stored = Rows(uid);
+    for (const char* lost : {"527985408535962130", "-9007199254740993", "\" 9007199254740993 \""}) {
+        EXPECT_NE(FailureOf([&] { Add(uid, fmt::format(R"({{"amount": {}}})", lost)); }), "") << lost;
+        const json::Object change{{"amount", json::Parse(lost)}};
+        EXPECT_NE(FailureOf([&] {
+                      tables_->Write("p", uid, [&](OpenDataTable& table) { table.UpdateDataTableRow(1, change); });
+                  }),
+                  "")
+            << lost;
+    }
+    EXPECT_NE(FailureOf([&] { Import(uid, "amount\n527985408535962130\n"); }), "");
+    EXPECT_EQ(Rows(uid), stored);
+    Add(uid, R"({"id_text": 527985408535962130})");
+    EXPECT_NE(Rows(uid).find(R"("527985408535962130")"), std::string::npos);
+}
+
 TEST_F(DataTablesTest, ARowsTimesNameTheirZone) {
     const std::string zone = std::getenv("TZ") ? std::getenv("TZ") : "";
     setenv("TZ", "Asia/Kolkata", 1);

@@ -90,6 +90,8 @@ std::int64_t OpenDataTable::InsertRow(std::span<const storage::Bound> cells) {
         }
         insert_sql_ = fmt::format("insert into {} ({}) values ({})", table_, names, places);
     }
+    for (std::size_t at = 0; at < cells.size(); ++at)
+        if (columns_[at].type == "number") CheckKeepsDigits(cells[at]);
     inserted_.assign({std::string_view(now_), std::string_view(now_)});
     inserted_.insert(inserted_.end(), cells.begin(), cells.end());
     added_rows_ += Change(insert_sql_, inserted_);
@@ -100,8 +102,10 @@ void OpenDataTable::UpdateDataTableRow(std::int64_t id, const json::Object& valu
     std::string changes = "updated_at=?";
     std::vector<storage::Bound> bound{std::string_view(now_)};
     for (const auto& [name, value] : values) {
-        changes += fmt::format(", {}=?", QuotedName(NeedColumn(name).name));
+        const DataTableColumn& column = NeedColumn(name);
+        changes += fmt::format(", {}=?", QuotedName(column.name));
         bound.push_back(ToCell(name, value));
+        if (column.type == "number") CheckKeepsDigits(bound.back());
     }
     bound.push_back(id);
     Change(fmt::format("update {} set {} where id=?", table_, changes), bound);
