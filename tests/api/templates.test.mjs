@@ -6,11 +6,21 @@ import { startServer } from "../support/server.mjs";
 import { administrator, person, query } from "./people.mjs";
 import { node } from "./trials.mjs";
 
-const call = { method: "POST", module: "m", function: "f", login_verification: "Token", header_token: "known to all" };
+const call = {
+  method: "POST",
+  module: "m",
+  function: "f",
+  login_verification: "Token",
+  header_token: "known to all",
+};
 const open = { method: "POST", module: "open", function: "f" };
 const tools = [
   node("call", "mcp-trigger", { name: "Tools", token: "known to all" }, "tell"),
-  node("tell", "mcp-tool", { name: "greet", desc: "says hello", input_schema: '{"type":"object","properties":{"who":{"type":"string"}}}' }),
+  node("tell", "mcp-tool", {
+    name: "greet",
+    desc: "says hello",
+    input_schema: '{"type":"object","properties":{"who":{"type":"string"}}}',
+  }),
 ];
 const documentOf = (number) => ({
   name: `Document ${number}`,
@@ -46,11 +56,22 @@ before(async () => {
     if (broken) return { response: { error: { code: "internalError" } } };
     if (path.endsWith("/list")) return { response: { total: 3, list: [entry(3), entry(2), entry(1)] } };
     const { templateId } = JSON.parse(body);
-    const document = { ...documentOf(templateId), ...(templateId === 3 && { apps: tools }) };
-    const detail = { ...entry(templateId), enabled: true, apps: JSON.stringify(document) };
-    return { response: { ...detail, appTemplates: detail.appTemplates.join() } };
+    const document = {
+      ...documentOf(templateId),
+      ...(templateId === 3 && { apps: tools }),
+    };
+    const detail = {
+      ...entry(templateId),
+      enabled: true,
+      apps: JSON.stringify(document),
+    };
+    return {
+      response: { ...detail, appTemplates: detail.appTemplates.join() },
+    };
   });
-  server = await startServer({ settings: `TemplateServiceUrl = ${service.url}/` });
+  server = await startServer({
+    settings: `TemplateServiceUrl = ${service.url}/`,
+  });
   admin = await administrator(server);
 });
 after(() => Promise.all([server?.stop(), service?.stop()]));
@@ -88,13 +109,17 @@ test("a copy is the person's own: off, with a new address and a new secret", asy
   assert.match(parameters.header_token, /^[0-9a-f]{32}$/);
   assert.equal(query(server, "select clone from workflow_template where template_id=2"), "8");
 
-  const other = await admin.post("/v1/workflow_template/clone", { templateId: 1 });
+  const other = await admin.post("/v1/workflow_template/clone", {
+    templateId: 1,
+  });
   assert.equal(other.error, undefined, "this one asks its callers for nothing");
 
   const more = [2, 2, 3].map((templateId) => admin.post("/v1/workflow_template/clone", { templateId }));
   const copies = await Promise.all(more);
   for (const copy of copies) assert.equal(copy.error, undefined, "several copies within a second");
-  const { apps } = await admin.post("/v1/workflow/get", { id: copies[2].workflowId });
+  const { apps } = await admin.post("/v1/workflow/get", {
+    id: copies[2].workflowId,
+  });
   assert.match(apps[0].parameters.token, /^[0-9a-f]{32}$/);
 });
 
@@ -102,9 +127,13 @@ test("a slow service holds up neither other requests nor the end of the server",
   const slow = await startService(async ({ path, body }) => {
     await pause(path.endsWith("/list") && JSON.parse(body).keyword === "quick" ? 0 : 3000);
     const list = Array.from({ length: 10 }, (_, at) => entry(at + 1));
-    return { response: path.endsWith("/list") ? { total: 10, list } : { ...entry(1), appTemplates: "", apps: "{}" } };
+    return {
+      response: path.endsWith("/list") ? { total: 10, list } : { ...entry(1), appTemplates: "", apps: "{}" },
+    };
   });
-  const other = await startServer({ settings: `TemplateServiceUrl = ${slow.url}` });
+  const other = await startServer({
+    settings: `TemplateServiceUrl = ${slow.url}`,
+  });
   try {
     const stranger = person(other);
     const ask = (keyword) => stranger.post("/v1/workflow_template/list", { keyword });

@@ -52,7 +52,8 @@ void SystemApi::Register(Routes& routes) {
             throw base::Error(base::codes::kPermissionDenied);
         // Only the process that happens to answer would be upgraded.
         if (settings_.IsCluster())
-            base::ThrowInvalid("each process of a cluster is upgraded by itself", base::OnPages("system.newer_for_each"));
+            base::ThrowInvalid("each process of a cluster is upgraded by itself",
+                               base::OnPages("system.newer_for_each"));
         upgrade_.DoUpgrade(caller.user);
         return Ok(json::Object{{"data", ""}, {"isUpgradeSuccess", false}});
     });
