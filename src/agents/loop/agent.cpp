@@ -182,9 +182,9 @@ private:
         if (!prepared.error.empty()) {
             result.observation = prepared.error;
         } else {
-            agent_.context.EmitStep(text, prepared.tool->display);
             const base::Time began = base::Now();
             try {
+                agent_.context.EmitStep(text, prepared.tool->display);
                 result = prepared.tool->run(agent_.context, prepared.call);
             } catch (const std::exception& error) {
                 result.observation = std::string("Error: ") + error.what();

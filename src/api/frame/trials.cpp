@@ -2,6 +2,7 @@
 
 #include "api/frame/reply.h"
 #include "base/error.h"
+#include "base/log/log.h"
 
 namespace api {
 
@@ -22,6 +23,9 @@ void Trials::Run(const Reply& reply, std::function<json::Value(const std::stop_t
             body = SuccessBody(work(gone));
         } catch (const base::Error& error) {
             body = ErrorBody(error.Code(), error.what(), base::WholeReasonOf(error));
+        } catch (const std::exception& error) {
+            base::log::Error("a trial failed: {}", error.what());
+            body = ErrorBody(base::codes::kInternal, base::codes::kInternal);
         }
         --running_;
         stream->Write(body);

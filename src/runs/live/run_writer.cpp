@@ -127,11 +127,14 @@ void RunWriter::Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries
             changes->Write(connection, observers_, tries.failed > 0);
         },
         [this, run, changes, tries](std::exception_ptr failure) {
+            // Also after an exception: the end of the server waits for this count.
+            const std::shared_ptr<void> counted(nullptr, [this](void*) {
+                const std::lock_guard lock(mutex_);
+                --saves_;
+                changed_.notify_all();
+            });
             if (failure) Retry(run, changes, tries, failure);
             else Saved(run, changes);
-            const std::lock_guard lock(mutex_);
-            --saves_;
-            changed_.notify_all();
         },
         kRunIsolation);
 }

@@ -94,13 +94,14 @@ public:
         connection.RequireTransaction();
         auto& cache = connection.statements_;
         auto place = cache.find(sql);
+        if (place != cache.end()) handle_ = std::exchange(place->second, nullptr);
+        if (!handle_) Prepare(sql);
+        // Only now: an entry for what can't be prepared would count as running for good.
         if (place == cache.end()) {
             if (cache.size() >= kMaxStatements) connection.DropIdleStatements();
             place = cache.emplace(sql, nullptr).first;
         }
         slot_ = &place->second;
-        handle_ = std::exchange(*slot_, nullptr);
-        if (!handle_) Prepare(sql);
     }
     ~Statement() {
         mysql_stmt_free_result(handle_);

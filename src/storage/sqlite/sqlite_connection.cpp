@@ -48,16 +48,17 @@ public:
     Statement(SqliteConnection& connection, std::string_view sql) : connection_(connection) {
         auto& cache = connection.statements_;
         auto place = cache.find(sql);
+        if (place != cache.end()) handle_ = std::exchange(place->second, nullptr);
+        if (!handle_)
+            connection.Check(sqlite3_prepare_v3(connection.handle_, sql.data(), static_cast<int>(sql.size()),
+                                                SQLITE_PREPARE_PERSISTENT, &handle_, nullptr));
+        if (!handle_) throw std::logic_error("an empty SQL statement");
+        // Only now: an entry for what can't be prepared would count as running for good.
         if (place == cache.end()) {
             if (cache.size() >= kMaxStatements) connection.DropIdleStatements();
             place = cache.emplace(sql, nullptr).first;
         }
         slot_ = &place->second;
-        handle_ = std::exchange(*slot_, nullptr);
-        if (!handle_)
-            connection.Check(sqlite3_prepare_v3(connection.handle_, sql.data(), static_cast<int>(sql.size()),
-                                                SQLITE_PREPARE_PERSISTENT, &handle_, nullptr));
-        if (!handle_) throw std::logic_error("an empty SQL statement");
     }
     ~Statement() {
         sqlite3_reset(handle_);
