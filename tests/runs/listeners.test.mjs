@@ -1,6 +1,7 @@
 // Workflows that start with messages from outside, fed by the programs that people would use.
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
+import { lookup } from "node:dns/promises";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
@@ -281,7 +282,9 @@ test("connections, data and their ends start runs, and a program of the machine 
   await startedAfter(id, 1);
   client.write("a<b");
   await startedAfter(id, 2);
-  client.end("x".repeat(2500));
+  // The first 1,000 bytes end within a letter.
+  const long = "x".repeat(999) + "ä" + "x".repeat(1499);
+  client.end(long);
   const events = (await startedAfter(id, 6)).map((text) => JSON.parse(text));
   expectLikeExample("triggers/socket", events[0]);
   assert.deepEqual(
@@ -289,12 +292,14 @@ test("connections, data and their ends start runs, and a program of the machine 
     [
       ["Connect", 0],
       ["Data", 3],
-      ["Data", 1000],
+      ["Data", 999],
       ["Data", 1000],
       ["Data", 500],
       ["Close", 0],
     ],
   );
+  const texts = events.slice(2, 5).map(({ Data }) => Data);
+  assert.equal(texts.join(""), long);
   assert.match(events[1].Addr, /^127\.0\.0\.1:\d+$/);
 
   const listed = async (filter = {}) => (await owner.post("/v1/workflow/socket_list", filter)).list;
@@ -326,6 +331,15 @@ test("connections, data and their ends start runs, and a program of the machine 
   await server.kill();
   await server.start();
   while (!(await isOpen())) await pause(50);
+
+  // A name may stand for several addresses, and a client uses any of them.
+  const named = await save("socket", { ...settings, host: "localhost", port: "7072" });
+  for (const { address } of await lookup("localhost", { all: true })) {
+    const one = connect(7072, address);
+    await once(one, "connect");
+    one.destroy();
+  }
+  await owner.post("/v1/workflow/delete", { ids: [named] });
 
   // The same workflow over UDP: a packet is one event.
   const modified = {

@@ -37,6 +37,16 @@ std::string_view FirstBytes(std::string_view text, std::size_t count) {
     return text.substr(0, end);
 }
 
+std::string_view WholeCharacters(std::string_view text) {
+    for (std::size_t tail = 1; tail <= std::min<std::size_t>(text.size(), 3); ++tail) {
+        const auto byte = static_cast<unsigned char>(text[text.size() - tail]);
+        if ((byte & 0xC0) == 0x80) continue;
+        const std::size_t length = byte >= 0xF0 ? 4 : byte >= 0xE0 ? 3 : byte >= 0xC0 ? 2 : 1;
+        return length > tail ? text.substr(0, text.size() - tail) : text;
+    }
+    return text;
+}
+
 std::string ToUtf8(std::string_view text) {
     std::string valid;
     valid.reserve(text.size());

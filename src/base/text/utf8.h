@@ -30,6 +30,8 @@ bool IsUtf8(std::string_view text);
 std::string_view FirstCharacters(std::string_view text, std::size_t count);
 // The same, at most so many bytes long. A character that doesn't fit whole is left out.
 std::string_view FirstBytes(std::string_view text, std::size_t count);
+// Without a character at the end of which the last bytes are still to come.
+std::string_view WholeCharacters(std::string_view text);
 // Replaces each invalid byte with kReplacement.
 std::string ToUtf8(std::string_view text);
 

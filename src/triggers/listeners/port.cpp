@@ -103,16 +103,29 @@ Port::Port(const PortAddress& address) : protocol_(address.protocol), events_(::
     if (address.port < 1 || address.port > 65535) RefuseListening(address, "this is no port");
     const auto found = Resolve(address);
     int reason = 0;
-    // The family that takes both comes first.
+    // Without a host, the family that takes both comes first, and is enough.
     for (const int family : {AF_INET6, AF_INET})
-        for (const addrinfo* at = found.get(); at && !socket_.IsOpen(); at = at->ai_next)
-            if (at->ai_family == family) {
-                socket_ = Open(*at);
-                if (!socket_.IsOpen() && (reason == 0 || errno == EADDRINUSE)) reason = errno;
-                if (reason == EADDRINUSE)
-                    RefuseListening(address, std::strerror(reason), base::OnPages("error.port_taken"));
+        for (const addrinfo* at = found.get(); at; at = at->ai_next) {
+            if (at->ai_family != family || (address.host.empty() && !entrances_.empty())) continue;
+            if (base::File socket = Open(*at); socket.IsOpen()) {
+                entrances_.push_back({std::move(socket)});
+                continue;
             }
-    if (!socket_.IsOpen()) RefuseListening(address, std::strerror(reason));
+            if (reason == 0 || errno == EADDRINUSE) reason = errno;
+            if (reason == EADDRINUSE)
+                RefuseListening(address, std::strerror(reason), base::OnPages("error.port_taken"));
+        }
+    if (entrances_.empty()) RefuseListening(address, std::strerror(reason));
+}
+
+void Port::WatchEntrances(std::uint32_t events) const {
+    for (const Entrance& entrance : entrances_) Watch(entrance.socket.Number(), events);
+}
+
+std::uint32_t Port::Lost() const {
+    std::uint32_t lost = 0;
+    for (const Entrance& entrance : entrances_) lost += entrance.lost;
+    return lost;
 }
 
 void Port::Watch(int descriptor, std::uint32_t events) const {
@@ -126,25 +139,28 @@ void Port::Serve(PortReader& reader, std::size_t max_piece, const std::stop_toke
                  const std::function<void(std::uint32_t)>& lost) {
     const scripts::StopEvent stopped(stop, {});
     Watch(stopped.Number(), EPOLLIN);
-    Watch(socket_.Number(), EPOLLIN);
+    WatchEntrances(EPOLLIN);
     buffer_.resize(max_piece);
     for (bool goes_on = true; goes_on && !stop.stop_requested(); goes_on = reader.RoundEnded()) {
         epoll_event ready[kEventsPerRound];
-        const int wait = accept_again_ || lost_ != reported_lost_ ? 1000 : -1;
+        const int wait = accept_again_ || Lost() != reported_lost_ ? 1000 : -1;
         const int count = ::epoll_wait(events_.Number(), ready, kEventsPerRound, wait);
         if (accept_again_ && Clock::now() >= *accept_again_) {
             accept_again_.reset();
-            Watch(socket_.Number(), EPOLLIN);
+            WatchEntrances(EPOLLIN);
         }
         for (const epoll_event& event : std::span(ready, static_cast<std::size_t>(std::max(count, 0)))) {
             const int descriptor = event.data.fd;
             if (descriptor == stopped.Number()) continue;
-            if (descriptor != socket_.Number()) Read(reader, descriptor);
-            else if (protocol_ == Protocol::Tcp) Accept(reader);
-            else ReadDatagrams(reader);
+            const auto entrance =
+                std::ranges::find(entrances_, descriptor, [](const Entrance& one) { return one.socket.Number(); });
+            if (entrance == entrances_.end()) Read(reader, descriptor);
+            else if (protocol_ == Protocol::Tcp) Accept(reader, entrance->socket);
+            else ReadDatagrams(reader, *entrance);
         }
-        if (lost && lost_ != reported_lost_ && Clock::now() - reported_at_ > kReportInterval) {
-            lost(lost_ - std::exchange(reported_lost_, lost_));
+        const std::uint32_t all_lost = Lost();
+        if (lost && all_lost != reported_lost_ && Clock::now() - reported_at_ > kReportInterval) {
+            lost(all_lost - std::exchange(reported_lost_, all_lost));
             reported_at_ = Clock::now();
         }
     }
@@ -152,15 +168,15 @@ void Port::Serve(PortReader& reader, std::size_t max_piece, const std::stop_toke
     unread_ = 0;
 }
 
-void Port::Accept(PortReader& reader) {
+void Port::Accept(PortReader& reader, const base::File& entrance) {
     sockaddr_storage from{};
     socklen_t size = sizeof from;
     base::File socket(
-        ::accept4(socket_.Number(), reinterpret_cast<sockaddr*>(&from), &size, SOCK_CLOEXEC | SOCK_NONBLOCK));
+        ::accept4(entrance.Number(), reinterpret_cast<sockaddr*>(&from), &size, SOCK_CLOEXEC | SOCK_NONBLOCK));
     if (!socket.IsOpen()) {
         if (errno == EBADF || errno == EINVAL || errno == ENOTSOCK) Fail("can't accept", std::strerror(errno));
         if (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM) return;
-        Watch(socket_.Number(), 0);
+        WatchEntrances(0);
         accept_again_ = Clock::now() + kAcceptPause;
         return;
     }
@@ -206,7 +222,7 @@ void Port::Read(PortReader& reader, int socket) {
     Close(found);
 }
 
-void Port::ReadDatagrams(PortReader& reader) {
+void Port::ReadDatagrams(PortReader& reader, Entrance& entrance) {
     for (int left = kDatagramsPerRound; left > 0; --left) {
         sockaddr_storage from{};
         alignas(cmsghdr) char control[CMSG_SPACE(sizeof(std::uint32_t))];
@@ -217,14 +233,14 @@ void Port::ReadDatagrams(PortReader& reader) {
                        .msg_iovlen = 1,
                        .msg_control = control,
                        .msg_controllen = sizeof control};
-        const ssize_t size = ::recvmsg(socket_.Number(), &message, 0);
+        const ssize_t size = ::recvmsg(entrance.socket.Number(), &message, 0);
         if (size < 0) {
             if (errno != EAGAIN && errno != EINTR) Fail("can't receive", std::strerror(errno));
             return;
         }
         for (cmsghdr* header = CMSG_FIRSTHDR(&message); header; header = CMSG_NXTHDR(&message, header))
             if (header->cmsg_level == SOL_SOCKET && header->cmsg_type == SO_RXQ_OVFL)
-                std::memcpy(&lost_, CMSG_DATA(header), sizeof lost_);
+                std::memcpy(&entrance.lost, CMSG_DATA(header), sizeof entrance.lost);
         Peer sender{.address = TextOf(from, message.msg_namelen)};
         reader.Received(sender, {buffer_.data(), static_cast<std::size_t>(size)});
     }

@@ -8,6 +8,7 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/files/file.h"
 
@@ -69,22 +70,29 @@ private:
         Clock::time_point lastRead;
     };
 
+    // Where clients arrive. A name such as "localhost" may stand for an address of each family.
+    struct Entrance {
+        base::File socket;
+        std::uint32_t lost = 0;  // datagrams, as the system counts them
+    };
+
     void Watch(int descriptor, std::uint32_t events) const;
-    void Accept(PortReader& reader);
+    void WatchEntrances(std::uint32_t events) const;
+    std::uint32_t Lost() const;
+    void Accept(PortReader& reader, const base::File& entrance);
     void MakeRoom(PortReader& reader);
     void Read(PortReader& reader, int socket);
     void Close(std::map<int, Connection>::iterator connection);
-    void ReadDatagrams(PortReader& reader);
+    void ReadDatagrams(PortReader& reader, Entrance& entrance);
 
     const Protocol protocol_;
-    base::File socket_;
+    std::vector<Entrance> entrances_;
     base::File events_;
     std::map<int, Connection> connections_;
     std::size_t unread_ = 0;  // bytes in all of them
     std::optional<Clock::time_point> accept_again_;
     std::string buffer_;
-    std::uint32_t lost_ = 0;           // as the system counts them
-    std::uint32_t reported_lost_ = 0;  // of them
+    std::uint32_t reported_lost_ = 0;
     Clock::time_point reported_at_;
 };
 

@@ -64,8 +64,9 @@ PortAddress AddressOf(const Target& target) {
 // Gathers the events of a round, which then share a commit.
 class Reader final : public PortReader {
 public:
-    Reader(Listener& listener, const std::vector<std::string>& events)
+    Reader(Listener& listener, const std::vector<std::string>& events, Protocol protocol)
         : listener_(listener),
+          is_stream_(protocol == Protocol::Tcp),
           takes_connect_(Has(events, "Connect")),
           takes_data_(Has(events, "Data")),
           takes_close_(Has(events, "Close")) {}
@@ -80,10 +81,20 @@ public:
             is_terminated_ = true;
             return false;
         }
-        if (takes_data_) Add("Data", bytes, peer);
+        if (!takes_data_) return true;
+        if (!is_stream_) {
+            Add("Data", bytes, peer);
+            return true;
+        }
+        // A piece of a stream may end within a letter, whose rest comes with the next one.
+        const std::string text = std::exchange(peer.unread, {}).append(bytes);
+        const std::string_view whole = base::WholeCharacters(text);
+        peer.unread = text.substr(whole.size());
+        if (!whole.empty()) Add("Data", whole, peer);
         return true;
     }
     void Closed(Peer& peer) override {
+        if (!peer.unread.empty()) Add("Data", std::exchange(peer.unread, {}), peer);
         if (takes_close_) Add("Close", {}, peer);
     }
     bool RoundEnded() override {
@@ -101,6 +112,7 @@ private:
     }
 
     Listener& listener_;
+    const bool is_stream_;
     const bool takes_connect_;
     const bool takes_data_;
     const bool takes_close_;
@@ -153,7 +165,7 @@ void Sockets::Listen(Listener& listener) {
     const engine::Settings settings(listener.For().settings);
     Port port(address);
     listener.Ready(address.Text());
-    Reader reader(listener, EventsOf(settings));
+    Reader reader(listener, EventsOf(settings), address.protocol);
     port.Serve(reader, static_cast<std::size_t>(BufferOf(settings)), listener.StopToken(),
                [&](std::uint32_t count) { listener.Lost(count); });
 }
