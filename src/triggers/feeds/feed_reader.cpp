@@ -141,11 +141,12 @@ std::vector<std::string> SplitSources(std::string_view text) {
     boost::trim(trimmed);
     // A feed's own text isn't a list.
     if (trimmed.starts_with('<') || trimmed.starts_with('{')) return {trimmed};
-    const auto has = [&](const char* separators) { return trimmed.find_first_of(separators) != trimmed.npos; };
-    const char* separators = has(" \t\r\n") ? " \t\r\n" : has(";") ? ";" : ",";
+    // A comma or semicolon may be part of an address, unless another one begins behind it.
+    static const RE2 kBetween(R"([\s,;]*\s[\s,;]*|[,;]+(https?://))");
+    RE2::GlobalReplace(&trimmed, kBetween, "\n\\1");
     std::vector<std::string> pieces;
-    boost::split(pieces, trimmed, boost::is_any_of(separators));
-    for (std::string& piece : pieces) boost::trim_if(piece, boost::is_any_of(" \t\r\n,;"));
+    boost::split(pieces, trimmed, boost::is_any_of("\n"));
+    for (std::string& piece : pieces) boost::trim_if(piece, boost::is_any_of(" \t\r,;"));
     std::erase(pieces, "");
     return pieces;
 }

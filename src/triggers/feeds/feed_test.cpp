@@ -157,6 +157,7 @@ TEST(FeedTest, SourcesAreSplitAsPeopleWriteThem) {
         {"https://a, https://b", {"https://a", "https://b"}},
         {"https://a;https://b,c;", {"https://a", "https://b,c"}},
         {"https://a,https://b", {"https://a", "https://b"}},
+        {"https://a/?tags=x,y;z", {"https://a/?tags=x,y;z"}},
         {" https://a \nhttps://b\r\n\nhttps://c?x=1;y", {"https://a", "https://b", "https://c?x=1;y"}},
         {"<rss version='2.0'> </rss>", {"<rss version='2.0'> </rss>"}},
         {" ,", {}},
