@@ -15,7 +15,13 @@ extern char** environ;
 
 namespace base {
 
-bool HasDesktop() { return std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY"); }
+bool HasDesktop() {
+    const auto names_one = [](const char* variable) {
+        const char* const value = std::getenv(variable);
+        return value && *value;
+    };
+    return names_one("DISPLAY") || names_one("WAYLAND_DISPLAY");
+}
 
 bool OpenOnDesktop(const std::string& address) {
     std::string program = "xdg-open";

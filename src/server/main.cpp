@@ -41,11 +41,9 @@ std::string Variable(const char* name) {
 }
 
 // The settings of the folder from which the server is started come before those beside the program.
-config::CmdFlag ReadSettings(const std::filesystem::path& launched_in, const std::filesystem::path& program_folder) {
-    for (const auto& folder : {launched_in, program_folder})
-        if (const auto text = base::ReadFile(folder / "conf/app.conf"))
-            return config::InitEnv(config::SettingsFile(*text), Variable);
-    return config::InitEnv({}, Variable);
+std::string SettingsPath(const std::filesystem::path& launched_in, const std::string& program_folder) {
+    const std::filesystem::path there = launched_in / "conf/app.conf";
+    return base::ReadFile(there) ? there.native() : config::SecretsFile(program_folder);
 }
 
 void LogCommandLine(const config::CmdFlag& settings) {
@@ -85,7 +83,11 @@ int Run(std::span<const char* const> arguments, const server::Restart& restart) 
     const auto launched_in = std::filesystem::current_path();
     const auto program_folder = base::ProgramFolder();
     const auto restored = server::RestoreFileModes(program_folder);
-    config::CmdFlag settings = ReadSettings(launched_in, program_folder);
+    const std::string settings_path = SettingsPath(launched_in, program_folder);
+    config::CmdFlag settings =
+        config::InitEnv(config::SettingsFile(base::ReadFile(settings_path).value_or("")), Variable);
+    const std::string password_path =
+        settings.initPassword.empty() ? config::SecretsFile(program_folder) : settings_path;
     const bool has_command_line = settings.mode == "standalone" && settings.IsSqlite();
     if (has_command_line)
         if (const auto code = server::ReadCommandLine(arguments, settings)) return *code;
@@ -132,7 +134,7 @@ int Run(std::span<const char* const> arguments, const server::Restart& restart) 
     if (server.HasInitialPassword()) {
         fmt::print(
             "\33[1;31;47m【The account \"quenrift\" still has its first password: see InitPassword in {}】\33[0m\n",
-            config::SecretsFile(program_folder));
+            password_path);
         std::fflush(stdout);
     }
 
