@@ -114,15 +114,45 @@ export async function fetchCallers(workflowId: number, count: string): Promise<C
 export interface Heat {
   cost: number;
   share: number;
+  running: number; // how many runs are at it now
 }
 
-// Of the nodes that have taken any time, by their id.
+// Of the nodes that have taken any time or run now, by their id.
 export async function fetchHeat(workflowId: number): Promise<Map<string, Heat>> {
   interface Answer {
     nodeIdToCost: Record<string, number>;
+    nodeIdToDoingCnt: Record<string, number>;
   }
-  const { nodeIdToCost } = await call<Answer>("workflow/running_appinst_count", { body: { workflowId } });
-  const costs = Object.entries(nodeIdToCost).filter(([, cost]) => cost > 0);
-  const highest = Math.max(...costs.map(([, cost]) => cost));
-  return new Map(costs.map(([id, cost]) => [id, { cost, share: cost / highest }]));
+  const answer = await call<Answer>("workflow/running_appinst_count", { body: { workflowId } });
+  const highest = Math.max(1, ...Object.values(answer.nodeIdToCost));
+  return new Map(
+    Object.entries(answer.nodeIdToCost)
+      .map(([id, cost]) => ({ id, cost, share: cost / highest, running: answer.nodeIdToDoingCnt[id] ?? 0 }))
+      .filter(({ cost, running }) => cost > 0 || running > 0)
+      .map(({ id, ...heat }) => [id, heat]),
+  );
+}
+
+// What a node has done in the stored runs; its times in milliseconds.
+export interface NodeFigures {
+  byStatus: StatusCount[];
+  shortest: number;
+  longest: number;
+}
+
+export async function fetchNodeFigures(workflowId: number, nodeId: string): Promise<NodeFigures> {
+  const body = { workflowId, nodeId };
+  const [counts, times] = await Promise.all([
+    call<{ finished: number; running: number; error: number }>("workflow/appinst_status_info", { body }),
+    call<{ min: number; max: number }>("workflow/appinst_cost_info", { body }),
+  ]);
+  return {
+    byStatus: [
+      { status: "done", count: counts.finished },
+      { status: "error", count: counts.error },
+      { status: "doing", count: counts.running },
+    ],
+    shortest: times.min,
+    longest: times.max,
+  };
 }

@@ -1,3 +1,4 @@
+import type { StatusCount } from "../api/figures";
 import { formatNumber, t } from "../state/language";
 import { findNode, type Node, type Workflow } from "../workflow/document";
 import { answerPath } from "../workflow/formNodes";
@@ -35,6 +36,9 @@ export function choiceName({ key, cloudChoices, ownWords }: Setting, choice: str
 }
 
 export const statusName = (status: string): string => wordFor("run.status", status);
+
+// "Failed: 3"
+export const countOf = ({ status, count }: StatusCount): string => `${statusName(status)}: ${formatNumber(count)}`;
 
 // "Receive › name" for "sync-api-x1.output.0.Body.name".
 export function describeExpression(workflow: Workflow, expression: string): string {
