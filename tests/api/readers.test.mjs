@@ -49,6 +49,12 @@ test("stored secrets are masked", async () => {
     node("start", "mcp-trigger", { name: "Shop", token: "mcp-secret" }, "tool"),
     node("tool", "mcp-tool", { name: "find" }),
   );
+  const own = { name: "Greet", code: "function main_handler() { return 1 }", parameters_schema: "{}" };
+  const { uid } = await owner.post("/v1/custom_app/create", { ...own, parameters_default: "{}" });
+  const custom = await create(
+    node("start", "async-api", { ...api, function: "h" }, "own"),
+    node("own", uid, { token: "custom-secret" }),
+  );
   const address = mcp.triggerUrl.split("/").at(-1);
   const { md5 } = await owner.post("/v1/workflow/version/get", { workflowId: second.id, version: 1 });
   for (const [secret, path, body] of [
@@ -59,6 +65,7 @@ test("stored secrets are masked", async () => {
     [md5, "/v1/workflow/version/get", { workflowId: second.id, version: 1 }],
     [md5, "/v1/workflow/version/list", { workflowId: second.id }],
     ["mcp-secret", "/v1/workflow/get", { id: mcp.id }],
+    ["custom-secret", "/v1/workflow/get", { id: custom.id }],
     [address, "/v1/workflow/list", {}],
     [address, "/v1/workflow/mcps", {}],
   ])
@@ -113,6 +120,15 @@ test("a callback's address is masked, also where it was handed on", async () => 
   await assertKept(id, "/v1/execution/get", { uid: list[0].uid });
   const retried = await owner.post("/v1/execution/retry", { uid: list[0].uid });
   await assertKept(id, "/v1/execution/get", retried);
+});
+
+test("the sample of a test that is run again is masked as in the test", async () => {
+  const sample = { ...api, function: "again", debug_data: '{"key":"{{var.env.KEY}}"}' };
+  const apps = [node("start", "async-api", sample, "next"), tell("plain")];
+  const { id: workflowId } = await create(...apps);
+  const { uid } = await owner.post("/v1/workflow/test", { ...workflow(...apps), workflowId });
+  await assertKept("envsecret", "/v1/execution/get", { uid });
+  await assertKept("envsecret", "/v1/execution/get", await owner.post("/v1/execution/retry", { uid }));
 });
 
 test("a run without secrets shows its values", async () => {

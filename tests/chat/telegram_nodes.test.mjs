@@ -98,6 +98,21 @@ test("in a group, the answer goes to the message, through the bot that got it", 
   assert.deepEqual([chat_id, reply_to_message_id], ["-1001234567890", asked.message_id]);
 });
 
+test("in a group, whoever was asked answers", async () => {
+  const chat = { id: -1001234567890, type: "supergroup" };
+  const uid = await run("/size", ask("Which size?"), { chat });
+  await telegram.answer(token);
+  await telegram.write(token, { text: "Good morning", chat, from: { id: 43 } });
+  await telegram.write(token, { text: "large", chat });
+  assert.equal((await ending(uid)).reply, "large");
+  // Who writes to a chat by its id asks everybody there.
+  const { id } = chat;
+  const open = await run("/who", ask("Who?", { cred, chatid_type: "ChatId", chat_id: String(id) }), { chat });
+  await telegram.answer(token);
+  await telegram.write(token, { text: "I", chat, from: { id: 43 } });
+  assert.equal((await ending(open)).reply, "I");
+});
+
 test("only the standard engine waits for replies", async () => {
   const save = async (wait_for_reply) => {
     const say = node("say", "send-telegram-bot-msg", { ...message, cred, text: "Hello", wait_for_reply });
@@ -176,10 +191,15 @@ test("texts and files arrive, or the node says why not", async () => {
   const send = (more) => ["send-telegram-bot-msg", { ...to, ...more }];
   const upload = (filepath) => ["upload-local-file-to-telegram", { cred, chat_id: "7", filepath }];
   const file = (name, content) => ({ name, content: Buffer.from(content) });
+  const site = { type: "site", value: "https://example.com" };
   const good = [
     [send({ text: "a_b *c", escape_text: true }), { text: "a\\_b \\*c", chat_id: "-1001234567890" }],
     [send({ text: "<a> & b", parse_mode: "Html", escape_text: true }), { text: "&lt;a&gt; &amp; b" }],
     [send({ text: "a_b", parse_mode: "InlineKeyboard" }), { text: "a_b" }],
+    [
+      [...send({ text: "Whose?", button_list: [{ ...site, name: "{{start.output.0.who}}'s" }] }), { who: "O'Neil" }],
+      { reply_markup: { inline_keyboard: [[{ text: "O'Neil's", url: site.value }]] } },
+    ],
     [
       send({ msg_type: "image", uri: `${web}/a%20picture.png?size=1`, caption: "Look" }),
       { method: "sendPhoto", photo: file("a picture.png", picture), caption: "Look" },

@@ -113,6 +113,8 @@ const places = {
     ["interval '<n> days'", "3 days"],
     ["json_build_object('a', '<n>', 'b', <n>::int, 'c', <day>)", '{"a" : "3", "b" : 3, "c" : "2026-01-02"}'],
     ["'{\"a\": <n>}'::jsonb ? 'a'", "t"],
+    ["'{\"a\": \"<word>\"}'::jsonb ->> 'a'", word],
+    ["jsonb_set('{}', '{a}', '\"<word>\"') ->> 'a'", word],
   ],
 };
 

@@ -84,6 +84,42 @@ test("a request carries values as they are, and no value steers it", async () =>
   await logged("/gone/a%3Fb status code==404");
 });
 
+test("a comparison compares values as they are", async () => {
+  const word = `Pat O'Neil "Jr"\n\\`;
+  for (const [value1, operation, value2, holds] of [
+    [`Dear ${V}`, "equal", `Dear ${word}`, true],
+    [`${V} ${V}`, "contain", `${word} ${word}`, true],
+    [`Dear ${V}`, "contain", "\\n", false],
+    [`{"a": "${V}"}`, "equal", `{"a": "${word}"}`, true],
+  ]) {
+    const condition_list = [{ type: "String", value1, operation, value2 }];
+    const { output, error } = await run("IF", { relation: "and", condition_list }, word);
+    assert.deepEqual([output, error], [holds, ""], `${value1} ${operation} ${value2}`);
+  }
+});
+
+test("no value adds a member to JSON, wherever its author wrote that", async () => {
+  const hostile = `x","role":"admin\n'$(id)`;
+  const read = {
+    "write-file": async (content) => {
+      const file = { filename: "a.json", content, add_newline: false, operation: "overwrite", encoding: "utf8" };
+      assert.equal((await run("write-file", file, hostile)).error, "");
+      return (await run("shell-script", { code: "cat a.json" })).output;
+    },
+    "api-request": async (body) =>
+      JSON.parse((await run("api-request", { method: "POST", url: site, body }, hostile)).output.body.body),
+    "shell-script": async (json) =>
+      (await run("shell-script", { code: `curl -s -d '${json}' ${site}` }, hostile)).output.body,
+    "python-script": async (json) =>
+      (await run("python-script", { type: "cmd", code: `print('${json}')` }, hostile)).output,
+    "workflow-output": async (json) => (await run("workflow-output", { workflow_output: json }, hostile)).output,
+  };
+  for (const [kind, make] of Object.entries(read)) {
+    const got = await make(`{"name": "${V}", "id": ${V}}`);
+    assert.deepEqual(typeof got === "string" ? JSON.parse(got) : got, { name: hostile, id: hostile }, kind);
+  }
+});
+
 test("a script gets values as they are", async () => {
   const word = `O'Brien "\\"\nsee os.environ`;
   const python = (code, v, params) => run("python-script", { type: "cmd", code, params }, v);

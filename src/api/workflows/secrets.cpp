@@ -14,17 +14,15 @@ namespace api {
 namespace {
 
 using workflows::AppData;
-using workflows::NodeSetting;
 using workflows::NodeType;
 
-bool IsSecret(const NodeSetting& setting, const json::Object& parameters) {
-    const json::Value* value = setting.kind == "password" ? parameters.if_contains(setting.key) : nullptr;
-    return value && !value->is_null() && *value != "";
+bool HoldsSecret(const NodeType& type, const json::Object::value_type& setting) {
+    return type.IsSecret(setting.key()) && !setting.value().is_null() && setting.value() != "";
 }
 
 void MaskParameters(json::Object& parameters, const NodeType& type) {
-    for (const NodeSetting& setting : type.settings)
-        if (IsSecret(setting, parameters)) parameters[setting.key] = kMask;
+    for (auto& setting : parameters)
+        if (HoldsSecret(type, setting)) setting.value() = kMask;
 }
 
 // `holders` are the ids of the nodes with a secret setting. Expressions can read all of a node, not just its output.
@@ -51,7 +49,7 @@ bool MayHoldSecrets(const runs::Execution& execution, const workflows::WorkflowD
     for (const AppData& app : document.apps) {
         const NodeType& type = types.Traits(app.template_);
         if (type.secretOutput) return true;
-        if (std::ranges::any_of(type.settings, [&](const NodeSetting& one) { return IsSecret(one, app.parameters); }))
+        if (std::ranges::any_of(app.parameters, [&](const auto& setting) { return HoldsSecret(type, setting); }))
             holders.push_back(app.instId);
     }
     return std::ranges::any_of(document.apps, [&](const AppData& app) { return ReadsSecret(app.parameters, holders); });

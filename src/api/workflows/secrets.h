@@ -17,7 +17,7 @@ namespace api {
 // Replaces it by the mask. An empty one stays empty, so that readers see whether it is set.
 void Mask(std::string& secret);
 
-// Masks the nodes' settings of the kind "password".
+// Masks the nodes' secret settings.
 void MaskSettings(workflows::WorkflowData& document, const workflows::NodeTypes& types);
 
 // Masks the settings and, if a secret may be among the run's values, all inputs and outputs of its nodes: they can copy

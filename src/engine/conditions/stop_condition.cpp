@@ -51,8 +51,8 @@ bool EvaluateStopCondition(const Scope& scope) {
     const workflows::StopCondition& condition = node.app->loopHandler.stopCond;
     if (condition.type.empty() || condition.operation.empty()) return false;
 
-    const std::string value1 = GetParsedParameters(node.stopValue1, scope);
-    const std::string value2 = GetParsedParameters(node.stopValue2, scope);
+    const std::string value1 = GetParsedParameters(node.stopValue1, scope, "none");
+    const std::string value2 = GetParsedParameters(node.stopValue2, scope, "none");
     const std::string_view shown1 = ReadsEnvironment(node.stopValue1) ? "***" : std::string_view(value1);
     const std::string_view shown2 = ReadsEnvironment(node.stopValue2) ? "***" : std::string_view(value2);
     base::log::Debug("[{}] evaluateStopCondition: type={}, value1={:.1000}, op={}, value2={:.1000}", scope.run.Uid(),

@@ -40,7 +40,7 @@ TEST_F(StopCondition, ComparesByType) {
         {"String", " a", "equal", "a", "false"},
         {"String", "a", "end_with", "", "true"},
         {"String", "{{n.output.0.text}}", "equal", "it's", "true"},
-        {"String", "{{n.output.0.text}}!", "equal", "it\\'s!", "true"},
+        {"String", "{{n.output.0.text}}!", "equal", "it's!", "true"},
         {"String", "a", "gte", "a", "unsupported string operation: gte"},
         {"String", "a", "regex", "(", "missing ): ("},
         {"Boolean", " TRUE ", "true", "", "true"},

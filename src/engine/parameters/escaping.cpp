@@ -8,6 +8,7 @@
 #include "base/error.h"
 #include "base/json/json_structure.h"
 #include "base/text/values.h"
+#include "engine/parameters/json_scanner.h"
 
 namespace engine {
 namespace {
@@ -17,30 +18,10 @@ using Pieces = std::span<const Template::Piece>;
 
 constexpr auto kNowhere = std::string_view::npos;
 
-// Keeps a value inside the quotes that its author has put around the expression, and JSON valid: there an apostrophe
-// has no escape, and an object or a list needs no quotes.
-void AppendEscaped(std::string& text, std::string_view value, Template::Place place) {
-    if (place == Template::Place::JsonValue && json::ParseStructure(value)) {
-        text += value;
-        return;
-    }
-    const bool is_json = place == Template::Place::JsonString;
-    for (const char c : value) {
-        switch (c) {
-            case '\\': text += "\\\\"; break;
-            case '"': text += "\\\""; break;
-            case '\'': text += is_json ? "'" : "\\'"; break;
-            case '\n': text += "\\n"; break;
-            case '\r': text += "\\r"; break;
-            case '\t': text += "\\t"; break;
-            case '\b': text += "\\b"; break;
-            case '\f': text += "\\f"; break;
-            case '\0': break;
-            default:
-                if (is_json && static_cast<unsigned char>(c) < ' ') text += fmt::format("\\u{:04x}", int{c});
-                else text += c;
-        }
-    }
+// What stands beside an expression: a text, or another value.
+std::string_view Beside(const Template& text, std::size_t at) {
+    if (at >= text.pieces.size()) return {};
+    return text.pieces[at].isExpression ? "0" : std::string_view(text.pieces[at].text);
 }
 
 // Whether JSON lacks a member's value or an element between these parts.
@@ -51,15 +32,44 @@ bool LacksValue(std::string_view before, std::string_view after) {
     return (before.ends_with(':') || before.ends_with(',')) && after.find_first_of(",]}") == 0;
 }
 
-// JSON that isn't one object or list: a single string, or several objects with a line each.
-bool ResemblesJson(const Template& text) {
-    std::string filled;
-    for (const Template::Piece& piece : text.pieces) filled += piece.isExpression ? "0" : piece.text;
-    const std::string_view trimmed = base::Trim(filled);
-    const auto first = trimmed.find_first_not_of("[{ \t\r\n");
-    if (first == kNowhere || trimmed[first] != '"') return false;
-    return first > 0 || json::ParseStructure(fmt::format("{{\"\":{}}}", trimmed));
+bool IsOneJsonValue(const std::string& value) {
+    const auto list = json::ParseStructure("[" + value + "]");
+    return list && list->get_array().size() == 1;
 }
+
+std::string InJsonString(std::string_view value) {
+    std::string text;
+    for (const char c : value) {
+        switch (c) {
+            case '\\': text += "\\\\"; break;
+            case '"': text += "\\\""; break;
+            case '\n': text += "\\n"; break;
+            case '\r': text += "\\r"; break;
+            case '\t': text += "\\t"; break;
+            case '\b': text += "\\b"; break;
+            case '\f': text += "\\f"; break;
+            case '\0': break;
+            default:
+                if (static_cast<unsigned char>(c) < ' ') text += fmt::format("\\u{:04x}", int{c});
+                else text += c;
+        }
+    }
+    return text;
+}
+
+// The author has left out the quotes, so a number, an object and a list stay what they are. Any other text becomes a
+// string.
+std::string AsJsonValue(const std::string& value) {
+    return IsOneJsonValue(value) ? value : '"' + InJsonString(value) + '"';
+}
+
+// Without a quotation mark or a brace, "[{{x}}]" may be a list or a text in brackets. Words fit both.
+bool MayBePlain(const Template& text) {
+    return std::ranges::all_of(text.pieces, [](const Template::Piece& piece) {
+        return piece.isExpression || piece.text.find_first_of("\"{") == kNowhere;
+    });
+}
+bool IsWord(std::string_view value) { return value.find_first_of("\"\\,:[]{}") == kNowhere; }
 
 void AppendPercentEncoded(std::string& url, std::string_view value, std::string_view kept = {}) {
     for (const char c : value) {
@@ -141,26 +151,37 @@ std::string FillUrl(const Template& text, const std::vector<std::string>& values
 
 }  // namespace
 
-std::string FillText(const Template& text, const std::vector<std::string>& values, std::string_view escaping) {
-    if (escaping == "url") return FillUrl(text, values);
-    const bool resembles_json = escaping == "json" && ResemblesJson(text);
-    std::string filled;
-    auto next = values.begin();
-    for (Pieces rest = text.pieces; !rest.empty();) {
-        const Template::Piece& piece = rest.front();
-        rest = rest.subspan(1);
+std::vector<std::string> WriteValues(const Template& text, std::vector<std::string> values) {
+    const bool may_be_plain = MayBePlain(text);
+    JsonScanner scanner;
+    auto value = values.begin();
+    for (std::size_t at = 0; at < text.pieces.size(); ++at) {
+        const Template::Piece& piece = text.pieces[at];
         if (!piece.isExpression) {
-            filled += piece.text;
+            scanner.Read(piece.text);
             continue;
         }
-        const std::string& value = *next++;
-        const bool is_json_value = piece.place == Template::Place::JsonValue;
-        if (escaping == "none") filled += value;
-        else if (is_json_value && value.empty() && LacksValue(filled, rest.front().text)) filled += "null";
-        else if (escaping != "json" || piece.place != Template::Place::Text) AppendEscaped(filled, value, piece.place);
-        else if (resembles_json) AppendEscaped(filled, value, Template::Place::JsonString);
-        else filled += value;
+        // In {"a": "C:\{{x}}"} the backslash is literal.
+        const std::string_view backslash = scanner.SkipValue() ? "\\" : "";
+        switch (piece.place == Template::Place::Text ? scanner.Place() : piece.place) {
+            case Template::Place::JsonString: *value = fmt::format("{}{}", backslash, InJsonString(*value)); break;
+            case Template::Place::JsonValue:
+                if (value->empty()) *value = LacksValue(Beside(text, at - 1), Beside(text, at + 1)) ? "null" : "";
+                else if (!may_be_plain || !IsWord(*value)) *value = AsJsonValue(*value);
+                break;
+            case Template::Place::Text: break;
+        }
+        ++value;
     }
+    return values;
+}
+
+std::string FillText(const Template& text, std::vector<std::string> values, std::string_view escaping) {
+    if (escaping == "url") return FillUrl(text, values);
+    if (escaping != "none") values = WriteValues(text, std::move(values));
+    std::string filled;
+    auto next = values.begin();
+    for (const Template::Piece& piece : text.pieces) filled += piece.isExpression ? *next++ : piece.text;
     return filled;
 }
 

@@ -6,11 +6,15 @@
 
 #include "workflows/document/expression.h"
 
+// How a value enters a text: it never changes the shape of what the text's author wrote, and otherwise arrives as it
+// is. escaping_cases.json shows it for every kind of text, and binds the editor's preview and all kinds of code, too.
 namespace engine {
 
 // A text with the values of its expressions, one for each in their order, written as `escaping` says (see
 // workflows::NodeSetting). Throws Error for a value that would lead an address out of its path.
-std::string FillText(const workflows::Template& text, const std::vector<std::string>& values,
-                     std::string_view escaping);
+std::string FillText(const workflows::Template& text, std::vector<std::string> values, std::string_view escaping);
+
+// The values as they are written into a text that may hold JSON, which stays valid and gets no further members.
+std::vector<std::string> WriteValues(const workflows::Template& text, std::vector<std::string> values);
 
 }  // namespace engine

@@ -59,8 +59,6 @@ void CheckSize(std::size_t size) {
 }
 
 std::string_view EscapingOf(const Definition::Node& node, std::string_view key) {
-    // Code gets its parameters as they are.
-    if (node.type->custom) return "json";
     const auto setting = std::ranges::find(node.type->settings, key, &workflows::NodeSetting::key);
     return setting == node.type->settings.end() ? std::string_view() : setting->escaping;
 }
@@ -81,9 +79,8 @@ json::Value Resolve(const Definition::Parameter& parameter, const Scope& scope, 
     return list;
 }
 
-bool IsSecret(const Definition::Parameter& parameter) {
-    for (const std::string_view key : {"header_token", "header_password", "password", "token"})
-        if (parameter.key == key) return true;
+bool IsSecret(const Definition::Node& node, const Definition::Parameter& parameter) {
+    if (node.type->IsSecret(parameter.key)) return true;
     if (const auto* text = std::get_if<Template>(&parameter.value)) return ReadsEnvironment(*text);
     const auto& list = std::get<std::vector<Definition::Parameter::Element>>(parameter.value);
     return std::any_of(list.begin(), list.end(), [](const auto& element) {
@@ -109,7 +106,7 @@ json::Object ParseAppParameters(const Scope& scope) {
         const auto added = resolved.emplace(key, Resolve(*next, scope, EscapingOf(node, next->key))).first;
         if (base::log::Enabled(base::log::Level::Debug))
             base::log::Debug("[{}] Template:{}, Key:{}, After:{:.1000}", scope.run.Uid(), node.app->template_,
-                             next->key, IsSecret(*next) ? "***" : TextOf(added->value()));
+                             next->key, IsSecret(node, *next) ? "***" : TextOf(added->value()));
         ++next;
     }
     return resolved;
@@ -139,8 +136,9 @@ std::vector<std::string> ValuesOf(const Template& text, const Scope& scope) {
 }
 
 std::string_view ForLog(const Definition::Node& node, std::string_view text) {
-    return std::ranges::any_of(node.expressions, IsSecret) ? "*** (not logged: the node's settings hold a secret)"
-                                                           : text;
+    const bool has_secret =
+        std::ranges::any_of(node.expressions, [&](const auto& parameter) { return IsSecret(node, parameter); });
+    return has_secret ? "*** (not logged: the node's settings hold a secret)" : text;
 }
 
 bool ReadsEnvironment(const Template& text) {

@@ -99,28 +99,15 @@ TEST_F(Parameters, ExpressionsReadTheRun) {
         EXPECT_EQ(Parsed("{{" + std::string(expression) + "}}"), value) << expression;
 }
 
-TEST_F(Parameters, ValuesInsideATextAreEscaped) {
+TEST_F(Parameters, ATextHoldsTheValuesOfItsExpressions) {
     EXPECT_EQ(Parsed("plain"), "plain");
     EXPECT_EQ(Parsed("{{a-1.output.0.quote}}"), "a\"b\\c\nd");
-    EXPECT_EQ(Parsed("'{{a-1.output.0.quote}}'"), R"('a\"b\\c\nd')");
-    EXPECT_EQ(Parsed("{{node_name()}}{{node_id()}}"), R"(It\'s meme)");
+    EXPECT_EQ(Parsed("'{{a-1.output.0.quote}}'"), "'a\"b\\c\nd'");
+    EXPECT_EQ(Parsed("{{node_name()}}{{node_id()}}"), "It's meme");
     EXPECT_EQ(Parsed("a{{}}b"), "ab");
     EXPECT_EQ(Parsed("{{ä}} {{node_id()}}"), "{{ä}} me");
-}
-
-TEST_F(Parameters, JsonStaysJsonWhateverItsValuesHold) {
-    run_->SetVariable({.variableName = "bell", .variableValue = "\a"});
-    run_->SetVariable({.variableName = "sly", .variableValue = R"([1], "admin": [true])"});
-    const std::pair<std::string_view, std::string_view> cases[] = {
-        {R"({"n": "{{node_name()}}!"})", R"({"n": "It's me!"})"},
-        {R"(["\"{{node_name()}}", "{{var.local.bell}}"])", R"(["\"It's me", "\u0007"])"},
-        {R"({"l": {{a-1.output.0.list}}})", R"({"l": [{"k":"v"},[]]})"},
-        {R"({"l": "{{a-1.output.0.list}}"})", R"({"l": "[{\"k\":\"v\"},[]]"})"},
-        {R"({"l": {{var.local.sly}}})", R"({"l": [1], \"admin\": [true]})"},  // no value adds a member
-        {R"(['{{node_name()}}'])", R"(['It\'s me'])"},                        // code, and no JSON
-        {R"(x = {{a-1.output.0.list}})", R"(x = [{\"k\":\"v\"},[]])"},
-    };
-    for (const auto& [text, parsed] : cases) EXPECT_EQ(Parsed(text), parsed) << text;
+    EXPECT_EQ(Parsed(R"({"n": "{{a-1.output.0.quote}}", "l": {{a-1.output.0.list}}})"),
+              R"({"n": "a\"b\\c\nd", "l": [{"k":"v"},[]]})");
 }
 
 TEST_F(Parameters, OnlyTextsAndListsAreResolved) {

@@ -100,8 +100,24 @@ struct Pasted {
     }
 };
 
-std::string Fill(Language language, const workflows::Template& code, const std::vector<std::string>& values,
+// The values as JSON needs them that the script holds between quotes.
+std::vector<std::string> KeepJson(Language language, const workflows::Template& code, std::vector<std::string> values) {
+    std::string script;
+    QuoteScanner scanner(language);
+    auto value = values.begin();
+    for (const auto& piece : code.pieces) {
+        const std::size_t begin = script.size();
+        script += piece.isExpression ? "0" : piece.text;
+        if (piece.isExpression) scanner.Add(*value++);
+        else scanner.Read(script, begin);
+    }
+    scanner.Finish();
+    return values;
+}
+
+std::string Fill(Language language, const workflows::Template& code, std::vector<std::string> values,
                  WriteBare write_bare) {
+    values = KeepJson(language, code, std::move(values));
     std::string script;
     QuoteScanner scanner(language);
     std::vector<Pasted> pasted;
@@ -113,7 +129,7 @@ std::string Fill(Language language, const workflows::Template& code, const std::
             scanner.Read(script, begin);
             continue;
         }
-        std::string value = values.at(number++);
+        std::string& value = values[number++];
         std::erase(value, '\0');
         const Place& place = scanner.Current();
         // In "C:\{{folder}}" the backslash is literal.
@@ -141,12 +157,13 @@ std::string Fill(Language language, const workflows::Template& code, const std::
 
 }  // namespace
 
-std::string FilledCode(Language language, const workflows::Template& code, const std::vector<std::string>& values) {
-    return language == Language::Shell ? ShellCode(code, values) : Fill(language, code, values, BareInScript);
+std::string FilledCode(Language language, const workflows::Template& code, std::vector<std::string> values) {
+    return language == Language::Shell ? ShellCode(code, std::move(values))
+                                       : Fill(language, code, std::move(values), BareInScript);
 }
 
-std::string FilledCondition(const workflows::Template& expression, const std::vector<std::string>& values) {
-    return Fill(Language::Lua, expression, values, BareInCondition);
+std::string FilledCondition(const workflows::Template& expression, std::vector<std::string> values) {
+    return Fill(Language::Lua, expression, std::move(values), BareInCondition);
 }
 
 }  // namespace nodes

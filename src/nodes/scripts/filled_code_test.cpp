@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "accounts/test_accounts.h"
+#include "engine/parameters/escaping_cases.h"
 #include "scripts/test_interpreter.h"
 
 namespace nodes {
@@ -68,6 +69,11 @@ func main() { _ = '"'; fmt.Print(`"|` + "{{x}}") })code",
         for (const char c : pattern) expected += c == '%' ? kHostile : std::string(1, c);
         EXPECT_EQ(Printed(language, code, kHostile), expected) << code;
     }
+}
+
+TEST_F(FilledCodeTest, JsonWithinQuotesStaysJson) {
+    for (const auto& [text, value, result, is_refused] : engine::EscapingCases("python"))
+        EXPECT_EQ(Printed(Language::Python, text, value), result) << text;
 }
 
 TEST_F(FilledCodeTest, TakesAsTheyAreThoseThatNeedNoQuotes) {

@@ -116,7 +116,42 @@ QuoteScanner::QuoteScanner(Language language) : language_(language), scanner_(1)
 }
 
 void QuoteScanner::Read(string_view script, std::size_t at) {
-    while (at < script.size()) at += Step(script, at);
+    while (at < script.size()) {
+        const std::size_t places = scanner_.size();
+        const std::size_t taken = Step(script, at);
+        EndTexts(scanner_.size());
+        if (scanner_.size() == places) AddToText(script.substr(at, taken));
+        at += taken;
+    }
+}
+
+void QuoteScanner::Add(std::string& value) {
+    is_escaping_ = false;
+    if (engine::QuotedText* text = Text()) text->AddValue(value);
+}
+
+void QuoteScanner::Finish() { EndTexts(0); }
+
+engine::QuotedText* QuoteScanner::Text() {
+    if (Current().kind == Kind::Code || Current().kind == Kind::Comment) return nullptr;
+    texts_.resize(scanner_.size());
+    return &texts_.back();
+}
+
+void QuoteScanner::EndTexts(std::size_t places) {
+    for (; texts_.size() > places; texts_.pop_back()) texts_.back().End();
+}
+
+void QuoteScanner::AddToText(string_view taken) {
+    engine::QuotedText* text = Text();
+    if (!text) return;
+    if (Current().kind == Kind::Verbatim) {
+        for (const char c : taken) text->Add(c);
+        return;
+    }
+    const bool is_blank =
+        taken.size() == 2 && taken[0] == '\\' && string_view("nrt").find(taken[1]) != string_view::npos;
+    text->Add(is_blank ? ' ' : taken.back());
 }
 
 // Returns how many characters it has taken.

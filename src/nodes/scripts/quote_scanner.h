@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/parameters/quoted_text.h"
 #include "scripts/runner.h"
 
 namespace nodes {
@@ -38,13 +39,20 @@ public:
     const Place& Current() const { return scanner_.back(); }
     // Tells that a value follows. True when a backslash stands before it that has nothing to escape yet.
     bool SkipValue() { return std::exchange(is_escaping_, false); }
+    // The same for a value that belongs to the text within these quotes. It may change until `Finish`.
+    void Add(std::string& value);
+    void Finish();
 
 private:
     std::size_t Step(std::string_view script, std::size_t at);
     std::size_t Open(std::string_view script, std::size_t at);
+    engine::QuotedText* Text();  // null outside quotes
+    void EndTexts(std::size_t places);
+    void AddToText(std::string_view taken);
 
     const scripts::Language language_;
     std::vector<Place> scanner_;
+    std::vector<engine::QuotedText> texts_;  // of the places, as far as they have one
     bool is_escaping_ = false;
 };
 

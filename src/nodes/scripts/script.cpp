@@ -155,7 +155,7 @@ private:
             Refuse("code should be set", base::Because("empty").At("code"));
     }
 
-    // The engine escapes values for quotes of no language in particular, which doesn't keep them from becoming code.
+    // In the setting the engine has pasted the values as they are, which doesn't keep them from becoming code.
     // Code that is one expression as a whole is meant to be code.
     std::string Code() const {
         const workflows::Template* code = engine::TemplateOf(Node(), "code");

@@ -8,19 +8,27 @@
 #include <utility>
 
 #include "base/error.h"
+#include "engine/parameters/quoted_text.h"
 
 namespace nodes {
 namespace {
 
-// Tracks the quoting state of a script, as far as it decides how a variable reference is written.
+// Tracks the quoting state of a script, as far as it decides how a variable reference is written, and the words that
+// its programs will see.
 class Quotes {
 public:
     void Read(std::string_view code) {
         for (const char c : code) Read(c);
     }
-    void SkipValue() {
+    void Add(std::string& value) {
+        if (!document_ && Pending() == '\\') Text().Add('\\');
         last_ = '_';
         if (document_) line_ += '$';
+        Text().AddValue(value);
+    }
+    void Finish() {
+        document_text_.End();
+        for (Level& level : levels_) level.word.End();
     }
     bool IsSingle() const { return !document_ && levels_.back().quote == '\''; }
     bool IsDouble() const { return document_ || levels_.back().quote == '"'; }
@@ -36,6 +44,7 @@ private:
         char end = 0;  // what leads back to the level around it
         bool isSubstitution = false;
         bool isArithmetic = false;
+        engine::QuotedText word;
     };
     struct Document {
         std::string end;
@@ -51,9 +60,12 @@ private:
             if (is_comment_) return;
         } else if (level.quote == '\'') {
             if (c == '\'') level.quote = 0;
+            else level.word.Add(c);
             return;
         } else if (before == '\\') {
             last_ = 0;  // neither this one nor the backslash counts any more
+            if (level.quote && std::string_view("\"\\$`").find(c) == std::string_view::npos) level.word.Add('\\');
+            level.word.Add(c);
             if (!announced_) return;
         } else if (c == '$' && before == '$') {
             last_ = '_';  // "$$" is the process id
@@ -62,13 +74,18 @@ private:
                 before == '(' ? level.isSubstitution || level.isArithmetic : before != '$' && level.isArithmetic;
             levels_.push_back({0, ')', before == '$', is_arithmetic});
         } else if (c == level.end && level.quote == 0) {
+            level.word.End();
             levels_.pop_back();
         } else if (c == '`') {
             levels_.push_back({0, '`'});
         } else if (c == '"') {
             level.quote = level.quote ? 0 : '"';
-        } else if (level.quote == 0) {
+        } else if (level.quote) {
+            if (c != '\\') level.word.Add(c);
+        } else {
             if (c == '\'') level.quote = '\'';
+            else if (std::string_view(" \t\n;&|<>").find(c) != std::string_view::npos) level.word.End();
+            else if (c != '\\') level.word.Add(c);
             if (c == '#' && (before == 0 || std::string_view(" \t\n;(&|").find(before) != std::string_view::npos))
                 is_comment_ = true;
         }
@@ -96,14 +113,20 @@ private:
         }
     }
 
+    engine::QuotedText& Text() { return document_ ? document_text_ : levels_.back().word; }
+
     void ReadDocument(char c) {
+        document_text_.Add(c);
         if (c != '\n') {
             last_ = last_ == '\\' ? 0 : c;
             line_ += c;
             return;
         }
         const std::size_t begin = std::min(line_.find_first_not_of('\t'), line_.size());
-        if (line_.compare(begin, std::string::npos, document_->end) == 0) document_ = std::nullopt;
+        if (line_.compare(begin, std::string::npos, document_->end) == 0) {
+            document_ = std::nullopt;
+            document_text_.End();
+        }
         line_.clear();
         last_ = '\n';
     }
@@ -114,6 +137,7 @@ private:
     std::optional<bool> announced_;  // whether the word that ends the document is still being read
     Document next_;
     std::optional<Document> document_;
+    engine::QuotedText document_text_;
     std::string line_;
 };
 
@@ -130,6 +154,8 @@ std::string Quoted(std::string_view value) {
     throw base::Error(base::codes::kInvalidParams, fmt::format("{{{{{}}}}} {}", expression, reason));
 }
 
+std::string NameOf(std::size_t number) { return fmt::format("quenrift_{}", number); }
+
 // Without quotes the shell would apply word splitting and globbing to the value.
 std::string Reference(const std::string& name, const Quotes& quotes) {
     const std::string variable = "${" + name + "}";
@@ -139,9 +165,8 @@ std::string Reference(const std::string& name, const Quotes& quotes) {
 
 }  // namespace
 
-std::string ShellCode(const workflows::Template& code, const std::vector<std::string>& values) {
+std::string ShellCode(const workflows::Template& code, std::vector<std::string> values) {
     static const RE2 whole_number(R"(\s*[-+]?\d*\s*)");
-    std::string assignments;
     std::string script;
     Quotes quotes;
     std::size_t number = 0;
@@ -151,7 +176,7 @@ std::string ShellCode(const workflows::Template& code, const std::vector<std::st
             script += piece.text;
             continue;
         }
-        const std::string& value = values.at(number++);
+        std::string& value = values.at(number++);
         if (quotes.IsVerbatim())
             Refuse(piece.text, "stands in a here-document with a quoted end: take the quotes off its first line");
         // In arithmetic the shell evaluates assignments, and some shells even commands.
@@ -159,12 +184,13 @@ std::string ShellCode(const workflows::Template& code, const std::vector<std::st
             Refuse(piece.text, "stands in a calculation, but its value is no whole number");
         // In "${{price}}" and "C:\{{folder}}" the "$" or backslash is literal.
         if (quotes.Pending()) script.insert(script.size() - 1, "\\");
-        const std::string name = fmt::format("quenrift_{}", number);
-        // Not on lines of their own, which would shift the numbers in the shell's messages.
-        assignments += name + "=" + Quoted(value) + "; ";
-        script += Reference(name, quotes);
-        quotes.SkipValue();
+        script += Reference(NameOf(number), quotes);
+        quotes.Add(value);
     }
+    quotes.Finish();
+    // Not on lines of their own, which would shift the numbers in the shell's messages.
+    std::string assignments;
+    for (std::size_t at = 0; at < number; ++at) assignments += NameOf(at + 1) + "=" + Quoted(values[at]) + "; ";
     return assignments + script;
 }
 

@@ -6,6 +6,7 @@
 
 #include "base/error.h"
 #include "base/text/values.h"
+#include "engine/parameters/escaping_cases.h"
 #include "scripts/processes/processes.h"
 
 namespace nodes {
@@ -46,6 +47,11 @@ TEST(ShellCode, ValuesNeverBecomeCode) {
     EXPECT_EQ(Printed("echo $(( ({{x}} + 1) * 2 ))", {"20\n"}), "42\n");
     EXPECT_THROW(ShellCode(workflows::ParseTemplate("echo $(({{x}}))"), {"PATH=1"}), base::Error);
     EXPECT_THROW(ShellCode(workflows::ParseTemplate("cat <<'END'\n{{x}}\nEND\n"), {""}), base::Error);
+}
+
+TEST(ShellCode, ProgramsSeeJsonThatStaysJson) {
+    for (const auto& [text, value, result, is_refused] : engine::EscapingCases("shell"))
+        EXPECT_EQ(Printed(text, std::vector<std::string>(3, value)), result) << text;
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "base/reason.h"
 #include "base/text/values.h"
 #include "engine/number.h"
+#include "engine/parameters/quoted_text.h"
 
 namespace nodes::sql {
 namespace {
@@ -24,7 +25,7 @@ class Binder {
 public:
     explicit Binder(Dialect dialect) : dialect_(dialect) {}
 
-    void Add(const Piece& piece) {
+    void Add(Piece& piece) {
         if (piece.isValue) Value(piece.text);
         else Text(piece.text);
     }
@@ -90,7 +91,7 @@ private:
         place_ = Where::Quotes;
         quote_ = quote == '[' ? ']' : quote;
         start_ = statement_.text.size();
-        literal_.clear();
+        literal_.End();
         holds_value_ = false;
         // E'...' and N'...' are texts as well; what other letters make of one can't be told.
         const bool has_prefix = AfterWord();
@@ -105,13 +106,13 @@ private:
 
     std::size_t Quoted(std::string_view rest) {
         if (escapes_ && rest[0] == '\\' && rest.size() > 1) {
-            literal_ += Unescape(rest[1]);
+            for (const char c : Unescape(rest[1])) literal_.Add(c);
             return Take(rest, 2);
         }
         if (rest[0] != quote_) {
-            literal_ += rest[0];
+            literal_.Add(rest[0]);
         } else if (rest.size() > 1 && rest[1] == quote_) {
-            literal_ += quote_;
+            literal_.Add(quote_);
             return Take(rest, 2);
         } else {
             place_ = Where::Open;
@@ -165,14 +166,14 @@ private:
 
     bool AfterWord() const { return !statement_.text.empty() && IsWord(statement_.text.back()); }
 
-    void Value(const std::string& value) {
+    void Value(std::string& value) {
         switch (place_) {
             case Where::Line:
             case Where::Block: return;
             case Where::Dollars: base::ThrowInvalid(kOnlyValues);
             case Where::Quotes:
                 if (!takes_values_) base::ThrowInvalid(kOnlyValues);
-                literal_ += value;
+                literal_.AddValue(value);
                 holds_value_ = true;
                 return;
             case Where::Open: break;
@@ -190,14 +191,15 @@ private:
         static const re2::RE2 kMysqlType(R"((?i)\b(?:date|time|timestamp)\s+$)");
         static const re2::RE2 kPostgresType(R"((?i)\b((?:date|time|timestamp|timestamptz|interval|uuid|jsonb?)\s+)$)");
         if (has_code_) base::ThrowInvalid("a text with an expression in it can't give letters by their numbers");
+        const std::string literal = literal_.End();
         std::string type;
         if (dialect_ == Dialect::Postgres && re2::RE2::PartialMatch(Code(), kPostgresType, &type)) {
             statement_.text.resize(statement_.text.size() - type.size());
-            statement_.text += fmt::format("cast({} as {})", PlaceOf(literal_), base::Trim(type));
+            statement_.text += fmt::format("cast({} as {})", PlaceOf(literal), base::Trim(type));
         } else if (dialect_ == Dialect::Mysql && re2::RE2::PartialMatch(Code(), kMysqlType)) {
-            statement_.text += "(" + PlaceOf(literal_) + ")";
+            statement_.text += "(" + PlaceOf(literal) + ")";
         } else {
-            PutValue(literal_);
+            PutValue(literal);
         }
     }
 
@@ -231,7 +233,7 @@ private:
     // The text within quotes that is being read.
     char quote_ = 0;
     std::size_t start_ = 0;
-    std::string literal_;
+    engine::QuotedText literal_;
     bool holds_value_ = false;
     bool takes_values_ = false;
     bool escapes_ = false;
@@ -240,9 +242,9 @@ private:
 
 }  // namespace
 
-Statement Bind(const std::vector<Piece>& pieces, Dialect dialect) {
+Statement Bind(std::vector<Piece> pieces, Dialect dialect) {
     Binder binder(dialect);
-    for (const Piece& piece : pieces) binder.Add(piece);
+    for (Piece& piece : pieces) binder.Add(piece);
     return binder.Finish();
 }
 

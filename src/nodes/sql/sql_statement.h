@@ -25,9 +25,9 @@ inline constexpr const char* kOnlyValues =
     "an expression stands for a value, never for a name or another part of the statement";
 
 // No value ever becomes part of the SQL text. A value within quotes turns the whole literal into one bound value:
-// '%{{name}}%'. Only a row count, which can't be bound everywhere, is inlined, after a check that it is a number.
-// Throws Error where no value is allowed.
-Statement Bind(const std::vector<Piece>& pieces, Dialect dialect);
+// '%{{name}}%'; in '{"name": "{{name}}"}' the JSON stays valid. Only a row count, which can't be bound everywhere, is
+// inlined, after a check that it is a number. Throws Error where no value is allowed.
+Statement Bind(std::vector<Piece> pieces, Dialect dialect);
 
 // How many rows a "select" asks for. Throws Error when it doesn't say.
 std::int64_t RowLimit(const std::string& text, Dialect dialect);

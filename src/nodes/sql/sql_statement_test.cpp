@@ -6,6 +6,8 @@
 #include <algorithm>
 
 #include "base/error.h"
+#include "engine/parameters/escaping_cases.h"
+#include "workflows/document/expression.h"
 
 namespace nodes::sql {
 namespace {
@@ -69,6 +71,15 @@ TEST(SqlStatementTest, ValuesNeverBecomePartOfTheStatement) {
     };
     for (const auto& [text, dialect] : refused) EXPECT_EQ(Bound(text, dialect), kOnlyValues) << text;
     EXPECT_EQ(Bound("select '{{x}}"), "the statement ends within quotes");
+}
+
+TEST(SqlStatementTest, BoundJsonStaysJson) {
+    for (const auto& [text, value, result, is_refused] : engine::EscapingCases("sql")) {
+        std::vector<Piece> pieces;
+        for (const auto& piece : workflows::ParseTemplate(text).pieces)
+            pieces.push_back({piece.isExpression ? value : piece.text, piece.isExpression});
+        EXPECT_EQ(Bind(pieces, Dialect::Postgres).values, std::vector{result}) << text;
+    }
 }
 
 TEST(SqlStatementTest, LimitsAreFound) {

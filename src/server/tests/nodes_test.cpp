@@ -2,6 +2,7 @@
 
 #include "runs/live/local_variables.h"
 #include "runs/live/runs.h"
+#include "runs/live/seen_data.h"
 #include "server/assembly.h"
 #include "storage/test_database.h"
 #include "workflows/workflows.h"
@@ -187,6 +188,13 @@ TEST_F(NodesTest, DeDuplicateEndsTheBranchOfTheSecondRun) {
     EXPECT_EQ(Tell(*first), "done false");
     EXPECT_EQ(Tell(*first), "done false") << "again after a crash";
     EXPECT_EQ(Tell(*Begin(node, {.workflowId = 7, .uid = "2"})), "ends true");
+}
+
+TEST_F(NodesTest, DeDuplicateKnowsWhatWasSeenBeforeValuesLostTheirBackslashes) {
+    assembly_.runs.seenData.Add(7, R"(it's It\'s \"a\")", {});
+    auto node = Node("a", "de-duplicate", R"({"data":"it's {{node_name()}}"})");
+    node.name = "It's \"a\"";
+    EXPECT_EQ(Tell(*Begin(std::move(node), {.workflowId = 7})), "ends true");
 }
 
 TEST_F(NodesTest, VariablesBeginWithTheirDefaultInEachRun) {

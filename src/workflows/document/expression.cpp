@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/json_structure.h"
+#include "base/text/values.h"
 
 namespace workflows {
 namespace {
@@ -12,13 +13,20 @@ bool MayStandInside(char c) {
            std::string_view("_ \t\n\f\r.-*#()").find(c) != std::string_view::npos;
 }
 
+// Whether the text is an object, a list or a string once each expression is replaced by a number.
 bool IsJson(const Template& text) {
     std::string filled;
     for (const Template::Piece& piece : text.pieces) filled += piece.isExpression ? "0" : piece.text;
-    return json::ParseStructure(filled).has_value();
+    const std::string_view trimmed = base::Trim(filled);
+    if (!trimmed.starts_with('"')) return json::ParseStructure(trimmed).has_value();
+    const auto list = json::ParseStructure("[" + std::string(trimmed) + "]");
+    return list && list->get_array().size() == 1;
 }
 
+}  // namespace
+
 void MarkJsonPlaces(Template& text) {
+    if (!text.HasExpressions() || !IsJson(text)) return;
     bool quoted = false;
     for (Template::Piece& piece : text.pieces) {
         if (piece.isExpression) {
@@ -31,8 +39,6 @@ void MarkJsonPlaces(Template& text) {
         }
     }
 }
-
-}  // namespace
 
 bool Template::HasExpressions() const {
     return std::any_of(pieces.begin(), pieces.end(), [](const Piece& piece) { return piece.isExpression; });
@@ -59,7 +65,7 @@ Template ParseTemplate(std::string_view text) {
         }
     }
     end_plain(text.size());
-    if (found.HasExpressions() && IsJson(found)) MarkJsonPlaces(found);
+    MarkJsonPlaces(found);
     return found;
 }
 

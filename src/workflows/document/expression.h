@@ -8,8 +8,8 @@ namespace workflows {
 
 // A parameter's text, cut into plain pieces and the expressions between double braces.
 struct Template {
-    // The context of an expression. A text counts as JSON when it parses as an object or a list once each expression is
-    // replaced by a number.
+    // The context of an expression. A text counts as JSON when it parses as an object, a list or a string once each
+    // expression is replaced by a number.
     enum class Place { Text, JsonString, JsonValue };
     struct Piece {
         std::string text;
@@ -24,5 +24,8 @@ struct Template {
 };
 
 Template ParseTemplate(std::string_view text);
+
+// Sets the expressions' places, in a template that was put together otherwise.
+void MarkJsonPlaces(Template& text);
 
 }  // namespace workflows

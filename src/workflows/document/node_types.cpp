@@ -54,7 +54,7 @@ NodeType ReadType(std::string_view text, const json::Object& shared) {
     CheckWord("effect", type.effect, {"kept", "outside"});
     CheckWord("remark", type.remark, {"callback-address", "http-status", "asks-people", "unread-feeds"});
     for (const NodeSetting& setting : type.settings) {
-        CheckWord("escaping", setting.escaping, {"none", "json", "url"});
+        CheckWord("escaping", setting.escaping, {"none", "url"});
         CheckWord("calls", setting.calls, {"sub_workflow", "api_request", "script_call"});
     }
     return type;
@@ -70,6 +70,14 @@ void ReadFile(const base::EmbeddedFile& file, const auto& read) {
 }
 
 }  // namespace
+
+// Custom kinds have no descriptions, so names must do.
+bool NodeType::IsSecret(std::string_view setting) const {
+    if (custom)
+        return setting == "header_token" || setting == "header_password" || setting == "password" || setting == "token";
+    const auto found = std::ranges::find(settings, setting, &NodeSetting::key);
+    return found != settings.end() && found->kind == "password";
+}
 
 NodeTypes::NodeTypes(std::span<const base::EmbeddedFile> files) {
     json::Object shared;

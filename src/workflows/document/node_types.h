@@ -27,8 +27,8 @@ struct NodeSetting {
     std::map<std::string, std::string> when;   // the setting applies only while these other settings have these values
     std::map<std::string, std::string> title;  // by language
     std::map<std::string, std::string> help;
-    // How the value of an expression is written into a longer text. "": with backslashes, for a reader that removes
-    // them. "none": as it is. "json": with backslashes if the text is JSON, else as it is. "url": percent-encoded.
+    // How the value of an expression is written into a longer text. "": as it is, but within JSON as JSON needs it.
+    // "none": always as it is. "url": percent-encoded.
     std::string escaping;
     // How its value calls other workflows. "sub_workflow": it is an id. "api_request": it is an address.
     // "script_call": it is code, or a list of it, with any number of addresses.
@@ -91,6 +91,9 @@ struct NodeType {
     std::map<std::string, std::string> title;  // by language
     std::map<std::string, std::string> help;
     std::map<std::string, std::string> keywords;  // further search words for the editor, separated by commas
+
+    // Whether a setting is neither logged nor shown to those who may only read.
+    bool IsSecret(std::string_view setting) const;
 };
 BOOST_DESCRIBE_STRUCT(NodeType, (),
                       (key, group, ico, starts, branches, outlets, choosesSuccessor, fast, hosted, effect, pool,

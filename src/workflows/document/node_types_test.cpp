@@ -25,6 +25,22 @@ TEST(NodeTypes, HostedServiceRefusesCodeLoopsAndPages) {
     for (const char* key : {"IF", "api-request"}) EXPECT_TRUE(types.Find(key)->hosted) << key;
 }
 
+TEST(NodeTypes, ASettingsKindDecidesWhatIsSecret) {
+    const NodeTypes types(NodeTypeFiles());
+    const struct {
+        const char* kind;
+        const char* setting;
+        bool isSecret;
+    } cases[] = {
+        {"sync-api", "header_token", true},      {"sync-api", "header_user", false},
+        {"mcp-trigger", "token", true},          {"api-request", "password", false},
+        {"a custom node", "token", true},        {"a custom node", "password", true},
+        {"a custom node", "header_token", true}, {"a custom node", "name", false},
+    };
+    for (const auto& [kind, setting, is_secret] : cases)
+        EXPECT_EQ(types.Traits(kind).IsSecret(setting), is_secret) << kind << ": " << setting;
+}
+
 TEST(NodeTypes, ANodeReplacesSingleMembersOfASharedSetting) {
     const base::EmbeddedFile files[] = {
         {"a.json", R"({"key":"a","settings":[{"use":"limit","initial":10,"required":false}]})"},

@@ -92,7 +92,6 @@ function settingOf({ key, required, property }: Field, given: unknown): Setting 
     choices,
     initial: kind === "data" && typeof initial !== "string" ? JSON.stringify(initial) : initial,
     ownWords: true,
-    escaping: "json",
     title: { en: property.title || key },
     help: property.description ? { en: property.description } : undefined,
   };

@@ -1,6 +1,6 @@
-// How the server writes values into a text: see src/engine/parameters/escaping.cpp, and for "lua" src/nodes/scripts/filled_code.cpp.
+// How the server writes values into a text: see src/engine/parameters/escaping.h, and for "lua" src/nodes/scripts/filled_code.cpp.
 import { expressionPattern } from "./expression";
-import { isJson, takenApart, withoutExpressions } from "./json";
+import { isJson, parseJson, withoutExpressions } from "./json";
 
 // Where an expression stands: `filled` is the result so far, `before` and `after` are the author's text around it.
 interface Place {
@@ -9,28 +9,62 @@ interface Place {
   after: string;
 }
 
-const isStructure = (text: string) => typeof takenApart(text) !== "string";
 const inJsonString = (value: string) => JSON.stringify(value.replaceAll("\0", "")).slice(1, -1);
-const inAnyQuotes = (value: string) => inJsonString(value).replaceAll("'", "\\'");
 
 // Whether JSON lacks a member's value or an element where an expression gives nothing.
-const lacksValue = ({ filled, after }: Place) =>
-  /\[\s*$/.test(filled) ? /^\s*,/.test(after) : /[:,]\s*$/.test(filled) && /^\s*[,\]}]/.test(after);
+const lacksValue = ({ before, after }: Place) =>
+  /\[\s*$/.test(before) ? /^\s*,/.test(after) : /[:,]\s*$/.test(before) && /^\s*[,\]}]/.test(after);
 
-const inJson = (value: string, place: Place) =>
-  place.before.replace(/\\./g, "").split('"').length % 2 === 0
-    ? inJsonString(value)
-    : isStructure(value)
-      ? value
-      : value || !lacksValue(place)
-        ? inAnyQuotes(value)
-        : "null";
+// Outside quotes a number, an object and a list stay what they are. Any other text becomes a string.
+function asJsonValue(value: string): string {
+  const list = parseJson(`[${value}]`);
+  return Array.isArray(list) && list.length === 1 ? value : `"${inJsonString(value)}"`;
+}
 
-// A single string, or several objects with a line each.
-const resemblesJson = (text: string) => /^\s*[[{][[{\s]*"/.test(text) || (/^\s*"/.test(text) && isJson(text));
+// Without a quotation mark or a brace, "[{{x}}]" may be a list or a text in brackets. Words fit both.
+const mayBePlain = (text: string) => !/["{]/.test(withoutExpressions(text));
+const isWord = (value: string) => !/["\\,:[\]{}]/.test(value);
+
+// What the author's text so far ends in. JSON begins with brackets that a quotation mark follows, wherever that is.
+function contextAfter(written: string): "string" | "escape" | "value" | "" {
+  let open = 0;
+  let json = false;
+  let quoted = false;
+  let escaping = false;
+  for (const sign of written) {
+    if (quoted) {
+      if (escaping) escaping = false;
+      else if (sign === "\\") escaping = true;
+      else quoted = sign !== '"';
+    } else if ("{[".includes(sign)) open += 1;
+    else if ("}]".includes(sign)) {
+      open = Math.max(open - 1, 0);
+      json &&= open > 0;
+    } else if (sign === '"') json = quoted = open > 0;
+    else if (!json && !/[\s\d.,+-]/.test(sign)) open = 0;
+  }
+  if (quoted) return escaping ? "escape" : "string";
+  return json ? "value" : "";
+}
+
+function inText(text: string): (value: string, place: Place) => string {
+  const whole = /^\s*["{[]/.test(text) && isJson(text);
+  return (value, place) => {
+    const written = withoutExpressions(place.before);
+    const quoted = written.replace(/\\./g, "").split('"').length % 2 === 0;
+    const context = whole ? (quoted ? "string" : "value") : contextAfter(written);
+    if (context === "string") return inJsonString(value);
+    // The author's backslash before the value is literal.
+    if (context === "escape") return `\\${inJsonString(value)}`;
+    if (!context) return value;
+    if (!value) return lacksValue(place) ? "null" : "";
+    return mayBePlain(text) && isWord(value) ? value : asJsonValue(value);
+  };
+}
 
 function inLua(value: string, { before }: Place): string {
-  if (/["']/.test(before.replace(/"(\\.|[^"\\])*"|'(\\.|[^'\\])*'/g, ""))) return inAnyQuotes(value);
+  if (/["']/.test(before.replace(/"(\\.|[^"\\])*"|'(\\.|[^'\\])*'/g, "")))
+    return inJsonString(value).replaceAll("'", "\\'");
   if (!value) return "nil";
   return /^(-?\d+(\.\d+)?([eE][-+]?\d+)?|true|false)$/.test(value.trim()) ? value.trim() : `"${inJsonString(value)}"`;
 }
@@ -72,10 +106,7 @@ function writerFor(text: string, escaping: string): (value: string, place: Place
   if (escaping === "lua") return inLua;
   if (escaping === "url") return inUrl;
   const isWhole = expressionPattern().exec(text)?.[0] === text;
-  if (escaping === "none" || isWhole) return (value) => value;
-  if (isStructure(withoutExpressions(text))) return inJson;
-  if (escaping !== "json") return inAnyQuotes;
-  return resemblesJson(withoutExpressions(text)) ? inJsonString : (value) => value;
+  return escaping === "none" || isWhole ? (value) => value : inText(text);
 }
 
 // `values` has one for each expression in their order; undefined where it isn't known.

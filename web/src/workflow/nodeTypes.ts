@@ -13,7 +13,7 @@ export interface Setting {
   // Offered, too, by a server that has cloud functions.
   cloudChoices?: string[];
   required?: boolean;
-  // How the server writes values into it: "", "none", "json" or "url".
+  // How the server writes values into it: "", "none" or "url".
   escaping?: string;
   // The setting applies only while these other settings have these values.
   when?: Record<string, string>;

@@ -1,0 +1,21 @@
+// The preview of a text shows what a run makes of it: both sides follow one table.
+import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import { test } from "node:test";
+import { fileURLToPath } from "node:url";
+
+const { build } = createRequire(new URL("../../web/package.json", import.meta.url))("esbuild");
+const pathTo = (file) => fileURLToPath(new URL(`../../${file}`, import.meta.url));
+const cases = JSON.parse(readFileSync(pathTo("src/engine/parameters/escaping_cases.json"), "utf8"));
+
+test("a value enters the preview as it enters the text", async () => {
+  const entry = pathTo("web/src/workflow/escaping.ts");
+  const { outputFiles } = await build({ entryPoints: [entry], bundle: true, format: "esm", write: false });
+  const { fillText } = await import(`data:text/javascript,${encodeURIComponent(outputFiles[0].text)}`);
+  for (const kind of ["json", "none", "url"])
+    for (const [text, value, result] of cases[kind]) {
+      const filled = fillText(text, Array(3).fill(value), kind === "json" ? "" : kind);
+      assert.equal(filled.leadsUp ? null : filled.text, result, `${text} with ${value}`);
+    }
+});
