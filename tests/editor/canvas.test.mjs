@@ -220,7 +220,7 @@ test("a run colours the lines that it took, and stored runs colour the slow node
   await expectVisible(card(page, "Slow").getByText(/^⌀ \d+\.\d s$/));
   await button("Slowest: Slow").click();
   await expectVisible(page.getByRole("complementary", { name: "Slow" }));
-  await expectVisible(page.getByText(/^Slow · Done: 1 · Failed: 0 · Running: 0 · 1\.\d s – 1\.\d s$/));
+  await expectVisible(page.getByText(/^Slow · Done: 2 · Failed: 0 · Running: 0 · 1\.\d s – 1\.\d s$/));
 });
 
 test("on a telephone a finger taps and moves, and two of them zoom", async () => {
