@@ -72,7 +72,7 @@ test("an example becomes a workflow that is switched on in the list and answers 
 });
 
 test("the settings copied for an agent lead to its tools", async () => {
-  const tool = ["mcp-tool", { name: "brew", desc: "Makes tea", input_schema: "{}" }];
+  const tool = ["mcp-tool", { name: "brew", desc: "Makes tea", input_schema: '{"properties":{"what":{}}}' }];
   await save(
     "Tea",
     chain(["mcp-trigger", { name: "Kitchen", type: "streamable_http", token: "earl" }], tool, tells(1)),
@@ -181,6 +181,9 @@ test("the day of a run is the one that the browser shows, wherever it is", async
     const away = await browser.administrator({ timezoneId });
     const day = new Intl.DateTimeFormat("sv-SE", { timeZone: timezoneId }).format(new Date());
     await away.goto(`/#/execution_list?day=${day}`);
+    await expectVisible(away.getByRole("row", { name: "Lighthouse" }));
+    // Charts lead to the server's day.
+    await away.goto(`/#/execution_list?serverDay=${new Intl.DateTimeFormat("sv-SE").format(new Date())}`);
     await expectVisible(away.getByRole("row", { name: "Lighthouse" }));
     await away.context().close();
   }

@@ -5,6 +5,7 @@
 #include "accounts/projects/projects.h"
 #include "accounts/sign_in.h"
 #include "accounts/users.h"
+#include "api/accounts/account.h"
 #include "api/frame/routes.h"
 #include "api/frame/sessions.h"
 #include "base/text/values.h"
@@ -48,10 +49,12 @@ struct Summary {
     std::string defaultProjectUuid;
     std::string defaultProjectName;
     bool cloudFunctions = false;  // the server can run code there
+    bool hasPassword = false;     // with which this person signs in
+    bool mayDeleteAccounts = false;
 };
 BOOST_DESCRIBE_STRUCT(Summary, (),
                       (user, nickname, logo, defaultPwd, author, email, edition, role, defaultProjectUuid,
-                       defaultProjectName, cloudFunctions))
+                       defaultProjectName, cloudFunctions, hasPassword, mayDeleteAccounts))
 
 struct NewPassword {
     std::string oldPassword;
@@ -90,6 +93,8 @@ void OwnAccountApi::Register(Routes& routes) {
             .defaultProjectUuid = project ? project->uuid : "",
             .defaultProjectName = project ? project->name : "",
             .cloudFunctions = settings_.enableServerless,
+            .hasPassword = !settings_.HasGithubSignIn() && !user->password.empty(),
+            .mayDeleteAccounts = MayDeleteAccounts(settings_, accounts_.users, user->name),
         });
     });
 

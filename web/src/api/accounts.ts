@@ -8,6 +8,9 @@ export interface Me {
   defaultPwd: boolean;
   // Whether the server can run code there.
   cloudFunctions: boolean;
+  // With which this person signs in.
+  hasPassword: boolean;
+  mayDeleteAccounts: boolean;
 }
 
 export interface Account {

@@ -7,6 +7,9 @@ export interface Project {
   name: string;
   members: string[] | null;
   createAt: string;
+  // Of its files, with those of the snippets.
+  fileCount: number;
+  fileSize: number; // in KiB
   mayWrite: boolean;
   isUnnamed: boolean; // a personal one to which nobody has given a name
 }

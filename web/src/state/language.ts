@@ -94,6 +94,14 @@ export const languageTag = (): string => languages[language.value].tag;
 export const formatNumber = (number: number, options?: Intl.NumberFormatOptions): string =>
   number.toLocaleString(languageTag(), options);
 
+const sizes = ["byte", "kilobyte", "megabyte", "gigabyte"];
+
+export function formatBytes(bytes: number): string {
+  const power = Math.min(sizes.length - 1, Math.floor(Math.log2(Math.max(1, bytes)) / 10));
+  const style = { style: "unit", unit: sizes[power], unitDisplay: power ? "short" : "long" } as const;
+  return formatNumber(bytes / 1024 ** power, { ...style, maximumFractionDigits: power && 1 });
+}
+
 export function formatDate(time: string): string {
   return new Date(time).toLocaleDateString(languageTag(), { dateStyle: "medium" });
 }

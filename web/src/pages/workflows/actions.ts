@@ -3,6 +3,7 @@ import { runWorkflow } from "../../api/workflows";
 import type { Action } from "../../lists/Actions.vue";
 import { t } from "../../state/language";
 import { mayChange } from "../../state/rights";
+import { findType } from "../../workflow/nodeTypes";
 
 // What every list offers for a workflow.
 export const workflowActions = (id: number): Action[] => [
@@ -11,9 +12,10 @@ export const workflowActions = (id: number): Action[] => [
   { label: t("workflows.figures"), to: `/run_overview?workflow=${id}` },
 ];
 
-export const runAction = (id: number, name: string): Action => ({
+// Tools only run when an agent calls them.
+export const runAction = (id: number, name: string, triggerApp = ""): Action => ({
   label: t("workflows.run"),
-  shown: mayChange.value,
+  shown: mayChange.value && !findType(triggerApp)?.tool,
   async run() {
     await runWorkflow(id);
     ElMessage.success(t("workflows.started", { name }));
