@@ -16,6 +16,7 @@
 #include "base/reason.h"
 #include "scripts/containers/containers.h"
 #include "scripts/interpreters/lua.h"
+#include "scripts/project_path.h"
 #include "scripts/sandbox/hidden_params.h"
 #include "scripts/sandbox/ownership.h"
 #include "scripts/sandbox/passwd.h"
@@ -183,21 +184,28 @@ fs::path Runner::ProjectFolder(const char* parent, const std::string& project) c
     return fs::canonical(folder_ / parent) / name;
 }
 
-Paths Runner::FoldersOf(const std::string& project) const {
-    return {ProjectFolder("space", project), ProjectFolder("scratch", project)};
+fs::path Runner::PathOf(const std::string& project, const fs::path& path) const {
+    return ProjectPath(ProjectFolder("space", project), path);
 }
 
-std::optional<base::File> Runner::OpenFile(const std::string& project, const fs::path& path) {
-    const Paths own = FoldersOf(project);
+std::optional<fs::path> Runner::PathWithin(const std::string& project, const fs::path& path) const {
+    const fs::path folder = ProjectFolder("space", project);
+    const fs::path named = ProjectPath(folder, path);
+    const auto inner = base::RestWithin(folder, named);
+    // The server's "space" may be a link.
+    return inner ? inner : base::RestWithin(folder_ / "space" / project, named);
+}
+
+std::optional<base::Folder::PlainFile> Runner::OpenFile(const std::string& project, const fs::path& path) {
+    const Command command = CommandFor(project, {});
+    const Paths& own = command.ownFolders;
+    // The project's system user may not pass the folders above its own.
     const base::File space(::open(own.front().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    // Nodes name the files that they write by their way from the server's folder.
-    std::string inside = path;
-    for (const fs::path& before : {fs::path("space") / project, own.front(), folder_ / "space" / project})
-        if (inside.starts_with(before.native() + "/")) inside.erase(0, before.native().size() + 1);
-    const ActAs rights(flag_.enableScriptUser ? std::optional(identities_.GetLinuxUserId(project)) : std::nullopt);
+    const fs::path named = PathWithin(project, path).value_or(PathOf(project, path));
+    const ActAs rights(command.user);
     // Found first and judged by where it lies then: a link could be put in place in between.
     const open_how how{.flags = O_PATH | O_CLOEXEC, .resolve = RESOLVE_NO_MAGICLINKS};
-    const base::File found(static_cast<int>(::syscall(SYS_openat2, space.Number(), inside.c_str(), &how, sizeof how)));
+    const base::File found(static_cast<int>(::syscall(SYS_openat2, space.Number(), named.c_str(), &how, sizeof how)));
     const std::string number = fmt::format("/proc/self/fd/{}", found.Number());
     struct stat status {};
     std::error_code gone;
@@ -205,7 +213,8 @@ std::optional<base::File> Runner::OpenFile(const std::string& project, const fs:
         sandbox_.IsClosed(fs::read_symlink(number, gone), own) || gone)
         return std::nullopt;
     base::File file(::open(number.c_str(), O_RDONLY | O_CLOEXEC));
-    return file.IsOpen() ? std::optional(std::move(file)) : std::nullopt;
+    if (!file.IsOpen()) return std::nullopt;
+    return base::Folder::PlainFile{.file = std::move(file), .size = static_cast<std::uint64_t>(status.st_size)};
 }
 
 Command Runner::SharedCommand(std::vector<std::string> arguments) {
@@ -254,7 +263,7 @@ Command Runner::CommandForMember(const Member& member, std::vector<std::string> 
     std::error_code missing;
     // From now on, no link in its place is followed.
     const fs::path folder = fs::canonical(member.folder, missing);
-    if (missing || !IsWithin(folder, space)) Fail(member.folder.native() + " is no folder of the project");
+    if (missing || !base::IsWithin(space, folder)) Fail(member.folder.native() + " is no folder of the project");
     const bool reads_all = member.reach == Member::Reach::ReadingProject;
     // Whoever may put files into a program's home decides what it runs. No project's id begins with the sign.
     const std::string name = reads_all ? fmt::format("@{}@{}@{}", member.purpose, member.project, member.user)
@@ -282,6 +291,17 @@ Command Runner::CommandForTool(const std::string& name, std::vector<std::string>
     Command command = CommandWith({.hasUser = has_user, .user = own, .scratch = own}, std::move(arguments));
     command.variables["HOME"] = command.variables["TMPDIR"] = command.folder;
     return command;
+}
+
+// Such a home is named by what it is for, the project and the person, each after an "@". Only the last may hold
+// another.
+void Runner::ForgetUser(const std::string& name) {
+    const base::Folder homes(folder_ / "scratch");
+    for (const base::Folder::Entry& home : homes.List({}).value_or(std::vector<base::Folder::Entry>())) {
+        const std::size_t project = home.name.starts_with('@') ? home.name.find('@', 1) : std::string::npos;
+        const std::size_t person = project == std::string::npos ? project : home.name.find('@', project + 1);
+        if (person != std::string::npos && home.name.substr(person + 1) == name) homes.RemoveAll(home.name);
+    }
 }
 
 void Runner::MoveEarlierFolders() {
@@ -346,7 +366,7 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop, con
     const auto deadline = Clock::now() + script.limit;
     Scratch scratch(command.ownFolders.back(), script.name, command.user);
     // The sandbox closes those outside the project's folder, and Go takes none of another extension.
-    const bool runs_in_place = !image && IsWithin(script.file, command.ownFolders.front()) &&
+    const bool runs_in_place = !image && base::IsWithin(command.ownFolders.front(), script.file) &&
                                (!tool.compiles || script.file.ends_with(tool.extension));
     const std::string file = runs_in_place ? script.file : scratch.AddFile(tool.extension, script.code);
     if (!tool.addWithParams || script.params.empty()) {

@@ -11,6 +11,8 @@
 #include <string_view>
 #include <vector>
 
+#include "accounts/data_owners.h"
+#include "base/files/paths.h"
 #include "config/settings.h"
 #include "scripts/interpreters/interpreter.h"
 #include "scripts/interpreters/interpreters.h"
@@ -97,7 +99,7 @@ struct Member {
 
 // Runs users' code: as a program of its own, in a container if `EnableDocker` is on, or in one of the embedded
 // interpreters. All its restrictions, from its rights to its timeout, are set here.
-class Runner {
+class Runner final : public accounts::DataOwner {
 public:
     // `folder` is the server's. Scripts reach only their project's part of it, and neither the HTTPS key nor `secrets`.
     Runner(storage::Databases& databases, const config::CmdFlag& flag, std::filesystem::path folder,
@@ -125,15 +127,23 @@ public:
     // Whether an expression in Lua is true. It has no access to files or programs.
     bool Holds(const std::string& expression, const std::stop_token& stop);
 
-    // A file that the project's scripts can read, too, opened with their rights: none of the server or of another
-    // project. A relative path begins in the project's folder, or with "space/" and the project. Nothing when there is
-    // no such file.
-    std::optional<base::File> OpenFile(const std::string& project, const std::filesystem::path& path);
+    // Whoever is told a path in a project (scripts/project_path.h) asks these what it means.
+    // The file, opened with the rights of the project's scripts: none of the server or of another project. Nothing when
+    // there is none that they could read.
+    std::optional<base::Folder::PlainFile> OpenFile(const std::string& project, const std::filesystem::path& path);
+    // The whole path, under which scripts and all else find the file.
+    std::filesystem::path PathOf(const std::string& project, const std::filesystem::path& path) const;
+    // The way there from the project's folder. Nothing for a path that leads elsewhere.
+    std::optional<std::filesystem::path> PathWithin(const std::string& project,
+                                                    const std::filesystem::path& path) const;
 
     // Earlier versions gave the scripts of a project a folder of their own. Call it before anything else of this.
     void MoveEarlierFolders();
     // Whether scripts could have system users of their own: a trial under one must reach its folder.
     bool CanSwitchUsers();
+
+    // Removes the homes of programs that ran for this person.
+    void ForgetUser(const std::string& name) override;
 
     // Called at shutdown, which waits only for scripts that are about to end.
     void StopAll();
@@ -188,8 +198,6 @@ private:
     Command CommandWith(const Rights& rights, std::vector<std::string> arguments);
     const Tool* ToolOf(Language language) const;
     std::filesystem::path ProjectFolder(const char* parent, const std::string& project) const;
-    // Where its scripts start, and where their temporary files lie.
-    Paths FoldersOf(const std::string& project) const;
 
     const config::CmdFlag& flag_;
     const std::filesystem::path folder_;

@@ -122,6 +122,9 @@ TEST_P(RunnerTest, OpensFilesWithTheRightsOfTheProject) {
     base::WriteFileSafely(outside.Folder() / "roots", "text", 0600);
     Printed({.language = Language::Shell, .code = "echo text >mine; mkfifo pipe", .project = "p"});
     std::filesystem::create_symlink(outside.Folder() / "roots", home_->Folder() / "space/p/link");
+    // What the server has made before the project had any script.
+    base::Folder(home_->Folder() / "space/q").Write("chart", "text", 0600);
+    EXPECT_TRUE(runner_->OpenFile("q", "chart"));
     EXPECT_TRUE(runner_->OpenFile("p", "mine"));
     EXPECT_TRUE(runner_->OpenFile("p", "space/p/mine"));
     EXPECT_TRUE(runner_->OpenFile("p", home_->Folder() / "space/p/mine"));

@@ -12,7 +12,9 @@
 #include "base/error.h"
 #include "base/files/file.h"
 #include "base/files/image.h"
+#include "base/files/paths.h"
 #include "base/text/values.h"
+#include "scripts/project_path.h"
 
 namespace agents {
 namespace {
@@ -68,11 +70,6 @@ std::vector<std::string_view> Suffixes(std::string_view candidate) {
     return suffixes;
 }
 
-bool IsInside(const fs::path& folder, const fs::path& path) {
-    const fs::path relative = path.lexically_relative(folder);
-    return !relative.empty() && *relative.begin() != "..";
-}
-
 struct OpenImage {
     base::File file;
     std::uint64_t size = 0;
@@ -86,13 +83,14 @@ std::optional<OpenImage> Open(const fs::path& path, const std::vector<fs::path>&
         return std::nullopt;
     image.size = static_cast<std::uint64_t>(status.st_size);
     const fs::path place = image.file.Path();
-    if (std::ranges::none_of(roots, [&](const fs::path& root) { return IsInside(root, place); })) return std::nullopt;
+    if (std::ranges::none_of(roots, [&](const fs::path& root) { return base::IsWithin(root, place); }))
+        return std::nullopt;
     if (image.size == 0 || image.size > kMaxBytes) return std::nullopt;
     const auto start = image.file.ReadAt(0, kStart);
     return start && base::IsImageFile(*start) ? std::optional(std::move(image)) : std::nullopt;
 }
 
-std::optional<fs::path> Find(std::string_view candidate, const std::vector<fs::path>& roots) {
+std::optional<fs::path> Find(std::string_view candidate, const fs::path& project, const std::vector<fs::path>& roots) {
     for (const std::string_view suffix : Suffixes(candidate)) {
         if (suffix.find("..") != suffix.npos) continue;
         if (suffix.starts_with('/')) {
@@ -100,13 +98,13 @@ std::optional<fs::path> Find(std::string_view candidate, const std::vector<fs::p
             continue;
         }
         for (const fs::path& root : roots)
-            if (const fs::path path = (root / suffix).lexically_normal(); Open(path, roots)) return path;
+            if (const fs::path path = scripts::ProjectPath(project, suffix, root); Open(path, roots)) return path;
     }
     return std::nullopt;
 }
 
 std::string DisplayPath(const fs::path& file, const fs::path& project) {
-    return IsInside(project, file) ? file.lexically_relative(project) : file;
+    return base::RestWithin(project, file).value_or(file);
 }
 
 }  // namespace
@@ -127,7 +125,7 @@ void ImageGallery::Collect(std::string_view text, bool after) {
     const fs::path project = fs::weakly_canonical(roots_.project, missing);
     for (const std::string_view candidate : candidates) {
         if (seen_.size() >= kMaxImages) return;
-        const auto file = Find(candidate, roots);
+        const auto file = Find(candidate, project, roots);
         if (!file || !seen_.insert(*file).second) continue;
         pending_.push_back({DisplayPath(*file, project), file->filename(), after});
         announce_(pending_.back());
@@ -140,7 +138,7 @@ ImageData ReadImage(const ImageRoots& roots, std::string_view path) {
     path = WithoutScheme(base::Trim(path));
     if (path.empty() || path.find("..") != path.npos || path.find('\0') != path.npos)
         base::ThrowInternal("invalid image path");
-    const fs::path file = roots.project / path;
+    const fs::path file = scripts::ProjectPath(roots.project, path);
     const auto image = Open(file, roots.Resolved());
     const auto bytes = image ? image->file.ReadAt(0, image->size) : std::nullopt;
     if (!bytes) base::ThrowInternal("image not found");

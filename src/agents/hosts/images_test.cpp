@@ -49,6 +49,7 @@ TEST_F(ImagesTest, ATextNamesThePicturesThatMayBeShown) {
 TEST_F(ImagesTest, ABrowserGetsNoOtherFile) {
     EXPECT_EQ(ReadImage(Roots(), " out/chart.png ").src, "data:image/png;base64,iVBORw0KGgo=");
     EXPECT_EQ(ReadImage(Roots(), "file://" + (top_ / "work/shot.GIF").string()).name, "shot.GIF");
+    EXPECT_EQ(ReadImage(Roots(), "space/space/out/chart.png").name, "chart.png");
     for (const std::string& path :
          {std::string("text.png"), std::string("link.png"), std::string("../space/out/chart.png"),
           (top_ / "elsewhere/secret.png").string(), std::string("out"), std::string()})

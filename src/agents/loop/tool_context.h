@@ -60,6 +60,7 @@ public:
     // Whole paths without links, which are compared as they stand: whoever works there may put links in their place.
     std::string workDir;  // all files that tools may change lie in it; "": anywhere
     std::vector<std::string> extraReadDirs;
+    std::filesystem::path projectDir;                // what paths mean that begin with "space/" and the project
     std::vector<std::filesystem::path> closedFiles;  // that lie in these, but are not for tools
     bool mayWrite = true;        // in the project; else what it runs may change nothing outside `workDir`
     bool staysInFolder = false;  // what it runs reaches no other files of the project

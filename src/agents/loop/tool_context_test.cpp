@@ -36,6 +36,11 @@ TEST(ToolContext, KeepsPathsWithinTheWorkingFolder) {
                                     std::string("link/../x/../../y"), (top / "skills" / "s").string(), work + "er"})
         EXPECT_EQ(judged(path), "refused") << path;
     EXPECT_EQ(context.CheckReadPath(top / "skills" / "s"), top / "skills" / "s");
+    // What nodes call their files.
+    context.projectDir = top / "work";
+    EXPECT_EQ(judged("space/work//b.txt"), work + "/b.txt");
+    EXPECT_EQ(judged("space/elsewhere/b.txt"), work + "/space/elsewhere/b.txt");
+    EXPECT_EQ(judged("space/work/../../elsewhere/b.txt"), work + "/elsewhere/b.txt");
     context.closedFiles = {top / "skills" / "secret"};
     for (const char* name : {"secret", "secret.x7aB2c"})
         EXPECT_THROW(context.CheckReadPath(top / "skills" / name), base::Error) << name;

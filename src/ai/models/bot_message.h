@@ -44,8 +44,11 @@ struct BotAppResponseData {
     BotRespMessage message;
     BotAppFromData from;
     std::string origin;
+    std::vector<std::string> files;  // what came with it, by the whole paths
+
+    static constexpr std::string_view kJsonOptional[] = {"files"};
 };
-BOOST_DESCRIBE_STRUCT(BotAppResponseData, (), (command, cmdParameters, message, from, origin))
+BOOST_DESCRIBE_STRUCT(BotAppResponseData, (), (command, cmdParameters, message, from, origin, files))
 
 // Whether the message has parts to look at that this model can take. Files are none.
 bool IsSupportVisionMessage(std::string_view provider, std::string_view model, const BotRespMessage& message);

@@ -10,6 +10,7 @@
 #include <climits>
 #include <limits>
 
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/files/files.h"
 #include "base/files/removal.h"
@@ -70,6 +71,12 @@ fs::path Segment(std::string_view name) {
     const auto is_forbidden = [](unsigned char c) { return c < ' ' || c == 0x7F || c == '/' || c == '\\'; };
     if (name.empty() || name == "." || name == ".." || std::ranges::any_of(name, is_forbidden)) RefuseName();
     return name;
+}
+
+std::optional<fs::path> RestWithin(const fs::path& folder, const fs::path& path) {
+    const fs::path rest = path.lexically_normal().lexically_relative(folder.lexically_normal());
+    if (rest.empty() || *rest.begin() == "..") return std::nullopt;
+    return rest == "." ? fs::path() : rest;
 }
 
 Folder Folder::Inner(std::string_view name) const {
@@ -207,6 +214,38 @@ bool Folder::Create(const fs::path& path, std::string_view content, mode_t mode)
     if (folder.IsOpen() && folder.Create(Segment(path.filename().native()), content, mode)) return true;
     if (folder.IsOpen() && errno == EEXIST) return false;
     FailOnFile("can't write", top_ / path, errno);
+}
+
+fs::path Folder::Add(const fs::path& path, mode_t mode, const std::function<void(const Sink& add)>& fill) const {
+    constexpr std::size_t kPiece = 1 << 20;
+    const fs::path name = Segment(path.filename().native());
+    const fs::path part = path.parent_path() / ("." + UUID() + ".part");
+    Create(part, "", mode);
+    std::string waiting;
+    const auto write = [&] {
+        Append(part, waiting, mode);
+        waiting.clear();
+    };
+    try {
+        fill([&](std::string_view piece) {
+            waiting += piece;
+            if (waiting.size() >= kPiece) write();
+        });
+        write();
+        fs::path place = path;
+        for (int number = 2; !Create(place, "", mode); ++number)
+            place.replace_filename(name.stem().native() + " (" + std::to_string(number) + ")" +
+                                   name.extension().native());
+        Move(part, place);
+        return place;
+    } catch (...) {
+        try {
+            Remove(part);
+        } catch (const Error&) {
+            // It lies beside the others, where people see it.
+        }
+        throw;
+    }
 }
 
 void Folder::Append(const fs::path& path, std::string_view content, mode_t mode) const {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -20,6 +21,13 @@ namespace base {
 // A name as one part of a path. Throws Error (illegalParams) when it is empty, "." or "..", or holds a slash of either
 // kind or a control character.
 std::filesystem::path Segment(std::string_view name);
+
+// The rest of a path that lies in this folder; "" for the folder itself, and nothing for a path elsewhere. Both are
+// compared as they stand: only for paths without links does the answer say where a file is.
+std::optional<std::filesystem::path> RestWithin(const std::filesystem::path& folder, const std::filesystem::path& path);
+inline bool IsWithin(const std::filesystem::path& folder, const std::filesystem::path& path) {
+    return RestWithin(folder, path).has_value();
+}
 
 // A folder that no path can escape from, whether by "..", an absolute path or a symbolic link. The paths of its
 // operations are relative to it; all throw Error when they fail.
@@ -84,6 +92,11 @@ public:
     void Update(const std::filesystem::path& path, std::string_view content, mode_t mode) const;
     // Writes a new file. False when the name is taken.
     bool Create(const std::filesystem::path& path, std::string_view content, mode_t mode) const;
+    // Writes a new file piece by piece: `fill` is given what adds to it. Where the name is taken, it gets one like it,
+    // such as "report (2).pdf". Returns its path.
+    using Sink = std::function<void(std::string_view piece)>;
+    std::filesystem::path Add(const std::filesystem::path& path, mode_t mode,
+                              const std::function<void(const Sink& add)>& fill) const;
     // Adds to the end of the file.
     void Append(const std::filesystem::path& path, std::string_view content, mode_t mode) const;
     // Replaces a file that is there.

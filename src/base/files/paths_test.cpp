@@ -22,6 +22,27 @@ TEST(PathSegments, TakeOnlyPlainNamesAsSegments) {
         EXPECT_THROW(base::Segment(name), base::Error) << name;
 }
 
+TEST(PathSegments, TellWhatLiesWithinAFolder) {
+    const std::tuple<const char*, const char*, std::optional<const char*>> cases[] = {
+        {"/a/b", "/a/b/c/d", "c/d"},
+        {"/a/b", "/a/b", ""},
+        {"/a/b/", "/a//b/c", "c"},
+        {"/", "/a", "a"},
+        {"a", "a/b", "b"},
+        {"/a/b", "/a/b/..c", "..c"},
+        {"/a/b", "/a/bc", {}},
+        {"/a/b", "/a", {}},
+        {"/a/b", "/a/b/c/../../d", {}},
+        {"/a/b", "a/b", {}},
+        {"/a/b", "/a/b/../b/c", "c"},
+        {"/a/b", "", {}},
+    };
+    for (const auto& [folder, path, rest] : cases) {
+        EXPECT_EQ(base::RestWithin(folder, path), rest ? std::optional<fs::path>(*rest) : std::nullopt) << path;
+        EXPECT_EQ(base::IsWithin(folder, path), rest.has_value()) << path;
+    }
+}
+
 // A folder that vanishes with the test.
 class Paths : public testing::Test {
 protected:
@@ -182,6 +203,26 @@ TEST_F(Paths, ListTheFirstOfManyEntries) {
     EXPECT_EQ(listing->total, 4u);
     ASSERT_EQ(listing->first.size(), 2u);
     EXPECT_EQ(listing->first[0].name + listing->first[1].name, "ab");
+}
+
+TEST_F(Paths, TakeNewFilesPieceByPiece) {
+    const base::Folder folder(outside / "top");
+    const std::string piece(700'000, 'x');
+    const auto add = [&](const std::string& end) {
+        return folder.Add("in/report.pdf", 0644, [&](const base::Folder::Sink& sink) {
+            for (const std::string& part : {piece, piece, end}) sink(part);
+        });
+    };
+    EXPECT_EQ(add("1"), "in/report.pdf");
+    EXPECT_EQ(add("2"), "in/report (2).pdf");
+    EXPECT_EQ(folder.Read("in/report.pdf")->bytes, piece + piece + "1");
+    EXPECT_EQ(folder.Read("in/report (2).pdf")->bytes, piece + piece + "2");
+    const auto cut_off = [](const base::Folder::Sink& sink) {
+        sink("half");
+        throw std::runtime_error("the connection broke");
+    };
+    EXPECT_THROW(folder.Add("in/other", 0644, cut_off), std::runtime_error);
+    EXPECT_EQ(folder.List("in")->size(), 2U);
 }
 
 }  // namespace

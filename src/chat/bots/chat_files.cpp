@@ -7,6 +7,7 @@
 #include "base/reason.h"
 #include "base/text/utf8.h"
 #include "chat/platforms/post.h"
+#include "scripts/runner.h"
 #include "workspace/files/uploads.h"
 
 namespace chat {
@@ -16,7 +17,6 @@ using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 
 constexpr std::size_t kMaxFile = 200 << 20;
-constexpr std::size_t kPiece = 1 << 20;
 constexpr mode_t kMode = 0664;
 constexpr std::size_t kMaxName = 100;  // in characters
 
@@ -29,44 +29,25 @@ std::string SafeName(std::string_view name) {
     return safe.empty() || safe == "." || safe == ".." ? base::UUID() : safe;
 }
 
-// The rest of a path that lies in this folder.
-std::optional<fs::path> Within(const fs::path& folder, const fs::path& path) {
-    const fs::path rest = path.lexically_relative(folder);
-    if (rest.empty() || *rest.begin() == "..") return std::nullopt;
-    return rest;
-}
-
-// Removes what is left of a download that has failed.
-struct Partial {
-    const base::Folder& folder;
-    const fs::path path;
-
-    ~Partial() {
-        try {
-            folder.Remove(path);
-        } catch (const base::Error&) {
-            // It lies in the project's folder, where people see it.
-        }
-    }
-};
-
 }  // namespace
 
-ChatFiles::Place ChatFiles::Locate(const std::string& project, const std::string& path) const {
-    const fs::path prefix = fs::path("space") / base::Segment(project);
-    const fs::path named = fs::path(path).lexically_normal();
-    if (const auto inner = Within(named.is_absolute() ? spaces_folder_.parent_path() / prefix : prefix, named))
-        return {spaces_.Inner(project), *inner, prefix};
-    if (named.is_relative()) return {spaces_.Inner(project), named, prefix};
+std::optional<ChatFiles::Place> ChatFiles::FindMore(const std::string& path) const {
     for (const fs::path folder : more_folders_)
-        if (const auto inner = Within(folder.lexically_normal(), named)) return {base::Folder(folder), *inner, folder};
-    base::ThrowInvalid(path + " is not among the project's files",
-                       base::Because("other").Quoting(path + " is not among the project's files"));
+        if (const auto inner = base::RestWithin(folder, path)) return Place{base::Folder(folder), *inner, folder};
+    return std::nullopt;
+}
+
+void ChatFiles::Refuse(const std::string& path) {
+    const std::string problem =
+        path + (path.starts_with('/') ? " is not among the project's files" : " leads out of its folder");
+    base::ThrowInvalid(problem, base::Because("other").Quoting(problem));
 }
 
 base::Folder::PlainFile ChatFiles::Open(const std::string& project, const std::string& path) const {
-    const Place place = Locate(project, path);
-    auto file = place.top.Open(place.path);
+    std::optional<base::Folder::PlainFile> file;
+    if (scripts_.PathWithin(project, path)) file = scripts_.OpenFile(project, path);
+    else if (const auto more = FindMore(path)) file = more->top.Open(more->path);
+    else Refuse(path);
     if (!file) base::ThrowInternal(path + " is not exist");
     return *std::move(file);
 }
@@ -86,31 +67,21 @@ std::string ChatFiles::Download(const std::string& project, std::string_view pla
 
 std::string ChatFiles::DownloadInto(const std::string& project, const std::string& folder, std::string_view name,
                                     http::Outgoing request) const {
-    const auto [space, inner, prefix] = Locate(project, folder);
-    const Partial partial{space, inner / fmt::format(".{}.part", base::UUID())};
-    std::string piece;
-    const auto write = [&] {
-        space.Append(partial.path, piece, kMode);
-        piece.clear();
-    };
-    space.Create(partial.path, "", kMode);
-    request.timeLimit = 10min;
-    request.sizeLimit = kMaxFile;
-    request.onBody = [&](std::string_view bytes) {
-        piece += bytes;
-        if (piece.size() >= kPiece) write();
-    };
-    const http::Response response = client_.Send(request);
-    if (response.status < 200 || response.status >= 300)
-        throw Refusal(response.status, fmt::format("the file can't be fetched (status {})", response.status));
-    write();
-
-    const fs::path wanted = SafeName(name);
-    fs::path path = inner / wanted;
-    for (int number = 2; !space.Create(path, "", kMode); ++number)
-        path = inner / fmt::format("{} ({}){}", wanted.stem().native(), number, wanted.extension().native());
-    space.Move(partial.path, path);
-    return (prefix / path).native();
+    std::optional<Place> place;
+    if (const auto inner = scripts_.PathWithin(project, folder))
+        place = {spaces_.Inner(project), *inner,
+                 folder.starts_with('/') ? scripts_.PathOf(project, {}) : fs::path("space") / project};
+    else place = FindMore(folder);
+    if (!place) Refuse(folder);
+    const fs::path file = place->top.Add(place->path / SafeName(name), kMode, [&](const base::Folder::Sink& add) {
+        request.timeLimit = 10min;
+        request.sizeLimit = kMaxFile;
+        request.onBody = add;
+        const http::Response response = client_.Send(request);
+        if (response.status < 200 || response.status >= 300)
+            throw Refusal(response.status, fmt::format("the file can't be fetched (status {})", response.status));
+    });
+    return place->prefix / file;
 }
 
 }  // namespace chat

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -8,6 +9,9 @@
 #include "base/files/paths.h"
 #include "http/client/client.h"
 
+namespace scripts {
+class Runner;
+}
 namespace workspace {
 class Uploads;
 }
@@ -19,16 +23,16 @@ namespace chat {
 // further folders.
 class ChatFiles {
 public:
-    ChatFiles(http::Client& client, workspace::Uploads& uploads, const std::filesystem::path& server_folder,
-              const std::vector<std::string>& more_folders)
+    ChatFiles(http::Client& client, scripts::Runner& scripts, workspace::Uploads& uploads,
+              const std::filesystem::path& server_folder, const std::vector<std::string>& more_folders)
         : client_(client),
+          scripts_(scripts),
           uploads_(uploads),
-          spaces_folder_(std::filesystem::absolute(server_folder / "space")),
-          spaces_(spaces_folder_),
+          spaces_(server_folder / "space"),
           more_folders_(more_folders) {}
 
-    // Opens a file that a node names: from the project's folder, from the server's ("space/<project>/..."), or with its
-    // whole path. Throws Error when there is none that nodes may reach.
+    // Opens a file that a node names, with the rights of the project's scripts. Throws Error when there is none that
+    // nodes may reach.
     base::Folder::PlainFile Open(const std::string& project, const std::string& path) const;
 
     // The same where `place` may also be the id of an upload to the project, or a link that ends with it.
@@ -39,7 +43,7 @@ public:
     // and after ten minutes.
     std::string Download(const std::string& project, std::string_view platform, std::string_view name,
                          http::Outgoing request) const;
-    // The same into a folder that a node names.
+    // The same into a folder that a node names. One with its whole path gives the file's.
     std::string DownloadInto(const std::string& project, const std::string& folder, std::string_view name,
                              http::Outgoing request) const;
 
@@ -49,11 +53,13 @@ private:
         std::filesystem::path path;    // within it
         std::filesystem::path prefix;  // what nodes name in front of such a path
     };
-    Place Locate(const std::string& project, const std::string& path) const;
+    // One in a further folder.
+    std::optional<Place> FindMore(const std::string& path) const;
+    [[noreturn]] static void Refuse(const std::string& path);
 
     http::Client& client_;
+    scripts::Runner& scripts_;
     workspace::Uploads& uploads_;
-    const std::filesystem::path spaces_folder_;
     const base::Folder spaces_;
     const std::vector<std::string> more_folders_;
 };

@@ -3,6 +3,8 @@
 #include "chat/commands/bot_flags.h"
 #include "engine/node.h"
 #include "nodes/nodes.h"
+#include "scripts/bundle.h"
+#include "scripts/runner.h"
 
 namespace nodes {
 namespace {
@@ -10,8 +12,8 @@ namespace {
 // Gives what somebody has written to a bot.
 class BotTrigger final : public engine::BaseApp {
 public:
-    BotTrigger(const engine::NodeSetup& setup, chat::Bots& bots)
-        : BaseApp(setup), bots_(bots), platform_(*bots.OfTrigger(App().template_)) {}
+    BotTrigger(const engine::NodeSetup& setup, chat::Bots& bots, const scripts::Runner& scripts)
+        : BaseApp(setup), bots_(bots), platform_(*bots.OfTrigger(App().template_)), scripts_(scripts) {}
 
     engine::Outcome Run() override {
         const chat::Bot bot =
@@ -28,6 +30,7 @@ public:
         ai::BotAppResponseData output;
         try {
             output = platform_.Describe(bot, data.get_object(), command.keyword);
+            for (std::string& file : output.files) file = scripts_.PathOf(bot.project, file);
             output.cmdParameters = chat::GetParsedFlagFromCmdInput(output.command, command);
         } catch (const base::Error& error) {
             Tell(message, error.what());
@@ -53,13 +56,15 @@ private:
 
     chat::Bots& bots_;
     chat::Platform& platform_;
+    const scripts::Runner& scripts_;
 };
 
 }  // namespace
 
 void AddBotTrigger(engine::Factory& factory, const Services& services) {
     for (const auto& platform : services.chat.bots.Platforms())
-        if (platform->HasCommands()) factory.Add<BotTrigger>(std::string(platform->trigger), services.chat.bots);
+        if (platform->HasCommands())
+            factory.Add<BotTrigger>(std::string(platform->trigger), services.chat.bots, services.scripts.runner);
 }
 
 }  // namespace nodes

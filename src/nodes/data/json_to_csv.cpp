@@ -1,6 +1,7 @@
 #include "nodes/data/csv_table.h"
 #include "nodes/data/project_file.h"
 #include "nodes/nodes.h"
+#include "scripts/bundle.h"
 #include "workspace/bundle.h"
 #include "workspace/files/project_files.h"
 
@@ -10,7 +11,8 @@ namespace {
 // Writes records into a CSV file of the project, or adds them there.
 class JsonToCsv final : public ProjectFileNode {
 public:
-    JsonToCsv(const engine::NodeSetup& setup, workspace::ProjectFiles& files) : ProjectFileNode(setup, files, ".csv") {}
+    JsonToCsv(const engine::NodeSetup& setup, workspace::ProjectFiles& files, const scripts::Runner& scripts)
+        : ProjectFileNode(setup, files, scripts, ".csv") {}
 
     engine::Outcome Run() override {
         const CsvTable table = ReadContent();
@@ -19,11 +21,11 @@ public:
         const state::LockHandle held = LockFile();
         if (operation_ == "delete") {
             files_.RemoveFile(Project(), name_);
-            return Done({{"filepath", ""}});
+            return Done(Deleted());
         }
         if (operation_ == "append") Append(table);
         else files_.UpdateFileContent(Project(), name_, table.File());
-        return Done({{"filepath", Filepath()}});
+        return Done(Written());
     }
 
 private:
@@ -52,7 +54,7 @@ private:
 }  // namespace
 
 void AddJsonToCsv(engine::Factory& factory, const Services& services) {
-    factory.Add<JsonToCsv>("json-to-csv", services.workspace.files);
+    factory.Add<JsonToCsv>("json-to-csv", services.workspace.files, services.scripts.runner);
 }
 
 }  // namespace nodes

@@ -2,18 +2,26 @@
 
 #include <fmt/format.h>
 
+#include "scripts/runner.h"
 #include "workspace/files/project_files.h"
 
 namespace nodes {
 
-ProjectFileNode::ProjectFileNode(const engine::NodeSetup& setup, workspace::ProjectFiles& files, const char* extension)
+ProjectFileNode::ProjectFileNode(const engine::NodeSetup& setup, workspace::ProjectFiles& files,
+                                 const scripts::Runner& scripts, const char* extension)
     : BaseApp(setup),
       files_(files),
-      name_(Settings().Text("filename") + extension),
-      operation_(Settings().Text("operation")) {
+      scripts_(scripts),
+      name_(Name(Settings().Text("filename") + extension)),
+      operation_(Settings().Text("operation")) {}
+
+// People write slashes around it, and another node gives the whole path.
+std::string ProjectFileNode::Name(const std::string& written) const {
     if (Settings().Text("filename").empty()) Refuse("filename is required", base::Because("empty").At("filename"));
-    if (!workspace::ProjectFiles::IsAllowed(name_))
-        Refuse("invalid filepath", base::Because("file_name").At("filename").With("value", name_));
+    if (!workspace::ProjectFiles::IsAllowed(written))
+        Refuse("invalid filepath", base::Because("file_name").At("filename").With("value", written));
+    const auto inner = scripts_.PathWithin(Project(), written);
+    return std::string(workspace::WithoutSlashes(inner ? inner->native() : written));
 }
 
 const std::string& ProjectFileNode::Project() const { return Execution().Record().project; }
@@ -24,6 +32,9 @@ state::LockHandle ProjectFileNode::LockFile() const {
     return held;
 }
 
-std::string ProjectFileNode::Filepath() const { return fmt::format("space/{}/{}", Project(), name_); }
+json::Object ProjectFileNode::Written() const {
+    return {{"filepath", fmt::format("space/{}/{}", Project(), name_)},
+            {"path", scripts_.PathOf(Project(), name_).native()}};
+}
 
 }  // namespace nodes

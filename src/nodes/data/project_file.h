@@ -5,6 +5,9 @@
 #include "engine/node.h"
 #include "state/locks.h"
 
+namespace scripts {
+class Runner;
+}
 namespace workspace {
 class ProjectFiles;
 }
@@ -13,18 +16,26 @@ namespace nodes {
 
 // What nodes share that write one file of the project, named by their setting "filename".
 class ProjectFileNode : public engine::BaseApp {
-protected:
-    ProjectFileNode(const engine::NodeSetup& setup, workspace::ProjectFiles& files, const char* extension = "");
+public:
+    ProjectFileNode(const engine::NodeSetup& setup, workspace::ProjectFiles& files, const scripts::Runner& scripts,
+                    const char* extension = "");
 
+protected:
     // Runs write one file in turn, whatever node they do it with. Throws Error when the run is stopped meanwhile.
     state::LockHandle LockFile() const;
     const std::string& Project() const;
-    // As people name it, from the server's folder.
-    std::string Filepath() const;
+    // The output once the file is there: "filepath", from the server's folder, as stored workflows expect it, and
+    // "path", with which scripts find it, too.
+    json::Object Written() const;
+    static json::Object Deleted() { return {{"filepath", ""}, {"path", ""}}; }
 
     workspace::ProjectFiles& files_;
+    const scripts::Runner& scripts_;
     const std::string name_;
     const std::string operation_;
+
+private:
+    std::string Name(const std::string& written) const;
 };
 
 }  // namespace nodes

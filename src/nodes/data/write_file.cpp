@@ -2,6 +2,7 @@
 #include "base/text/utf8.h"
 #include "nodes/data/project_file.h"
 #include "nodes/nodes.h"
+#include "scripts/bundle.h"
 #include "workspace/bundle.h"
 #include "workspace/files/project_files.h"
 
@@ -11,7 +12,7 @@ namespace {
 // Writes a text into a file of the project, adds it there, or deletes the file.
 class WriteFile final : public ProjectFileNode {
 public:
-    WriteFile(const engine::NodeSetup& setup, workspace::ProjectFiles& files) : ProjectFileNode(setup, files) {}
+    using ProjectFileNode::ProjectFileNode;
 
     engine::Outcome Run() override {
         if (operation_ != "overwrite" && operation_ != "append" && operation_ != "delete")
@@ -20,14 +21,20 @@ public:
         const state::LockHandle held = LockFile();
         if (operation_ == "delete") {
             files_.RemoveFile(Project(), name_);
-            return Done({{"written", 0}, {"filepath", ""}});
+            return Done(Output(0, Deleted()));
         }
         if (operation_ == "append") files_.AppendToFile(Project(), name_, content);
         else files_.UpdateFileContent(Project(), name_, content);
-        return Done({{"written", content.size()}, {"filepath", Filepath()}});
+        return Done(Output(content.size(), Written()));
     }
 
 private:
+    static json::Object Output(std::size_t written, const json::Object& file) {
+        json::Object output{{"written", written}};
+        output.insert(file.begin(), file.end());
+        return output;
+    }
+
     std::string Content() const {
         std::string content = Settings().Text("content");
         if (Settings().Flag("add_newline")) content += '\n';
@@ -43,7 +50,7 @@ private:
 }  // namespace
 
 void AddWriteFile(engine::Factory& factory, const Services& services) {
-    factory.Add<WriteFile>("write-file", services.workspace.files);
+    factory.Add<WriteFile>("write-file", services.workspace.files, services.scripts.runner);
 }
 
 }  // namespace nodes

@@ -1,5 +1,4 @@
 #include <fmt/format.h>
-#include <sys/stat.h>
 
 #include <filesystem>
 
@@ -99,11 +98,9 @@ public:
 private:
     // Null when there is none that the project's scripts could read.
     std::shared_ptr<const http::FileBody> Open(const std::string& path) const {
-        auto file = scripts_.OpenFile(Execution().Record().project, path);
-        struct stat status {};
-        if (!file || ::fstat(file->Number(), &status) != 0) return nullptr;
-        return std::make_shared<http::FileBody>(
-            http::FileBody{*std::move(file), static_cast<std::uint64_t>(status.st_size)});
+        auto found = scripts_.OpenFile(Execution().Record().project, path);
+        if (!found) return nullptr;
+        return std::make_shared<http::FileBody>(http::FileBody{std::move(found->file), found->size});
     }
 
     void Upload(const std::string& target, std::shared_ptr<const http::FileBody> file) const {

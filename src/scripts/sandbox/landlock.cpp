@@ -13,6 +13,7 @@
 #include <set>
 
 #include "base/error.h"
+#include "base/files/paths.h"
 
 namespace scripts {
 namespace {
@@ -49,10 +50,6 @@ std::uint64_t RightsOf(Ruleset::Access access) {
 
 }  // namespace
 
-bool IsWithin(const fs::path& path, const fs::path& folder) {
-    return std::ranges::mismatch(folder, path).in1 == folder.end();
-}
-
 base::File OpenWithoutLinks(const char* path) {
     const open_how how{.flags = O_PATH | O_CLOEXEC, .resolve = RESOLVE_NO_SYMLINKS};
     return base::File(static_cast<int>(::syscall(SYS_openat2, AT_FDCWD, path, &how, sizeof how)));
@@ -80,7 +77,7 @@ void Ruleset::AllowAllBut(Access access, const Paths& excepted) {
         while (path.has_relative_path()) ancestors.insert(path = path.parent_path());
     const std::set<fs::path> left_out(excepted.begin(), excepted.end());
     for (const fs::path& folder : ancestors) {
-        if (std::ranges::any_of(excepted, [&](const fs::path& path) { return IsWithin(folder, path); })) continue;
+        if (std::ranges::any_of(excepted, [&](const fs::path& path) { return base::IsWithin(path, folder); })) continue;
         std::error_code unreadable;
         for (fs::directory_iterator entry(folder, unreadable), end; entry != end; entry.increment(unreadable))
             if (!ancestors.contains(entry->path()) && !left_out.contains(entry->path()))

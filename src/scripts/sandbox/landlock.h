@@ -9,9 +9,6 @@ namespace scripts {
 
 using Paths = std::vector<std::filesystem::path>;
 
-// Whether `path` is `folder` or lies below it. Neither may hold links or "..".
-bool IsWithin(const std::filesystem::path& path, const std::filesystem::path& folder);
-
 // Names a file without opening it. Not open when there is a link on the way.
 base::File OpenWithoutLinks(const char* path);
 

@@ -9,6 +9,7 @@
 #include <set>
 
 #include "base/error.h"
+#include "base/files/paths.h"
 #include "base/log/log.h"
 #include "scripts/sandbox/system_calls.h"
 
@@ -68,7 +69,7 @@ Paths Outermost(const std::vector<Paths>& lists) {
             sorted.insert({Resolved(path), Resolved(path.parent_path()) / path.filename()});
     Paths paths;
     for (const fs::path& path : sorted)
-        if (paths.empty() || !IsWithin(path, paths.back())) paths.push_back(path);
+        if (paths.empty() || !base::IsWithin(paths.back(), path)) paths.push_back(path);
     return paths;
 }
 
@@ -98,12 +99,12 @@ std::vector<View::Pair> LinksIn(const fs::path& server_folder) {
     return links;
 }
 
-bool IsInTmp(const fs::path& path) { return IsWithin(path, "/tmp"); }
+bool IsInTmp(const fs::path& path) { return base::IsWithin("/tmp", path); }
 
 void Hide(View& view, const Paths& folders) {
     view.hidden = Outermost({view.hidden, FoldersIn(folders)});
     std::erase_if(view.fixed, [&](const fs::path& path) {
-        return std::ranges::any_of(folders, [&](const fs::path& folder) { return IsWithin(path, folder); });
+        return std::ranges::any_of(folders, [&](const fs::path& folder) { return base::IsWithin(folder, path); });
     });
 }
 
@@ -167,7 +168,7 @@ void Sandbox::SettleTmp() {
 }
 
 bool Sandbox::IsClosed(const fs::path& file, const Paths& own) const {
-    const auto holds = [&](const fs::path& folder) { return IsWithin(file, folder); };
+    const auto holds = [&](const fs::path& folder) { return base::IsWithin(folder, file); };
     // What the system tells a process about itself holds the server's secrets.
     return holds("/proc") || (std::ranges::any_of(server_files_, holds) && std::ranges::none_of(own, holds));
 }

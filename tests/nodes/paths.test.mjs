@@ -1,0 +1,140 @@
+// What names a file of the project means the same file to every node, script and mail.
+import assert from "node:assert/strict";
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { after, before, test } from "node:test";
+import { administrator } from "../api/people.mjs";
+import { node, tryNode, until } from "../api/trials.mjs";
+import { playTelegram } from "../support/chat/telegram.mjs";
+import { startDropbox } from "../support/dropbox.mjs";
+import { foreignHost, makeCertificate, startMailServer } from "../support/mail_server.mjs";
+import { startServer } from "../support/server.mjs";
+
+const token = "4711:first-bot";
+let certificate, post, dropbox, telegram, server, owner, space;
+const creds = {};
+before(async () => {
+  certificate = makeCertificate();
+  post = await startMailServer(certificate);
+  dropbox = await startDropbox();
+  telegram = await playTelegram();
+  telegram.addBot(token);
+  const settings = [dropbox.settings, telegram.settings].join("\n");
+  server = await startServer({ settings, env: { SSL_CERT_FILE: certificate.file } });
+  owner = await administrator(server);
+  space = join(server.folder, "space", (await owner.post("/v1/user/info")).defaultProjectUuid);
+  const account = (template, parameters) =>
+    owner.post("/v1/credential/create", { name: template, template, parameters });
+  const mail = { host: foreignHost, port: post.port, password: "right", from: "office@example.com" };
+  creds.smtp = await account("smtp", mail);
+  creds.dropbox = await account("dropbox-access-token", { access_token: dropbox.token });
+  creds.telegram = await account("telegram", { access_token: token, receive_message: "webhook" });
+});
+after(async () => {
+  await server?.stop();
+  telegram?.stop();
+  dropbox?.stop();
+  await post?.close();
+  certificate?.remove();
+});
+
+// Runs these nodes one after another. Resolves to what became of each.
+async function runAll(...nodes) {
+  const apps = [["start", "start-trigger", {}], ...nodes].map(([instId, template, parameters], at, all) =>
+    node(instId, template, parameters, ...all.slice(at + 1, at + 2).map(([next]) => next)),
+  );
+  const { uid, error } = await owner.post("/v1/workflow/test", { name: "Paths", desc: "", engine: "standard", apps });
+  assert.equal(error, undefined);
+  const isOpen = async () =>
+    ["todo", "doing", "stopping"].includes((await owner.post("/v1/execution/result", { uid })).status);
+  await until(async () => !(await isOpen()), "the run doesn't end");
+  const found = await owner.post("/v1/execution/get", { uid });
+  return Object.fromEntries(found.apps.map(({ instId, runtime }) => [instId, runtime]));
+}
+
+let mails = 0;
+// How each node that reads a file gets at what this path names.
+const readers = {
+  mail: async (path) => {
+    const to = `reader${++mails}@example.com`;
+    const ask = { cred: creds.smtp, title: "Read", type: "any", members: [to], attachments: [path], timeout: 1 };
+    await tryNode(owner, "email-approval", ask);
+    const mail = post.mails.find(({ recipient }) => recipient === to);
+    return String(mail?.attachments[0]?.content);
+  },
+  dropbox: async (path) => {
+    dropbox.files.clear();
+    const upload = { cred: creds.dropbox, local_filepath: path, dropbox_folder_path: "" };
+    await tryNode(owner, "upload-file-to-dropbox", upload);
+    return String([...dropbox.files.values()][0]);
+  },
+  telegram: async (path) => {
+    const upload = { cred: creds.telegram, chat_id: "7", filepath: path };
+    const { error } = await tryNode(owner, "upload-local-file-to-telegram", upload);
+    return error || String((await telegram.answer(token)).document.content);
+  },
+  script: async (path) => {
+    const { output, error } = await tryNode(owner, "shell-script", { code: `cat '${path}'` });
+    return error || output;
+  },
+};
+
+const text = { content: "text", add_newline: false, encoding: "utf8" };
+
+test("what a node gives as a path leads every other one to its file", async () => {
+  const wrong = [];
+  for (const [file, ...made] of [
+    ["reports/a.txt", "write-file", { ...text, filename: "/reports/a.txt", operation: "overwrite" }],
+    ["reports/b.csv", "json-to-csv", { filename: "/reports/b", content: '[{"name": "Ada"}]', operation: "overwrite" }],
+  ]) {
+    const { output } = await tryNode(owner, ...made);
+    assert.deepEqual([output.path, output.filepath], [join(space, file), `space/${basename(space)}/${file}`]);
+    const content = readFileSync(join(space, file), "utf8");
+    const anywhere = [output.path, file];
+    for (const path of [...anywhere, output.filepath, output.filepath.replaceAll("/", "//")])
+      for (const [reader, read] of Object.entries(readers)) {
+        if (reader === "script" && !anywhere.includes(path)) continue;
+        const got = await read(path);
+        if (got !== content) wrong.push([reader, path, got]);
+      }
+  }
+  assert.deepEqual(wrong, []);
+});
+
+test("nodes write to a file again under what an earlier one gave, and scripts find charts", async () => {
+  const more = (filename) => ["write-file", { ...text, filename, operation: "append" }];
+  const { draw, read, last } = await runAll(
+    ["first", "write-file", { ...text, filename: "log/c.txt", operation: "overwrite" }],
+    ["second", ...more("{{first.output.0.path}}")],
+    ["last", ...more("{{second.output.0.filepath}}")],
+    ["draw", "json-to-echarts", { json: "{}", format: "html" }],
+    ["read", "shell-script", { code: 'head -c 15 "{{draw.output.0.Path}}"' }],
+  );
+  assert.equal(last.output[0].path, join(space, "log/c.txt"));
+  assert.equal(readFileSync(join(space, "log/c.txt"), "utf8"), "texttexttext");
+  assert.match(String(read.output?.[0]), /^<!doctype html>/i, JSON.stringify([draw, read]));
+});
+
+test("nobody gets what the project's scripts can't read, and a mail's run says what it lacks", async () => {
+  mkdirSync(join(server.folder, "space/other"), { mode: 0o755 });
+  writeFileSync(join(server.folder, "space/other/plan.txt"), "secret");
+  symlinkSync("../other/plan.txt", join(space, "link.txt"));
+  const closed = [
+    "/etc/shadow",
+    "link.txt",
+    "../other/plan.txt",
+    "space/other/plan.txt",
+    join(server.folder, "space/other/plan.txt"),
+    join(server.folder, "conf/app.conf"),
+    "gone.txt",
+  ];
+  for (const path of closed) {
+    assert.equal(await readers.dropbox(path), "undefined", path);
+    assert.match(await readers.telegram(path), /not among|leads out|is not exist/, path);
+  }
+  const members = ["reader@example.com"];
+  const ask = { cred: creds.smtp, title: "Read", type: "any", members, attachments: closed, timeout: 1 };
+  const { output } = await tryNode(owner, "email-approval", ask);
+  assert.deepEqual(output.MissingAttachments, closed);
+  assert.deepEqual(post.mails.find(({ recipient }) => recipient === members[0]).attachments, []);
+});
