@@ -18,7 +18,9 @@ storage::Layout LLMChatHistory::Table() {
                         {"app_inst_id", 100},
                         {"role", 32},
                         {"bot_type", 32}},
+            .indexed = {"session_id"},
             .indexes = {{"llm_chat_history_conversation", {"workflow_id", "app_inst_id", "user_id", "bot_type"}},
+                        {"llm_chat_history_person", {"user_id", "bot_type"}},
                         {"llm_chat_history_run", {"project", "execution_uid"}}}};
 }
 

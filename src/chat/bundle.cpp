@@ -39,6 +39,7 @@
 #include "config/settings.h"
 #include "runs/bundle.h"
 #include "runs/live/runs.h"
+#include "scripts/bundle.h"
 #include "state/bundle.h"
 #include "state/duty.h"
 #include "workflows/bundle.h"
@@ -50,13 +51,13 @@ namespace chat {
 using namespace std::chrono_literals;
 
 Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
-               workflows::Bundle& workflows, runs::Bundle& runs, workspace::Bundle& workspace, ai::Bundle& ai,
-               agents::Bundle& agents, http::Client& client, const config::Catalogues& catalogues,
+               scripts::Bundle& scripts, workflows::Bundle& workflows, runs::Bundle& runs, workspace::Bundle& workspace,
+               ai::Bundle& ai, agents::Bundle& agents, http::Client& client, const config::Catalogues& catalogues,
                const config::CmdFlag& settings, const std::filesystem::path& folder)
     : alertSettings(services_.Make<AlertSettings>(databases, settings)),
       alertSenders(services_.Make<AlertSenders>(client, settings.telegramApiUrl)),
       texts(services_.Make<ChatTexts>(catalogues, accounts.languages)),
-      files(services_.Make<ChatFiles>(client, workspace.uploads, folder, settings.chatFileFolders)),
+      files(services_.Make<ChatFiles>(client, scripts.runner, workspace.uploads, folder, settings.chatFileFolders)),
       bots(services_.Make<Bots>(accounts.credentials, settings.isCloudQuenriftHost)),
       commands(services_.Make<BotCommands>(databases, *state.broadcast, bots, catalogues)),
       commandLists(services_.Make<CommandLists>(databases)),
@@ -74,9 +75,9 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                 .commands = commands,
                                 .log = log,
                                 .replies = replies,
-                                .builtIns = services_.Make<BuiltInAnswers>(ai.chatHistory, texts, folder),
+                                .builtIns = services_.Make<BuiltInAnswers>(ai.chatHistory, commands, texts, folder),
                                 .texts = texts})),
-      runChats(services_.Make<RunChats>(bots)),
+      runChats(services_.Make<RunChats>(bots, runs.live, databases)),
       inlineButtons(services_.Make<InlineButtons>(Telegram(client, settings.telegramApiUrl), databases, replies, flow)),
       approvalButtons(services_.Make<ApprovalButtons>(Telegram(client, settings.telegramApiUrl),
                                                       ApprovalButtons::Services{.bots = bots,

@@ -23,6 +23,9 @@ class Client;
 namespace runs {
 struct Bundle;
 }
+namespace scripts {
+struct Bundle;
+}
 namespace state {
 struct Bundle;
 }
@@ -67,7 +70,7 @@ private:
     base::Owner services_;
 
 public:
-    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts, scripts::Bundle& scripts,
            workflows::Bundle& workflows, runs::Bundle& runs, workspace::Bundle& workspace, ai::Bundle& ai,
            agents::Bundle& agents, http::Client& client, const config::Catalogues& catalogues,
            const config::CmdFlag& settings, const std::filesystem::path& folder);

@@ -58,7 +58,7 @@ storage::Layout TelegramMsg::Table() {
             .indexes = {{"telegram_msg_day", {"bot_id", "day", "user_id"}},
                         {"telegram_msg_first", {"bot_id", "is_first", "day", "user_id"}},
                         {"telegram_msg_user", {"user_id", "day"}},
-                        {"telegram_msg_started", {"bot_id", "user_id", "workflow_id"}}}};
+                        {"telegram_msg_last", {"bot_id", "user_id", "chat_id"}}}};
 }
 
 storage::Layout HandledMessage::Table() {

@@ -112,10 +112,11 @@ test("only an administrator lets an agent work outside its project's folder", as
     somebody.post("/v1/workflow/create", { name: "Away", desc: "", engine: "standard", apps: apps(work_dir) });
   for (const [somebody, folder, expected] of [
     [owner, `space/${owner.project}/letters`, undefined],
+    [owner, "letters", undefined],
     [owner, "/tmp/elsewhere", /only administrators/],
     [owner, `space/${owner.project}/../x`, /only administrators/],
     [admin, "/tmp/elsewhere", undefined],
-    [admin, "conf", /holds files of the server/],
+    [admin, join(server.folder, "conf"), /holds files of the server/],
   ]) {
     const { error } = await save(somebody, folder);
     if (expected) assert.match(error.message, expected, folder);
@@ -190,6 +191,13 @@ test("an agent that a node describes works with tools, asks back and remembers",
       .map(({ text }) => text),
     ["Tulips.", "Many?"],
   );
+});
+
+test("an agent whose question nobody could answer doesn't ask", async () => {
+  for (const enable_conversion_history of [true, false]) {
+    await tryNode(owner, "quenrift-agent", { cred, input: "Hello", enable_conversion_history });
+    assert.equal(models.questions.at(-1).tools.includes("ask_followup_question"), enable_conversion_history);
+  }
 });
 
 test("whoever talks to an agent node gets no further than its folder", async () => {

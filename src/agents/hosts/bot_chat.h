@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "agents/loop/tool_context.h"
@@ -14,9 +15,8 @@ namespace agents {
 // A person's chat with a bot, which has started a workflow. The agents in that workflow talk there while they work.
 class BotChat : public EventSink {
 public:
-    virtual std::string ChatId() const = 0;        // of the person
-    virtual std::string Conversation() const = 0;  // under which what is said here is remembered
-    virtual std::string Bot() const = 0;           // the platform
+    virtual std::string ChatId() const = 0;  // of the person
+    virtual std::string Bot() const = 0;     // the platform
     // What the model is saying, whole as far as it has come. For chats that can show how a message grows.
     virtual void OnDraft(const std::string& /*text*/) {}
     // The tools that the model has called are done, and it will speak anew.
@@ -26,12 +26,21 @@ public:
     virtual void Answer(const std::string& text) = 0;
 };
 
+// To whom belongs what is said in a run.
+struct ConversationKey {
+    std::string person;  // who has written, with the group if he did so in one
+    std::string platform;
+    bool isDirect = true;  // false: a workflow that the person has started has called this one
+};
+
 // The chat platforms plug themselves in here.
 class BotChats {
 public:
     virtual ~BotChats() = default;
-    // Null when no chat has started the run.
+    // Null when no chat has started the run, or agents don't talk there.
     virtual std::unique_ptr<BotChat> Of(const runs::Run& run) = 0;
+    // Whatever a node remembers, it keeps under this key. Nothing when no chat has started the run.
+    virtual std::optional<ConversationKey> ConversationOf(const runs::Run& run) = 0;
 };
 
 }  // namespace agents

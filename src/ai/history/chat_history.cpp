@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 
 namespace ai {
 namespace {
@@ -13,6 +14,8 @@ using Rows = std::vector<LLMChatHistory>;
 constexpr std::int64_t kMaxRows = 500;
 constexpr std::int64_t kUsualRows = 200;
 constexpr std::int64_t kNoLimit = std::numeric_limits<std::int64_t>::max();
+// So long a question waits for its answer.
+constexpr auto kAnswerTime = std::chrono::hours(24);
 
 std::int64_t RowsFor(std::int64_t limit) { return limit >= 1 && limit <= kMaxRows ? limit : kUsualRows; }
 
@@ -24,14 +27,40 @@ Rows OldestFirst(Rows newest_first) {
 constexpr std::string_view kOfConversation =
     "project=? and workflow_id=? and app_inst_id=? and user_id=? and bot_type=? ";
 
-// The row that ended the session before.
+constexpr std::string_view kOfSameSession =
+    "select 1 from llm_chat_history as earlier where earlier.session_id=llm_chat_history.session_id and earlier.id";
+
+// The row that ended the session before. A session ends once: what a run says late can't end the next one.
 std::int64_t LastEnd(storage::Connection& connection, const Conversation& conversation) {
     return connection
-        .Value<std::int64_t>(
-            fmt::format("select max(id) from llm_chat_history where {} and is_session_finish=1", kOfConversation),
-            conversation.project, conversation.workflowId, conversation.appInstId, conversation.userId,
-            conversation.botType)
+        .Value<std::int64_t>(fmt::format("select id from llm_chat_history where {} and is_session_finish=1 and not "
+                                         "exists ({}<llm_chat_history.id and earlier.is_session_finish=1) "
+                                         "order by id desc limit 1",
+                                         kOfConversation, kOfSameSession),
+                             conversation.project, conversation.workflowId, conversation.appInstId, conversation.userId,
+                             conversation.botType)
         .value_or(0);
+}
+
+// The rows of the conversation that belong to no ended session, also none that a run has added late.
+template <class... Values>
+Rows SelectActive(storage::Connection& connection, const Conversation& conversation, std::string_view rest,
+                  const Values&... values) {
+    const std::int64_t end = LastEnd(connection, conversation);
+    return connection.Select<LLMChatHistory>(
+        fmt::format("where {} and id>? and not exists ({}<=?) {}", kOfConversation, kOfSameSession, rest),
+        conversation.project, conversation.workflowId, conversation.appInstId, conversation.userId,
+        conversation.botType, end, end, values...);
+}
+
+std::optional<LLMChatHistory> FindNewest(storage::Connection& connection, const Conversation& conversation) {
+    return connection.Find<LLMChatHistory>(fmt::format("where {} order by id desc limit 1", kOfConversation),
+                                           conversation.project, conversation.workflowId, conversation.appInstId,
+                                           conversation.userId, conversation.botType);
+}
+
+bool WaitsForAnswer(const LLMChatHistory& newest) {
+    return newest.msgType == kQuestion && !newest.isSessionFinish && base::Now() - newest.createAt < kAnswerTime;
 }
 
 }  // namespace
@@ -45,19 +74,28 @@ std::int64_t ChatHistory::AddLLMChatHistory(LLMChatHistory row) {
 Rows ChatHistory::GetLlmChatHistoryList(const Conversation& conversation, std::int64_t limit,
                                         std::chrono::minutes age) {
     return databases_.OfProject(conversation.project).Read([&](storage::Connection& connection) {
-        return OldestFirst(connection.Select<LLMChatHistory>(
-            fmt::format("where {} and id>? and content<>'' and create_at>=? order by id desc limit ?", kOfConversation),
-            conversation.project, conversation.workflowId, conversation.appInstId, conversation.userId,
-            conversation.botType, LastEnd(connection, conversation), base::Now() - age, limit > 0 ? limit : kNoLimit));
+        const Rows newest = SelectActive(connection, conversation, "order by id desc limit 1");
+        // The time in which nobody answers a question doesn't count.
+        const base::Time now =
+            !newest.empty() && WaitsForAnswer(newest.front()) ? newest.front().createAt : base::Now();
+        return OldestFirst(SelectActive(connection, conversation,
+                                        "and content<>'' and create_at>=? order by id desc limit ?", now - age,
+                                        limit > 0 ? limit : kNoLimit));
     });
 }
 
 Rows ChatHistory::GetActiveLLMChatHistory(const Conversation& conversation) {
     return databases_.OfProject(conversation.project).Read([&](storage::Connection& connection) {
-        return connection.Select<LLMChatHistory>(
-            fmt::format("where {} and id>? and content<>'' and summarized=0 order by id", kOfConversation),
-            conversation.project, conversation.workflowId, conversation.appInstId, conversation.userId,
-            conversation.botType, LastEnd(connection, conversation));
+        return SelectActive(connection, conversation, "and content<>'' and summarized=0 order by id");
+    });
+}
+
+Rows ChatHistory::GetOpenQuestion(const Conversation& conversation) {
+    return databases_.OfProject(conversation.project).Read([&](storage::Connection& connection) -> Rows {
+        const auto newest = FindNewest(connection, conversation);
+        if (!newest || !WaitsForAnswer(*newest)) return {};
+        return OldestFirst(connection.Select<LLMChatHistory>(
+            "where session_id=? and content<>'' order by id desc limit ?", newest->sessionId, kUsualRows));
     });
 }
 
@@ -88,26 +126,40 @@ bool ChatHistory::AddLLMChatSummary(const Conversation& conversation, const std:
     });
 }
 
-void ChatHistory::SetEndSession(const Conversation& conversation) {
-    databases_.OfProject(conversation.project).Write([=](storage::Connection& connection) {
-        const auto newest = connection.Value<std::int64_t>(
-            fmt::format("select max(id) from llm_chat_history where {}", kOfConversation), conversation.project,
-            conversation.workflowId, conversation.appInstId, conversation.userId, conversation.botType);
-        if (newest) connection.Update<LLMChatHistory>("is_session_finish=1 where id=?", *newest);
+bool ChatHistory::HasEnded(const Conversation& conversation, const std::string& session_id) {
+    return databases_.OfProject(conversation.project).Read([&](storage::Connection& connection) {
+        return connection.Count<LLMChatHistory>("where session_id=? and id<=?", session_id,
+                                                LastEnd(connection, conversation)) > 0;
     });
 }
 
-void ChatHistory::EndSessionsOf(const std::string& project, std::int64_t workflow_id, const std::string& user_id,
-                                const std::string& bot_type) {
-    const auto nodes = databases_.OfProject(project).Read([&](storage::Connection& connection) {
-        return connection.List<std::string>(
-            "select distinct app_inst_id from llm_chat_history where project=? and workflow_id=? and user_id=? and "
-            "bot_type=?",
-            project, workflow_id, user_id, bot_type);
+bool ChatHistory::HasOpenQuestion(const std::string& project, const std::string& execution_uid) {
+    return WaitsForAnswer(GetLatestLLMChatHistoryByExecutionUid(project, execution_uid));
+}
+
+void ChatHistory::SetEndSession(const Conversation& conversation) {
+    databases_.OfProject(conversation.project).Write([=](storage::Connection& connection) {
+        // The newest row of all may be a question of a node that remembers nothing else.
+        Rows rows = SelectActive(connection, conversation, "order by id desc limit 1");
+        if (auto newest = FindNewest(connection, conversation)) rows.push_back(*std::move(newest));
+        for (const LLMChatHistory& row : rows)
+            connection.Update<LLMChatHistory>("is_session_finish=1 where id=?", row.id);
     });
-    for (const std::string& node : nodes)
-        SetEndSession(
-            {.project = project, .workflowId = workflow_id, .appInstId = node, .userId = user_id, .botType = bot_type});
+}
+
+std::vector<Conversation> ChatHistory::ConversationsOf(const std::string& project, const std::string& user_id,
+                                                       const std::string& bot_type) {
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        std::vector<Conversation> conversations;
+        const storage::Bound values[] = {std::string_view(project), std::string_view(user_id),
+                                         std::string_view(bot_type)};
+        for (const auto rows = connection.Run("select distinct workflow_id, app_inst_id from llm_chat_history "
+                                              "where project=? and user_id=? and bot_type=?",
+                                              values);
+             rows->Next();)
+            conversations.push_back({project, rows->Integer(0), rows->Text(1), user_id, bot_type});
+        return conversations;
+    });
 }
 
 Rows ChatHistory::ListAppChatHistory(const std::string& project, std::int64_t workflow_id,

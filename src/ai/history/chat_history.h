@@ -26,7 +26,8 @@ public:
 
     std::int64_t AddLLMChatHistory(LLMChatHistory row);
 
-    // The session that is going on: its newest rows up to `limit` (0: all) that are no older than `age`.
+    // The session that is going on: its newest rows up to `limit` (0: all) that are no older than `age`. What a run
+    // adds to a session that was ended meanwhile belongs to that one.
     std::vector<LLMChatHistory> GetLlmChatHistoryList(const Conversation& conversation, std::int64_t limit,
                                                       std::chrono::minutes age);
     // The same without limits, where summaries stand for what they sum up.
@@ -36,9 +37,15 @@ public:
                            std::int64_t last_id);
     // What follows belongs to a new session.
     void SetEndSession(const Conversation& conversation);
-    // The same for this person's conversations with all nodes of a workflow.
-    void EndSessionsOf(const std::string& project, std::int64_t workflow_id, const std::string& user_id,
-                       const std::string& bot_type);
+    bool HasEnded(const Conversation& conversation, const std::string& session_id);
+    // Those that this person has had there with nodes of the project's workflows.
+    std::vector<Conversation> ConversationsOf(const std::string& project, const std::string& user_id,
+                                              const std::string& bot_type);
+
+    // What was said up to a question (kQuestion) that nobody has answered yet, for nodes that remember nothing else.
+    std::vector<LLMChatHistory> GetOpenQuestion(const Conversation& conversation);
+    // Whether this run has ended with such a question.
+    bool HasOpenQuestion(const std::string& project, const std::string& execution_uid);
 
     // Of all who talk with a node; a page of them counts from the newest.
     std::vector<LLMChatHistory> ListAppChatHistory(const std::string& project, std::int64_t workflow_id,

@@ -15,13 +15,15 @@ protected:
         if (!IsSkipped()) databases_->Main().Prepare(Tables());
     }
     ai::ChatHistory History() { return ai::ChatHistory(*databases_); }
-    std::int64_t Say(const std::string& content, const std::string& session = "s1", const Conversation& who = kAnn) {
+    std::int64_t Say(const std::string& content, const std::string& session = "s1", const Conversation& who = kAnn,
+                     bool ends = false) {
         LLMChatHistory row;
         std::tie(row.project, row.workflowId, row.appInstId, row.userId, row.botType) =
             std::tie(who.project, who.workflowId, who.appInstId, who.userId, who.botType);
         row.executionUid = "run-" + session;
         row.sessionId = session;
         row.content = content;
+        row.isSessionFinish = ends;
         return History().AddLLMChatHistory(row);
     }
     static Texts Of(const std::vector<LLMChatHistory>& rows) { return accounts::Each(rows, &LLMChatHistory::content); }
@@ -54,6 +56,23 @@ TEST_P(ChatHistoryTest, ASessionBelongsToOnePersonAndEnds) {
               (Texts{"one", "", "two", "three"}));
     EXPECT_EQ(History().GetLatestLLMChatHistoryByExecutionUid("p", "run-s3").content, "four");
     EXPECT_EQ(History().GetLatestLLMChatHistoryByExecutionUid("q", "run-s3").id, 0);
+}
+
+TEST_P(ChatHistoryTest, WhatAnEndedSessionSaysLateStaysInIt) {
+    Say("one", "s1");
+    History().SetEndSession(kAnn);
+    Say("late", "s1");
+    EXPECT_EQ(Recent(0), Texts());
+    EXPECT_TRUE(History().HasEnded(kAnn, "s1"));
+
+    // Its own end doesn't end the next one.
+    Say("two", "s2");
+    Say("goodbye", "s1", kAnn, true);
+    EXPECT_EQ(Recent(0), Texts{"two"});
+    EXPECT_EQ(Of(History().GetActiveLLMChatHistory(kAnn)), Texts{"two"});
+    EXPECT_FALSE(History().HasEnded(kAnn, "s2"));
+    History().SetEndSession(kAnn);
+    EXPECT_EQ(Recent(0), Texts());
 }
 
 TEST_P(ChatHistoryTest, OneOfTwoSummariesOfTheSameRowsIsKept) {

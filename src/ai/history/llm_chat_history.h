@@ -7,6 +7,8 @@
 
 namespace ai {
 
+inline constexpr const char* kQuestion = "question";
+
 // What was said in a conversation with a language model. The node of a workflow, a person and the platform on which
 // they talk make a conversation; it consists of sessions, each of which ends with a row that says so.
 struct LLMChatHistory {
@@ -17,7 +19,7 @@ struct LLMChatHistory {
     std::int64_t workflowId = 0;
     std::string sessionId;
     std::string userId;
-    std::string msgType;    // "text" for example; "summary" of a summary
+    std::string msgType;    // "text" for example; "summary" of a summary, kQuestion of what the person has to answer
     std::int64_t date = 0;  // of the day, as who wrote the row counts it
     std::string appInstId;
     std::string role;  // "system", "user" or "assistant"

@@ -18,7 +18,6 @@ public:
         : platform_(platform), chat_(std::move(chat)), person_(std::move(person)), texts_(texts) {}
 
     std::string ChatId() const override { return person_; }
-    std::string Conversation() const override { return ConversationOf(chat_, person_); }
     std::string Bot() const override;
     void OnStepMarkdown(const std::string& text, const std::string& tool) override;
     void EndTurn() override;

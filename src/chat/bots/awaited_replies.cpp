@@ -45,11 +45,18 @@ void AwaitedReplies::Remove(storage::Connection& connection, const runs::Instanc
                                            waiting.executionUid, waiting.nodeId, waiting.index, waiting.loopIndex);
 }
 
-bool AwaitedReplies::Deliver(const std::string& bot_id, const std::string& chat, const std::string& text,
+bool AwaitedReplies::Deliver(const ChatMessage& message, const std::function<void(storage::Connection&)>& also) {
+    const Chat& chat = message.chat;
+    return Deliver(chat.bot.id, ReceiverOf(message), message.text, also) ||
+           (chat.isGroup && Deliver(chat.bot.id, chat.id, message.text, also));
+}
+
+bool AwaitedReplies::Deliver(const std::string& bot_id, const std::string& receiver, const std::string& text,
                              const std::function<void(storage::Connection&)>& also) {
     for (storage::Database* database : databases_.All()) {
-        const auto waiting = database->Read(
-            [&](storage::Connection& connection) { return connection.Find<WaitForReplyAppInst>(kSame, bot_id, chat); });
+        const auto waiting = database->Read([&](storage::Connection& connection) {
+            return connection.Find<WaitForReplyAppInst>(kSame, bot_id, receiver);
+        });
         if (!waiting) continue;
         const auto remove = [id = waiting->id](storage::Connection& connection) {
             return connection.Delete<WaitForReplyAppInst>("where id=?", id) > 0;

@@ -4,12 +4,14 @@
 #include <functional>
 #include <string>
 
+#include "chat/bots/bot.h"
 #include "runs/live/runs.h"
 #include "storage/database.h"
 
 namespace chat {
 
-// A node that waits for what somebody writes next to a bot. Only one does so for each chat.
+// A node that waits for what somebody writes next to a bot. Only one does so for each chat, and for each person in a
+// group.
 struct WaitForReplyAppInst {
     std::int64_t id = 0;
     std::string project;
@@ -18,7 +20,7 @@ struct WaitForReplyAppInst {
     std::int64_t index = 0;
     std::int64_t loopIndex = 0;
     std::string credHash;  // `Bot::id`, or the run whose buttons lead to the node
-    std::string receiver;  // the chat, or the node
+    std::string receiver;  // the chat (AwaitedReplies::ReceiverOf), or the node
     std::string token;     // by which the reply reaches the node
     base::Time createAt;
     base::Time updateAt;
@@ -35,6 +37,11 @@ class AwaitedReplies {
 public:
     AwaitedReplies(storage::Databases& databases, runs::Runs& runs) : databases_(databases), runs_(runs) {}
 
+    // Who is asked in answer to a message: its sender, also where others write.
+    static std::string ReceiverOf(const ChatMessage& message) {
+        return message.chat.isGroup ? ConversationOf(message) : message.chat.id;
+    }
+
     // Whether this very row is stored. Throws Error while another node waits for the same.
     bool IsWaiting(const WaitForReplyAppInst& row);
     // Within the save with which the node begins to wait. The node runs again once that is durable.
@@ -42,8 +49,10 @@ public:
     // Nobody waits any more: the node has its reply, has failed or was cancelled.
     static void Remove(storage::Connection& connection, const runs::InstanceKey& waiting);
 
-    // Hands a message to the node that waits for it. What `also` writes is stored with it. False when none waits.
-    bool Deliver(const std::string& bot_id, const std::string& chat, const std::string& text,
+    // Hands a message to the node that waits for it: for its sender, else for whatever is written in the chat. What
+    // `also` writes is stored with it. False when none waits.
+    bool Deliver(const ChatMessage& message, const std::function<void(storage::Connection&)>& also);
+    bool Deliver(const std::string& bot_id, const std::string& receiver, const std::string& text,
                  const std::function<void(storage::Connection&)>& also);
 
 private:

@@ -8,8 +8,8 @@ std::string BotIdOf(const std::string& account, const std::string& secret) {
     return account + "#" + base::Sha256(secret).substr(0, 16);
 }
 
-std::string ConversationOf(const Chat& chat, const std::string& person) {
-    return chat.isGroup ? person + "@" + chat.id : person;
+std::string ConversationOf(const ChatMessage& message) {
+    return message.chat.isGroup ? message.sender + "@" + message.chat.id : message.sender;
 }
 
 }  // namespace chat

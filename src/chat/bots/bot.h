@@ -44,9 +44,6 @@ struct Chat {
     bool isGroup = false;
 };
 
-// Under which an agent remembers what a person says there. What is said in private stays out of groups.
-std::string ConversationOf(const Chat& chat, const std::string& person);
-
 // What somebody has written to a bot.
 struct ChatMessage {
     std::string id;  // the same when the platform delivers it again
@@ -61,5 +58,9 @@ struct ChatMessage {
     bool isMenuClick = false;   // it can only name a command that every bot knows
     std::string data;           // the whole message as JSON, with which its workflow is started
 };
+
+// A conversation belongs to the person who writes, in the chat where he writes: what he says in private stays out of
+// groups. Whatever is kept for him there is found by this.
+std::string ConversationOf(const ChatMessage& message);
 
 }  // namespace chat

@@ -10,6 +10,7 @@
 #include "base/text/values.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/platform.h"
+#include "chat/commands/bot_commands.h"
 
 namespace chat {
 namespace {
@@ -25,10 +26,24 @@ BuiltInAnswers::Answer BuiltInAnswers::To(const Wish& wish, const Platform& plat
     if (wish.word == "/skills") return {"===== list =====", GetSkillsListString(platform)};
     if (wish.word == "/man") return {"===== list =====", Manual(wish, platform, commands, help.manCmdUnderlineTip)};
     if (wish.word != "/end_session") return {"===== help =====", help.helpCmdTip};
-    for (const ChatBot& command : commands)
-        history_.EndSessionsOf(command.project, command.workflowId, ConversationOf(message.chat, message.sender),
-                               std::string(platform.key));
+    EndSessions(platform, message, commands);
     return {"===== notice =====", platform.Escape(texts_("session_finished_and_goodbye"))};
+}
+
+// Also with workflows that the bot's own ones call. What the person has said to other bots stays.
+void BuiltInAnswers::EndSessions(const Platform& platform, const ChatMessage& message,
+                                 const std::vector<ChatBot>& commands) {
+    std::set<std::string> projects;
+    std::set<std::int64_t> own;
+    for (const ChatBot& command : commands) {
+        projects.insert(command.project);
+        own.insert(command.workflowId);
+    }
+    for (const std::string& project : projects)
+        for (const ai::Conversation& each :
+             history_.ConversationsOf(project, ConversationOf(message), std::string(platform.key)))
+            if (own.contains(each.workflowId) || !commands_.IsStartedByChats(each.workflowId))
+                history_.SetEndSession(each);
 }
 
 std::string BuiltInAnswers::List(const Platform& platform, const std::vector<ChatBot>& commands) const {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <set>
 
 #include "ai/history/chat_history.h"
 #include "base/log/log.h"
@@ -70,12 +71,14 @@ void MessageFlow::Handle(const Turn& turn) {
     const auto mark = [&bot = bot, &message = message](storage::Connection& connection) {
         MessageLog::MarkHandled(connection, bot.id, message.id);
     };
-    if (!message.isMenuClick && services_.replies.Deliver(bot.id, message.chat.id, message.text, mark)) return;
+    if (!message.isMenuClick && services_.replies.Deliver(message, mark)) return;
 
     const std::vector<ChatBot> commands = services_.commands.OfBot(platform.key, bot.id);
     const bool knows_built_ins = bot.Help().enableBuiltinCmd;
     const Wish wish = FindCommand(commands, knows_built_ins, message.text);
     const bool can_start = !message.isMenuClick && (!message.text.empty() || platform.TakesAnyKind());
+    if (can_start && !wish.isBuiltIn && (!wish.command || wish.command->keyword == kAnyText))
+        if (const ChatBot* const asking = FindAsking(turn, commands)) return Start(turn, *asking);
     if (wish.command && can_start) return Start(turn, *wish.command);
     if (wish.isBuiltIn && knows_built_ins) return AnswerBuiltIn(turn, wish, commands);
     base::log::Debug("[{}] no command of the bot {} fits the message {}", platform.key, bot.credentialId, message.id);
@@ -139,7 +142,7 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
 
 // Whether the agent that this person asked last hasn't answered yet.
 bool MessageFlow::IsThinking(const Turn& turn, const ChatBot& command) const {
-    const auto last = services_.log.LastOf(command.project, command.workflowId, turn.bot.id, turn.message.sender);
+    const auto last = services_.log.LastOf(command.project, turn.message, command.workflowId);
     if (!last) return false;
     const auto run = services_.runs.GetExecutionById(command.project, last->executionUid);
     if (!run || runs::IsFinal(runs::ToStatus(run->execution.status))) return false;
@@ -147,6 +150,22 @@ bool MessageFlow::IsThinking(const Turn& turn, const ChatBot& command) const {
         services_.history.GetLatestLLMChatHistoryByExecutionUid(command.project, last->executionUid);
     const base::Time since = said.id > 0 ? said.createAt : last->createAt;
     return (said.id == 0 || said.role == "user") && base::Now() - since < kMaxThinking;
+}
+
+// The command whose agent has asked this person something: what he writes next is the answer, though no command fits
+// it.
+const ChatBot* MessageFlow::FindAsking(const Turn& turn, const std::vector<ChatBot>& commands) const {
+    std::set<std::string> projects;
+    for (const ChatBot& command : commands) {
+        if (!command.enabled || !projects.insert(command.project).second) continue;
+        const auto last = services_.log.LastOf(command.project, turn.message);
+        if (!last || !services_.history.HasOpenQuestion(command.project, last->executionUid)) continue;
+        const auto asking = std::ranges::find_if(commands, [&](const ChatBot& each) {
+            return each.enabled && each.project == command.project && each.workflowId == last->workflowId;
+        });
+        if (asking != commands.end()) return &*asking;
+    }
+    return nullptr;
 }
 
 void MessageFlow::Later(std::string what, std::function<void()> work) {

@@ -76,6 +76,7 @@ private:
     void AnswerBuiltIn(const Turn& turn, const Wish& wish, const std::vector<ChatBot>& commands);
     void Start(const Turn& turn, const ChatBot& command);
     bool IsThinking(const Turn& turn, const ChatBot& command) const;
+    const ChatBot* FindAsking(const Turn& turn, const std::vector<ChatBot>& commands) const;
     void Notify(const Turn& turn, std::string_view key);
 
     struct Answers {

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/crypto/crypto.h"
+#include "chat/bots/bot.h"
 
 namespace chat {
 namespace {
@@ -62,11 +63,12 @@ void MessageLog::MarkFirstMessages() {
         });
 }
 
-std::optional<TelegramMsg> MessageLog::LastOf(const std::string& project, std::int64_t workflow_id,
-                                              const std::string& bot_id, const std::string& user_id) {
+std::optional<TelegramMsg> MessageLog::LastOf(const std::string& project, const ChatMessage& message,
+                                              std::int64_t workflow_id) {
     return databases_.OfProject(project).Read([&](storage::Connection& connection) {
-        return connection.Find<TelegramMsg>("where bot_id=? and user_id=? and workflow_id=? order by id desc limit 1",
-                                            bot_id, user_id, workflow_id);
+        return connection.Find<TelegramMsg>(
+            "where bot_id=? and user_id=? and chat_id=? and (?=0 or workflow_id=?) order by id desc limit 1",
+            message.chat.bot.id, message.sender, message.chat.id, workflow_id, workflow_id);
     });
 }
 

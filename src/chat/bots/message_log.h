@@ -8,6 +8,8 @@
 
 namespace chat {
 
+struct ChatMessage;
+
 // A message that has started a run, on whatever platform.
 struct TelegramMsg {
     std::int64_t id = 0;
@@ -58,9 +60,9 @@ public:
     // Finds the first messages among rows of a version that didn't mark them.
     void MarkFirstMessages();
 
-    // The last message by which this person has started this workflow.
-    std::optional<TelegramMsg> LastOf(const std::string& project, std::int64_t workflow_id, const std::string& bot_id,
-                                      const std::string& user_id);
+    // The last message there by which this person has started a workflow of the project, or (if one is given) this one.
+    std::optional<TelegramMsg> LastOf(const std::string& project, const ChatMessage& message,
+                                      std::int64_t workflow_id = 0);
     // Forgets the marks of messages that no platform delivers any more.
     void CleanUp();
 

@@ -5,6 +5,11 @@
 
 #include "agents/hosts/bot_chat.h"
 #include "chat/bots/bot.h"
+#include "storage/database.h"
+
+namespace runs {
+class Runs;
+}
 
 namespace chat {
 
@@ -15,9 +20,11 @@ class Platform;
 // after a restart.
 class RunChats final : public agents::BotChats {
 public:
-    explicit RunChats(Bots& bots) : bots_(bots) {}
+    RunChats(Bots& bots, runs::Runs& runs, storage::Databases& databases)
+        : bots_(bots), runs_(runs), databases_(databases) {}
 
     std::unique_ptr<agents::BotChat> Of(const runs::Run& run) override;
+    std::optional<agents::ConversationKey> ConversationOf(const runs::Run& run) override;
 
     struct Origin {
         Platform& platform;
@@ -28,6 +35,8 @@ public:
 
 private:
     Bots& bots_;
+    runs::Runs& runs_;
+    storage::Databases& databases_;
 };
 
 }  // namespace chat

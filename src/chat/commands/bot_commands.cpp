@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <map>
 #include <set>
 
@@ -15,15 +14,14 @@
 #include "config/catalogues.h"
 #include "engine/node.h"
 #include "state/broadcast.h"
+#include "workflows/document/live_start.h"
 
 namespace chat {
 namespace {
 
 const workflows::AppData* StartOf(const workflows::Workflow& workflow,
                                   const std::optional<workflows::WorkflowData>& document) {
-    if (!document) return nullptr;
-    const auto node = std::ranges::find(document->apps, workflow.triggerApp, &workflows::AppData::template_);
-    return node == document->apps.end() ? nullptr : &*node;
+    return document ? workflows::LiveStart(*document, workflow.triggerApp) : nullptr;
 }
 
 // Commands start with texts; a workflow for events names one, and no text starts it.
@@ -61,6 +59,12 @@ std::string CheckParameters(const json::Value* value) {
 }
 
 }  // namespace
+
+bool BotCommands::IsStartedByChats(std::int64_t workflow_id) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Count<ChatBot>("where workflow_id=?", workflow_id) > 0;
+    });
+}
 
 std::vector<ChatBot> BotCommands::OfBot(std::string_view platform, const std::string& bot_id) {
     return databases_.Main().Read([&](storage::Connection& connection) {

@@ -37,6 +37,8 @@ public:
 
     // The oldest first, also those that are switched off.
     std::vector<ChatBot> OfBot(std::string_view platform, const std::string& bot_id);
+    // Whether messages to some bot start this workflow.
+    bool IsStartedByChats(std::int64_t workflow_id);
 
     void Check(workflows::Change& change) override;
     void Write(storage::Connection& connection, const workflows::Change& change) override;

@@ -107,22 +107,24 @@ ChatMessage DingtalkBots::Read(const Bot& bot, const json::Object& data) const {
 
 ai::BotAppResponseData DingtalkBots::Describe(const Bot& bot, const json::Object& data, const std::string&) {
     const RobotMessage message = MessageOf(data);
-    const std::string text = message.msgtype == "text" ? message.text.content : DescribeContent(bot, message);
+    Files files;
+    const std::string text = message.msgtype == "text" ? message.text.content : DescribeContent(bot, message, files);
     return {.command = text,
             .message = {.text = text, .type = "text"},
-            .from = {message.Sender(), message.senderNick, "private"}};
+            .from = {message.Sender(), message.senderNick, "private"},
+            .files = std::move(files)};
 }
 
-std::string DingtalkBots::DescribeContent(const Bot& bot, const RobotMessage& message) {
-    if (message.msgtype == "richText") return DescribeRichText(bot, message.content);
+std::string DingtalkBots::DescribeContent(const Bot& bot, const RobotMessage& message, Files& files) {
+    if (message.msgtype == "richText") return DescribeRichText(bot, message.content, files);
     if (message.msgtype != "picture" && message.msgtype != "file") return "";
     const auto sent = json::To<SentFile>(message.content);
     if (message.msgtype == "file")
-        return texts_("notice_user_uploaded_file", {sent.fileName, Save(bot, sent.downloadCode, sent.fileName)});
-    return texts_("notice_user_uploaded_image", {"", Save(bot, sent.downloadCode, base::UUID() + ".jpg")});
+        return texts_("notice_user_uploaded_file", {sent.fileName, Save(bot, sent.downloadCode, sent.fileName, files)});
+    return texts_("notice_user_uploaded_image", {"", Save(bot, sent.downloadCode, base::UUID() + ".jpg", files)});
 }
 
-std::string DingtalkBots::DescribeRichText(const Bot& bot, const json::Value& content) {
+std::string DingtalkBots::DescribeRichText(const Bot& bot, const json::Value& content, Files& files) {
     std::vector<std::string> pictures;
     std::string text;
     for (const RichTextItem& item : json::To<RichText>(content).richText) {
@@ -131,7 +133,7 @@ std::string DingtalkBots::DescribeRichText(const Bot& bot, const json::Value& co
             continue;
         }
         try {
-            pictures.push_back(Save(bot, item.downloadCode, base::UUID() + ".jpg"));
+            pictures.push_back(Save(bot, item.downloadCode, base::UUID() + ".jpg", files));
         } catch (const base::Error& error) {
             base::log::Error("[{}] the bot {} can't fetch a picture: {}", key, bot.credentialId, error.what());
             pictures.emplace_back();
@@ -142,10 +144,11 @@ std::string DingtalkBots::DescribeRichText(const Bot& bot, const json::Value& co
     return texts_("notice_user_uploaded_images", {fmt::format("{}。{}", fmt::join(pictures, "、"), text)});
 }
 
-std::string DingtalkBots::Save(const Bot& bot, const std::string& download_code, const std::string& name) {
+std::string DingtalkBots::Save(const Bot& bot, const std::string& download_code, const std::string& name,
+                               Files& files) {
     const auto& app = bot.As<accounts::DingTalkApp>();
     if (app.robotCode.empty()) base::ThrowInvalid(texts_("notice_dingtalk_robotcode_not_set"));
-    return files_.Download(bot.project, key, name, {.url = client_.FindFile(app, download_code)});
+    return files.emplace_back(files_.Download(bot.project, key, name, {.url = client_.FindFile(app, download_code)}));
 }
 
 std::string_view DingtalkBots::RefusalOf(const ChatMessage& message) const {

@@ -30,9 +30,11 @@ public:
 
 private:
     void Handle(const Bot& bot, MessageFlow& flow, const std::string& data);
-    std::string Save(const Bot& bot, const std::string& download_code, const std::string& name);
-    std::string DescribeContent(const Bot& bot, const RobotMessage& message);
-    std::string DescribeRichText(const Bot& bot, const json::Value& content);
+    using Files = std::vector<std::string>;
+    // These add the paths of what they save.
+    std::string Save(const Bot& bot, const std::string& download_code, const std::string& name, Files& files);
+    std::string DescribeContent(const Bot& bot, const RobotMessage& message, Files& files);
+    std::string DescribeRichText(const Bot& bot, const json::Value& content, Files& files);
 
     DingtalkApps client_;
     const ChatFiles& files_;

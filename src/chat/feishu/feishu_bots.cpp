@@ -119,21 +119,21 @@ ai::BotAppResponseData FeishuBots::Describe(const Bot& bot, const json::Object& 
     } else {
         const auto content = json::To<json::Object>(json::Parse(written));
         const auto notice = [&](std::string_view text, std::string_view type) {
-            const std::string path = Download(bot, message.id, type, content);
+            const std::string path = output.files.emplace_back(Download(bot, message.id, type, content));
             return texts_(text, {std::filesystem::path(path).filename().native(), path});
         };
         if (kind == "image") output.command = notice("notice_user_uploaded_image", "image");
         else if (kind == "file" || kind == "media") output.command = notice("notice_user_uploaded_file", "file");
-        else if (kind == "post") output.command = DescribePost(bot, message.id, content);
+        else if (kind == "post") output.command = DescribePost(bot, message.id, content, output.files);
         else base::ThrowInvalid(kind + " is not supported");
     }
     output.message.text = output.command;
     return output;
 }
 
-std::string FeishuBots::DescribePost(const Bot& bot, const std::string& message_id, const json::Object& content) {
+std::string FeishuBots::DescribePost(const Bot& bot, const std::string& message_id, const json::Object& content,
+                                     std::vector<std::string>& paths) {
     std::string text;
-    std::vector<std::string> paths;
     bool has_pictures = false;
     for (const json::Array& row : json::To<Post>(content).content) {
         if (!text.empty()) text += '\n';

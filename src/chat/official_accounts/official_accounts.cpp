@@ -161,6 +161,7 @@ void OfficialAccounts::ReplyByWorkflow(const MessagePtr& message) {
     const std::string uid = services_.runs.CreateExecution({.kind = runs::StartKind::Outside,
                                                             .workflow = runs::StoredWorkflow(*workflow),
                                                             .data = message->row.receiveMsg,
+                                                            .executor = message->row.fromUserName,
                                                             .extraWrite = store,
                                                             .ifUnclear = runs::IfUnclear::KeepIt});
     if (uid.empty()) {

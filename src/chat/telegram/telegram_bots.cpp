@@ -176,7 +176,8 @@ ai::BotAppResponseData TelegramBots::Describe(const Bot& bot, const json::Object
     const std::string& token = TokenOf(bot);
     const auto save = [&](const std::string& id, const std::string& name) {
         Telegram::SentFile file = services_.client.FindFile(token, id);
-        return services_.files.Download(bot.project, key, name.empty() ? file.name : name, std::move(file.request));
+        return output.files.emplace_back(
+            services_.files.Download(bot.project, key, name.empty() ? file.name : name, std::move(file.request)));
     };
     const json::Value* const photos = message.if_contains("photo");
     if (!output.command.empty()) {
@@ -189,7 +190,8 @@ ai::BotAppResponseData TelegramBots::Describe(const Bot& bot, const json::Object
             if (const json::Object* const sent = ObjectIn(message, kind)) {
                 const std::string name = TextIn(sent, "file_name");
                 const std::string path = save(TextIn(sent, "file_id"), name);
-                output.command = texts_("notice_user_uploaded_" + (kind == "document" ? "file" : kind), {name, path});
+                output.command = texts_("notice_user_uploaded_" + (kind == "document" ? "file" : kind), {name, path}) +
+                                 (message.contains("caption") ? "\n" + TextIn(&message, "caption") : "");
                 break;
             }
     }

@@ -1,6 +1,6 @@
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
-#include "accounts/languages.h"
+#include "agents/bundle.h"
 #include "nodes/ai/memory.h"
 #include "nodes/ai/model_app.h"
 #include "nodes/nodes.h"
@@ -8,22 +8,17 @@
 namespace nodes {
 namespace {
 
-// Asks a language model, which may remember what the run's user and this node have said before.
+// Asks a language model, which may remember what was said here before.
 class Llm final : public ModelApp {
 public:
     Llm(const engine::NodeSetup& setup, accounts::Accounts& accounts, const config::Catalogues& catalogues,
-        ai::Bundle& ai)
+        ai::Bundle& ai, agents::Bundle& agents)
         : ModelApp(setup, ai),
           credential_(accounts.credentials.Need<accounts::LLMApiKey>(Execution().Record().project, "llm-apikey",
                                                                      Settings().Integer("cred"), App().name)),
           input_(Settings().Trimmed("input")),
-          memory_(ai, catalogues, Settings(),
-                  {.project = Execution().Record().project,
-                   .workflowId = Execution().Record().workflowId,
-                   .appInstId = App().instId,
-                   .userId = Execution().Record().user,
-                   .botType = credential_.product},
-                  accounts.languages.GetLanguage(Execution().Record().user)) {}
+          memory_({ai, accounts.languages, catalogues, agents.botChats}, Execution(), App().instId, Settings(),
+                  Execution().Record().user, credential_.product) {}
 
     engine::Outcome Run() override {
         ai::Request request{.project = Execution().Record().project,
@@ -49,7 +44,7 @@ public:
 
 private:
     void Store(const std::string& role, const std::string& content) const {
-        memory_.Add({.executionUid = Execution().Uid(), .role = role, .content = content});
+        memory_.Add({.role = role, .content = content});
     }
 
     const accounts::LLMApiKey credential_;
@@ -60,7 +55,7 @@ private:
 }  // namespace
 
 void AddLlm(engine::Factory& factory, const Services& services) {
-    factory.Add<Llm>("llm", services.accounts, services.catalogues, services.ai);
+    factory.Add<Llm>("llm", services.accounts, services.catalogues, services.ai, services.agents);
 }
 
 }  // namespace nodes

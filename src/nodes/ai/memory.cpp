@@ -2,10 +2,13 @@
 
 #include <fmt/format.h>
 
+#include "accounts/languages.h"
+#include "agents/hosts/bot_chat.h"
 #include "ai/bundle.h"
 #include "ai/history/memory_compression.h"
 #include "base/crypto/crypto.h"
 #include "config/catalogues.h"
+#include "runs/live/run.h"
 
 namespace nodes {
 namespace {
@@ -23,24 +26,36 @@ std::int64_t Today() {
 
 }  // namespace
 
-Memory::Memory(ai::Bundle& ai, const config::Catalogues& catalogues, const engine::Settings& settings,
-               ai::Conversation conversation, std::string language)
-    : ai_(ai),
-      catalogues_(catalogues),
-      conversation_(std::move(conversation)),
-      language_(std::move(language)),
+Memory::Memory(const Services& services, const runs::Run& run, const std::string& node,
+               const engine::Settings& settings, std::string user, std::string place)
+    : services_(services),
+      execution_uid_(run.Uid()),
+      language_(services.languages.GetLanguage(run.Record().user)),
       is_kept_(settings.Flag("enable_conversion_history")),
       sums_up_(settings.Flag("enable_memory_compression")),
       max_rows_(settings.Integer("chat_history_rounds")),
-      minutes_(settings.Integer("chat_history_time") == 0 ? kUsualMinutes : settings.Integer("chat_history_time")) {}
+      minutes_(settings.Integer("chat_history_time") == 0 ? kUsualMinutes : settings.Integer("chat_history_time")),
+      conversation_{run.Record().project, run.Record().workflowId, node, std::move(user), std::move(place)},
+      may_ask_(is_kept_) {
+    // What is said in tests only tests remember.
+    const std::string_view mark = run.IsTest() ? " (test)" : "";
+    conversation_.botType += mark;
+    if (!services.chats) return;
+    auto key = services.chats->ConversationOf(run);
+    if (!key) return;
+    conversation_.userId = std::move(key->person);
+    conversation_.botType = std::move(key->platform) + std::string(mark);
+    // The answer would begin a live run.
+    may_ask_ = key->isDirect && !run.IsTest();
+}
 
 std::vector<ai::LLMChatHistory> Memory::Read(const ai::Request& model) const {
-    if (!is_kept_) return {};
-    if (!sums_up_)
-        return ai_.chatHistory.GetLlmChatHistoryList(conversation_, max_rows_, std::chrono::minutes(minutes_));
-    auto active = ai_.chatHistory.GetActiveLLMChatHistory(conversation_);
-    if (ai::CompressMemory(ai_.chatHistory, ai_.completions, conversation_, active, model))
-        active = ai_.chatHistory.GetActiveLLMChatHistory(conversation_);
+    ai::ChatHistory& history = services_.ai.chatHistory;
+    if (!is_kept_) return may_ask_ ? history.GetOpenQuestion(conversation_) : std::vector<ai::LLMChatHistory>();
+    if (!sums_up_) return history.GetLlmChatHistoryList(conversation_, max_rows_, std::chrono::minutes(minutes_));
+    auto active = history.GetActiveLLMChatHistory(conversation_);
+    if (ai::CompressMemory(history, services_.ai.completions, conversation_, active, model))
+        active = history.GetActiveLLMChatHistory(conversation_);
     return active;
 }
 
@@ -55,8 +70,8 @@ std::vector<ai::Message> Memory::Recall(const ai::Request& model) {
         }
         messages.push_back(
             {"user", fmt::format("<conversation_summary>\n{}\n</conversation_summary>\n\n{}", row.content,
-                                 catalogues_.Text(language_, "llm_memory_summary_context"))});
-        messages.push_back({"assistant", std::string(catalogues_.Text(language_, "llm_memory_summary_ack"))});
+                                 services_.catalogues.Text(language_, "llm_memory_summary_context"))});
+        messages.push_back({"assistant", std::string(services_.catalogues.Text(language_, "llm_memory_summary_ack"))});
     }
     return messages;
 }
@@ -67,10 +82,17 @@ void Memory::Add(ai::LLMChatHistory row) const {
     row.appInstId = conversation_.appInstId;
     row.userId = conversation_.userId;
     row.botType = conversation_.botType;
-    row.msgType = "text";
+    row.executionUid = execution_uid_;
+    if (row.msgType.empty()) row.msgType = "text";
     row.date = Today();
     row.sessionId = session_;
-    ai_.chatHistory.AddLLMChatHistory(std::move(row));
+    services_.ai.chatHistory.AddLLMChatHistory(std::move(row));
+}
+
+void Memory::Ask(std::string question) const {
+    // Whoever has ended the session meanwhile won't answer.
+    const bool is_over = is_kept_ && services_.ai.chatHistory.HasEnded(conversation_, session_);
+    Add({.msgType = is_over ? "text" : ai::kQuestion, .role = "assistant", .content = std::move(question)});
 }
 
 }  // namespace nodes

@@ -7,6 +7,12 @@
 #include "ai/models/message.h"
 #include "engine/node.h"
 
+namespace accounts {
+class Languages;
+}
+namespace agents {
+class BotChats;
+}
 namespace ai {
 struct Bundle;
 struct Request;
@@ -20,30 +26,41 @@ namespace nodes {
 // What a node remembers of its conversation with one person, as its settings say: the same ones for each kind of node.
 class Memory {
 public:
-    // `language` is that of the run's user.
-    Memory(ai::Bundle& ai, const config::Catalogues& catalogues, const engine::Settings& settings,
-           ai::Conversation conversation, std::string language);
+    struct Services {
+        ai::Bundle& ai;
+        accounts::Languages& languages;
+        const config::Catalogues& catalogues;
+        agents::BotChats* chats;  // null: there are no chat platforms
+    };
+    // Where a chat has started the run, the conversation belongs to the person there; otherwise `user` and `place` name
+    // it.
+    Memory(const Services& services, const runs::Run& run, const std::string& node, const engine::Settings& settings,
+           std::string user, std::string place);
 
     // What was said before this run. A long conversation is summed up first, by this model.
     std::vector<ai::Message> Recall(const ai::Request& model);
-    // Stores what is said in this run; the row needs a role, a content and the run's uid. Call it after `Recall`.
+    // Stores what is said in this run; the row needs a role and a content. Call it after `Recall`.
     void Add(ai::LLMChatHistory row) const;
+    // The same for a question that ends the run. The next one recalls it, whatever else is remembered.
+    void Ask(std::string question) const;
 
     bool IsKept() const { return is_kept_; }  // or does each run stand alone?
+    // Whether the answer to a question would reach the node, and together with it.
+    bool MayAsk() const { return may_ask_; }
     const std::string& Session() const { return session_; }
-    const ai::Conversation& Conversation() const { return conversation_; }
 
 private:
     std::vector<ai::LLMChatHistory> Read(const ai::Request& model) const;
 
-    ai::Bundle& ai_;
-    const config::Catalogues& catalogues_;
-    const ai::Conversation conversation_;
+    const Services services_;
+    const std::string execution_uid_;
     const std::string language_;
     const bool is_kept_;
     const bool sums_up_;
     const std::int64_t max_rows_;
     const std::int64_t minutes_;
+    ai::Conversation conversation_;
+    bool may_ask_;
     std::string session_;
 };
 

@@ -4,7 +4,6 @@
 
 #include "accounts/accounts.h"
 #include "accounts/credentials/credentials.h"
-#include "accounts/languages.h"
 #include "agents/bundle.h"
 #include "agents/hosts/bot_chat.h"
 #include "agents/hosts/quiet_run.h"
@@ -65,18 +64,13 @@ public:
           credential_(accounts.credentials.Need<accounts::LLMApiKey>(Execution().Record().project, "llm-apikey",
                                                                      Settings().Integer("cred"), App().name)),
           chat_(agents.botChats ? agents.botChats->Of(Execution()) : nullptr),
-          memory_(ai, catalogues, Settings(),
-                  {.project = Execution().Record().project,
-                   .workflowId = Execution().Record().workflowId,
-                   .appInstId = App().instId,
-                   .userId = chat_ ? chat_->Conversation() : "",
-                   .botType = chat_ ? chat_->Bot() : ""},
-                  accounts.languages.GetLanguage(Execution().Record().user)),
+          memory_({ai, accounts.languages, catalogues, agents.botChats}, Execution(), App().instId, Settings(), "", ""),
           workflow_tools_(NumbersIn(Settings().Find("workflow_tools"))) {}
 
     engine::Outcome Run() override {
         const agents::WebChatConfig config = Config();
-        const ai::Message question = Question();
+        ai::Message question = Question();
+        question.content = WithSentFiles(config, question.content);
         agents::Messages messages = memory_.Recall({.project = config.project,
                                                     .provider = config.product,
                                                     .model = config.model,
@@ -90,9 +84,11 @@ public:
             Trace(config, question.content, [&](std::vector<agents::Tool> sub_agents, agents::TraceHook* trace) {
                 return Converse(config, std::move(messages), std::move(sub_agents), trace);
             });
+        if (result.askUser) Try([&] { memory_.Ask(QuestionText(*result.askUser)); });
         if (result.stopReason == agents::stop_reason::kMaxTurns)
             Warn(fmt::format("turns:{} reached MaxIteration", result.turns));
-        const bool has_ended = !memory_.IsKept() || result.stopReason == agents::stop_reason::kEndSession;
+        const bool goes_on = memory_.IsKept() || result.askUser;
+        const bool has_ended = !goes_on || result.stopReason == agents::stop_reason::kEndSession;
         engine::Outcome outcome =
             End(result,
                 {.isSessionFinish = has_ended, .sessionId = memory_.Session(), .userId = chat_ ? chat_->ChatId() : ""});
@@ -111,7 +107,6 @@ private:
         explicit Listener(const QuenriftAgent& node) : node_(node) {}
 
         void OnToolResult(const agents::ToolCall& call, const agents::ToolResult& result) override {
-            if (result.isAskUser) node_.TryToRemember({.role = "assistant", .content = QuestionText(result.askUser)});
             if (result.isCompletion) node_.TryToRemember({.role = "assistant", .content = result.observation});
             if (result.EndsRun()) return;
             if (node_.chat_) node_.chat_->EndTurn();
@@ -191,6 +186,7 @@ private:
         agents::Profile profile = services.profiles.BuildNodeProfile(config, place);
         if (!sub_agents.empty()) profile.sections.push_back(agents::SubAgentSection());
         profile.inlineTools = std::move(sub_agents);
+        if (!memory_.MayAsk()) profile.LeaveOutQuestions();
         const bool may_run_any = AddWorkflowTools(config.project, profile);
         messages.insert(messages.begin(), {"system", BuildSystemPrompt(profile, services.tools)});
 
@@ -198,7 +194,7 @@ private:
         if (!may_run_any) context.node.workflows = workflow_tools_;
         if (chat_) {
             context.chatId = chat_->ChatId();
-            context.bot = memory_.Conversation().botType;
+            context.bot = chat_->Bot();
             context.enableStepOutput = Settings().Flag("enable_per_round_output");
             if (context.enableStepOutput) context.sink = chat_.get();
             context.fileSender = [this](const base::NamedFile& file) { chat_->SendFile(file); };
@@ -219,8 +215,9 @@ private:
         };
         std::vector<agents::Hook*> hooks{&listener};
         if (trace) hooks.push_back(trace);
-        return agents::Agent{profile, services.tools, context, model, QuietCaller(services, config, false), hooks}.Run(
-            std::move(messages), AgentStop());
+        return RunAgent(services, config,
+                        {profile, services.tools, context, model, QuietCaller(services, config, false), hooks},
+                        std::move(messages), AgentStop());
     }
 
     // The chosen workflows are tools, too. True when a skill lets the agent run all others as well.
@@ -238,12 +235,15 @@ private:
     }
 
     void Remember(ai::LLMChatHistory row) const {
-        row.executionUid = Execution().Uid();
         row.isSessionFinish = row.isSessionFinish || !memory_.IsKept();
         memory_.Add(std::move(row));
     }
-    void TryToRemember(ai::LLMChatHistory row) const try {
-        Remember(std::move(row));
+    void TryToRemember(ai::LLMChatHistory row) const {
+        Try([&] { Remember(std::move(row)); });
+    }
+    template <class Store>
+    void Try(const Store& store) const try {
+        store();
     } catch (const base::Error& error) {
         Warn(fmt::format("AddLLMChatHistory failed: {} {}", error.what(), error.Cause()));
     }

@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "accounts/credentials/credentials.h"
+#include "accounts/projects/projects.h"
 #include "agents/hosts/bot_chat.h"
 #include "ai/models/test_models.h"
 #include "base/files/paths.h"
@@ -16,6 +17,9 @@ namespace {
 class Platform final : public agents::BotChats {
 public:
     std::unique_ptr<agents::BotChat> Of(const runs::Run&) override { return std::make_unique<Chat>(seen); }
+    std::optional<agents::ConversationKey> ConversationOf(const runs::Run&) override {
+        return agents::ConversationKey{"ada", "telegram"};
+    }
 
     std::string seen;
 
@@ -25,7 +29,6 @@ private:
         explicit Chat(std::string& seen) : seen_(seen) {}
 
         std::string ChatId() const override { return "ada"; }
-        std::string Conversation() const override { return "ada"; }
         std::string Bot() const override { return "telegram"; }
         void OnStepMarkdown(const std::string& text, const std::string&) override { seen_ += "step " + text + "\n"; }
         void OnToolResult(const std::string& title, const std::string&, const std::string&) override {
@@ -47,9 +50,10 @@ TEST(AgentChatTest, AnAgentTalksWhereTheWorkflowWasStarted) {
     Assembly assembly(flag, std::make_unique<storage::Databases>(home.Open()), home.Folder());
     Platform platform;
     assembly.agents.botChats = &platform;
+    const std::string project = assembly.accounts.projects.CreateProject("owner", "Garden");
     const std::int64_t key =
         assembly.accounts.credentials.AddCred({.name = "key",
-                                               .project = "p",
+                                               .project = project,
                                                .template_ = "llm-apikey",
                                                .parameters = R"({"product":"glm","api_key":"glm-key"})"});
 
@@ -64,10 +68,10 @@ TEST(AgentChatTest, AnAgentTalksWhereTheWorkflowWasStarted) {
                                             {"enable_per_round_output", true}}});
     const workflows::NodeTypes types(NodeTypeFiles());
     const auto run = std::make_shared<runs::Run>(
-        runs::Execution{.uid = "159269466932342791", .project = "p", .user = "owner", .engine = "standard"},
+        runs::Execution{.uid = "159269466932342791", .project = project, .user = "owner", .engine = "standard"},
         std::make_shared<const workflows::Definition>(std::move(document), types));
     run->Queue({.node = 0});
-    const std::filesystem::path folder = home.Folder() / "space/p/-1/work";
+    const std::filesystem::path folder = home.Folder() / "space" / project / "-1/work";
     std::filesystem::create_directories(folder);
     std::ofstream(folder / "photo.png") << "x";
 

@@ -38,8 +38,8 @@ async function readForm(type, body) {
 //   apps             by their ids: { secret, sent, asked, connections }; others don't exist. `asked` holds the times at
 //                    which somebody wanted to know where the app's events are.
 //   addApp(id, secret)   makes one
-//   write(id, message, { pieces, times })    somebody writes to an app's bot: a text, or { message_type, content, ... }.
-//                    Resolves to the event once it is confirmed. `times` is how often it is delivered at once.
+//   write(id, message, { from, pieces, times })    somebody writes to an app's bot: a text, or { message_type, content,
+//                    ... }. Resolves to the event once it is confirmed. `times` is how often it is delivered at once.
 //   click(id, key)   somebody clicks on the bot's menu
 //   answer(id)       resolves to the next message of an app: { to, kind, content } or { replyTo, kind, content }; a file
 //                    is { name, bytes }
@@ -229,23 +229,24 @@ export async function playFeishu() {
     return whole;
   };
 
-  const ada = { open_id: "ou_ada", union_id: "on_ada", user_id: "ada" };
+  const idsOf = (person) => ({ open_id: `ou_${person}`, union_id: `on_${person}`, user_id: person });
   Object.assign(peer, {
     settings: `FeishuApiUrl = ${origin}`,
     origin,
     addApp: (id, secret) => (peer.apps[id] = { id, secret, sent: [], asked: [], connections: [] }),
-    write(id, message, how) {
+    write(id, message, { from = "ada", ...how } = {}) {
       const given = typeof message === "string" ? { content: { text: message } } : message;
       const now = String(Date.now());
-      const common = { chat_id: "oc_ada", chat_type: "p2p", message_type: "text", create_time: now, update_time: now };
+      const chat = { chat_id: `oc_${from}`, chat_type: "p2p" };
+      const common = { ...chat, message_type: "text", create_time: now, update_time: now };
       const whole = { message_id: `om_${randomUUID()}`, ...common, ...given, content: JSON.stringify(given.content) };
       messages.set(whole.message_id, peer.apps[id]);
-      const sender = { sender_id: ada, sender_type: "user", tenant_key: "t" };
+      const sender = { sender_id: idsOf(from), sender_type: "user", tenant_key: "t" };
       return tell(peer.apps[id], "im.message.receive_v1", { sender, message: whole }, how);
     },
     click: (id, key) =>
       tell(peer.apps[id], "application.bot.menu_v6", {
-        operator: { operator_name: "Ada", operator_id: ada },
+        operator: { operator_name: "Ada", operator_id: idsOf("ada") },
         event_key: key,
         timestamp: Math.floor(Date.now() / 1000),
       }),

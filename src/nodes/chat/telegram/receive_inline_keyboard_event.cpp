@@ -18,7 +18,7 @@ public:
                 chat::AwaitedReplies::Remove(connection, key);
             });
         if (auto button = chat_.inlineButtons.FindPress(key.project, key.executionUid, key.nodeId))
-            return Done(engine::StrToJsonObj(std::move(button->press)))
+            return Done(engine::StrToJsonObj(button->press))
                 .Writing([key, id = button->id](storage::Connection& connection) {
                     chat::InlineButtons::Take(connection, id);
                     chat::AwaitedReplies::Remove(connection, key);

@@ -91,7 +91,7 @@ public:
                                             .index = key.index,
                                             .loopIndex = key.loopIndex,
                                             .credHash = bot_id_,
-                                            .receiver = chat_id_,
+                                            .receiver = receiver_,
                                             .token = Token()};
         if (!chat_.replies.IsWaiting(row))
             return Wait().Writing([&replies = chat_.replies, row](storage::Connection& connection) {
@@ -118,6 +118,7 @@ private:
           origin_(std::move(origin)),
           bot_id_(chat.bots.OfCredential("telegram")->BotId(bot_)),
           chat_id_(origin_ ? origin_->message.chat.id : std::to_string(Id("chat_id"))),
+          receiver_(origin_ ? chat::AwaitedReplies::ReceiverOf(origin_->message) : chat_id_),
           parse_mode_(Settings().Text("parse_mode")),
           waits_(Settings().Flag("wait_for_reply")),
           timeout_(WaitingTime(Settings(), "timeout")) {
@@ -206,6 +207,7 @@ private:
     const std::optional<Origin> origin_;  // of a node that answers in the chat where the run was started
     const std::string bot_id_;
     const std::string chat_id_;
+    const std::string receiver_;  // who is to reply
     const std::string parse_mode_;
     const bool waits_;
     const std::chrono::seconds timeout_;

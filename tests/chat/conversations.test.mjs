@@ -1,0 +1,235 @@
+// Whose conversation it is: several people write to one bot.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { addKey } from "../agents/chats.mjs";
+import { administrator, query } from "../api/people.mjs";
+import { node, until } from "../api/trials.mjs";
+import { playDingtalk } from "../support/chat/dingtalk.mjs";
+import { playFeishu } from "../support/chat/feishu.mjs";
+import { playTelegram } from "../support/chat/telegram.mjs";
+import { playWechat } from "../support/chat/wechat.mjs";
+import { playWecom } from "../support/chat/wecom.mjs";
+import { playWecomAibot } from "../support/chat/wecom_aibot.mjs";
+import { startModels } from "../support/models/peer.mjs";
+import { startServer } from "../support/server.mjs";
+
+let telegram, feishu, dingtalk, aibot, wecom, wechat, models, server, owner, key;
+before(async () => {
+  [telegram, feishu, dingtalk, aibot, wecom, wechat, models] = await Promise.all(
+    [playTelegram, playFeishu, playDingtalk, playWecomAibot, playWecom, playWechat, startModels].map((play) => play()),
+  );
+  const settings = [telegram, feishu, dingtalk, aibot, wecom, wechat, models].map((peer) => peer.settings).join("\n");
+  server = await startServer({ settings });
+  owner = await administrator(server);
+  key = await addKey(owner, models);
+});
+after(async () => {
+  await server?.stop();
+  for (const peer of [telegram, feishu, dingtalk, aibot, wecom, wechat, models]) peer?.stop();
+});
+
+async function post(path, body) {
+  const answer = await owner.post(path, body);
+  assert.equal(answer.error, undefined, path);
+  return answer;
+}
+const addBot = (template, parameters, more) =>
+  post("/v1/credential/create", { name: template, template, parameters, ...more });
+const offer = async (...apps) =>
+  (await post("/v1/workflow/create", { name: "Talks", desc: "", engine: "standard", enabled: true, apps })).id;
+const runsOf = async (workflowId) =>
+  (await owner.post("/v1/execution/list", { workflowId, limit: 50, offset: 0 })).list ?? [];
+const isFinal = ({ status }) => !["todo", "doing", "stopping"].includes(status);
+const settled = (workflow, count) =>
+  until(async () => {
+    const runs = await runsOf(workflow);
+    return runs.length >= count && runs.every(isFinal);
+  }, `no ${count} runs that end`);
+// What a model has read before this text and with it, without its instructions.
+const readWith = (said) =>
+  models.questions
+    .findLast(({ messages }) => messages.at(-1).text === said)
+    .messages.filter(({ role }) => role !== "system")
+    .map(({ text }) => text);
+
+// For each platform, a bot of its own: { start, input, write(person, text), stored }. By `stored`, the rows of a
+// conversation are found again after an upgrade.
+let bots = 0;
+const anyText = { text_input_scope: "any", command: "/", keyword_match: "exact" };
+const platforms = {
+  async telegram() {
+    const token = `${++bots}:bot`;
+    telegram.addBot(token);
+    const cred = await addBot("telegram", { access_token: token, receive_message: "pull", enable_builtin_cmd: true });
+    const write = (person, text, more) =>
+      telegram.write(token, { text, from: { id: person === "ada" ? 42 : 43 }, ...more });
+    const start = ["telegram-bot-trigger", { cred, ...anyText }];
+    return { cred, token, start, input: "command", write, stored: "42|telegram" };
+  },
+  async feishu() {
+    const id = `cli_${++bots}`;
+    feishu.addApp(id, "secret");
+    const cred = await addBot("feishu-app", { app_id: id, app_secret: "secret" });
+    const write = (from, text) => feishu.write(id, text, { from });
+    return { start: ["feishu-bot-trigger", { cred, ...anyText }], input: "command", write, stored: "ou_ada|feishu" };
+  },
+  async dingtalk() {
+    const id = `ding${++bots}`;
+    const { secret: client_secret, robotCode: robot_code } = dingtalk.addBot(id);
+    const cred = await addBot("dingtalk-app", { client_id: id, client_secret, robot_code });
+    // Of people outside the company, it tells no staff id.
+    const write = (person, content) =>
+      dingtalk.write(id, { text: { content }, senderStaffId: "", senderId: person, conversationId: `cid-${person}` });
+    return { start: ["dingtalk-bot-trigger", { cred, ...anyText }], input: "command", write, stored: "ada|dingtalk" };
+  },
+  async "an AI bot of WeCom"() {
+    const bot_id = `aibot${++bots}`;
+    const cred = await addBot("wecom-aibot", { bot_id, secret: aibot.addBot(bot_id).secret });
+    await aibot.listening(bot_id);
+    const write = (from, text) => aibot.write(bot_id, text, { from });
+    return { start: ["wecom-aibot-trigger", { cred, ...anyText }], input: "command", write, stored: "ada|wecom-aibot" };
+  },
+  async "WeCom's customer service"() {
+    const { id: corp_id, secret: corp_secret, agent: agent_id, token, aesKey: encoding_aes_key } = wecom.app;
+    const parameters = { corp_id, corp_secret, agent_id, token, encoding_aes_key };
+    this.cred ??= await addBot("weixin-work", parameters);
+    const open_kfid = wecom.addAccount("Sales");
+    const write = (external_userid, content) =>
+      wecom.write(server, open_kfid, { msgtype: "text", text: { content }, external_userid });
+    const start = ["weixin-kefu-trigger", { cred: this.cred, open_kfid, msg_type: ["text"] }];
+    return { start, input: "text.content", write, stored: "ada|weixin-kefu" };
+  },
+  async "an official account at WeChat"() {
+    const { id: appid, secret: app_secret, token, aesKey: encoding_aes_key } = wechat.account;
+    const serve = async (workflow_id) => {
+      const parameters = { appid, app_secret, token, encoding_aes_key, enable_reply_msg: true, msg_type: "workflow" };
+      const path = this.account ? "/v1/credential/modify" : "/v1/credential/create";
+      const template = "weixin-official-account";
+      const made = await post(path, {
+        id: this.account,
+        name: "A",
+        template,
+        parameters: { ...parameters, workflow_id },
+      });
+      this.account ??= made;
+    };
+    const write = (FromUserName, Content) => wechat.send(server, wechat.letter({ Content, FromUserName }));
+    const stored = "ada|weixin-official-account";
+    return { start: ["weixin-official-account-trigger", {}], input: "", write, serve, stored };
+  },
+};
+const agent = (input, more) =>
+  node("work", "quenrift-agent", { cred: key, input, enable_conversion_history: true, ...more });
+const llm = (input) => node("work", "llm", { cred: key, input, enable_conversion_history: true });
+
+// Where a workflow remembers: [nodes behind its start].
+const places = {
+  agent: async (input) => [agent(input)],
+  llm: async (input) => [llm(input)],
+  "a called workflow": async (input) => {
+    const api = { module: "m", function: `f${++bots}`, method: "POST" };
+    const child_workflow_id = await offer(node("start", "async-api", api, "work"), llm("{{start.output.0.said}}"));
+    return [node("work", "workflow-execute", { child_workflow_id, operation: "sync", data: `{"said": "${input}"}` })];
+  },
+};
+
+for (const [platform, join] of Object.entries(platforms))
+  test(`people who write to ${platform} don't hear each other's words`, async () => {
+    for (const [place, remember] of Object.entries(places)) {
+      const { start, input, write, serve, stored } = await join.call(platforms);
+      const apps = await remember(`{{start.output.0${input && `.${input}`}}}`);
+      const id = await offer(node("start", ...start, "work"), ...apps);
+      await serve?.(id);
+      let count = 0;
+      const say = async (person, text) => {
+        await write(person, text);
+        await settled(id, ++count);
+      };
+      await say("ada", "My pin is 4711");
+      await say("bob", "What did I say?");
+      await say("ada", "And I?");
+      assert.deepEqual(readWith("What did I say?"), ["What did I say?"], place);
+      assert.deepEqual(readWith("And I?"), ["My pin is 4711", "You said: My pin is 4711", "And I?"], place);
+      const key = "select user_id, bot_type from llm_chat_history where content='And I?' order by id desc limit 1";
+      assert.equal(query(server, key), stored, place);
+      const [, { uid }] = await runsOf(id);
+      await post("/v1/execution/retry", { uid });
+      await settled(id, ++count);
+      const again = ["What did I say?", "You said: What did I say?", "What did I say?"];
+      assert.deepEqual(readWith("What did I say?"), again, `${place}: Bob's run is started again`);
+    }
+  });
+
+test('what is said after "/end_session" in answer to an earlier message doesn\'t open the next session', async () => {
+  const usual = models.answer;
+  for (const [place, remember] of Object.entries(places)) {
+    const { start, input, write } = await platforms.telegram();
+    const id = await offer(node("start", ...start, "work"), ...(await remember(`{{start.output.0.${input}}}`)));
+    let answer;
+    models.answer = () => new Promise((resolve) => (answer = resolve));
+    await write("ada", "My pin is 4711");
+    await until(() => answer, `${place}: the model isn't asked`);
+    await write("ada", "/end_session");
+    models.answer = usual;
+    answer({ text: "4711, then." });
+    await settled(id, 1);
+    await write("ada", "Hello");
+    await settled(id, 2);
+    assert.deepEqual(readWith("Hello"), ["Hello"], place);
+    await write("ada", "Again");
+    await settled(id, 3);
+    assert.deepEqual(readWith("Again"), ["Hello", "You said: Hello", "Again"], place);
+  }
+});
+
+test("the answer to an agent's question reaches it with the question", async () => {
+  const { cred, token, write } = await platforms.telegram();
+  const command = (word) => ["telegram-bot-trigger", { cred, ...anyText, text_input_scope: "command", command: word }];
+  const input = "{{start.output.0.command}}";
+  const id = await offer(
+    node("start", ...command("/paint"), "work"),
+    agent(input, { enable_conversion_history: false }),
+  );
+  const other = await offer(node("start", "telegram-bot-trigger", { cred, ...anyText }, "work"), llm(input));
+
+  const ask = (question) => ({ calls: [{ name: "ask_followup_question", args: { question } }] });
+  models.replies.push(ask("Which colour?"));
+  await write("ada", "/paint a house");
+  assert.equal((await telegram.answer(token)).text, "Which colour?");
+  await settled(id, 1);
+  // These are no answers.
+  await write("bob", "red");
+  await write("ada", "green", { chat: { id: -100, type: "group" } });
+  await settled(other, 2);
+
+  models.replies.push(ask("Which size?"));
+  await write("ada", "blue");
+  assert.equal((await telegram.answer(token)).text, "Which size?");
+  await settled(id, 2);
+  await write("ada", "large");
+  assert.equal((await telegram.answer(token)).text, "You said: large");
+  await settled(id, 3);
+  assert.deepEqual(readWith("large"), ["/paint a house", "Which colour?", "blue", "Which size?", "large"]);
+
+  // Nothing is open any more.
+  await write("ada", "Thanks");
+  await settled(other, 3);
+  assert.equal((await runsOf(id)).length, 3);
+});
+
+test("what is said in tests only tests remember", async () => {
+  const api = { module: "m", function: `f${++bots}`, method: "POST" };
+  const apps = (said) => [
+    node("start", "async-api", { ...api, debug_data: JSON.stringify({ said }) }, "work"),
+    llm("{{start.output.0.said}}"),
+  ];
+  const workflowId = await offer(...apps(""));
+  for (const [at, said] of ["One", "Two"].entries()) {
+    await post("/v1/workflow/test", { name: "Talks", desc: "", engine: "standard", apps: apps(said), workflowId });
+    await settled(workflowId, at + 1);
+  }
+  await post("/v1/workflow/run", { id: workflowId, data: '{"said":"Three"}' });
+  await settled(workflowId, 3);
+  assert.deepEqual(readWith("Two"), ["One", "You said: One", "Two"]);
+  assert.deepEqual(readWith("Three"), ["Three"]);
+});
