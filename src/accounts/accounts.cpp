@@ -1,6 +1,7 @@
 #include "accounts/accounts.h"
 
 #include "accounts/credentials/credentials.h"
+#include "accounts/data_owners.h"
 #include "accounts/languages.h"
 #include "accounts/messages/messages.h"
 #include "accounts/projects/api_keys.h"
@@ -23,9 +24,10 @@ namespace accounts {
 using namespace std::chrono_literals;
 
 Accounts::Accounts(storage::Databases& databases, state::Bundle& state, const config::CmdFlag& flag)
-    : apiKeys(services_.Make<ApiKeys>(databases, flag)),
+    : dataOwners(services_.Make<DataOwners>(databases)),
+      apiKeys(services_.Make<ApiKeys>(databases, flag)),
       projects(services_.Make<Projects>(databases, apiKeys)),
-      users(services_.Make<Users>(databases, projects, flag)),
+      users(services_.Make<Users>(databases, projects, dataOwners, flag)),
       signIn(services_.Make<SignIn>(users, *state.cache)),
       roles(services_.Make<Roles>(databases)),
       menus(services_.Make<Menus>(databases)),
@@ -37,7 +39,9 @@ Accounts::Accounts(storage::Databases& databases, state::Bundle& state, const co
       configs(services_.Make<Configs>(databases)),
       credentials(services_.Make<Credentials>(databases, *state.locks, flag)),
       state_(state),
-      flag_(flag) {}
+      flag_(flag) {
+    dataOwners.Add(messages);
+}
 
 void Accounts::Seed() {
     if (!flag_.HasSchedulingRole()) return;

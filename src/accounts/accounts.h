@@ -17,6 +17,7 @@ namespace accounts {
 class ApiKeys;
 class Configs;
 class Credentials;
+class DataOwners;
 class EnvVars;
 class Languages;
 class Menus;
@@ -43,6 +44,7 @@ public:
     // Waits for running jobs.
     void Stop() { jobs_.Clear(); }
 
+    DataOwners& dataOwners;
     ApiKeys& apiKeys;
     Projects& projects;
     Users& users;

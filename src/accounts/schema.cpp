@@ -1,6 +1,7 @@
 #include "accounts/schema.h"
 
 #include "accounts/credentials/credential.h"
+#include "accounts/data_owners.h"
 #include "accounts/messages/message.h"
 #include "accounts/projects/api_key.h"
 #include "accounts/projects/configs.h"
@@ -32,6 +33,10 @@ storage::Layout User::Table() {
                         {"networks", 255}},
             .indexed = {"role", "telegram_id"},
             .indexes = {storage::Unique("user_uniq", {"name"})}};
+}
+
+storage::Layout DeletedUser::Table() {
+    return {.table = "deleted_user", .lengths = {{"name", 100}}, .indexed = {"name"}};
 }
 
 storage::Layout Project::Table() {
@@ -102,9 +107,10 @@ storage::Layout Message::Table() {
 
 std::vector<storage::Table> Tables() {
     using storage::TableOf;
-    return {TableOf<User>(),        TableOf<Project>(), TableOf<ProjectMember>(), TableOf<ApiKey>(),
-            TableOf<Role>(),        TableOf<Menu>(),    TableOf<RoleMenu>(),      TableOf<EnvVariable>(),
-            TableOf<IpRateLimit>(), TableOf<Config>(),  TableOf<Credential>(),    TableOf<Message>()};
+    return {TableOf<User>(),        TableOf<DeletedUser>(), TableOf<Project>(), TableOf<ProjectMember>(),
+            TableOf<ApiKey>(),      TableOf<Role>(),        TableOf<Menu>(),    TableOf<RoleMenu>(),
+            TableOf<EnvVariable>(), TableOf<IpRateLimit>(), TableOf<Config>(),  TableOf<Credential>(),
+            TableOf<Message>()};
 }
 
 }  // namespace accounts

@@ -26,8 +26,8 @@ Page<User> FindPage(storage::Database& database, const std::string& where, std::
 
 }  // namespace
 
-Users::Users(storage::Databases& databases, Projects& projects, const config::CmdFlag& flag)
-    : databases_(databases), projects_(projects), flag_(flag) {}
+Users::Users(storage::Databases& databases, Projects& projects, DataOwners& data, const config::CmdFlag& flag)
+    : databases_(databases), projects_(projects), data_(data), flag_(flag) {}
 
 bool Users::IsValidName(std::string_view name) {
     const auto is_control = [](unsigned char c) { return c < 0x20 || c == 0x7f; };
@@ -45,6 +45,7 @@ std::int64_t Users::CreateUser(const NewUser& account) {
     user.password = Hash(account.password);
     user.telegramId = account.telegramId;
     user.enabled = true;
+    FreeName(user.name);
     return databases_.Main().Write([&](storage::Connection& connection) {
         const std::int64_t id = Insert(connection, user);
         if (!account.role.empty()) Roles::AssignRoleToUser(connection, id, account.role);
@@ -55,6 +56,7 @@ std::int64_t Users::CreateUser(const NewUser& account) {
 }
 
 std::int64_t Users::AddOrUpdateUser(const User& user) {
+    FreeName(user.name);
     return databases_.Main().Write([&](storage::Connection& connection) -> std::int64_t {
         const bool known =
             connection.Update<User>("github_id=?, email=?, remark=?, nickname=?, logo=? where name=?", user.githubId,
@@ -77,6 +79,11 @@ void Users::InitAdministratorPwd() {
     } catch (const base::Error&) {
         if (!GetUser(kBuiltInAdministrator)) throw;  // else another process was faster
     }
+}
+
+// A deletion that was interrupted may have left something.
+void Users::FreeName(const std::string& name) {
+    if (!GetUser(name)) data_.ForgetUser(name);
 }
 
 std::int64_t Users::Insert(storage::Connection& connection, User user) {
@@ -213,6 +220,8 @@ void Users::DeleteUser(const std::vector<std::int64_t>& ids) {
             projects_.DeleteProjectsOf(connection, user->name);
             connection.Delete<ProjectMember>("where member=?", user->name);
             connection.Delete<User>("where id=?", id);
+            DeletedUser deleted{.name = user->name};
+            connection.Insert(deleted);
         }
     });
 }

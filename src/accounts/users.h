@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "accounts/data_owners.h"
 #include "accounts/page.h"
 #include "accounts/passwords.h"
 #include "accounts/projects/projects.h"
@@ -25,7 +26,7 @@ struct NewUser {
 
 class Users {
 public:
-    Users(storage::Databases& databases, Projects& projects, const config::CmdFlag& flag);
+    Users(storage::Databases& databases, Projects& projects, DataOwners& data, const config::CmdFlag& flag);
 
     // Names appear in lists, paths and links: at most 100 bytes that can name a folder, and none of , ; #
     static bool IsValidName(std::string_view name);
@@ -67,17 +68,19 @@ public:
     // Sets the flag to the opposite of `user`'s value, so that two simultaneous clicks toggle it only once.
     void EnableUser(const User& user);
     // Deletes the accounts, their memberships and the projects that they own, and disables the keys of those projects.
-    // Unknown ids and accounts that are not deletable are left alone.
+    // Unknown ids and accounts that are not deletable are left alone. DataOwners::Follow does the rest.
     void DeleteUser(const std::vector<std::int64_t>& ids);
 
 private:
     std::string Hash(std::string_view password);
+    void FreeName(const std::string& name);
     void RememberInitial(const std::string& digest, bool is_initial);
     std::int64_t Insert(storage::Connection& connection, User user);
     void RememberNetwork(const User& user, std::string_view network);
 
     storage::Databases& databases_;
     Projects& projects_;
+    DataOwners& data_;
     const config::CmdFlag& flag_;
     Passwords passwords_{flag_};
     base::TtlCache initial_{10'000, std::chrono::hours(24)};  // by digest: whether it is that of InitPassword

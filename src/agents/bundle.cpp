@@ -1,6 +1,7 @@
 #include "agents/bundle.h"
 
 #include "accounts/accounts.h"
+#include "accounts/data_owners.h"
 #include "agents/cards/agent_cards.h"
 #include "agents/cards/card_tools.h"
 #include "agents/goal/goal_agents.h"
@@ -29,6 +30,7 @@
 #include "base/workers.h"
 #include "config/settings.h"
 #include "scripts/bundle.h"
+#include "scripts/runner.h"
 #include "state/bundle.h"
 #include "state/membership.h"
 #include "workflows/bundle.h"
@@ -49,11 +51,11 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     : uids(services_.Make<base::UidGenerator>(state.membership->Self().nodeNumber)),
       cards(services_.Make<AgentCards>(databases, catalogues, uids)),
       sessions(services_.Make<AgentSessions>(databases, uids)),
-      deletedUsers(services_.Make<DeletedUsers>(databases, sessions)),
       folders(services_.Make<SessionFolders>(databases, uids)),
       messages(services_.Make<AgentMessages>(databases, uids)),
       runs(services_.Make<SessionRuns>(*state.locks, *state.asks)),
       places(services_.Make<WorkPlaces>(folder, accounts.users)),
+      deletedUsers(services_.Make<DeletedUsers>(databases, sessions, places)),
       cardTools(services_.Make<CardTools>(
           CardTools{.places = places, .knowledge = ai.knowledgeBases, .mcpServers = workflows.mcpServers})),
       goalAgents(services_.Make<GoalAgents>(databases, cards, places, catalogues, uids)),
@@ -112,6 +114,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                .external = externalMcps,
                                .api = api}));
     workflows.saver.Bind(services_.Make<NodeFolders>(places));
+    accounts.dataOwners.Add(deletedUsers);
+    accounts.dataOwners.Add(scripts.runner);
 }
 
 void Bundle::Start(const workflows::NodeTypes& types) {

@@ -87,11 +87,11 @@ public:
     base::UidGenerator& uids;
     AgentCards& cards;
     AgentSessions& sessions;
-    DeletedUsers& deletedUsers;
     SessionFolders& folders;
     AgentMessages& messages;
     SessionRuns& runs;
     WorkPlaces& places;
+    DeletedUsers& deletedUsers;
     const CardTools& cardTools;
     GoalAgents& goalAgents;
     ScriptRuntimes& runtimes;

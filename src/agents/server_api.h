@@ -16,6 +16,7 @@ public:
     struct Member {
         std::string user;
         std::string project;
+        bool forWorkflow = false;  // the project's workflow works as this person (accounts::Projects::WorksAs)
     };
 
     virtual ~ServerApi() = default;

@@ -155,15 +155,9 @@ struct Api::State {
 
     OwnAccountApi ownAccount{services.settings, services.accounts, sessions};
     GithubApi github{services.settings, services.client, services.accounts.users, sessions};
-    AccountApi accounts{services.settings,
-                        services.accounts,
-                        sessions,
-                        services.runs.deletedProjects,
-                        services.workflows.customApps,
-                        services.workspace,
-                        services.agents.deletedUsers};
+    AccountApi accounts{services.settings, services.accounts, sessions};
     RoleApi roles{services.accounts.roles, services.accounts.menus};
-    ProjectApi projects{services.settings, services.accounts.projects, services.workflows.customApps,
+    ProjectApi projects{services.settings, services.accounts.projects, services.accounts.dataOwners,
                         *services.state.cache};
     PublishedApi published{services.settings, services.workflows.types, services.workflows.triggerTokens,
                            services.runs.live, services.runs.callerPlaces};
@@ -181,11 +175,17 @@ struct Api::State {
                           services.workspace.deployments,
                           goPlugins,
                           services.agents.places};
-    WorkflowListsApi workflowLists{
-        services.settings,         services.databases,       services.accounts,
-        services.workflows.types,  services.workflows.store, services.workflows.publishedApis,
-        services.runs.archive,     services.workspace.forms, services.workspace.voiceAssistant,
-        services.chat.commandLists};
+    WorkflowListsApi workflowLists{services.settings,
+                                   services.databases,
+                                   *services.state.cache,
+                                   services.accounts,
+                                   services.workflows.types,
+                                   services.workflows.store,
+                                   services.workflows.publishedApis,
+                                   services.runs.archive,
+                                   services.workspace.forms,
+                                   services.workspace.voiceAssistant,
+                                   services.chat.commandLists};
     WorkflowVersionsApi workflowVersions{services.workflows.types, services.workflows.store, services.workflows.saver};
     CustomAppApi customApps{services.workflows.types, services.workflows.customApps, services.scripts.runner, trials};
     DaemonApi daemons{services.settings, services.databases, services.accounts.projects, services.workflows.saver};
@@ -230,7 +230,7 @@ struct Api::State {
     SkillApi skills{services.settings, services.agents};
     AgentExchangeApi agentExchange{services.agents};
     ScheduledTaskApi scheduledTasks{services.agents, services.catalogues};
-    AgentCardApi agentCards{services.agents, services.ai};
+    AgentCardApi agentCards{services.agents, services.ai, services.workflows.store};
     ExternalMcpApi externalMcp{services.agents};
     AgentTraceApi agentTraces{services.agents, services.accounts.users};
     FileApi files{services.workspace.files, services.accounts.usage, services.chat.bots};

@@ -1,5 +1,7 @@
 #include "runs/bundle.h"
 
+#include "accounts/accounts.h"
+#include "accounts/data_owners.h"
 #include "config/settings.h"
 #include "runs/deleted_projects.h"
 #include "runs/history/archive.h"
@@ -12,9 +14,10 @@
 
 namespace runs {
 
-Bundle::Bundle(storage::Databases& databases, state::Bundle& state, workflows::Bundle& workflows, http::Client& client,
-               const config::CmdFlag& settings, const std::filesystem::path& folder)
-    : archive(services_.Make<Archive>(databases, state, workflows.definitions)),
+Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+               workflows::Bundle& workflows, http::Client& client, const config::CmdFlag& settings,
+               const std::filesystem::path& folder)
+    : archive(services_.Make<Archive>(databases, accounts.dataOwners, state, workflows.definitions)),
       live(services_.Make<Runs>(databases, workflows.store, workflows.definitions, state, settings)),
       seenData(services_.Make<SeenData>(databases)),
       localVariables(services_.Make<LocalVariables>(databases)),
@@ -22,6 +25,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, workflows::B
       callerPlaces(services_.Make<CallerPlaces>(client, settings.geoDatabaseUrl, folder)),
       settings_(settings) {
     archive.Watch(live);
+    accounts.dataOwners.Add(deletedProjects);
 }
 
 void Bundle::Start() {

@@ -4,6 +4,9 @@
 
 #include "base/owner.h"
 
+namespace accounts {
+struct Accounts;
+}
 namespace config {
 struct CmdFlag;
 }
@@ -35,8 +38,9 @@ private:
     base::Owner services_;
 
 public:
-    Bundle(storage::Databases& databases, state::Bundle& state, workflows::Bundle& workflows, http::Client& client,
-           const config::CmdFlag& settings, const std::filesystem::path& folder);
+    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts,
+           workflows::Bundle& workflows, http::Client& client, const config::CmdFlag& settings,
+           const std::filesystem::path& folder);
 
     // `live` must have its driver by now.
     void Start();

@@ -2,9 +2,8 @@
 
 #include <string>
 
-namespace storage {
-class Databases;
-}
+#include "accounts/data_owners.h"
+
 namespace workflows {
 class WorkflowSaver;
 }
@@ -16,12 +15,12 @@ class Runs;
 // Stops the remaining activity of deleted projects, since nobody can see or stop it any more: switches their workflows
 // off and stops their open runs. Their data stays. It goes by what is stored, so the next call completes one that was
 // interrupted.
-class DeletedProjects {
+class DeletedProjects final : public accounts::DataOwner {
 public:
     DeletedProjects(storage::Databases& databases, workflows::WorkflowSaver& saver, Runs& runs)
         : databases_(databases), saver_(saver), runs_(runs) {}
 
-    void StopTheirWork();
+    void StopDeletedProjects() override;
     // "fast" runs have no rows, so each process calls this for its own every few seconds.
     void StopFastRuns();
 

@@ -5,8 +5,8 @@
 #include <atomic>
 #include <csignal>
 
+#include "accounts/data_owners.h"
 #include "accounts/users.h"
-#include "agents/sessions/deleted_users.h"
 #include "api/api.h"
 #include "api/frame/session_store.h"
 #include "base/workers.h"
@@ -20,7 +20,6 @@
 #include "state/membership.h"
 #include "versions/early_versions.h"
 #include "versions/version.h"
-#include "workflows/custom_apps/custom_apps.h"
 #include "workflows/workflow_saver.h"
 #include "workspace/bundle.h"
 
@@ -139,10 +138,10 @@ void Server::Start() {
     Assembly& assembly = parts_->assembly;
     ResetWorkflowsIfAlone(assembly);
     assembly.workflows.saver.DisableOrphans();  // before their schedules catch up on missed times
+    assembly.workflows.saver.KeepEarlierStarts();
+    assembly.workflows.store.MendStoreInDb();
     assembly.Start();
-    assembly.runs.deletedProjects.StopTheirWork();
-    assembly.agents.deletedUsers.Forget();
-    assembly.workflows.customApps.PassOnAbandoned();
+    assembly.accounts.dataOwners.Follow();
     parts_->http.Start();
 }
 

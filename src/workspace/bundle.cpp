@@ -1,11 +1,11 @@
 #include "workspace/bundle.h"
 
 #include "accounts/accounts.h"
+#include "accounts/data_owners.h"
 #include "base/log/log.h"
 #include "base/workers.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
-#include "runs/history/archive.h"
 #include "runs/live/runs.h"
 #include "state/bundle.h"
 #include "state/duty.h"
@@ -22,6 +22,7 @@
 #include "workspace/forms/form_tasks.h"
 #include "workspace/forms/forms.h"
 #include "workspace/host_keys.h"
+#include "workspace/lost_runs.h"
 #include "workspace/serverless/cloud_functions.h"
 #include "workspace/serverless/deployments.h"
 #include "workspace/snippet_uses.h"
@@ -55,6 +56,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       hostKeys(services_.Make<HostKeys>(folder / "ssh_known_hosts", *state.locks)),
       runFiles(services_.Make<RunFiles>(folder)),
       voiceAssistant(services_.Make<VoiceAssistant>(databases, settings)),
+      databases_(databases),
+      data_(accounts.dataOwners),
       state_(state),
       settings_(settings) {
     workflows.saver.Bind(formLinks);
@@ -63,8 +66,9 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     snippets.Bind([this](std::int64_t workflow) { deployments.DeployLater(workflow); });
     workflows.saver.Bind(voiceAssistant);
     runs.live.Observe(runFiles);
-    runs.archive.purge.Include(storage::TableOf<FormInst>().name);
-    runs.archive.purge.Include(storage::TableOf<FormInstOperation>().name);
+    for (accounts::DataOwner* owner :
+         std::initializer_list<accounts::DataOwner*>{&approvals, &formTasks, &emailApprovals})
+        accounts.dataOwners.Add(*owner);
 }
 
 void Bundle::Start() {
@@ -76,8 +80,7 @@ void Bundle::Start() {
     jobs_.Make<base::PeriodicTask>(
         "sync snippets", 60s, [this](std::stop_token) { snippets.SyncCodeSnippet(); },
         base::PeriodicTask::FirstRun::AtOnce);
-    jobs_.Make<state::Duty>(*state_.locks, "WithdrawDeletedUsers", 30s,
-                            [this](std::stop_token) { WithdrawDeletedUsers(); });
+    jobs_.Make<state::Duty>(*state_.locks, "ForgetDeleted", 30s, [this](std::stop_token) { ForgetDeleted(); });
     jobs_.Make<state::Duty>(*state_.locks, "RemoveOldRunFiles", 1h, [this](std::stop_token) { runFiles.RemoveOld(); });
 }
 
@@ -86,7 +89,9 @@ void Bundle::Stop() {
     jobs_.Clear();
 }
 
-void Bundle::WithdrawDeletedUsers() {
+void Bundle::ForgetDeleted() {
+    ForgetLostRuns(databases_, data_);
+    data_.Retry();
     approvals.WithdrawDeletedUsers();
     formTasks.WithdrawDeletedUsers();
 }

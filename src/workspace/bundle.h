@@ -5,8 +5,9 @@
 #include "base/owner.h"
 
 namespace accounts {
+class DataOwners;
 struct Accounts;
-}
+}  // namespace accounts
 namespace config {
 class Catalogues;
 struct CmdFlag;
@@ -58,9 +59,6 @@ public:
            const config::CmdFlag& settings, const std::filesystem::path& folder);
 
     void Start();
-    // Ends what accounts were asked that exist no more: nobody else may find it under the same name, and no run waits
-    // for it.
-    void WithdrawDeletedUsers();
     // Waits for running jobs.
     void Stop();
 
@@ -83,6 +81,11 @@ public:
     VoiceAssistant& voiceAssistant;
 
 private:
+    // What was deleted while something else kept others from forgetting it.
+    void ForgetDeleted();
+
+    storage::Databases& databases_;
+    accounts::DataOwners& data_;
     state::Bundle& state_;
     const config::CmdFlag& settings_;
     base::Owner jobs_;

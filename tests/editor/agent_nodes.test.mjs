@@ -1,10 +1,10 @@
 // A person puts agents into a workflow and chooses what they may use.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { administrator } from "../api/people.mjs";
+import { colleague, query } from "../api/people.mjs";
 import { node } from "../api/trials.mjs";
 import { addKey, startChats } from "../agents/chats.mjs";
-import { choose, expectVisible, openBrowser } from "./browser.mjs";
+import { choose, expectGone, expectVisible, openBrowser } from "./browser.mjs";
 import { addNext, field, openStep, panel, press, runTest, setting } from "./panels.mjs";
 
 let models, server, owner, stop, browser;
@@ -23,7 +23,12 @@ test("an agent gets a task, and another one its tools", async () => {
   const document = { name: "Shop", enabled: true, desc: "", engine: "standard" };
   const apps = [
     node("start", "mcp-trigger", { name: "Shop", type: "streamable_http", token: "t" }, "hours"),
-    node("hours", "mcp-tool", { name: "opening_hours", desc: "Tells them.", arguments: "{}" }, "out"),
+    node(
+      "hours",
+      "mcp-tool",
+      { name: "opening_hours", desc: "Tells them.", input_schema: '{"properties":{"day":{}}}' },
+      "out",
+    ),
     node("out", "workflow-output", { workflow_output: "Always" }),
   ];
   const { id: shop } = await owner.post("/v1/workflow/create", { ...document, apps });
@@ -79,4 +84,32 @@ test("an agent gets a task, and another one its tools", async () => {
   await expectVisible(dialog.getByText("It never closes."));
   await dialog.getByText("Run commands").click();
   await expectVisible(dialog.getByText("day and night"));
+});
+
+test("an agent that a colleague's workflow can't use is marked before it goes live", async () => {
+  const other = await colleague(server, owner, "other");
+  const { uuid } = await other.post("/v1/project/create", { name: "Shared" });
+  query(
+    server,
+    `insert into project_member (project_uuid, member, permission) values ('${uuid}', 'quenrift', 'write')`,
+  );
+  other.headers.Project = uuid;
+  const mine = (await owner.post("/v1/agent/create", { name: "Mine" }, { Project: uuid })).uid;
+  await other.post("/v1/agent/create", { name: "Theirs" });
+  const apps = [
+    node("start", "start-trigger", {}, "task"),
+    node("task", "agent-app", { agent_uid: mine, input: "Go" }),
+  ];
+  const document = { name: "Letters", desc: "", engine: "standard", apps };
+  const { id } = await other.post("/v1/workflow/create", document);
+
+  const page = await browser.administrator();
+  await page.goto("/");
+  await page.getByRole("button", { name: "Shared" }).last().click();
+  await page.goto(`/#/workflow/${id}`);
+  await page.locator(".node-card", { hasText: "task" }).click();
+  const agent = setting(page, "agent_uid");
+  await expectVisible(agent.getByText("can't use this agent"));
+  await choose(page, agent.getByRole("combobox"), "Theirs");
+  await expectGone(agent.getByText("can't use this agent"));
 });

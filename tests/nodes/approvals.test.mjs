@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { after, before, test } from "node:test";
 import { startServer } from "../support/server.mjs";
-import { administrator, colleague, keyOf, signature } from "../api/people.mjs";
+import { administrator, colleague, keyOf, query, signature } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 
 let server;
@@ -135,6 +135,28 @@ test("a deleted account is no longer asked, and its name brings nobody its tasks
     (await tasksOf(bob)).filter(({ name }) => name === "Sofas"),
     [],
   );
+});
+
+test("an approval goes with its run, and stays while that is open", async () => {
+  const uid = await ask("Lamps", { attr: "Any", members: ["bob"] });
+  await vote(bob, [(await findTask(bob, "Lamps")).id], 1, "fine");
+  await endOf(uid);
+  const open = await ask("Rugs", { attr: "Any", members: ["bob"] });
+  await findTask(bob, "Rugs");
+  assert.deepEqual(await admin.post("/v1/execution/delete_all"), {});
+  assert.deepEqual(
+    (await tasksOf(bob, "all")).map(({ name }) => name),
+    ["Rugs"],
+  );
+  assert.equal(query(server, "select count(*) from approval"), "1");
+
+  // Earlier versions deleted the run alone.
+  await vote(bob, [(await findTask(bob, "Rugs")).id], 1);
+  await endOf(open);
+  await server.end();
+  query(server, "delete from execution; delete from config where `key`='lost_runs'");
+  await server.start();
+  await until(async () => (await tasksOf(bob, "all")).length === 0, "it stays in the list");
 });
 
 test("the example is answered after the server was killed", async () => {

@@ -129,6 +129,7 @@ test("a script that fails at once starts ever more rarely, and one that ends wel
   assert.ok(count("failing") >= 2 && count("failing") <= 3, `${count("failing")} starts in 6 s`);
   assert.equal(count("done"), 1);
   await until(async () => /no disk/.test((await daemonOf(owner, failing)).error), "the page doesn't tell the failure");
+  assert.match((await owner.get(`/v1/workflow/start_problem/${failing}`)).problem, /no disk/);
   const { hasEnded, hasRunningPro, enable } = await daemonOf(owner, done);
   assert.deepEqual({ hasEnded, hasRunningPro, enable }, { hasEnded: true, hasRunningPro: false, enable: true });
   const none = await save(owner, "", { process_count: 0 });
@@ -141,7 +142,7 @@ test("a script that fails at once starts ever more rarely, and one that ends wel
     assert.match((await owner.post("/v1/workflow/create", workflow("", more))).error.message, reason);
 });
 
-test("only who has made a workflow and may still change its project switches it", async () => {
+test("its author and the owner of the project switch a script, also after the author's deletion", async () => {
   const maker = await colleague(server, owner, "maker");
   const { uuid: shared } = await owner.post("/v1/project/create", {
     name: "Shared",
@@ -164,7 +165,10 @@ test("only who has made a workflow and may still change its project switches it"
       assert.equal((await somebody.post(`/v1/daemon/${route}`, { workflowId: id })).error?.code, "permissionDenied");
     assert.equal(sleeping(70005).length, 1);
   };
-  await refuses(owner);
+  const other = await colleague(server, owner, "other");
+  query(server, `insert into project_member (project_uuid, member, permission) values ('${shared}', 'other', 'write')`);
+  await refuses(other);
+  assert.equal(await daemonOf(other, id), undefined);
   admit("read");
   await refuses(maker);
   query(server, `delete from project_member where project_uuid='${shared}' and member='maker'`);
@@ -173,11 +177,17 @@ test("only who has made a workflow and may still change its project switches it"
   admit("write");
   assert.deepEqual(await maker.post("/v1/daemon/stop", { workflowId: id }), {});
   await until(() => sleeping(70005).length === 0, "the maker can't stop it");
+  assert.equal((await daemonOf(owner, id)).enable, false);
+  assert.deepEqual(await owner.post("/v1/daemon/start", { workflowId: id }), {});
+  await until(() => sleeping(70005).length === 1, "the project's owner can't start it");
 
   const { list } = await owner.post("/v1/user/list", { keyword: "maker" });
   assert.equal((await daemonOf(maker, own)).runningProNum, 1);
   await owner.post("/v1/user/delete", { ids: [list[0].id] });
   await until(() => sleeping(70004).length === 0, "the script outlives its owner's account");
+  assert.equal((await daemonOf(owner, id)).runningProNum, 1);
+  assert.deepEqual(await owner.post("/v1/daemon/stop", { workflowId: id }), {});
+  await until(() => sleeping(70005).length === 0, "nobody can stop what a deleted account has left");
 });
 
 test("a run by hand keeps its script until it is stopped, also through restarts", async () => {

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "accounts/data_owners.h"
 #include "accounts/messages/message.h"
 #include "accounts/page.h"
 #include "state/cache.h"
@@ -23,7 +24,7 @@ struct Notice {
 };
 
 // The message centre. A notice lies in its project's database, so that it can be written together with its cause.
-class Messages {
+class Messages final : public DataOwner {
 public:
     Messages(storage::Databases& databases, state::Cache& cache) : databases_(databases), cache_(cache) {}
 
@@ -42,6 +43,7 @@ public:
     using Ids = std::optional<std::vector<std::int64_t>>;
     void SetMessagesRead(const std::string& user, const Ids& ids);
     void DeleteMessages(const std::string& user, const Ids& ids);
+    void ForgetUser(const std::string& name) override { DeleteMessages(name, std::nullopt); }
 
 private:
     void ChangeAll(const Ids& ids, const storage::Database::Job& change);

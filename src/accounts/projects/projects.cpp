@@ -168,4 +168,11 @@ std::optional<ProjectMember> Projects::GetActiveMember(std::string_view uuid, st
     return is_enabled ? GetProjectMemberRow(uuid, member) : std::nullopt;
 }
 
+std::string Projects::WorksAs(std::string_view uuid, std::string_view author) {
+    const auto project = GetProjectByUuid(uuid);
+    if (!project) return {};
+    const auto member = GetActiveMember(uuid, author);
+    return member && permissions::AllowWriting(member->permission) ? std::string(author) : project->user;
+}
+
 }  // namespace accounts

@@ -76,6 +76,29 @@ TEST_P(ProjectsTest, StrongestOfSeveralMembershipsCounts) {
     EXPECT_FALSE(Projects().GetProjectMemberRow("abc", "ann"));
 }
 
+TEST_P(ProjectsTest, WorkflowsWorkForTheirAuthorsAndElseForTheOwner) {
+    const std::string uuid = Projects().CreateProject("owner", "Garden");
+    for (const char* name : {"owner", "writer", "reader", "disabled", "stranger"}) Create(name);
+    // Everybody whom an administrator puts into a project has the permission "owner".
+    const std::pair<const char*, std::string_view> members[] = {{"writer", permissions::kWrite},
+                                                                {"reader", permissions::kRead},
+                                                                {"disabled", permissions::kOwner},
+                                                                {"deleted", permissions::kOwner}};
+    for (const auto& [name, permission] : members) Projects().AddProjectMember(uuid, name, permission);
+    Write([](storage::Connection& connection) { connection.Update<User>("enabled=0 where name='disabled'"); });
+    for (const auto& [author, expected] : {std::pair("owner", "owner"),
+                                           {"writer", "writer"},
+                                           {"reader", "owner"},
+                                           {"disabled", "owner"},
+                                           {"deleted", "owner"},
+                                           {"stranger", "owner"},
+                                           {"", "owner"}})
+        EXPECT_EQ(Projects().WorksAs(uuid, author), expected) << author;
+    Write([](storage::Connection& connection) { connection.Update<User>("enabled=0 where name='owner'"); });
+    EXPECT_EQ(Projects().WorksAs(uuid, "owner"), "owner");
+    EXPECT_EQ(Projects().WorksAs("gone", "owner"), "");
+}
+
 TEST_P(ProjectsTest, OwnerIsCachedAndUnknownProjectsOwnThemselves) {
     const std::string uuid = Projects().CreateProject("ann", "Garden");
     EXPECT_EQ(Projects().GetProjectOwnerFromCache(uuid), "ann");

@@ -1,10 +1,40 @@
 #include "agents/hosts/host_services.h"
 
+#include "accounts/projects/projects.h"
 #include "agents/hosts/work_places.h"
 #include "base/log/log.h"
 #include "config/settings.h"
 
 namespace agents {
+namespace {
+
+// Who has left the project, or may not sign in any more, has no agent at work in it. A workflow goes on, and its agents
+// with it: they work for whomever it works for by then.
+class RightsCheck final : public Hook {
+public:
+    RightsCheck(accounts::Projects& projects, const WebChatConfig& config, ToolContext& context)
+        : projects_(projects), config_(config), context_(context) {}
+
+    bool ShouldStop(int) override {
+        if (config_.author.empty()) return !projects_.GetActiveMember(config_.project, config_.user);
+        context_.user = projects_.WorksAs(config_.project, config_.author);
+        return context_.user.empty();
+    }
+
+private:
+    accounts::Projects& projects_;
+    const WebChatConfig& config_;
+    ToolContext& context_;
+};
+
+}  // namespace
+
+RunResult RunAgent(const HostServices& services, const WebChatConfig& config, Agent agent, Messages messages,
+                   const std::stop_token& stop) {
+    RightsCheck check(services.projects, config, agent.context);
+    agent.hooks.push_back(&check);
+    return agent.Run(std::move(messages), stop);
+}
 
 std::unique_ptr<TraceRecorder> HostServices::Trace(const WebChatConfig& config, const std::string& prompt) const {
     if (!settings.agentTraceEnable) return nullptr;
@@ -13,7 +43,7 @@ std::unique_ptr<TraceRecorder> HostServices::Trace(const WebChatConfig& config, 
     trace.agentUid = config.agentUid;
     trace.agentName = config.agentName;
     trace.prompt = prompt;
-    trace.user = config.user;
+    trace.user = config.CardOwner();
     trace.project = config.project;
     trace.product = config.product;
     trace.model = config.model;
@@ -39,6 +69,7 @@ ToolContext ContextFor(const WebChatConfig& config, const WorkPlace& place, cons
     context.stop = stop;
     context.workDir = place.workDir;
     context.extraReadDirs = place.readDirs;
+    context.projectDir = place.projectDir;
     context.closedFiles = place.closedFiles;
     context.mayWrite = config.mayWrite;
     context.staysInFolder = config.staysInFolder && place.isInProject;

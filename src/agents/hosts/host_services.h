@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "agents/hosts/web_chat_config.h"
+#include "agents/loop/agent.h"
 #include "agents/traces/trace_recorder.h"
 
 namespace accounts {
@@ -44,6 +45,11 @@ struct HostServices {
 };
 
 struct WorkPlace;
+
+// Runs the agent for as long as its person may have it at work, which is looked up before each step. Every host runs
+// its agents by this.
+RunResult RunAgent(const HostServices& services, const WebChatConfig& config, Agent agent, Messages messages,
+                   const std::stop_token& stop);
 
 // What the tools of a run are told.
 ToolContext ContextFor(const WebChatConfig& config, const WorkPlace& place, const std::stop_token& stop);

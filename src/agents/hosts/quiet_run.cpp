@@ -54,8 +54,9 @@ RunResult RunQuietly(const HostServices& services, const QuietRun& run) {
     };
     std::vector<Hook*> hooks = run.hooks;
     if (run.trace) hooks.push_back(run.trace);
-    return Agent{profile, services.tools, context, model, QuietCaller(services, config, false), hooks}.Run(
-        std::move(messages), run.stop);
+    return RunAgent(services, config,
+                    {profile, services.tools, context, model, QuietCaller(services, config, false), hooks},
+                    std::move(messages), run.stop);
 }
 
 }  // namespace agents

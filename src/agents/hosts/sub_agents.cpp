@@ -65,13 +65,14 @@ std::string AnswerOf(const RunResult& result) {
 
 }  // namespace
 
-std::vector<Tool> SubAgents::MakeTools() const {
+std::vector<Tool> SubAgents::MakeTools(const std::function<void(const std::string& uid)>& leave_out) const {
     std::vector<Tool> tools;
     for (const std::string& uid : config.subAgents) {
-        const auto card = services.cards.FindOwn(uid, config.user, config.project);
+        const auto card = services.cards.FindOwn(uid, config.CardOwner(), config.project);
         const bool is_strangers = card && !card->parentAgentUid.empty() && !config.agentUid.empty() &&
                                   card->parentAgentUid != config.agentUid;
         if (card && !is_strangers && uid != config.agentUid) tools.push_back(MakeTool(*card));
+        else if (leave_out) leave_out(uid);
     }
     return tools;
 }

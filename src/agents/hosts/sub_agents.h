@@ -27,8 +27,8 @@ struct SubAgents {
     TraceRecorder* trace = nullptr;
     std::function<void(const SubAgentStep&)> progress = {};  // on any thread
 
-    // They refer to this object.
-    std::vector<Tool> MakeTools() const;
+    // They refer to this object. Those that the run may not use are left out; `leave_out` is told their uids.
+    std::vector<Tool> MakeTools(const std::function<void(const std::string& uid)>& leave_out = {}) const;
 
 private:
     Tool MakeTool(const AgentCard& card) const;

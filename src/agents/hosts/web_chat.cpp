@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "accounts/projects/projects.h"
 #include "agents/hosts/history.h"
 #include "agents/hosts/quiet_run.h"
 #include "agents/hosts/slash_commands.h"
@@ -33,8 +32,6 @@ public:
           trace_(trace) {}
 
     void OnTurnStart(int) override { transcript_.BeginTurn(); }
-    // Who has left the project, or may not sign in any more, has no agent at work in it.
-    bool ShouldStop(int) override { return !services_.projects.GetActiveMember(config_.project, config_.user); }
     void OnToolCallsStart(int, const std::vector<ToolCall>& calls) override {
         std::vector<Transcript::Call> shown;
         for (const ToolCall& call : calls)
@@ -200,9 +197,9 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
     std::vector<Hook*> hooks{&run};
     if (trace) hooks.push_back(&*trace);
     const auto began = std::chrono::steady_clock::now();
-    RunResult result =
-        Agent{profile, services_.tools, context, model, QuietCaller(services_, config, false), hooks}.Run(
-            std::move(messages), session->Stop());
+    RunResult result = RunAgent(
+        services_, config, {profile, services_.tools, context, model, QuietCaller(services_, config, false), hooks},
+        std::move(messages), session->Stop());
     if (result.stopReason == stop_reason::kStopped)
         base::log::Info("[web_agent] session={} stopped by user at turn {}", config.sessionUid, result.turns);
     transcript.End(result, std::chrono::floor<std::chrono::seconds>(std::chrono::steady_clock::now() - began).count(),

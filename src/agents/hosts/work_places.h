@@ -7,6 +7,7 @@
 
 #include "agents/hosts/web_chat_config.h"
 #include "agents/skills/skills.h"
+#include "base/files/paths.h"
 
 namespace accounts {
 class Users;
@@ -17,11 +18,13 @@ namespace agents {
 // Where one run may work. Scripts of the project may exchange its folders for links at any time, so these paths are
 // settled when the run begins: they are whole, without links, and are never resolved again.
 struct WorkPlace {
+    std::filesystem::path projectDir;
     std::filesystem::path workDir;   // all that its tools change lies in it
     std::filesystem::path shownDir;  // the same as agents read it: by the server's folder, whose "space" may be a link
     bool isInProject = true;         // else an administrator has chosen it
     std::vector<SkillFolder> skillFolders;
-    std::vector<std::string> readDirs;               // what they may also read
+    std::filesystem::path sentFiles;    // within the project's folder: what the person has sent who talks to the agent
+    std::vector<std::string> readDirs;  // what they may also read
     std::vector<std::filesystem::path> closedFiles;  // within these, but not for them
 };
 
@@ -45,8 +48,14 @@ public:
     std::vector<SkillFolder> SkillFolders(const std::string& project, const std::string& agent) const;
     // Whether one of these has a folder of that name.
     bool HasSkill(const std::string& name, const std::string& project, const std::string& agent) const;
+    // Copies files of the project that a text names, by whole paths or from the server's folder, to where an agent can
+    // read them, but none that works for somebody else. Returns the text with their new paths.
+    std::string TakeFiles(const WorkPlace& place, const std::string& project, const std::vector<std::string>& files,
+                          std::string text) const;
     // What an agent has of its own, once its card is gone.
     void RemoveAgentFolder(const std::string& project, const std::string& agent) const;
+    // That in which the agents of a member work who may only read the project.
+    void RemoveMemberFolder(const std::string& project, const std::string& member) const;
 
     const std::filesystem::path& ServerFolder() const { return server_; }
     // Throws Error when the card names a folder that this person's agents may not use.

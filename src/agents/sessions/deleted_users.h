@@ -1,23 +1,25 @@
 #pragma once
 
-#include "storage/database.h"
+#include "accounts/data_owners.h"
 
 namespace agents {
 
 class AgentSessions;
+class WorkPlaces;
 
-// Whoever gets the name of a deleted account later must not read its conversations, nor inherit its tasks. Its cards
-// stay, for workflows that go on use them.
-class DeletedUsers {
+// What people have with agents: their conversations, tasks and folders end with the account, and their agents pass on.
+class DeletedUsers final : public accounts::DataOwner {
 public:
-    DeletedUsers(storage::Databases& databases, AgentSessions& sessions) : databases_(databases), sessions_(sessions) {}
+    DeletedUsers(storage::Databases& databases, AgentSessions& sessions, const WorkPlaces& places)
+        : databases_(databases), sessions_(sessions), places_(places) {}
 
-    // Called when an account was deleted, and at each start.
-    void Forget();
+    void PassOn(storage::Connection& connection) override;
+    void ForgetUser(const std::string& name) override;
 
 private:
     storage::Databases& databases_;
     AgentSessions& sessions_;
+    const WorkPlaces& places_;
 };
 
 }  // namespace agents

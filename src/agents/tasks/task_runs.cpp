@@ -226,12 +226,11 @@ std::optional<Asker> TaskRuns::AskerOf(const AgentScheduledTask& task) {
     const auto project = services_.projects.GetProjectByUuid(task.project);
     const auto membership = services_.projects.GetActiveMember(task.project, task.userId);
     if (!project || !membership) return std::nullopt;
-    return Asker{
-        .user = task.userId,
-        .project = task.project,
-        .projectName = project->name,
-        .lang = LangOf(task),
-        .mayWrite = project->user == task.userId || accounts::permissions::AllowWriting(membership->permission)};
+    return Asker{.user = task.userId,
+                 .project = task.project,
+                 .projectName = project->name,
+                 .lang = LangOf(task),
+                 .mayWrite = services_.projects.WorksAs(task.project, task.userId) == task.userId};
 }
 
 AgentCard TaskRuns::ResolveAgent(const AgentScheduledTask& task) {

@@ -1,17 +1,13 @@
 #include "api/accounts/account.h"
 
 #include "accounts/accounts.h"
-#include "accounts/messages/messages.h"
+#include "accounts/data_owners.h"
 #include "accounts/roles/roles.h"
 #include "accounts/users.h"
-#include "agents/sessions/deleted_users.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
 #include "api/frame/sessions.h"
 #include "base/text/values.h"
-#include "runs/deleted_projects.h"
-#include "workflows/custom_apps/custom_apps.h"
-#include "workspace/bundle.h"
 
 namespace api {
 
@@ -165,7 +161,8 @@ void AccountApi::Register(Routes& routes) {
     });
 
     routes.Post("/user/delete", [this, &users](const Caller& caller, const AccountIds& request) {
-        if (!MayDelete(caller)) throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
+        if (!MayDeleteAccounts(settings_, users, caller.user))
+            throw caller.Refusal(kPermissionDenied, "notice_permission_deny");
         std::vector<std::string> names;
         for (const std::int64_t id : request.ids) {
             const auto user = users.GetUserById(id);
@@ -179,12 +176,7 @@ void AccountApi::Register(Routes& routes) {
         }
         users.DeleteUser(request.ids);
         for (const std::string& name : names) sessions_.Recheck(name);
-        // Whoever gets a name later must not read its notices.
-        for (const std::string& name : names) accounts_.messages.DeleteMessages(name, std::nullopt);
-        deleted_projects_.StopTheirWork();
-        custom_apps_.PassOnAbandoned();
-        workspace_.WithdrawDeletedUsers();
-        deleted_users_.Forget();
+        accounts_.dataOwners.Follow();
         return Ok();
     });
 
@@ -222,11 +214,9 @@ void AccountApi::Register(Routes& routes) {
     });
 }
 
-// Where people sign in with GitHub, only the two accounts of the operator may.
-bool AccountApi::MayDelete(const Caller& caller) {
-    if (!accounts_.users.IsAdministrator(caller.user)) return false;
-    return !settings_.HasGithubSignIn() || caller.user == accounts::kBuiltInAdministrator ||
-           caller.user == "gh_quenrift";
+bool MayDeleteAccounts(const config::CmdFlag& settings, accounts::Users& users, const std::string& user) {
+    if (!users.IsAdministrator(user)) return false;
+    return !settings.HasGithubSignIn() || user == accounts::kBuiltInAdministrator || user == "gh_quenrift";
 }
 
 }  // namespace api

@@ -1,5 +1,6 @@
 #include "api/accounts/project.h"
 
+#include "accounts/data_owners.h"
 #include "accounts/projects/projects.h"
 #include "api/frame/links.h"
 #include "api/frame/paging.h"
@@ -7,7 +8,6 @@
 #include "base/crypto/crypto.h"
 #include "base/text/values.h"
 #include "state/cache.h"
-#include "workflows/custom_apps/custom_apps.h"
 
 namespace api {
 
@@ -94,7 +94,7 @@ void ProjectApi::Register(Routes& routes) {
             throw caller.Refusal(kInvalidParams, "notice_can_not_delete_yourself_personal_project");
         if (!caller.OwnsProject()) throw caller.Refusal(kInvalidParams, "notice_only_owner_has_delete_permission");
         projects_.DeleteProjectMember(project.uuid, request.member);
-        custom_apps_.PassOnAbandoned();
+        data_.Follow();
         return Ok();
     });
 

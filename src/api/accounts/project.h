@@ -3,6 +3,7 @@
 #include <string>
 
 namespace accounts {
+class DataOwners;
 struct Project;
 class Projects;
 }  // namespace accounts
@@ -11,9 +12,6 @@ struct CmdFlag;
 }
 namespace state {
 class Cache;
-}
-namespace workflows {
-class CustomApps;
 }
 
 namespace api {
@@ -24,9 +22,9 @@ struct Caller;
 // Projects, their members, and the links that invite to them.
 class ProjectApi {
 public:
-    ProjectApi(const config::CmdFlag& settings, accounts::Projects& projects, workflows::CustomApps& custom_apps,
+    ProjectApi(const config::CmdFlag& settings, accounts::Projects& projects, accounts::DataOwners& data,
                state::Cache& cache)
-        : settings_(settings), projects_(projects), custom_apps_(custom_apps), cache_(cache) {}
+        : settings_(settings), projects_(projects), data_(data), cache_(cache) {}
 
     void Register(Routes& routes);
 
@@ -35,7 +33,7 @@ private:
 
     const config::CmdFlag& settings_;
     accounts::Projects& projects_;
-    workflows::CustomApps& custom_apps_;
+    accounts::DataOwners& data_;
     state::Cache& cache_;
 };
 

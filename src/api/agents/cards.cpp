@@ -16,6 +16,7 @@
 #include "api/frame/routes.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
+#include "workflows/workflows.h"
 
 namespace api {
 
@@ -55,8 +56,9 @@ BOOST_DESCRIBE_STRUCT(AgentId, (), (agentUid))
 
 struct AgentListRequest {
     std::string includeSubAgents;
+    std::int64_t workflowId = 0;  // only those that this workflow can use, by name
 };
-BOOST_DESCRIBE_STRUCT(AgentListRequest, (), (includeSubAgents))
+BOOST_DESCRIBE_STRUCT(AgentListRequest, (), (includeSubAgents, workflowId))
 
 struct AgentToolsRequest {
     std::string agentUid;
@@ -123,6 +125,16 @@ json::Array ListItems(const std::vector<AgentCard>& all, bool with_parts) {
 
 }  // namespace
 
+// They are its author's, who may be a colleague.
+json::Array AgentCardApi::UsableIn(const Caller& caller, std::int64_t workflow) {
+    if (workflows_.GetWorkflowProjectById(workflow) != caller.project)
+        throw base::Error(base::codes::kPermissionDenied);
+    json::Array items;
+    for (const AgentCard& card : agents_.cards.GetAgentList(workflows_.GetWorkflowAuthorById(workflow), caller.project))
+        if (card.parentAgentUid.empty()) items.push_back({{"uid", card.uid}, {"name", card.name}});
+    return items;
+}
+
 void AgentCardApi::Fill(const Caller& caller, const AgentRequest& request, AgentCard& card) {
     const AgentCard before = card;
     card.name = request.name;
@@ -156,7 +168,9 @@ void AgentCardApi::Register(Routes& routes) {
         agents_.cards.EnsureDefaultAgent(caller.user, caller.project, caller.lang);
         agents_.goalAgents.EnsureGoalAgents(caller.user, caller.project, caller.lang);
         const bool with_parts = request.includeSubAgents == "1" || request.includeSubAgents == "true";
-        json::Array items = ListItems(agents_.cards.GetAgentList(caller.user, caller.project), with_parts);
+        json::Array items = request.workflowId > 0
+                                ? UsableIn(caller, request.workflowId)
+                                : ListItems(agents_.cards.GetAgentList(caller.user, caller.project), with_parts);
         const std::size_t total = items.size();
         return Ok(json::Object{{"list", std::move(items)}, {"total", total}});
     });

@@ -79,6 +79,7 @@ void Frame::Prepare(Call& call, const Member* member) {
         caller.project = call.values.front();
         caller.projectOwner = services_.accounts.projects.GetProjectOwnerFromCache(caller.project);
     }
+    if (member && member->forWorkflow) return EnterForWorkflow(caller, *member);
     if (member) {
         if (!sessions_.IsEnabled(member->user)) throw base::Error(kPermissionDenied);
         caller.user = member->user;
@@ -154,6 +155,16 @@ void Frame::EnterProject(Call& call, const std::string& named) {
     caller.project = std::move(place->project.uuid);
     caller.projectOwner = std::move(place->project.user);
     caller.projectPermission = std::move(place->membership.permission);
+}
+
+// It was decided who that is, and a project's workflows go on when its owner may not sign in any more.
+void Frame::EnterForWorkflow(Caller& caller, const Member& member) {
+    auto project = services_.accounts.projects.GetProjectByUuid(member.project);
+    if (!project) throw base::Error(kPermissionDenied);
+    caller.user = member.user;
+    caller.project = std::move(project->uuid);
+    caller.projectOwner = std::move(project->user);
+    caller.projectPermission = accounts::permissions::kWrite;
 }
 
 void Frame::CheckRight(const Call& call) {

@@ -26,6 +26,7 @@ private:
     state::Limits::Hit CountHit(const Call& call);
     void IdentifyBySignature(Call& call);
     void IdentifyBySession(Call& call);
+    void EnterForWorkflow(Caller& caller, const Member& member);
     void EnterProject(Call& call, const std::string& named);
     void CheckRight(const Call& call);
 

@@ -77,11 +77,7 @@ void DaemonApi::Register(Routes& routes) {
         if (settings_.isCloudQuenriftHost) throw base::Error(kPermissionDenied);
         std::vector<DaemonWorkflow> list;
         for (const triggers::DaemonWorkflow& daemon : triggers::GetDaemonWorkflowList(databases_, caller.user)) {
-            // A project's key opens no other project, and who has left one doesn't see into it.
-            const std::string& project = daemon.workflow.project;
-            if (caller.byApiKey ? project == caller.project
-                                : projects_.GetProjectMemberRow(project, caller.user).has_value())
-                list.push_back(Shown(daemon, settings_.IsCluster()));
+            if (RightsIn(caller, daemon.workflow.project)) list.push_back(Shown(daemon, settings_.IsCluster()));
         }
         return Ok(
             json::Object{{"list", json::ToValue(list)}, {"total", list.size()}, {"cluster", settings_.IsCluster()}});
@@ -97,15 +93,23 @@ void DaemonApi::Register(Routes& routes) {
     });
 }
 
+// A project's key opens no other project, and who has left one doesn't see into it.
+std::optional<DaemonApi::Rights> DaemonApi::RightsIn(const Caller& caller, const std::string& project) {
+    if (caller.byApiKey && project != caller.project) return std::nullopt;
+    if (projects_.GetProjectByUuidAndUser(project, caller.user)) return Rights{.ownsProject = true, .mayWrite = true};
+    const auto membership = projects_.GetProjectMemberRow(project, caller.user);
+    if (!membership) return std::nullopt;
+    return Rights{.mayWrite = accounts::permissions::AllowWriting(membership->permission)};
+}
+
 void DaemonApi::Switch(const Caller& caller, std::int64_t workflow_id, bool enabled) {
     const auto workflow = databases_.Main().Read([&](storage::Connection& connection) {
         return connection.Find<workflows::Workflow>("where id=?", workflow_id);
     });
     if (!workflow) throw base::Error(kNotExist);
-    if (workflow->user != caller.user || (caller.byApiKey && workflow->project != caller.project))
+    const auto rights = RightsIn(caller, workflow->project);
+    if (!rights || !rights->mayWrite || (workflow->user != caller.user && !rights->ownsProject))
         throw base::Error(kPermissionDenied);
-    const auto membership = projects_.GetProjectMemberRow(workflow->project, caller.user);
-    if (!membership || membership->permission == accounts::permissions::kRead) throw base::Error(kPermissionDenied);
     saver_.EnabledWorkflowWithStatus(workflow->project, caller.user, workflow_id, enabled);
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <string>
 
 namespace accounts {
 class Projects;
@@ -20,7 +22,8 @@ namespace api {
 class Routes;
 struct Caller;
 
-// The workflows by which a person keeps scripts running. They are listed and switched from any project.
+// The workflows by which a person, or somebody in that person's projects, keeps scripts running. They are listed and
+// switched from any project.
 class DaemonApi {
 public:
     DaemonApi(const config::CmdFlag& settings, storage::Databases& databases, accounts::Projects& projects,
@@ -30,6 +33,11 @@ public:
     void Register(Routes& routes);
 
 private:
+    struct Rights {
+        bool ownsProject = false;
+        bool mayWrite = false;
+    };
+    std::optional<Rights> RightsIn(const Caller& caller, const std::string& project);
     void Switch(const Caller& caller, std::int64_t workflow_id, bool enabled);
 
     const config::CmdFlag& settings_;

@@ -74,7 +74,7 @@ private:
         };
         const auto card = agents_.cards.GetAgentByUid(agent_uid_);
         if (!card) refuse("not found");
-        if (card->userId != asker.user) refuse(fmt::format("does not belong to user \"{}\"", asker.user));
+        if (card->userId != asker.author) refuse(fmt::format("does not belong to user \"{}\"", asker.author));
         if (card->projectId != asker.project) refuse(fmt::format("does not belong to project \"{}\"", asker.project));
         if (!card->parentAgentUid.empty())
             refuse(fmt::format("is an embedded sub-agent of {}; use the owner instead", card->parentAgentUid));
@@ -106,10 +106,11 @@ private:
         Info(fmt::format("agent-app running agent: {} {} workDir: {}", config.agentUid, config.agentName,
                          config.workDir));
         ToolLog log(*this);
+        const std::string input = WithSentFiles(config, input_);
         const agents::RunResult result =
-            Trace(config, input_, [&](std::vector<agents::Tool> sub_agents, agents::TraceHook* trace) {
+            Trace(config, input, [&](std::vector<agents::Tool> sub_agents, agents::TraceHook* trace) {
                 return RunQuietly(agents_.hostServices, {.config = config,
-                                                         .prompt = input_,
+                                                         .prompt = input,
                                                          .inlineTools = std::move(sub_agents),
                                                          .hooks = {&log},
                                                          .trace = trace,
@@ -117,7 +118,7 @@ private:
             });
         Info(fmt::format("agent-app finished: {} turns: {} tokens: {}", result.stopReason, result.turns,
                          result.promptTokens + result.completionTokens));
-        return End(result, {.userId = config.user});
+        return End(result, {.userId = config.author});
     }
 
     ai::LLMSettings& models_;

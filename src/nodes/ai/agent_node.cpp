@@ -5,11 +5,17 @@
 #include <algorithm>
 #include <ranges>
 
+#include "accounts/projects/projects.h"
 #include "agents/bundle.h"
+#include "agents/hosts/bot_chat.h"
 #include "agents/hosts/host_services.h"
 #include "agents/hosts/sub_agents.h"
+#include "agents/hosts/work_places.h"
+#include "base/json/json_structure.h"
 #include "base/sleep.h"
 #include "base/text/values.h"
+#include "workflows/document/expression.h"
+#include "workflows/document/live_start.h"
 #include "workflows/workflows.h"
 
 namespace nodes {
@@ -49,7 +55,12 @@ AgentNode::AgentNode(const engine::NodeSetup& setup, agents::Bundle& agents, wor
 
 agents::Asker AgentNode::Asker() const {
     const runs::Execution& run = Execution().Record();
-    return {.user = run.user,
+    // By now it may have passed to another than the run's row names. A document that was never saved is its tester's.
+    std::string author = run.workflowId > 0 ? workflows_.GetWorkflowAuthorById(run.workflowId) : "";
+    if (author.empty()) author = run.user;
+    const auto conversation = agents_.botChats ? agents_.botChats->ConversationOf(Execution()) : std::nullopt;
+    return {.user = agents_.hostServices.projects.WorksAs(run.project, author),
+            .author = author,
             .project = run.project,
             .mayWrite = true,
             .staysInFolder = true,
@@ -57,7 +68,19 @@ agents::Asker AgentNode::Asker() const {
                      .workflowId = run.workflowId,
                      .appInstId = App().instId,
                      .name = App().name,
-                     .depth = run.agentDepth}};
+                     .depth = run.agentDepth},
+            .conversation = conversation ? conversation->platform + "#" + conversation->person : ""};
+}
+
+std::string AgentNode::WithSentFiles(const agents::WebChatConfig& config, const std::string& text) const {
+    const workflows::AppData* const start =
+        workflows::LiveStart(Execution().Definition().Document(), Execution().Record().triggerApp);
+    if (!start || !agents_.botChats || !agents_.botChats->Of(Execution())) return text;
+    const auto values = ValuesOf(workflows::ParseTemplate(fmt::format("{{{{{}.output.0.files}}}}", start->instId)));
+    const auto files = json::ParseStructure(values.at(0));
+    if (!files || !files->is_array()) return text;
+    const agents::WorkPlaces& places = agents_.hostServices.places;
+    return places.TakeFiles(places.Of(config), config.project, json::To<std::vector<std::string>>(*files), text);
 }
 
 void AgentNode::NameOrigin(agents::WebChatConfig& config) const {
@@ -78,7 +101,11 @@ agents::RunResult AgentNode::Trace(agents::WebChatConfig config, const std::stri
     const agents::SubAgents sub_agents{
         .services = agents_.hostServices, .config = config, .stop = AgentStop(), .trace = recorder.get()};
     try {
-        agents::RunResult result = work(sub_agents.MakeTools(), trace ? &*trace : nullptr);
+        const auto leave_out = [&](const std::string& uid) {
+            Warn(fmt::format("the agent {} can't help: it is gone, or it doesn't belong to \"{}\" in this project", uid,
+                             config.author));
+        };
+        agents::RunResult result = work(sub_agents.MakeTools(leave_out), trace ? &*trace : nullptr);
         if (trace) {
             trace->End(result);
             recorder->Finish(result);

@@ -35,8 +35,13 @@ class AgentNode : public engine::BaseApp {
 protected:
     AgentNode(const engine::NodeSetup& setup, agents::Bundle& agents, workflows::Workflows& workflows);
 
-    // For whom the agent works, with the project's rights: whoever may not write there can't save a workflow either.
+    // For whom the agent works, with the project's rights, and whose agents it may use: those of the one to whom the
+    // workflow belongs, also in a colleague's test.
     agents::Asker Asker() const;
+
+    // What somebody has written in a chat, with the files that came with it: they go to where the agent works, since it
+    // reaches no others.
+    std::string WithSentFiles(const agents::WebChatConfig& config, const std::string& text) const;
 
     // Lets an agent work with its sub-agents, which come as tools, and records it all. `work` begins the agent's loop.
     using Work = std::function<agents::RunResult(std::vector<agents::Tool> sub_agents, agents::TraceHook* trace)>;

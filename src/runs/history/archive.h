@@ -18,7 +18,8 @@ namespace runs {
 
 // What remains of runs that have ended: lists, figures, search and cleaning. Built before the runs that it watches.
 struct Archive {
-    Archive(storage::Databases& databases, state::Bundle& state, workflows::Definitions& definitions)
+    Archive(storage::Databases& databases, accounts::DataOwners& data, state::Bundle& state,
+            workflows::Definitions& definitions)
         : databases(databases),
           locks(*state.locks),
           history(databases),
@@ -27,7 +28,7 @@ struct Archive {
           nodeFigures(databases, counters),
           fastLog(*state.cache),
           searchIndex(databases, definitions),
-          purge(databases) {}
+          purge(databases, &data) {}
 
     void Watch(Runs& runs) {
         runs.Observe(fastLog);

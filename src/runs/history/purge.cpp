@@ -144,8 +144,7 @@ Batch NextBatch(const RunTables& tables, const std::string& project, std::int64_
     return batch;
 }
 
-void Delete(const RunTables& tables, const std::string& project, const Batch& batch,
-            const std::vector<std::string>& included) {
+void Delete(const RunTables& tables, const std::string& project, const Batch& batch, accounts::DataOwners* data) {
     Connection& connection = tables.Connection();
     const std::vector<storage::Bound> uids(batch.uids.begin(), batch.uids.end());
     const std::string in = In(kBatchSize);
@@ -153,9 +152,9 @@ void Delete(const RunTables& tables, const std::string& project, const Batch& ba
     InvalidateSummaries(tables, project, batch.ids);
     tables.Change("delete from " + tables.Executions() + " where id " + in, {batch.ids.begin(), batch.ids.end()});
     tables.Change("delete from " + tables.Instances() + " where execution_uid " + in, uids);
-    for (const std::string& table : included)
-        connection.Change("delete from " + table + " where execution_uid " + in, uids);
+    connection.Change("delete from local_variable_inst where execution_uid " + in, uids);
     connection.Change("delete from sub_execution where p_uid " + in, uids);
+    if (data) data->ForgetRuns(connection, uids);
 }
 
 bool HasRuns(Connection& connection, const std::string& project, std::int64_t workflow_id) {
@@ -264,7 +263,7 @@ void Purge::DeleteUpTo(Database& database, Week week, const std::string& project
         // doesn't count.
         const auto in_the_way = database.Write([&](Connection& connection) {
             const auto began = Clock::now();
-            Delete(RunTables(connection, week, project), project, batch, tables_);
+            Delete(RunTables(connection, week, project), project, batch, data_);
             return connection.IsSqlite() ? Clock::now() - began : 0ns;
         });
         Rest(in_the_way * 3 / 2, stop);

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "accounts/data_owners.h"
 #include "accounts/projects/configs.h"
 #include "runs/records/week.h"
 #include "storage/database.h"
@@ -19,10 +20,9 @@ namespace runs {
 // stay, however old they are. An unreachable database is skipped until the next round.
 class Purge {
 public:
-    explicit Purge(storage::Databases& databases) : databases_(databases), configs_(databases) {}
-
-    // The rows of this table belong to the run that their column "execution_uid" names. Call it before `Run`.
-    void Include(std::string table) { tables_.push_back(std::move(table)); }
+    // `data` is what others keep of runs; null if nobody does.
+    explicit Purge(storage::Databases& databases, accounts::DataOwners* data = nullptr)
+        : databases_(databases), data_(data), configs_(databases) {}
 
     // Deletes everything that is due, now and then every minute. One process of an installation does this.
     void Run(const std::stop_token& stop);
@@ -49,8 +49,8 @@ private:
     void Rest(std::chrono::steady_clock::duration time, const std::stop_token& stop);
 
     storage::Databases& databases_;
+    accounts::DataOwners* const data_;
     accounts::Configs configs_;
-    std::vector<std::string> tables_{"local_variable_inst"};
     std::set<std::int64_t> unused_;  // workflows whose versions the last call found unused
     std::map<const storage::Database*, std::int64_t> last_links_;  // that were looked at
 

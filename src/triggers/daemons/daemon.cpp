@@ -1,8 +1,7 @@
 #include "triggers/daemons/daemon.h"
 
-#include <algorithm>
-
 #include "engine/node.h"
+#include "workflows/document/live_start.h"
 
 namespace triggers {
 
@@ -13,8 +12,8 @@ storage::Layout Daemon::Table() {
 }
 
 std::optional<DaemonConfig> GetDaemonConfig(const workflows::WorkflowData& document) {
-    const auto node = std::ranges::find(document.apps, kDaemonNode, &workflows::AppData::template_);
-    if (node == document.apps.end()) return std::nullopt;
+    const workflows::AppData* const node = workflows::LiveStart(document, kDaemonNode);
+    if (!node) return std::nullopt;
     const engine::Settings settings(node->parameters);
     return DaemonConfig{.processCount = settings.Integer("process_count"),
                         .language = settings.Text("language"),

@@ -230,6 +230,15 @@ std::vector<Daemon> GetRunningDaemonListByIp(storage::Databases& databases, std:
     return rows;
 }
 
+std::string GetDaemonProblem(storage::Databases& databases, std::int64_t workflow_id) {
+    return databases.Main()
+        .Read([&](storage::Connection& connection) {
+            return connection.Value<std::string>(
+                "select error from daemon where workflow_id=? and error<>'' order by id limit 1", workflow_id);
+        })
+        .value_or("");
+}
+
 bool IsRunning(const Daemon& row) {
     return !row.executeIp.empty() && !row.pid.empty() && base::Now() - row.lastHeartbeatTime <= kMaxSilence;
 }
@@ -238,7 +247,9 @@ std::vector<DaemonWorkflow> GetDaemonWorkflowList(storage::Databases& databases,
     return databases.Main().Read([&](storage::Connection& connection) {
         std::vector<DaemonWorkflow> list;
         for (auto& workflow : connection.Select<workflows::Workflow>(
-                 "where user=? and trigger_app=? order by enabled desc, id desc", user, kDaemonNode)) {
+                 "where trigger_app=? and (`user`=? or project in (select uuid from project where `user`=?)) "
+                 "order by enabled desc, id desc",
+                 kDaemonNode, user, user)) {
             auto copies = connection.Select<Daemon>("where workflow_id=? order by id", workflow.id);
             list.push_back({std::move(workflow), std::move(copies)});
         }

@@ -49,10 +49,13 @@ struct DaemonWorkflow {
     workflows::Workflow workflow;
     std::vector<Daemon> copies;
 };
-// Those that the user has made, in any project: enabled ones first, then the newest.
+// Those that the user has made, in any project, and all of the projects that belong to the user: enabled ones first,
+// then the newest.
 std::vector<DaemonWorkflow> GetDaemonWorkflowList(storage::Databases& databases, std::string_view user);
 // The copies that run on this machine.
 std::vector<Daemon> GetRunningDaemonListByIp(storage::Databases& databases, std::string_view ip);
+// With what a script of the workflow has failed that will start again; "" when none has.
+std::string GetDaemonProblem(storage::Databases& databases, std::int64_t workflow_id);
 // Whether the row's process was alive within the last two minutes.
 bool IsRunning(const Daemon& row);
 

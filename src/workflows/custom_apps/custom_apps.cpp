@@ -45,18 +45,16 @@ void CustomApps::DeleteCustomApp(std::int64_t id, const std::string& project, co
     });
 }
 
-void CustomApps::PassOnAbandoned() {
-    databases_.Main().Write([](storage::Connection& connection) {
+void CustomApps::PassOn(storage::Connection& connection) {
+    connection.Update<CustomApp>(
+        "`user`=(select p.`user` from project p where p.uuid=custom_app.project) "
+        "where exists (select 1 from project p where p.uuid=custom_app.project) and not exists "
+        "(select 1 from project_member m where m.project_uuid=custom_app.project and m.member=custom_app.`user`)");
+    const auto heir = connection.Find<accounts::User>("where name=?", accounts::kBuiltInAdministrator);
+    if (heir)
         connection.Update<CustomApp>(
-            "`user`=(select p.`user` from project p where p.uuid=custom_app.project) "
-            "where exists (select 1 from project p where p.uuid=custom_app.project) and not exists "
-            "(select 1 from project_member m where m.project_uuid=custom_app.project and m.member=custom_app.`user`)");
-        const auto heir = connection.Find<accounts::User>("where name=?", accounts::kBuiltInAdministrator);
-        if (heir)
-            connection.Update<CustomApp>(
-                "`user`=?, project=? where is_public=1 and project<>'' and project not in (select uuid from project)",
-                heir->name, heir->project);
-    });
+            "`user`=?, project=? where is_public=1 and project<>'' and project not in (select uuid from project)",
+            heir->name, heir->project);
 }
 
 std::optional<CustomApp> CustomApps::GetCustomAppById(std::int64_t id) {

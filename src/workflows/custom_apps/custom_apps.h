@@ -5,17 +5,14 @@
 #include <string>
 #include <vector>
 
+#include "accounts/data_owners.h"
 #include "accounts/page.h"
 #include "workflows/custom_apps/custom_app.h"
-
-namespace storage {
-class Databases;
-}
 
 namespace workflows {
 
 // The kinds of nodes that people wrote themselves.
-class CustomApps {
+class CustomApps final : public accounts::DataOwner {
 public:
     explicit CustomApps(storage::Databases& databases) : databases_(databases) {}
 
@@ -28,7 +25,7 @@ public:
     void DeleteCustomApp(std::int64_t id, const std::string& project, const std::string& user);
     // Those whose author has left become their project's owner's; public ones of deleted projects become the built-in
     // administrator's. Nobody else could change them.
-    void PassOnAbandoned();
+    void PassOn(storage::Connection& connection) override;
 
     std::optional<CustomApp> GetCustomAppById(std::int64_t id);
     std::optional<CustomApp> GetCustomAppByUid(const std::string& uid);

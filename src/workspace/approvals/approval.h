@@ -66,15 +66,16 @@ struct ApprovalOperation {
     std::int64_t status = approval_status::kPending;
     base::Time createAt;
     base::Time updateAt;
-    std::string telegramId;  // where a bot still has to ask for it; "": nowhere
+    std::string telegramId;   // where a bot still has to ask for it; "": nowhere
+    bool userIsGone = false;  // the account was deleted, so nobody finds the vote under the name
 
-    static constexpr std::string_view kJsonOptional[] = {"telegramId"};
+    static constexpr std::string_view kJsonOptional[] = {"telegramId", "userIsGone"};
     static constexpr json::KeyName kJsonNames[] = {{"executionUid", "ExecutionUid"}, {"project", "Project"}};
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(ApprovalOperation, (),
                       (id, executionUid, approvalId, user, project, name, yesLabel, noLabel, comment, status, createAt,
-                       updateAt, telegramId))
+                       updateAt, telegramId, userIsGone))
 
 // The output of the node that asks.
 struct RespData {

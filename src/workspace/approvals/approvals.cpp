@@ -6,6 +6,7 @@
 #include "accounts/users.h"
 #include "base/reason.h"
 #include "runs/live/runs.h"
+#include "runs/records/where_clause.h"
 #include "workspace/approvals/approval_rule.h"
 
 namespace workspace {
@@ -55,7 +56,7 @@ Approval Approvals::GetApprovalOf(const ApprovalOperation& vote) {
 accounts::Page<ApprovalOperation> Approvals::GetApprovalOperationList(const std::string& user, std::string_view keyword,
                                                                       std::string_view status, std::int64_t limit,
                                                                       std::int64_t offset) {
-    std::string where = "where user=? and lower(name) like lower(?) escape '!'";
+    std::string where = "where user=? and user_is_gone=0 and lower(name) like lower(?) escape '!'";
     if (status == "todo") where += " and status=0";
     if (status == "done") where += " and status in (1, -1)";
     return accounts::PageOfAll<ApprovalOperation>(databases_, where, limit, offset, user, storage::Containing(keyword));
@@ -82,7 +83,7 @@ void Approvals::SubmitApproval(std::int64_t id, const std::string& user, std::in
     if (status != kApproved && status != kRejected) throw base::Error(base::codes::kInvalidParams, "a vote is 1 or -1");
     for (storage::Database* database : databases_.All()) {
         const auto asked = database->Read([&](storage::Connection& connection) -> std::optional<Approval> {
-            const auto vote = connection.Find<ApprovalOperation>("where id=? and user=?", id, user);
+            const auto vote = connection.Find<ApprovalOperation>("where id=? and user=? and user_is_gone=0", id, user);
             return vote ? Find(connection, vote->approvalId) : std::nullopt;
         });
         if (!asked) continue;
@@ -144,26 +145,44 @@ void Approvals::UpdateApprovalStatus(storage::Connection& connection, const runs
 }
 
 void Approvals::WithdrawDeletedUsers() {
-    for (storage::Database* database : databases_.All()) {
-        const auto asked = database->Read([](storage::Connection& connection) {
+    accounts::OnEach(databases_, [&](storage::Database& database) {
+        const auto asked = database.Read([](storage::Connection& connection) {
             return connection.List<std::string>("select distinct user from approval_operation where status=0");
         });
-        for (const std::string& user : asked) {
-            if (users_.GetUser(user)) continue;
-            const auto approvals = database->Read([&](storage::Connection& connection) {
-                return connection.Select<Approval>(
-                    "where id in (select approval_id from approval_operation where user=? and status=0)", user);
-            });
-            for (const Approval& approval : approvals) {
-                const auto withdraw = [&](storage::Connection& connection) {
-                    runs_.Signal(connection, AskerOf(approval));
-                    connection.Update<ApprovalOperation>("status=? where approval_id=? and user=? and status=?",
-                                                         kCancelled, approval.id, user, kPending);
-                };
-                database->Write(withdraw, runs::kRunIsolation);
-            }
-        }
+        for (const std::string& user : asked)
+            if (!users_.GetUser(user)) ForgetUser(database, user);
+    });
+}
+
+void Approvals::ForgetUser(const std::string& name) {
+    accounts::OnEach(databases_, [&](storage::Database& database) { ForgetUser(database, name); });
+}
+
+// What was asked stays with its run.
+void Approvals::ForgetUser(storage::Database& database, const std::string& name) {
+    const auto approvals = database.Read([&](storage::Connection& connection) {
+        return connection.Select<Approval>(
+            "where id in (select approval_id from approval_operation where user=? and status=0)", name);
+    });
+    for (const Approval& approval : approvals) {
+        const auto withdraw = [&](storage::Connection& connection) {
+            runs_.Signal(connection, AskerOf(approval));
+            connection.Update<ApprovalOperation>("status=? where approval_id=? and user=? and status=?", kCancelled,
+                                                 approval.id, name, kPending);
+        };
+        database.Write(withdraw, runs::kRunIsolation);
     }
+    database.Write([&](storage::Connection& connection) {
+        connection.Execute("update approval_operation set user_is_gone=1 where user=? and user_is_gone=0", name);
+    });
+}
+
+void Approvals::ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids) {
+    const std::string of_runs = "where execution_uid " + runs::In(uids.size());
+    for (const std::int64_t id :
+         runs::Numbers(connection, "select id from approval", {of_runs, {uids.begin(), uids.end()}}))
+        connection.Delete<ApprovalOperation>("where approval_id=?", id);
+    connection.Change("delete from approval " + of_runs, uids);
 }
 
 }  // namespace workspace

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "accounts/data_owners.h"
 #include "accounts/page.h"
 #include "storage/database.h"
 #include "workspace/approvals/approval.h"
@@ -23,7 +24,7 @@ namespace workspace {
 
 // What people are asked to approve. An approval lies in its project's database, where votes, time-outs and stops take
 // turns with the run that waits.
-class Approvals {
+class Approvals final : public accounts::DataOwner {
 public:
     Approvals(storage::Databases& databases, accounts::Users& users, runs::Runs& runs)
         : databases_(databases), users_(users), runs_(runs) {}
@@ -63,11 +64,14 @@ public:
     static void UpdateApprovalStatus(storage::Connection& connection, const runs::InstanceKey& asker,
                                      std::int64_t status);
 
-    // Nobody else may find these votes under the same name later, and no run waits for them. It goes by what is stored,
-    // so the next call completes one that was interrupted.
+    // A run may have asked somebody while the account was being deleted: it must not wait for ever.
     void WithdrawDeletedUsers();
+    void ForgetUser(const std::string& name) override;
+    void ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids) override;
 
 private:
+    void ForgetUser(storage::Database& database, const std::string& name);
+
     storage::Databases& databases_;
     accounts::Users& users_;
     runs::Runs& runs_;

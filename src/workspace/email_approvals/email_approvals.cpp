@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "runs/live/runs.h"
+#include "runs/records/where_clause.h"
 
 namespace workspace {
 namespace {
@@ -133,6 +134,17 @@ bool EmailApprovals::UpdateEmailApprovalOperationById(std::int64_t id, std::int6
 
 void EmailApprovals::Close(storage::Connection& connection, const runs::InstanceKey& asker) {
     CloseAs(connection, EmailApproval::kEnded, asker);
+}
+
+void EmailApprovals::ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids) {
+    const std::string of_runs = "where execution_uid " + runs::In(uids.size());
+    std::vector<std::string> approvals;
+    {
+        const auto rows = connection.Run("select approval_id from email_approval " + of_runs, uids);
+        while (rows->Next()) approvals.push_back(rows->Text(0));
+    }
+    for (const std::string& id : approvals) connection.Delete<EmailApprovalOperation>("where approval_id=?", id);
+    connection.Change("delete from email_approval " + of_runs, uids);
 }
 
 }  // namespace workspace

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "accounts/data_owners.h"
 #include "storage/database.h"
 #include "workspace/email_approvals/email_approval.h"
 
@@ -18,7 +19,7 @@ namespace workspace {
 
 // What runs ask people by mail. An approval lies in its project's database, where votes, time-outs and stops take turns
 // with the run that waits. Each of them closes it only while it is open, so it is decided once.
-class EmailApprovals {
+class EmailApprovals final : public accounts::DataOwner {
 public:
     EmailApprovals(storage::Databases& databases, runs::Runs& runs) : databases_(databases), runs_(runs) {}
 
@@ -46,6 +47,8 @@ public:
 
     // Ends it without a decision, unless it has one. For a transaction that has locked the run.
     static void Close(storage::Connection& connection, const runs::InstanceKey& asker);
+
+    void ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids) override;
 
 private:
     storage::Databases& databases_;

@@ -5,9 +5,9 @@
 #include "accounts/page_of_all.h"
 #include "accounts/user.h"
 #include "base/crypto/crypto.h"
-#include "base/log/log.h"
 #include "http/message.h"
 #include "runs/live/runs.h"
+#include "runs/records/where_clause.h"
 
 namespace workspace {
 namespace {
@@ -15,7 +15,7 @@ namespace {
 using storage::Connection;
 using Operation = FormInstOperation;
 
-constexpr std::string_view kOwned = "where user=? and (?='' or project=?)";
+constexpr std::string_view kOwned = "where user=? and user_is_gone=0 and (?='' or project=?)";
 
 std::string UidOf(const FormInst& form) {
     return base::MD5(fmt::format("{}{}{}{}", form.workflowId, form.executionUid, form.nodeId, form.index));
@@ -204,31 +204,39 @@ std::optional<FormInst> FormTasks::GetLatestUnSubmitFormInstByWorkflowId(const s
 }
 
 void FormTasks::WithdrawDeletedUsers() {
-    for (storage::Database* database : databases_.All()) {
-        try {
-            WithdrawDeletedUsers(*database);
-        } catch (const storage::Unavailable& error) {
-            base::log::Error("The form tasks of deleted accounts can't be closed: {}", error.Cause());
+    accounts::OnEach(databases_, [&](storage::Database& database) {
+        const auto asked = database.Read([](Connection& connection) {
+            return connection.List<std::string>("select distinct user from form_inst_operation where status=?",
+                                                Operation::kOpen);
+        });
+        for (const std::string& user : asked) {
+            const bool exists = databases_.Main().Read(
+                [&](Connection& connection) { return connection.Count<accounts::User>("where name=?", user) > 0; });
+            if (!exists) ForgetUser(database, user);
         }
-    }
+    });
 }
 
-void FormTasks::WithdrawDeletedUsers(storage::Database& database) {
-    const auto asked = database.Read([](Connection& connection) {
-        return connection.List<std::string>("select distinct user from form_inst_operation where status=?",
-                                            Operation::kOpen);
+void FormTasks::ForgetUser(const std::string& name) {
+    accounts::OnEach(databases_, [&](storage::Database& database) { ForgetUser(database, name); });
+}
+
+// What was submitted stays with its run.
+void FormTasks::ForgetUser(storage::Database& database, const std::string& name) {
+    const auto tasks = database.Read([&](Connection& connection) {
+        return connection.Select<Operation>("where user=? and status=?", name, Operation::kOpen);
     });
-    for (const std::string& user : asked) {
-        const bool exists = databases_.Main().Read(
-            [&](Connection& connection) { return connection.Count<accounts::User>("where name=?", user) > 0; });
-        if (exists) continue;
-        const auto tasks = database.Read([&](Connection& connection) {
-            return connection.Select<Operation>("where user=? and status=?", user, Operation::kOpen);
-        });
-        for (const Operation& own : tasks)
-            if (const auto task = database.Read([&](Connection& connection) { return WithForm(connection, own); }))
-                Close(*task, Operation::kNotNeeded, "");
-    }
+    for (const Operation& own : tasks)
+        if (const auto task = database.Read([&](Connection& connection) { return WithForm(connection, own); }))
+            Close(*task, Operation::kNotNeeded, "");
+    database.Write([&](Connection& connection) {
+        connection.Execute("update form_inst_operation set user_is_gone=1 where user=? and user_is_gone=0", name);
+    });
+}
+
+void FormTasks::ForgetRuns(Connection& connection, std::span<const storage::Bound> uids) {
+    for (const std::string table : {"form_inst", "form_inst_operation"})
+        connection.Change("delete from " + table + " where execution_uid " + runs::In(uids.size()), uids);
 }
 
 }  // namespace workspace

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "accounts/data_owners.h"
 #include "accounts/page.h"
 #include "runs/records/run_signal.h"
 #include "storage/database.h"
@@ -44,7 +45,7 @@ struct TaskOwner {
 
 // The forms that start runs, and those that runs give to people. Whether such a form is finished is decided in the
 // transaction of each submission; the waiting node only reads the result.
-class FormTasks {
+class FormTasks final : public accounts::DataOwner {
 public:
     FormTasks(storage::Databases& databases, runs::Runs& runs) : databases_(databases), runs_(runs) {}
 
@@ -82,11 +83,13 @@ public:
     std::optional<FormInst> GetLatestUnSubmitFormInstByWorkflowId(const std::string& project, std::int64_t workflow_id,
                                                                   const std::string& node_id);
 
-    // Nobody would ever do them, and their runs would wait for ever.
+    // A run may have asked somebody while the account was being deleted: it must not wait for ever.
     void WithdrawDeletedUsers();
+    void ForgetUser(const std::string& name) override;
+    void ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids) override;
 
 private:
-    void WithdrawDeletedUsers(storage::Database& database);
+    void ForgetUser(storage::Database& database, const std::string& name);
     bool Close(const Task& task, std::int64_t status, const std::string& answers);
 
     storage::Databases& databases_;

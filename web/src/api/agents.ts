@@ -140,6 +140,10 @@ export interface AgentCard {
 
 export const listAgents = async (withParts = false) =>
   (await call<{ list: AgentCard[] }>(`agent/list${withParts ? "?includeSubAgents=1" : ""}`, { method: "GET" })).list;
+// Those that a stored workflow can use: its author's, whoever edits it.
+export const listAgentsFor = async (workflowId: number) =>
+  (await call<{ list: { uid: string; name: string }[] }>(`agent/list?workflowId=${workflowId}`, { method: "GET" }))
+    .list;
 export const listSkills = async () =>
   (await call<{ list: { name: string; dir: string }[] | null }>("system/skills", { method: "GET" })).list ?? [];
 export const fetchAgent = (uid: string) => call<AgentCard>(`agent/${uid}`, { method: "GET" });

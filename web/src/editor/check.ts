@@ -1,4 +1,4 @@
-import { listAgents, listSkills } from "../api/agents";
+import { listAgents, listAgentsFor, listSkills } from "../api/agents";
 import { listCredentials } from "../api/credentials";
 import { listForms } from "../api/forms";
 import { listDataTables } from "../api/dataTables";
@@ -32,7 +32,7 @@ export const fetchList: { [Name in List]-?: (workflowId: number) => Promise<Reso
   knowledge: () => fetchAll(listKnowledge),
   snippets: () => fetchAll(listSnippets("")),
   workflows: () => fetchAll(listWorkflows),
-  agents: () => listAgents(),
+  agents: (workflowId) => (workflowId ? listAgentsFor(workflowId) : listAgents()),
   skills: listSkills,
   mcpTools: async () =>
     (await listMcpServers()).flatMap(({ workflowId, name, mcpTools }) =>

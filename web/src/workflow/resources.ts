@@ -99,10 +99,10 @@ export function choiceProblem({ kind, choices = [], initial }: Setting, value: u
   if (kind === "data-table" && dataTables?.some(({ uid }) => uid === text) === false) return t("mend.gone");
   if (kind === "knowledge" && Number(text) && knowledge?.some(({ id }) => id === Number(text)) === false)
     return t("mend.gone");
-  // Colleagues' agents aren't known here, and may serve all the same.
-  const offered = kind in offers && !kind.startsWith("agent") && offers[kind].of(resources);
+  const offered = kind in offers && offers[kind].of(resources);
   const chosen = kind === "mcp-tools" ? toolsIn(value) : [value].flat();
-  if (offered && chosen.some((one) => !offered.some((offer) => offer.value === one))) return t("mend.gone");
+  if (offered && chosen.some((one) => !offered.some((offer) => offer.value === one)))
+    return t(kind.startsWith("agent") ? "field.unusable_agent" : "mend.gone");
   if (kind !== "workflow" || !workflows) return "";
   const child = workflows.find(({ id }) => id === Number(text));
   return !child ? t("mend.gone") : child.enabled ? "" : t("mend.child_off");

@@ -170,7 +170,8 @@ std::string PlatformCall::Send(const Request& wanted) const {
     request.headers.Add("Content-Type", "application/json");
     AddSource(context_.node, request.headers);
     request.peer = "127.0.0.1";
-    const ServerApi::Member member{.user = context_.user, .project = context_.project};
+    const ServerApi::Member member{
+        .user = context_.user, .project = context_.project, .forWorkflow = !context_.node.executionUid.empty()};
     const auto response = services_.api->Call(&member, std::move(request),
                                               std::chrono::steady_clock::now() + wanted.timeout, context_.stop);
     if (!response)

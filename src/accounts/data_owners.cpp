@@ -1,0 +1,78 @@
+#include "accounts/data_owners.h"
+
+#include <exception>
+
+#include "accounts/user.h"
+#include "base/log/log.h"
+
+namespace accounts {
+namespace {
+
+void Try(const char* what, const std::function<void()>& work) {
+    try {
+        work();
+    } catch (const base::Error& error) {
+        base::log::Error("{}: {} {}", what, error.what(), error.Cause());
+    }
+}
+
+}  // namespace
+
+void OnEach(storage::Databases& databases, const std::function<void(storage::Database&)>& work) {
+    std::exception_ptr failure;
+    for (storage::Database* database : databases.All()) try {
+            work(*database);
+        } catch (const base::Error&) {
+            failure = std::current_exception();
+        }
+    if (failure) std::rethrow_exception(failure);
+}
+
+void DataOwners::Follow() {
+    for (DataOwner* owner : owners_)
+        Try("The work of deleted projects can't be stopped", [&] { owner->StopDeletedProjects(); });
+    Try("What people have left behind can't be passed on", [&] { PassOn(); });
+    Retry();
+}
+
+// It looks at all workflows, and mostly changes none: people who save theirs must not wait.
+void DataOwners::PassOn() {
+    databases_.Main().Write(
+        [&](storage::Connection& connection) {
+            for (DataOwner* owner : owners_) owner->PassOn(connection);
+        },
+        storage::Isolation::ReadCommitted);
+}
+
+void DataOwners::Retry() {
+    Try("The deleted accounts can't be read", [&] {
+        const auto names = databases_.Main().Read([](storage::Connection& connection) {
+            return connection.List<std::string>("select name from deleted_user order by id");
+        });
+        for (const std::string& name : names)
+            Try("Not all of a deleted account is gone, trying again", [&] { ForgetUser(name); });
+    });
+}
+
+void DataOwners::ForgetUser(const std::string& name) {
+    PassOn();
+    std::exception_ptr failure;
+    for (DataOwner* owner : owners_) try {
+            owner->ForgetUser(name);
+        } catch (const base::Error&) {
+            failure = std::current_exception();
+        }
+    if (failure) std::rethrow_exception(failure);
+    const auto is_noted = [&](storage::Connection& connection) {
+        return connection.Count<DeletedUser>("where name=?", name) > 0;
+    };
+    if (databases_.Main().Read(is_noted))
+        databases_.Main().Write(
+            [&](storage::Connection& connection) { connection.Delete<DeletedUser>("where name=?", name); });
+}
+
+void DataOwners::ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids) {
+    for (DataOwner* owner : owners_) owner->ForgetRuns(connection, uids);
+}
+
+}  // namespace accounts

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <functional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "storage/database.h"
+
+namespace accounts {
+
+// Keeps something that people, projects or runs leave behind, such as approvals. Whoever deletes one of these asks all
+// owners on the list below, so a new kind of data only has to be on it.
+class DataOwner {
+public:
+    virtual ~DataOwner() = default;
+
+    // Ends what still works for projects that no longer exist.
+    virtual void StopDeletedProjects() {}
+    // Gives what others rely on, such as workflows, to those to whom the projects belong, once its people are gone. A
+    // part of one transaction on the main database, so that things which need each other pass together.
+    virtual void PassOn(storage::Connection& /*connection*/) {}
+    // Nobody has this name now, and whoever gets it next must find nothing. May be called again.
+    virtual void ForgetUser(const std::string& /*name*/) {}
+    // A part of the transaction that deletes these runs, in their project's database.
+    virtual void ForgetRuns(storage::Connection& /*connection*/, std::span<const storage::Bound> /*uids*/) {}
+};
+
+// An account that was deleted while not all owners have forgotten it.
+struct DeletedUser {
+    std::int64_t id = 0;
+    std::string name;
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(DeletedUser, (), (id, name))
+
+// Does the work in each of the databases. Throws an Error of one that failed, once all others are done.
+void OnEach(storage::Databases& databases, const std::function<void(storage::Database&)>& work);
+
+class DataOwners {
+public:
+    explicit DataOwners(storage::Databases& databases) : databases_(databases) {}
+
+    // Each bundle adds its own while it is built.
+    void Add(DataOwner& owner) { owners_.push_back(&owner); }
+
+    // After accounts were deleted or have left a project, and at each start. Owners go by what is stored, and what
+    // fails is logged and left to `Retry`.
+    void Follow();
+    // Forgets the deleted accounts that some owner couldn't forget yet.
+    void Retry();
+    // Before somebody gets the name. Throws Error when an owner fails: the name isn't free yet.
+    void ForgetUser(const std::string& name);
+    void ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids);
+
+private:
+    void PassOn();
+
+    storage::Databases& databases_;
+    std::vector<DataOwner*> owners_;
+};
+
+}  // namespace accounts

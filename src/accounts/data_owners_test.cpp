@@ -1,0 +1,53 @@
+#include "accounts/data_owners.h"
+
+#include "accounts/test_accounts.h"
+
+namespace accounts {
+namespace {
+
+class DataOwnersTest : public AccountsTest {};
+ON_EACH_DATABASE(DataOwnersTest);
+
+// Can't forget anybody while it is away.
+struct Notes final : DataOwner {
+    void PassOn(storage::Connection&) override { ++passed; }
+    void ForgetUser(const std::string& name) override {
+        if (isAway) throw storage::Unavailable("away");
+        forgotten.push_back(name);
+    }
+
+    bool isAway = false;
+    int passed = 0;
+    std::vector<std::string> forgotten;
+};
+
+TEST_P(DataOwnersTest, ANameIsFreeOnceAllHaveForgottenIt) {
+    Notes away, there;
+    for (Notes* notes : {&away, &there}) accounts_->dataOwners.Add(*notes);
+    const User ann = Create("ann");
+    away.forgotten.clear();
+    there.forgotten.clear();
+    away.isAway = true;
+    accounts_->users.DeleteUser({ann.id});
+    accounts_->dataOwners.Follow();
+    EXPECT_EQ(there.forgotten, std::vector<std::string>{"ann"});
+    EXPECT_NE(FailureOf([&] { Create("ann"); }), "");
+    EXPECT_FALSE(accounts_->users.GetUser("ann"));
+
+    away.isAway = false;
+    accounts_->dataOwners.Retry();
+    EXPECT_EQ(away.forgotten, std::vector<std::string>{"ann"});
+    EXPECT_EQ(Rows<DeletedUser>(), 0);
+    accounts_->dataOwners.Retry();
+    EXPECT_EQ(away.forgotten.size(), 1u);
+
+    Create("ann");
+    const std::size_t count = away.forgotten.size();
+    // Somebody's own data must not go because another one asks for the name.
+    EXPECT_NE(FailureOf([&] { Create("ann"); }), "");
+    EXPECT_EQ(away.forgotten.size(), count);
+    EXPECT_GT(away.passed, 0);
+}
+
+}  // namespace
+}  // namespace accounts
