@@ -6,12 +6,12 @@
 #include <boost/algorithm/string/classification.hpp>
 #include <boost/algorithm/string/split.hpp>
 
-#include <algorithm>
 #include <vector>
 
 #include "base/reason.h"
 #include "base/text/values.h"
 #include "triggers/schedule.h"
+#include "workflows/document/live_start.h"
 
 namespace triggers {
 namespace {
@@ -54,14 +54,14 @@ void CheckCrontab(std::string_view expression) {
 
 bool StartsByTheClock(std::string_view kind) { return kind == "crontab" || kind == "rss-trigger"; }
 
-std::string GetCrontabExpression(const workflows::WorkflowData& document, std::int64_t workflow_id) {
-    const auto node = std::ranges::find_if(document.apps, StartsByTheClock, &workflows::AppData::template_);
-    if (node == document.apps.end()) base::ThrowInvalid("can not find crontab app");
-    const json::Value* expression = node->parameters.if_contains("expr");
+std::string GetCrontabExpression(const workflows::Workflow& workflow, const workflows::WorkflowData& document) {
+    const workflows::AppData* const start = workflows::LiveStart(document, workflow.triggerApp);
+    if (!start) base::ThrowInvalid("can not find crontab app");
+    const json::Value* expression = start->parameters.if_contains("expr");
     if (!expression || !expression->is_string())
         base::ThrowInvalid("invalid crontab expr", base::OnPages("mend.incomplete"));
     std::string text(expression->get_string());
-    return Fields(text).size() == 5 ? fmt::format("{} {}", workflow_id % 60, text) : text;
+    return Fields(text).size() == 5 ? fmt::format("{} {}", workflow.id % 60, text) : text;
 }
 
 accounts::Page<Crontab> GetCrontabList(storage::Databases& databases, const CrontabFilter& filter) {

@@ -8,6 +8,7 @@
 #include "accounts/page.h"
 #include "storage/database.h"
 #include "workflows/document/document.h"
+#include "workflows/workflow.h"
 
 namespace triggers {
 
@@ -47,9 +48,9 @@ void CheckCrontab(std::string_view expression);
 // Whether this kind of node starts its workflow at the times of its setting "expr".
 bool StartsByTheClock(std::string_view kind);
 
-// The schedule in the node that starts the workflow by the clock, as the scheduler reads it. Five fields begin with the
-// minute; the second comes from the workflow's id, so that workflows spread over the minute.
-std::string GetCrontabExpression(const workflows::WorkflowData& document, std::int64_t workflow_id);
+// The schedule of a workflow that starts by the clock, as the scheduler reads it. Five fields begin with the minute;
+// the second comes from the workflow's id, so that workflows spread over the minute.
+std::string GetCrontabExpression(const workflows::Workflow& workflow, const workflows::WorkflowData& document);
 
 // Which schedules a list shows; an empty member doesn't narrow it.
 struct CrontabFilter {

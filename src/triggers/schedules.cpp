@@ -26,8 +26,8 @@ bool IsScheduled(const std::optional<workflows::Workflow>& workflow) {
 }
 
 // An old document that is being switched off may have none.
-bool HasExpression(const std::optional<workflows::WorkflowData>& document) try {
-    return document && !GetCrontabExpression(*document, 0).empty();
+bool HasExpression(const workflows::Workflow& workflow, const std::optional<workflows::WorkflowData>& document) try {
+    return document && !GetCrontabExpression(workflow, *document).empty();
 } catch (const base::Error&) {
     return false;
 }
@@ -86,13 +86,13 @@ Moment AfterRestart(const Schedule& schedule, Moment since, Moment now, const Zo
 
 void Schedules::Check(workflows::Change& change) {
     if (!IsScheduled(change.after)) return;
-    CheckCrontab(GetCrontabExpression(change.document.value_or(workflows::WorkflowData()), change.Id()));
+    CheckCrontab(GetCrontabExpression(*change.after, change.document.value_or(workflows::WorkflowData())));
 }
 
 void Schedules::Write(storage::Connection& connection, const workflows::Change& change) {
     const auto old = connection.Find<Crontab>("where workflow_id=?", change.Id());
     connection.Delete<Crontab>("where workflow_id=?", change.Id());
-    if (!IsScheduled(change.after) || !HasExpression(change.document)) return;
+    if (!IsScheduled(change.after) || !HasExpression(*change.after, change.document)) return;
 
     const workflows::Workflow& workflow = *change.after;
     Crontab row{.workflowId = workflow.id,
@@ -100,7 +100,7 @@ void Schedules::Write(storage::Connection& connection, const workflows::Change& 
                 .project = workflow.project,
                 .user = workflow.user,
                 .enabled = workflow.enabled,
-                .cron = GetCrontabExpression(*change.document, workflow.id),
+                .cron = GetCrontabExpression(workflow, *change.document),
                 .since = Now().time_since_epoch().count()};
     // An unchanged schedule keeps the due times that haven't started their runs yet.
     if (old && old->enabled && old->cron == row.cron) row.since = old->since;

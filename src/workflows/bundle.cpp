@@ -1,5 +1,7 @@
 #include "workflows/bundle.h"
 
+#include "accounts/accounts.h"
+#include "accounts/data_owners.h"
 #include "config/settings.h"
 #include "workflows/bindings/mcp_servers.h"
 #include "workflows/bindings/published_apis.h"
@@ -13,7 +15,7 @@
 
 namespace workflows {
 
-Bundle::Bundle(storage::Databases& databases, state::Bundle& state, http::Client& client,
+Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts, http::Client& client,
                const config::Catalogues& catalogues, const config::CmdFlag& settings)
     : types(services_.Make<NodeTypes>(NodeTypeFiles())),
       customApps(services_.Make<CustomApps>(databases)),
@@ -26,6 +28,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, http::Client
       templates(services_.Make<Templates>(databases, client, settings.templateServiceUrl)) {
     saver.Bind(publishedApis);
     saver.Bind(mcpServers);
+    accounts.dataOwners.Add(customApps);
+    accounts.dataOwners.Add(saver);
 }
 
 }  // namespace workflows

@@ -2,6 +2,9 @@
 
 #include "base/owner.h"
 
+namespace accounts {
+struct Accounts;
+}
 namespace config {
 class Catalogues;
 struct CmdFlag;
@@ -34,7 +37,7 @@ private:
     base::Owner services_;
 
 public:
-    Bundle(storage::Databases& databases, state::Bundle& state, http::Client& client,
+    Bundle(storage::Databases& databases, state::Bundle& state, accounts::Accounts& accounts, http::Client& client,
            const config::Catalogues& catalogues, const config::CmdFlag& settings);
 
     NodeTypes& types;

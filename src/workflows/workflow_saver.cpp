@@ -2,13 +2,17 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <cstdlib>
 #include <exception>
 #include <set>
 
+#include "accounts/projects/configs.h"
 #include "base/error.h"
 #include "base/log/log.h"
 #include "state/broadcast.h"
 #include "state/locks.h"
+#include "workflows/document/live_start.h"
 #include "workflows/document/verify.h"
 #include "workflows/version_summary.h"
 
@@ -41,16 +45,42 @@ Change SwitchOf(Workflow stored, std::string_view user) {
     return change;
 }
 
+// Of two starts of one kind, the first one becomes the last node. Of two APIs, the last one's address was published.
+void KeepFirstStart(WorkflowData& document, const NodeTypes& types) {
+    const AppData& live = *LiveStart(document, types);
+    if (types.Traits(live.template_).api) return;
+    const auto first = std::ranges::find(document.apps, live.template_, &AppData::template_);
+    if (&*first != &live) std::rotate(first, first + 1, document.apps.end());
+}
+
 }  // namespace
+
+void WorkflowSaver::Prepare(Change& change) {
+    for (Binding* binding : bindings_) binding->Prepare(change);
+}
 
 void WorkflowSaver::Check(Change& change) {
     if (change.after) VerifyEngine(change.after->engine);
     for (Binding* binding : bindings_) binding->Check(change);
 }
 
-// All changes happen in one transaction, in which `write` changes each workflow's own row.
+// `prepare` reads what is stored and makes a change of it, for which it may ask the outside. It does so again if
+// somebody else has changed the workflow meanwhile.
+template <class PrepareChange>
+std::pair<state::LockHandle, Change> WorkflowSaver::Begin(PrepareChange prepare) {
+    for (;;) {
+        Change change = prepare();
+        state::LockHandle held = state_.locks->LockOrThrow(kLock);
+        const auto stored = workflows_.GetWorkflow(change.Id());
+        if (stored && stored->currentVersion == change.before->currentVersion &&
+            stored->enabled == change.before->enabled)
+            return {std::move(held), std::move(change)};
+    }
+}
+
+// All changes happen in one transaction, in which `write` changes each workflow's own row. Then others have their turn.
 template <class Write>
-std::vector<Change> WorkflowSaver::Carry(std::vector<Change> changes, Write write) {
+std::vector<Change> WorkflowSaver::Carry(state::LockHandle held, std::vector<Change> changes, Write write) {
     changes = databases_.Main().Write([&](storage::Connection& connection) {
         std::vector<Change> attempts = changes;
         for (Change& attempt : attempts) {
@@ -59,6 +89,7 @@ std::vector<Change> WorkflowSaver::Carry(std::vector<Change> changes, Write writ
         }
         return attempts;
     });
+    held.reset();
     for (const Change& change : changes) state_.broadcast->Publish(kChangeChannel, std::to_string(change.Id()));
     // The change is committed; a binding whose Follow fails doesn't stop the others.
     std::exception_ptr first;
@@ -75,17 +106,18 @@ std::vector<Change> WorkflowSaver::Carry(std::vector<Change> changes, Write writ
     return changes;
 }
 
-Workflow WorkflowSaver::Save(Change change, std::string_view summary) {
+Workflow WorkflowSaver::Save(state::LockHandle held, Change change, std::string_view summary) {
     // A binding that needs a token for the new document sets it.
     change.after->triggerToken.clear();
     Check(change);
-    const auto saved = Carry({std::move(change)}, [&](storage::Connection& connection, Change& attempt) {
-        attempt.after = workflows_.Store(connection, *attempt.after, summary, attempt.user);
-        // A rollback to the newest version adds no version, but still records who did it.
-        if (!summary.empty())
-            connection.Update<WorkflowHistory>("change_summary=?, created_by=? where workflow_id=? and version=?",
-                                               summary, attempt.user, attempt.Id(), attempt.after->currentVersion);
-    });
+    const auto saved =
+        Carry(std::move(held), {std::move(change)}, [&](storage::Connection& connection, Change& attempt) {
+            attempt.after = workflows_.Store(connection, *attempt.after, summary, attempt.user);
+            // A rollback to the newest version adds no version, but still records who did it.
+            if (!summary.empty())
+                connection.Update<WorkflowHistory>("change_summary=?, created_by=? where workflow_id=? and version=?",
+                                                   summary, attempt.user, attempt.Id(), attempt.after->currentVersion);
+        });
     return saved.front().after.value();
 }
 
@@ -98,26 +130,26 @@ Workflow WorkflowSaver::GetOwn(std::string_view project, std::int64_t id) {
 
 Workflow WorkflowSaver::CreateWorkflow(std::string_view language, std::string_view project, std::string_view user,
                                        WorkflowData document) {
-    const state::LockHandle held = state_.locks->LockOrThrow(kLock);
     document.workflowId = 0;
     Change change{.after = MakeWorkflow(project, user, std::move(document), types_),
                   .user = std::string(user),
                   .language = std::string(language)};
-    change.after->storeInDb = true;
     change.document = ReadDocument(*change.after);
-    return Save(std::move(change), kFirstVersion);
+    Prepare(change);
+    return Save(state_.locks->LockOrThrow(kLock), std::move(change), kFirstVersion);
 }
 
 Workflow WorkflowSaver::ModifyWorkflow(std::string_view language, std::string_view project, std::string_view user,
-                                       WorkflowData document) {
-    const state::LockHandle held = state_.locks->LockOrThrow(kLock);
-    return Replace(GetOwn(project, document.workflowId), std::move(document), language, user, "");
+                                       const WorkflowData& document) {
+    auto [held, change] =
+        Begin([&] { return Replacement(GetOwn(project, document.workflowId), document, language, user); });
+    return Save(std::move(held), std::move(change), "");
 }
 
-Workflow WorkflowSaver::Replace(Workflow stored, WorkflowData document, std::string_view language,
-                                std::string_view user, std::string_view summary) {
+Change WorkflowSaver::Replacement(Workflow stored, WorkflowData document, std::string_view language,
+                                  std::string_view user) {
     Change change{.oldDocument = ReadOldDocument(stored),
-                  // It goes on running as its creator, whoever saves it.
+                  // It stays its author's, whoever saves it.
                   .after = MakeWorkflow(stored.project, stored.user, std::move(document), types_),
                   .user = std::string(user),
                   .language = std::string(language)};
@@ -126,64 +158,111 @@ Workflow WorkflowSaver::Replace(Workflow stored, WorkflowData document, std::str
     change.after->createAt = stored.createAt;
     change.document = ReadDocument(*change.after);
     change.before = std::move(stored);
-    return Save(std::move(change), summary);
+    Prepare(change);
+    return change;
+}
+
+// Switching off is never refused, and asks nobody, whatever is stored.
+std::pair<state::LockHandle, Change> WorkflowSaver::BeginSwitch(std::string_view project, std::string_view user,
+                                                                std::int64_t id) {
+    auto begun = Begin([&] {
+        Change change = SwitchOf(GetOwn(project, id), user);
+        if (change.IsLive()) Prepare(change);
+        return change;
+    });
+    if (begun.second.IsLive()) Check(begun.second);
+    return begun;
 }
 
 bool WorkflowSaver::EnabledWorkflow(std::string_view project, std::string_view user, std::int64_t id) {
-    const state::LockHandle held = state_.locks->LockOrThrow(kLock);
-    Change change = SwitchOf(GetOwn(project, id), user);
-    // Switching off is never refused, whatever is stored.
-    if (change.IsLive()) Check(change);
-    const auto switched = Carry({std::move(change)}, [&](storage::Connection& connection, Change& attempt) {
-        // Another process may have switched it since it was read, and each click counts.
-        connection.Update<Workflow>("enabled=1-enabled where id=?", id);
-        const auto enabled = connection.Value<bool>("select enabled from workflow where id=?", id);
-        if (!enabled) throw base::Error(base::codes::kNotExist);
-        attempt.after->enabled = *enabled;
-        attempt.before->enabled = !*enabled;
-    });
+    auto [held, change] = BeginSwitch(project, user, id);
+    const auto switched =
+        Carry(std::move(held), {std::move(change)}, [&](storage::Connection& connection, Change& attempt) {
+            // Another process may have switched it since it was read, and each click counts.
+            connection.Update<Workflow>("enabled=1-enabled where id=?", id);
+            const auto enabled = connection.Value<bool>("select enabled from workflow where id=?", id);
+            if (!enabled) throw base::Error(base::codes::kNotExist);
+            attempt.after->enabled = *enabled;
+            attempt.before->enabled = !*enabled;
+        });
     return switched.front().after->enabled;
 }
 
 void WorkflowSaver::EnabledWorkflowWithStatus(std::string_view project, std::string_view user, std::int64_t id,
                                               bool enabled) {
-    const state::LockHandle held = state_.locks->LockOrThrow(kLock);
-    Workflow stored = GetOwn(project, id);
-    if (stored.enabled == enabled) return;
-    Change change = SwitchOf(std::move(stored), user);
-    if (enabled) Check(change);
-    Switch(std::move(change));
-}
-
-void WorkflowSaver::Switch(Change change) {
-    Carry({std::move(change)}, [](storage::Connection& connection, const Change& attempt) {
+    if (GetOwn(project, id).enabled == enabled) return;
+    auto [held, change] = BeginSwitch(project, user, id);
+    // Somebody else may have been quicker.
+    if (change.after->enabled != enabled) return;
+    Carry(std::move(held), {std::move(change)}, [](storage::Connection& connection, const Change& attempt) {
         connection.Update<Workflow>("enabled=? where id=?", attempt.after->enabled, attempt.Id());
     });
 }
 
 void WorkflowSaver::DisableOrphans() {
-    const auto read_orphans = [](storage::Connection& connection) {
+    const auto orphans = databases_.Main().Read([](storage::Connection& connection) {
         return connection.Select<Workflow>("where enabled=? and project not in (select uuid from project)", true);
-    };
-    // Mostly there are none, and then a start must not wait for another process's lock.
-    if (databases_.Main().Read(read_orphans).empty()) return;
-    const state::LockHandle held = state_.locks->LockOrThrow(kLock);
-    auto orphans = databases_.Main().Read(read_orphans);
+    });
     // One by one, so that a failure leaves no other workflow on.
-    for (Workflow& orphan : orphans) {
-        const std::int64_t id = orphan.id;
+    for (const Workflow& orphan : orphans) {
         try {
-            Switch(SwitchOf(std::move(orphan), ""));
-            base::log::Warning("Workflow {} was switched off, since its project is deleted", id);
+            EnabledWorkflowWithStatus(orphan.project, "", orphan.id, false);
+            base::log::Warning("Workflow {} was switched off, since its project is deleted", orphan.id);
         } catch (const base::Error& error) {
-            base::log::Error("Switching off workflow {} of a deleted project: {} {}", id, error.what(), error.Cause());
+            base::log::Error("Switching off workflow {} of a deleted project: {} {}", orphan.id, error.what(),
+                             error.Cause());
         }
     }
 }
 
+void WorkflowSaver::KeepEarlierStarts() {
+    constexpr const char* kMark = "live_starts";
+    constexpr const char* kDone = "kept";
+    const auto read_mark = [&] {
+        return databases_.Main().Read(
+            [&](storage::Connection& connection) { return accounts::Configs::GetMark(connection, kMark); });
+    };
+    const auto set_mark = [&](const std::string& mark) {
+        databases_.Main().Write(
+            [&](storage::Connection& connection) { accounts::Configs::SetMark(connection, kMark, mark); });
+    };
+    if (read_mark() == kDone) return;
+    const state::LockHandle only = state_.locks->WaitForLock("KeepEarlierStarts");
+    // The last one that was done when an earlier start was interrupted: none may be turned round twice.
+    const std::string last = read_mark();
+    if (last == kDone) return;
+    const auto ids = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.List<std::int64_t>("select id from workflow where id>? order by id",
+                                             std::atoll(last.c_str()));
+    });
+    for (const std::int64_t id : ids) {
+        try {
+            const auto known = workflows_.GetWorkflowData(id);
+            const auto starts = [&](const AppData& app) { return types_.Traits(app.template_).starts; };
+            if (!known || std::ranges::count_if(known->apps, starts) < 2) continue;
+            auto [held, change] = Begin([&] {
+                Workflow stored = GetOwn(known->project, id);
+                WorkflowData document = workflows_.GetWorkflowData(id).value();
+                KeepFirstStart(document, types_);
+                stored.md5.clear();  // what is bound to it is written anew, even if the document stays the same
+                const std::string user = stored.user;
+                return Replacement(std::move(stored), std::move(document), "", user);
+            });
+            Save(std::move(held), std::move(change), "");
+            set_mark(std::to_string(id));
+        } catch (const storage::Unavailable&) {
+            throw;
+        } catch (const base::Error& error) {
+            base::log::Error("The start of workflow {} can't be registered anew: {} {}", id, error.what(),
+                             error.Cause());
+        }
+    }
+    set_mark(kDone);
+}
+
 void WorkflowSaver::DeleteWorkflow(std::string_view project, std::string_view user,
                                    const std::vector<std::int64_t>& ids) {
-    const state::LockHandle held = state_.locks->LockOrThrow(kLock);
+    state::LockHandle held = state_.locks->LockOrThrow(kLock);
     std::vector<Change> changes;
     for (const std::int64_t id : std::set(ids.begin(), ids.end())) {
         auto stored = workflows_.GetWorkflowByProject(id, project);
@@ -192,28 +271,37 @@ void WorkflowSaver::DeleteWorkflow(std::string_view project, std::string_view us
         changes.push_back({.before = std::move(stored), .oldDocument = std::move(document), .user = std::string(user)});
         Check(changes.back());
     }
-    Carry(std::move(changes), [](storage::Connection& connection, const Change& attempt) {
+    Carry(std::move(held), std::move(changes), [](storage::Connection& connection, const Change& attempt) {
         connection.Delete<Workflow>("where id=?", attempt.Id());
     });
 }
 
 std::int64_t WorkflowSaver::RollbackWorkflowVersion(std::string_view project, std::string_view user, std::int64_t id,
                                                     std::int64_t version) {
-    const state::LockHandle held = state_.locks->LockOrThrow(kLock);
-    Workflow stored = GetOwn(project, id);
-    const auto old = workflows_.GetWorkflowVersion(id, version);
-    if (!old) throw base::Error(base::codes::kNotExist, fmt::format("version {} not found: no row", version));
-    if (old->project != stored.project) throw base::Error(base::codes::kInvalidParams, "project mismatch");
-    WorkflowData document;
-    try {
-        document = json::To<WorkflowData>(json::Parse(old->apps));
-    } catch (const base::Error& error) {
-        throw base::Error(base::codes::kInvalidParams, fmt::format("unmarshal workflow data fail: {}", error.what()));
-    }
-    document.workflowId = id;
-    document.enabled = stored.enabled;  // going back never switches a workflow on or off
-    return Replace(std::move(stored), std::move(document), "", user, fmt::format("{}{}", kRollback, version))
-        .currentVersion;
+    auto [held, change] = Begin([&] {
+        Workflow stored = GetOwn(project, id);
+        const auto old = workflows_.GetWorkflowVersion(id, version);
+        if (!old) throw base::Error(base::codes::kNotExist, fmt::format("version {} not found: no row", version));
+        if (old->project != stored.project) throw base::Error(base::codes::kInvalidParams, "project mismatch");
+        WorkflowData document;
+        try {
+            document = json::To<WorkflowData>(json::Parse(old->apps));
+        } catch (const base::Error& error) {
+            throw base::Error(base::codes::kInvalidParams,
+                              fmt::format("unmarshal workflow data fail: {}", error.what()));
+        }
+        document.workflowId = id;
+        document.enabled = stored.enabled;  // going back never switches a workflow on or off
+        return Replacement(std::move(stored), std::move(document), "", user);
+    });
+    return Save(std::move(held), std::move(change), fmt::format("{}{}", kRollback, version)).currentVersion;
+}
+
+// The time of its last change stays, too.
+void WorkflowSaver::PassOn(storage::Connection& connection) {
+    connection.Execute(
+        "update workflow set `user`=(select p.`user` from project p where p.uuid=workflow.project) "
+        "where `user` not in (select name from `user`) and project in (select uuid from project)");
 }
 
 }  // namespace workflows

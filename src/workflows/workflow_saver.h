@@ -3,9 +3,12 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
+#include "accounts/data_owners.h"
 #include "state/bundle.h"
+#include "state/locks.h"
 #include "workflows/binding.h"
 #include "workflows/workflows.h"
 
@@ -13,7 +16,7 @@ namespace workflows {
 
 // The one way in which stored workflows change, all or nothing: the row, its version and everything that is bound to it
 // in one transaction. Documents have passed VerifyWorkflow.
-class WorkflowSaver {
+class WorkflowSaver final : public accounts::DataOwner {
 public:
     WorkflowSaver(storage::Databases& databases, state::Bundle& state, Workflows& workflows, const NodeTypes& types)
         : databases_(databases), state_(state), workflows_(workflows), types_(types) {}
@@ -25,28 +28,37 @@ public:
                             WorkflowData document);
     // Throws notExist, or permissionDenied for another project's workflow.
     Workflow ModifyWorkflow(std::string_view language, std::string_view project, std::string_view user,
-                            WorkflowData document);
+                            const WorkflowData& document);
     // Switches it on or off and returns the new state.
     bool EnabledWorkflow(std::string_view project, std::string_view user, std::int64_t id);
     // The same for a caller who says which state it shall have.
     void EnabledWorkflowWithStatus(std::string_view project, std::string_view user, std::int64_t id, bool enabled);
     // Switches off the workflows whose project no longer exists.
     void DisableOrphans();
+    // Earlier versions registered the first of two starts of one kind. Where they have stored such a workflow, that
+    // start becomes the live one, so that the workflow goes on as before. Does something only once.
+    void KeepEarlierStarts();
     // Leaves out ids that the project doesn't have. Versions stay as long as a run needs them.
     void DeleteWorkflow(std::string_view project, std::string_view user, const std::vector<std::int64_t>& ids);
     // Saves an old version again; returns the number that it has now.
     std::int64_t RollbackWorkflowVersion(std::string_view project, std::string_view user, std::int64_t id,
                                          std::int64_t version);
 
+    // Those of deleted accounts. Whoever has left or was disabled may come back, and keeps them.
+    void PassOn(storage::Connection& connection) override;
+
 private:
-    Workflow Replace(Workflow stored, WorkflowData document, std::string_view language, std::string_view user,
-                     std::string_view summary);
+    void Prepare(Change& change);
     void Check(Change& change);
-    void Switch(Change change);
-    Workflow Save(Change change, std::string_view summary);
     Workflow GetOwn(std::string_view project, std::int64_t id);
+    // Prepared, like all changes that `Begin` gets.
+    Change Replacement(Workflow stored, WorkflowData document, std::string_view language, std::string_view user);
+    template <class PrepareChange>
+    std::pair<state::LockHandle, Change> Begin(PrepareChange prepare);
+    std::pair<state::LockHandle, Change> BeginSwitch(std::string_view project, std::string_view user, std::int64_t id);
+    Workflow Save(state::LockHandle held, Change change, std::string_view summary);
     template <class Write>
-    std::vector<Change> Carry(std::vector<Change> changes, Write write);
+    std::vector<Change> Carry(state::LockHandle held, std::vector<Change> changes, Write write);
 
     storage::Databases& databases_;
     state::Bundle& state_;

@@ -3,8 +3,11 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <mutex>
 #include <set>
 #include <thread>
+#include <utility>
 
 #include "accounts/projects/project.h"
 #include "accounts/schema.h"
@@ -22,6 +25,9 @@ using accounts::FailureOf;
 // A test binding: it has a row for each workflow, and fails where a test wants it to.
 class Thing final : public Binding {
 public:
+    void Prepare(Change& change) override {
+        if (prepare) prepare(change);
+    }
     void Check(Change& change) override {
         if (change.after && change.after->name == "refused") throw base::Error(base::codes::kInvalidParams, "mend it");
     }
@@ -33,12 +39,16 @@ public:
         if (change.after->name == "broken") throw base::Error(base::codes::kInternal, "disk full");
     }
     void Follow(const Change& change) override {
-        if (change.IsLive()) live.insert(change.Id());
+        const std::lock_guard lock(mutex);
+        if (workflows->IsWorkflowEnable(change.Id())) live.insert(change.Id());
         else live.erase(change.Id());
         if (fails) throw base::Error(base::codes::kInternal, "no memory");
     }
 
+    Workflows* workflows = nullptr;
+    std::mutex mutex;
     std::set<std::int64_t> live;
+    std::function<void(Change&)> prepare;
     bool fails = false;
 };
 
@@ -52,6 +62,7 @@ protected:
         databases_->Main().Prepare(Tables());
         workflows_ = std::make_unique<Workflows>(*databases_);
         saver_ = std::make_unique<WorkflowSaver>(*databases_, state_, *workflows_, TestTypes());
+        first_.workflows = last_.workflows = workflows_.get();
         saver_->Bind(first_);
         saver_->Bind(last_);
     }
@@ -120,6 +131,40 @@ TEST_P(SavingTest, WorkflowsOfDeletedProjectsAreSwitchedOff) {
     EXPECT_TRUE(workflows_->IsWorkflowEnable(kept));
 }
 
+TEST_P(SavingTest, AStartThatAnEarlierVersionRegisteredStaysLive) {
+    databases_->Main().Prepare(accounts::Tables());
+    const struct {
+        std::vector<std::string> kinds;  // of the nodes 0, 1, ...
+        std::string order;
+        bool registered;
+    } cases[] = {{{"crontab", "error-trigger", "crontab"}, "120", true},  // the first schedule fired
+                 {{"crontab", "sync-api"}, "01", true},
+                 {{"sync-api", "sync-api"}, "01", true},  // the second address was published
+                 {{"crontab", "error-trigger"}, "01", false}};
+    std::vector<std::int64_t> ids;
+    for (const auto& one : cases) {
+        WorkflowData document = Document("w");
+        document.apps.clear();
+        for (const std::string& kind : one.kinds)
+            document.apps.push_back({.instId = std::to_string(document.apps.size()), .template_ = kind});
+        ids.push_back(saver_->CreateWorkflow("en", "p", "ann", document).id);
+    }
+    databases_->Main().Write([](storage::Connection& connection) { connection.Delete<API>(""); });
+    saver_->KeepEarlierStarts();
+    for (std::size_t at = 0; at < ids.size(); ++at) {
+        std::string order;
+        const auto document = workflows_->GetWorkflowData(ids[at]);
+        for (const AppData& app : document->apps) order += app.instId;
+        EXPECT_EQ(order, cases[at].order);
+        const auto rows = databases_->Main().Read(
+            [&](storage::Connection& connection) { return connection.Count<API>("where workflow_id=?", ids[at]); });
+        EXPECT_EQ(rows == 1, cases[at].registered) << order;
+    }
+    const std::string kept = State();
+    saver_->KeepEarlierStarts();
+    EXPECT_EQ(State(), kept);
+}
+
 TEST_P(SavingTest, WhatFailsLeavesEverythingAsItWas) {
     const std::int64_t id = Create("good");
     const std::string before = State();
@@ -133,6 +178,55 @@ TEST_P(SavingTest, WhatFailsLeavesEverythingAsItWas) {
     EXPECT_EQ(State(), before);
     EXPECT_EQ(first_.live, std::set{id});
     EXPECT_EQ(FailureOfSaving("better", id), "");
+}
+
+// Whoever waits for an answer from outside lets others change the same workflow, and then goes on from there.
+TEST_P(SavingTest, APreparationHoldsUpNobodyAndSeesWhatIsStored) {
+    const std::int64_t id = Create("good");
+    std::vector<std::string> seen;
+    bool is_colleague = false;
+    last_.prepare = [&](const Change& change) {
+        if (std::exchange(is_colleague, true)) return;
+        seen.push_back(fmt::format("{} {}", change.before->name, change.before->enabled));
+        if (seen.size() == 1) saver_->EnabledWorkflow("p", "ann", id);
+        if (seen.size() == 2) saver_->ModifyWorkflow("en", "p", "ann", Document("better", id));
+        is_colleague = false;
+    };
+    saver_->ModifyWorkflow("en", "p", "ann", Document("best", id));
+    EXPECT_EQ(seen, (std::vector<std::string>{"good true", "good false", "better true"}));
+    EXPECT_EQ(workflows_->GetWorkflow(id)->name, "best");
+    EXPECT_EQ(workflows_->GetWorkflowVersionList(id, 0, 0).total, 3);
+}
+
+TEST_P(SavingTest, TheDocumentSaysWhetherFastRunsAreStored) {
+    databases_->Main().Prepare(accounts::Tables());
+    const auto stored = [&](std::int64_t id) {
+        const Workflow row = workflows_->GetWorkflow(id).value();
+        return std::vector{row.storeInDb, workflows_->GetWorkflowVersion(id, 1)->storeInDb,
+                           workflows_->GetWorkflowData(id)->storeInDb};
+    };
+    const struct {
+        const char* engine;
+        bool wanted;
+        bool result;
+    } cases[] = {{"fast", false, false}, {"fast", true, true}, {"standard", false, true}};
+    std::vector<std::int64_t> ids;
+    for (const auto& one : cases) {
+        WorkflowData document = Document("w");
+        document.engine = one.engine;
+        document.storeInDb = one.wanted;
+        ids.push_back(saver_->CreateWorkflow("en", "p", "ann", document).id);
+        EXPECT_EQ(stored(ids.back()), std::vector(3, one.result)) << one.engine;
+        // What people get and save again stays what it is.
+        saver_->ModifyWorkflow("en", "p", "ann", workflows_->GetWorkflowData(ids.back()).value());
+        EXPECT_EQ(stored(ids.back()), std::vector(3, one.result)) << one.engine;
+    }
+    databases_->Main().Write([](storage::Connection& connection) {
+        connection.Update<Workflow>("store_in_db=?", true);
+        connection.Update<WorkflowHistory>("store_in_db=?", true);
+    });
+    workflows_->MendStoreInDb();
+    for (std::size_t at = 0; at < ids.size(); ++at) EXPECT_EQ(stored(ids[at]), std::vector(3, cases[at].result));
 }
 
 TEST_P(SavingTest, AFailingBindingStopsNoOther) {

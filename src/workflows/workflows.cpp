@@ -1,12 +1,13 @@
 #include "workflows/workflows.h"
 
-#include <algorithm>
 #include <set>
 
+#include "accounts/projects/configs.h"
 #include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/log/log.h"
 #include "workflows/document/graph.h"
+#include "workflows/document/live_start.h"
 
 namespace workflows {
 namespace {
@@ -20,15 +21,6 @@ std::string ListOf(const std::vector<std::string>& trigger_apps) {
     std::string list;
     for (const std::string& kind : trigger_apps) list.append(list.empty() ? "," : "").append(kind).append(",");
     return list;
-}
-
-// The last node that may start a workflow decides.
-std::string TriggerAppOf(const WorkflowData& document, const NodeTypes& types) {
-    for (auto app = document.apps.rbegin(); app != document.apps.rend(); ++app) {
-        const NodeType* type = types.Find(app->template_);
-        if (type && type->starts) return app->template_;
-    }
-    return {};
 }
 
 // Takes the next number unless the definition is the newest version's. Returns the number of the current version.
@@ -88,7 +80,7 @@ Workflow MakeWorkflow(std::string_view project, std::string_view user, WorkflowD
     workflow.storeInDb = document.storeInDb;
     workflow.inputSchema = document.inputSchema;
     workflow.outputSchema = document.outputSchema;
-    workflow.triggerApp = TriggerAppOf(document, types);
+    if (const AppData* const start = LiveStart(document, types)) workflow.triggerApp = start->template_;
     workflow.apps = DocumentText(document);
     workflow.md5 = Digest(workflow);
     return workflow;
@@ -102,11 +94,12 @@ Workflow Workflows::Store(Connection& connection, Workflow workflow, std::string
     if (workflow.id == 0) {
         connection.Insert(workflow);
     } else {
+        // It may have passed to another author since it was read.
         const auto changed = connection.Update<Workflow>(
-            "md5=?, name=?, `user`=?, enabled=?, agent_enabled=?, input_schema=?, output_schema=?, store_in_db=?, "
+            "md5=?, name=?, enabled=?, agent_enabled=?, input_schema=?, output_schema=?, store_in_db=?, "
             "`desc`=?, trigger_app=?, trigger_token=?, execute_ip=?, start_app_inst_id=?, end_app_inst_id=?, "
             "engine=?, apps=?, is_ai_created=? where id=? and project=?",
-            workflow.md5, workflow.name, workflow.user, workflow.enabled, workflow.agentEnabled, workflow.inputSchema,
+            workflow.md5, workflow.name, workflow.enabled, workflow.agentEnabled, workflow.inputSchema,
             workflow.outputSchema, workflow.storeInDb, workflow.desc, workflow.triggerApp, workflow.triggerToken,
             workflow.executeIp, workflow.startAppInstId, workflow.endAppInstId, workflow.engine, workflow.apps,
             workflow.isAiCreated, workflow.id, workflow.project);
@@ -146,7 +139,6 @@ std::optional<WorkflowData> Workflows::GetWorkflowData(std::int64_t id) {
     document.engine = workflow->engine;
     document.inputSchema = workflow->inputSchema;
     document.outputSchema = workflow->outputSchema;
-    document.storeInDb = workflow->storeInDb;
     document.enabled = workflow->enabled;
     document.agentEnabled = workflow->agentEnabled;
     document.mode = "trigger";
@@ -231,6 +223,12 @@ std::string Workflows::GetWorkflowProjectById(std::int64_t id) {
     });
 }
 
+std::string Workflows::GetWorkflowAuthorById(std::int64_t id) {
+    return databases_.Main().Read([&](Connection& connection) {
+        return connection.Value<std::string>("select `user` from workflow where id=?", id).value_or("");
+    });
+}
+
 bool Workflows::IsWorkflowEnable(std::int64_t id) {
     return databases_.Main().Read([&](Connection& connection) {
         return connection.Value<bool>("select enabled from workflow where id=?", id).value_or(false);
@@ -246,6 +244,18 @@ void Workflows::ResetAllWorkflow() try {
         [](Connection& connection) { connection.Update<Workflow>("execute_ip=? where execute_ip>?", "", ""); });
 } catch (const base::Error& error) {
     base::log::Warning("The workflows' servers can't be reset: {} {}", error.what(), error.Cause());
+}
+
+void Workflows::MendStoreInDb() {
+    constexpr const char* kMark = "store_in_db";
+    const auto is_done = [&](Connection& connection) { return !accounts::Configs::GetMark(connection, kMark).empty(); };
+    if (databases_.Main().Read(is_done)) return;
+    databases_.Main().Write([&](Connection& connection) {
+        for (const std::string table : {"workflow", "workflow_history"})
+            connection.Execute("update " + table + " set store_in_db=? where engine='fast' and apps like ?", false,
+                               R"(%"storeInDb":false%)");
+        accounts::Configs::SetMark(connection, kMark, "mended");
+    });
 }
 
 accounts::Page<WorkflowVersion> Workflows::GetWorkflowVersionList(std::int64_t id, std::int64_t limit,

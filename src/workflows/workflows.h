@@ -67,10 +67,13 @@ public:
     // "" or false when there is no such workflow.
     std::string GetWorkflowNameById(std::int64_t id);
     std::string GetWorkflowProjectById(std::int64_t id);
+    std::string GetWorkflowAuthorById(std::int64_t id);
     bool IsWorkflowEnable(std::int64_t id);
 
     // Forgets which server runs which workflow. A failure is only logged.
     void ResetAllWorkflow();
+    // Earlier versions noted of every new workflow that its fast runs are stored. Does something only once.
+    void MendStoreInDb();
 
     accounts::Page<WorkflowVersion> GetWorkflowVersionList(std::int64_t id, std::int64_t limit, std::int64_t offset);
     std::optional<WorkflowHistory> GetWorkflowVersion(std::int64_t id, std::int64_t version);

@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { createServer } from "node:net";
 import { test } from "node:test";
 import { administrator } from "../api/people.mjs";
-import { expectGone, expectVisible, withEditor } from "./browser.mjs";
+import { choose, expectGone, expectVisible, withEditor } from "./browser.mjs";
 import { card, decision, isSaved, openMenu, pointOf, start, step, workflowsOf } from "./drawing.mjs";
 import { field, insertValue, panel, press, runTest, setting } from "./panels.mjs";
 
@@ -293,9 +293,33 @@ test("a snippet that was deleted before its node was saved is marked", async () 
   await page.getByRole("option", { name: "tax.py" }).click();
   await expectGone(card(page, "Tax").getByTitle(/Snippet/));
 
+  await press(setting(page, "snippet"), "Copy the code here");
+  await expectVisible(setting(page, "code").getByText("print(1)"));
+  await page.keyboard.press("Control+Z");
+
   await api.post("/v1/snippet/delete", { ids: [id] });
   await page.locator("header .el-switch").click();
   await expectVisible(question().getByRole("button", { name: /^Tax “Snippet”: What was chosen here doesn't exist/ }));
+});
+
+test("a setting in whose place another is filled isn't missing", async () => {
+  const feeds = (opml) => step("News", [0, 0], [], "rss-trigger", { feeds: "", cron: "0 8 * * *", opml });
+  await workflows.open(page, [feeds("")]);
+  await expectVisible(card(page, "News").getByTitle(/Feeds/));
+  await workflows.open(page, [feeds("<opml/>")]);
+  await expectVisible(card(page, "News"));
+  await expectGone(card(page, "News").getByTitle(/Feeds/));
+});
+
+test("the editor and the list say why the start of a workflow fails", async () => {
+  const parameters = { language: "python3", process_count: 1, code: 'raise SystemExit("no disk")' };
+  const id = await workflows.open(page, [step("Watch", [0, 0], [], "daemon", parameters)]);
+  await workflows.post("enabled", { id });
+  await page.reload();
+  await expectVisible(page.getByRole("status").getByText(/its start fails.* no disk/s));
+  await page.goto("/#/workflow_list");
+  await expectVisible(page.getByText("Fails, tried again"));
+  await workflows.post("delete", { ids: [id] });
 });
 
 test("a printed number that a condition can't read for its line break is explained", async () => {
@@ -307,6 +331,28 @@ test("a printed number that a condition can't read for its line break is explain
   await expectVisible(failure.getByText("ends with a line break"));
   await press(failure, "Go to the setting");
   await expectVisible(setting(page, "condition_list").getByText("ends with a line break"));
+});
+
+test("of two starts, the one that doesn't count is marked and has no address, and a copy of the other neither", async () => {
+  const apps = [
+    { ...receive("One"), instId: "Earlier", name: "Earlier" },
+    step("One", [1, 0]),
+    receive("Two"),
+    step("Two", [1, 1]),
+    step("Alarm", [0, 2], ["Two"], "error-trigger"),
+  ];
+  await workflows.open(page, apps);
+  const address = panel(page).getByText("It answers once the workflow is saved and on.");
+  const caution = panel(page).getByText("This start doesn't count: runs begin with “Receive”. Remove one of the two.");
+  await card(page, "Receive").click();
+  await expectVisible(address);
+  await expectGone(caution);
+  await press(panel(page), "Duplicate");
+  for (const name of ["Receive 2", "Earlier"]) {
+    await card(page, name).click();
+    await expectVisible(caution);
+    await expectGone(address);
+  }
 });
 
 test("a sample that no real call can look like is pointed out", async () => {
@@ -334,4 +380,63 @@ test("why a start can't be saved or go live is told in the reader's language", a
   await german.getByRole("button", { name: /^Formular/ }).click();
   await german.keyboard.press("Control+S");
   await expectVisible(german.getByText("Der erste Baustein braucht ein Formular"));
+});
+
+test("where a run takes another way than the drawing suggests, the node says so", async () => {
+  const branches = (name, place, ...next) => step(name, place, next, "parallel");
+  const caught = { errorHandler: { operation: "catch" } };
+  const again = "and it doesn't run again.";
+  const cases = [
+    [
+      [start("Split"), branches("Split", [1, 0], "Left", "Right"), step("Left", [2, 0], ["Meet"])],
+      [
+        step("Right", [2, 1], ["Meet"]),
+        step("Meet", [3, 0], ["Enough?"]),
+        decision("Enough?", [4, 0], "Mail", "Split"),
+      ],
+      [step("Mail", [5, 0])],
+      { Split: "Its branches meet at “Meet”, which is part of a loop" },
+    ],
+    [
+      [start("Tell"), step("Tell", [1, 0], ["Work"]), step("Work", [2, 0])],
+      [step("Alarm", [0, 1], ["Tell"], "error-trigger")],
+      { Alarm: `by the time of the failure, “Tell” has run, ${again}` },
+    ],
+    [
+      [start("Work"), { ...step("Work", [1, 0], [], "do-nothing", { exception_branch: "Mend" }), ...caught }],
+      [step("Mend", [1, 1], ["Work"])],
+      { Mend: `by the time of the failure, “Work” has run, ${again}` },
+    ],
+  ];
+  for (const parts of cases) {
+    const warnings = parts.pop();
+    const apps = parts.flat();
+    await workflows.open(page, apps);
+    for (const { name } of apps) {
+      await card(page, name).click();
+      await expectVisible(page.getByRole("complementary", { name, exact: true }));
+      const told = panel(page).getByText(/Its branches meet at|by the time of the failure/);
+      if (warnings[name]) await expectVisible(told.filter({ hasText: warnings[name] }));
+      else await expectGone(told);
+    }
+  }
+});
+
+test("fast runs are stored only if somebody wants it", async () => {
+  const id = await workflows.open(page, [start("End"), step("End", [1, 0])]);
+  const stores = panel(page).getByRole("switch", { name: "Store each run" });
+  const kind = panel(page).getByLabel("Kind of run", { exact: true });
+  const isStored = async () => (await workflows.saved(page)).storeInDb;
+  await openMenu(page, "Properties");
+  await expectVisible(kind);
+  await expectGone(stores);
+  await choose(page, kind, "Fast");
+  await expectVisible(stores);
+  assert.equal(await isStored(), false);
+  await stores.press("Space");
+  assert.equal(await isStored(), true);
+  await choose(page, kind, "Standard");
+  await choose(page, kind, "Fast");
+  assert.equal(await isStored(), false);
+  assert.equal((await workflows.stored(id)).engine, "fast");
 });

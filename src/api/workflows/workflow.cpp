@@ -19,6 +19,7 @@
 #include "config/settings.h"
 #include "runs/live/runs.h"
 #include "workflows/document/graph.h"
+#include "workflows/document/live_start.h"
 #include "workflows/workflow_saver.h"
 #include "workspace/serverless/deployments.h"
 
@@ -76,8 +77,11 @@ struct EngineChoice {
 };
 BOOST_DESCRIBE_STRUCT(EngineChoice, (), (label, value, desc))
 
-const AppData& StartNode(const WorkflowData& document, const NodeTypes& types) {
-    return *std::ranges::find_if(document.apps, [&](const AppData& app) { return types.Traits(app.template_).starts; });
+// The kind that counts as the test's trigger. A test may name another start than the live one, to begin there.
+std::string TestedTrigger(const WorkflowData& document, const NodeTypes& types) {
+    const auto named = std::ranges::find(document.apps, document.startAppInstId, &AppData::instId);
+    if (named != document.apps.end() && types.Traits(named->template_).starts) return named->template_;
+    return workflows::LiveStart(document, types)->template_;
 }
 
 bool SuitsFast(const WorkflowData& document, const NodeTypes& types) {
@@ -204,7 +208,7 @@ void WorkflowApi::Test(const Caller& caller, const http::Request& request, const
         document.apps[at].isInLoop = graph.inLoop[at];
         document.apps[at].exprNodeList = workflows::GetAppDataExprNodeList(document.apps[at]);
     }
-    const std::string trigger = StartNode(document, types_).template_;
+    const std::string trigger = TestedTrigger(document, types_);
     if (types_.Traits(trigger).callerWaits)
         document.engine = SuitsFast(document, types_) ? runs::kFast : runs::kStandard;
     if (document.engine.empty()) document.engine = runs::kStandard;

@@ -3,11 +3,13 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 
 #include "base/crypto/crypto.h"
 #include "base/json/sort_keys.h"
 #include "base/reason.h"
 #include "base/text/values.h"
+#include "workflows/document/live_start.h"
 
 namespace workflows {
 namespace {
@@ -31,14 +33,19 @@ std::string Normalised(const std::string& name, const std::string& input_schema)
     return json::Text(value);
 }
 
-// What the document offers to agents; nothing when it has no such nodes.
+// What the document offers to agents; nothing when something else starts it.
 std::optional<McpServer> GetMCPToolParameter(const Workflow& workflow, const WorkflowData& document,
                                              const config::Catalogues& texts, std::string_view language) {
-    const auto trigger = std::ranges::find(document.apps, kMcpTrigger, &AppData::template_);
-    if (trigger == document.apps.end()) {
-        if (std::ranges::find(document.apps, kMcpTool, &AppData::template_) == document.apps.end()) return std::nullopt;
-        base::ThrowInternal(std::string(texts.Text(language, "no_mcp_trigger_notice")));
+    if (workflow.triggerApp != kMcpTrigger) {
+        const auto has = [&](std::string_view kind) {
+            return std::ranges::find(document.apps, kind, &AppData::template_) != document.apps.end();
+        };
+        if (has(kMcpTool) && !has(kMcpTrigger))
+            base::ThrowInternal(std::string(texts.Text(language, "no_mcp_trigger_notice")));
+        return std::nullopt;
     }
+    const AppData* const trigger = LiveStart(document, kMcpTrigger);
+    if (!trigger) return std::nullopt;
     McpServer server{.about = {.project = workflow.project,
                                .workflowId = workflow.id,
                                .triggerToken = workflow.triggerToken,
@@ -65,6 +72,22 @@ std::optional<McpServer> GetMCPToolParameter(const Workflow& workflow, const Wor
     }
     if (server.tools.empty()) base::ThrowInternal(std::string(texts.Text(language, "no_enabled_mcp_tool_notice")));
     return server;
+}
+
+// One that was stored earlier doesn't keep its workflow from being changed.
+void RefuseIncomplete(const MCPTool& tool, const Change& change) {
+    const auto problem =
+        ProblemOfMcpTool(tool.name, tool.desc, json::To<ToolInputSchema>(json::Parse(tool.inputSchema)));
+    if (problem.empty()) return;
+    const AppData& app = *std::ranges::find(change.document->apps, tool.appinstid, &AppData::instId);
+    const auto is_same = [&](const AppData& old) {
+        return old.instId == app.instId && old.template_ == app.template_ &&
+               std::ranges::all_of(std::array{"name", "desc", "input_schema"},
+                                   [&](std::string_view key) { return TextOf(old, key) == TextOf(app, key); });
+    };
+    if (change.oldDocument && std::ranges::any_of(change.oldDocument->apps, is_same)) return;
+    base::ThrowInternal(fmt::format("{}: {}", app.name, problem),
+                        base::OnPages("error.tool_incomplete").With("name", app.name));
 }
 
 void AddMCPTools(storage::Connection& connection, McpServer server) {
@@ -114,10 +137,16 @@ json::Object Describe(const ToolInputSchema& schema) {
 
 }  // namespace
 
+std::string_view ProblemOfMcpTool(std::string_view name, std::string_view desc, const ToolInputSchema& schema) {
+    if (name.empty() || desc.empty()) return "name/desc is required";
+    return schema.properties.empty() ? "properties is required" : "";
+}
+
 void McpServers::Check(Change& change) {
     if (!change.after || !change.document) return;
-    GetMCPToolParameter(*change.after, *change.document, texts_, change.language);
-    if (change.after->triggerApp != kMcpTrigger) return;
+    const auto server = GetMCPToolParameter(*change.after, *change.document, texts_, change.language);
+    if (!server) return;
+    for (const MCPTool& tool : server->tools) RefuseIncomplete(tool, change);
     // Agents keep the address: it stays the same for as long as the workflow serves them.
     const bool has_token = change.before && change.before->triggerApp == kMcpTrigger;
     change.after->triggerToken = has_token ? change.before->triggerToken : base::Sha1(base::UUID());

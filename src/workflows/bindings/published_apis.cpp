@@ -4,32 +4,31 @@
 
 #include "base/reason.h"
 #include "base/text/values.h"
+#include "workflows/document/live_start.h"
 
 namespace workflows {
 namespace {
 
-bool IsApi(std::string_view kind) { return kind == "sync-api" || kind == "async-api"; }
-
-bool IsPublished(const Workflow& workflow) { return IsApi(workflow.triggerApp); }
+bool IsPublished(const Workflow& workflow) {
+    return workflow.triggerApp == "sync-api" || workflow.triggerApp == "async-api";
+}
 
 std::string TextOf(const json::Value& value) {
     if (value.is_null()) return {};
     return value.is_string() ? std::string(value.get_string()) : json::Text(value);
 }
 
-// What the start node says, without what its kind of verification doesn't use. Of several such nodes the last one
-// counts.
+// What the start node says, without what its kind of verification doesn't use.
 API ReadSettings(const Workflow& workflow, const WorkflowData& document) {
     API api{.workflowId = workflow.id,
             .name = workflow.name,
             .project = workflow.project,
             .user = workflow.user,
             .enabled = workflow.enabled};
+    const AppData* const start = LiveStart(document, workflow.triggerApp);
+    if (!start) return api;
     const auto read = [&](std::string_view key, std::string& target) {
-        for (const AppData& app : document.apps) {
-            if (!IsApi(app.template_)) continue;
-            if (const json::Value* value = app.parameters.if_contains(key)) target = base::Trim(TextOf(*value));
-        }
+        if (const json::Value* value = start->parameters.if_contains(key)) target = base::Trim(TextOf(*value));
     };
     read("login_verification", api.loginVerification);
     read("header_token", api.headerToken);

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "base/error.h"
+#include "workflows/document/live_start.h"
 
 namespace workflows {
 namespace {
@@ -86,31 +88,37 @@ Definition::Definition(WorkflowData document, const NodeTypes& types)
             sizeof(node) + sizeof(app) + app.desc.size() + app.ico.size() + 3 * node.next.size() * sizeof(std::string);
     }
     for (std::size_t at = 0; at < nodes_.size(); ++at) nodes_[at].isJoin = arrivals[at] > 1;
+    MarkAfterFailure();
+    if (const AppData* const start = LiveStart(document_, types))
+        live_start_ = static_cast<int>(start - document_.apps.data());
+}
+
+void Definition::MarkAfterFailure() {
+    std::vector<int> reached;
+    for (std::size_t at = 0; at < nodes_.size(); ++at) {
+        nodes_[at].isAfterFailure = !nodes_[at].type->starts;
+        if (nodes_[at].type->starts) reached.push_back(static_cast<int>(at));
+    }
+    while (!reached.empty()) {
+        const Node& node = At(reached.back());
+        reached.pop_back();
+        for (const int to : node.next)
+            if (to != kUnknown && std::exchange(nodes_[static_cast<std::size_t>(to)].isAfterFailure, false))
+                reached.push_back(to);
+    }
 }
 
 bool Definition::AllowsRepeatedRuns() const {
     constexpr std::string_view kKey = "allow_repeated";
-    for (const Node& node : nodes_) {
-        if (!node.type->starts) continue;
-        if (std::ranges::find(node.type->settings, kKey, &NodeSetting::key) == node.type->settings.end()) continue;
-        const json::Value* allowed = node.app->parameters.if_contains(kKey);
-        return !allowed || *allowed == true || *allowed == "true";
-    }
-    return true;
+    if (live_start_ == kUnknown) return true;
+    const Node& start = At(live_start_);
+    if (std::ranges::find(start.type->settings, kKey, &NodeSetting::key) == start.type->settings.end()) return true;
+    const json::Value* allowed = start.app->parameters.if_contains(kKey);
+    return !allowed || *allowed == true || *allowed == "true";
 }
 
-int Definition::StartNode(std::string_view inst_id, std::string_view trigger_app) const {
-    const auto first = [this](auto&& matches) {
-        const auto node = std::find_if(nodes_.begin(), nodes_.end(), matches);
-        return node == nodes_.end() ? kUnknown : static_cast<int>(node - nodes_.begin());
-    };
-    int start = kUnknown;
-    if (!inst_id.empty()) {
-        start = Find(inst_id);
-    } else {
-        if (!trigger_app.empty()) start = first([&](const Node& node) { return node.app->template_ == trigger_app; });
-        if (start == kUnknown) start = first([](const Node& node) { return node.type->starts; });
-    }
+int Definition::StartNode(std::string_view inst_id) const {
+    const int start = inst_id.empty() ? live_start_ : Find(inst_id);
     if (start == kUnknown) throw base::Error(base::codes::kInvalidParams, "can not find start app");
     return start;
 }

@@ -31,10 +31,11 @@ public:
     struct Node {
         const AppData* app = nullptr;
         const NodeType* type = nullptr;
-        std::vector<int> next;      // by `connections`; kUnknown where an id names no node
-        std::vector<int> previous;  // the nodes that connect to this one, each once
-        bool isJoin = false;        // more than one connection leads here
-        bool isInLoop = false;      // it can reach itself
+        std::vector<int> next;        // by `connections`; kUnknown where an id names no node
+        std::vector<int> previous;    // the nodes that connect to this one, each once
+        bool isJoin = false;          // more than one connection leads here
+        bool isInLoop = false;        // it can reach itself
+        bool isAfterFailure = false;  // no start leads here, only a failure does
         // The parameters as a step sees them: expressions still unresolved, an empty list as null.
         json::Object parameters;
         std::vector<Parameter> expressions;
@@ -52,19 +53,21 @@ public:
     const Node& At(int node) const { return nodes_[static_cast<std::size_t>(node)]; }
     // The first node with this id, or kUnknown.
     int Find(std::string_view inst_id) const { return graph_.Find(inst_id); }
-    // Where a run starts that `trigger_app` started: the node with this id; without an id the first one of that kind,
-    // else the first that may start a workflow. Throws Error "can not find start app".
-    int StartNode(std::string_view inst_id, std::string_view trigger_app) const;
+    // Where a run begins: at the node with this id, else at the live start. Throws Error "can not find start app".
+    int StartNode(std::string_view inst_id) const;
     // The last node whose kind catches errors, or kUnknown.
     int ErrorTrigger() const { return error_trigger_; }
-    // Whether a run may start beside an open one. A kind of start forbids it through a setting "allow_repeated".
+    // Whether a run may start beside an open one. The live start may forbid it by its setting "allow_repeated".
     bool AllowsRepeatedRuns() const;
     std::size_t Bytes() const { return bytes_; }  // a rough measure of its memory
 
 private:
+    void MarkAfterFailure();
+
     const WorkflowData document_;
     const Graph graph_;
     std::vector<Node> nodes_;
+    int live_start_ = kUnknown;
     int error_trigger_ = kUnknown;
     std::size_t bytes_ = 0;
 };

@@ -60,24 +60,26 @@ TEST(Graph, TakesLongChainsAndDenseGraphs) {
     EXPECT_FALSE(graph.inLoop[1'001]);
 }
 
-TEST(Definition, ChoosesTheStart) {
+TEST(Definition, BeginsAtTheLastStart) {
     WorkflowData document;
-    document.apps = {Node("e", {}, "error-trigger"), Node("n"), Node("s", {}, "start-trigger"),
-                     Node("c", {}, "crontab"), Node("x", {}, "error-trigger")};
+    document.apps = {Node("e", {}, "error-trigger"), Node("c", {}, "crontab"), Node("n"),
+                     Node("s", {}, "start-trigger"), Node("x", {}, "error-trigger")};
+    document.apps[1].parameters = {{"allow_repeated", false}};
     const Definition definition(document, TestTypes());
-    EXPECT_EQ(definition.StartNode("", ""), 2);
-    EXPECT_EQ(definition.StartNode("", "crontab"), 3);
-    EXPECT_EQ(definition.StartNode("", "sync-api"), 2);
-    EXPECT_EQ(definition.StartNode("n", "crontab"), 1);
+    EXPECT_EQ(definition.StartNode(""), 3);
+    EXPECT_EQ(definition.StartNode("n"), 2);
     EXPECT_EQ(definition.ErrorTrigger(), 4);
+    EXPECT_TRUE(definition.AllowsRepeatedRuns());
     try {
-        definition.StartNode("gone", "crontab");
+        definition.StartNode("gone");
         FAIL();
     } catch (const base::Error& error) {
         EXPECT_STREQ(error.what(), "can not find start app");
     }
+    std::swap(document.apps[1], document.apps[3]);
+    EXPECT_FALSE(Definition(document, TestTypes()).AllowsRepeatedRuns());
     document.apps = {Node("e", {}, "error-trigger"), Node("u", {}, "no-such-kind")};
-    EXPECT_THROW(Definition(document, TestTypes()).StartNode("", ""), base::Error);
+    EXPECT_THROW(Definition(document, TestTypes()).StartNode(""), base::Error);
 }
 
 TEST(Definition, FindsWhatMustBeResolved) {

@@ -12,7 +12,7 @@ inline const NodeTypes& TestTypes() {
     static constexpr base::EmbeddedFile files[] = {
         {"crontab.json", R"({"key":"crontab","group":"triggers","starts":true,"settings":[{"key":"allow_repeated"}]})"},
         {"start.json", R"({"key":"start-trigger","group":"triggers","starts":true})"},
-        {"sync.json", R"({"key":"sync-api","group":"triggers","starts":true})"},
+        {"sync.json", R"({"key":"sync-api","group":"triggers","starts":true,"api":true})"},
         {"mcp.json", R"({"key":"mcp-trigger","group":"triggers","starts":true,"branches":true})"},
         {"tool.json", R"({"key":"mcp-tool","group":"triggers"})"},
         {"error.json", R"({"key":"error-trigger","group":"triggers","catchesErrors":true})"},

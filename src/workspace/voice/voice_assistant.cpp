@@ -3,11 +3,10 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
-#include <algorithm>
-
 #include "base/crypto/crypto.h"
 #include "base/text/values.h"
 #include "engine/node.h"
+#include "workflows/document/live_start.h"
 
 namespace workspace {
 namespace {
@@ -31,10 +30,9 @@ void VoiceAssistant::Write(storage::Connection& connection, const workflows::Cha
     if (change.after && !change.document) return;
     connection.Delete<VoiceAssistantCmd>("where workflow_id=?", change.Id());
     if (!change.after || change.after->triggerApp != kTrigger) return;
-    const auto& apps = change.document->apps;
-    const auto node = std::ranges::find(apps, kTrigger, &workflows::AppData::template_);
-    if (node == apps.end()) return;
-    const engine::Settings settings(node->parameters);
+    const workflows::AppData* const start = workflows::LiveStart(*change.document, kTrigger);
+    if (!start) return;
+    const engine::Settings settings(start->parameters);
     VoiceAssistantCmd command{.workflowId = change.Id(),
                               .user = change.after->user,
                               .pattern = settings.Text("pattern"),

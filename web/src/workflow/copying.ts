@@ -1,5 +1,5 @@
 import { failureOutlet, outletsOf } from "./connections";
-import type { Node, Note, Workflow } from "./document";
+import { isStart, liveStart, type Node, type Note, type Workflow } from "./document";
 import { around, boxesOf, minus, type Point } from "./geometry";
 import { namerFor } from "./newNode";
 import { freePlace, move } from "./placing";
@@ -15,7 +15,7 @@ export const clip = (workflow: Workflow, ids: Set<string>): Clip => ({
 });
 
 // Copies get new ids, and their references to each other are updated. They are placed where there is room: around
-// `middle`, or without it below their originals.
+// `middle`, or without it below their originals. The live start stays the last one, so that no copy takes its place.
 export function paste(workflow: Workflow, copied: Clip, middle?: Point): { workflow: Workflow; ids: string[] } {
   const namer = namerFor(workflow);
   const ids = new Map(copied.apps.map((node) => [node.instId, namer.id(node.template)]));
@@ -27,7 +27,9 @@ export function paste(workflow: Workflow, copied: Clip, middle?: Point): { workf
   const wanted = middle ? { ...box, x: middle.x - box.width / 2, y: middle.y - box.height / 2 } : box;
   const all = {
     ...workflow,
-    apps: [...workflow.apps, ...nodes],
+    apps: liveStart(workflow)
+      ? [...nodes.filter(isStart), ...workflow.apps, ...nodes.filter((node) => !isStart(node))]
+      : [...workflow.apps, ...nodes],
     stickyNotes: [...(workflow.stickyNotes ?? []), ...notes],
   };
   return { workflow: move(all, new Set(added), minus(freePlace(workflow, wanted), box)), ids: added };

@@ -73,6 +73,7 @@ export interface Workflow {
   engine: string;
   enabled: boolean;
   agentEnabled: boolean;
+  // Always true of a standard workflow. The runs of a fast one are stored only if people want it.
   storeInDb: boolean;
   status: string;
   mode: string;
@@ -99,8 +100,10 @@ export const newWorkflow = (name: string): Workflow => ({
 export const findNode = (workflow: Workflow, id: string): Node | undefined =>
   workflow.apps.find((node) => node.instId === id);
 
-export const startNode = (workflow: Workflow): Node | undefined =>
-  workflow.apps.find((node) => findType(node.template)?.starts);
+export const isStart = (node: Node): boolean => Boolean(findType(node.template)?.starts);
+
+// The node with which runs begin: of several starts the last one, as src/workflows/document/live_start.h has it.
+export const liveStart = (workflow: Workflow): Node | undefined => workflow.apps.filter(isStart).at(-1);
 
 // Whether a branch begins with this kind, so that no connection leads to it.
 export const begins = (template: string): boolean =>

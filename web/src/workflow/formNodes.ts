@@ -1,4 +1,4 @@
-import { startNode, type Node, type Workflow } from "./document";
+import { liveStart, type Node, type Workflow } from "./document";
 import { findType } from "./nodeTypes";
 
 // Nodes that show one of the project's forms to people. Each names it by its uid, in a setting of the kind "form".
@@ -14,7 +14,7 @@ export const beginsWithForm = (template: string): boolean =>
 
 // The node with which the workflow begins, if it shows this form.
 export function startWith(workflow: Workflow, form: string): Node | undefined {
-  const start = startNode(workflow);
+  const start = liveStart(workflow);
   return start && beginsWithForm(start.template) && formOf(start) === form ? start : undefined;
 }
 

@@ -1,5 +1,5 @@
 import { connectionsOf } from "./connections";
-import { startNode, type Node, type Workflow } from "./document";
+import { liveStart, type Node, type Workflow } from "./document";
 import { column, dropOf, gap, heightOf, placeOf, type Point } from "./geometry";
 
 // Each node before those that it leads to, as far as cycles allow. Parts that aren't connected come one by one.
@@ -14,7 +14,7 @@ function partsInOrder(workflow: Workflow): Node[][] {
     return passed;
   }
 
-  const firsts = [startNode(workflow), ...workflow.apps.filter(({ instId }) => !reached.has(instId)), ...workflow.apps];
+  const firsts = [liveStart(workflow), ...workflow.apps.filter(({ instId }) => !reached.has(instId)), ...workflow.apps];
   return firsts.map((first) => walk(first).reverse()).filter((part) => part.length > 0);
 }
 

@@ -3,8 +3,9 @@ import { session } from "../state/session";
 import { namelessParameter, parameterProblem } from "./commandParameters";
 import { connectionsOf } from "./connections";
 import { columnProblem, isBlankRow, isOfRows, missingId } from "./dataTables";
-import { begins, startNode, type Condition, type Node, type Workflow } from "./document";
+import { begins, liveStart, type Condition, type Node, type Workflow } from "./document";
 import { asText, expressionsIn, sourceOf } from "./expression";
+import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
 import { isJson } from "./json";
 import { customTypes, findType, inWords, takesValues, typeTitle, type Setting } from "./nodeTypes";
 import { choiceProblem, variableProblem, type Resources } from "./resources";
@@ -92,7 +93,9 @@ export function settingFault(node: Node, setting: Setting, scope: Scope): Fault 
   const choice = choiceProblem(setting, value, scope);
   // Without a default in the project, a node that keeps to the default has no credential.
   const lacksCredential = choice && setting.kind === "credential" && Number(value) <= 0;
-  if (lacksCredential || (setting.required && isEmpty(setting, value))) return { missing: true, text: "" };
+  const isMissing =
+    setting.required && isEmpty(setting, value) && !asText(node.parameters[setting.instead ?? ""]).trim();
+  if (lacksCredential || isMissing) return { missing: true, text: "" };
   const rest = unfinished(setting.kind, value) || missingId(setting.kind, value);
   if (rest) return { missing: true, text: rest };
   const text =
@@ -109,9 +112,10 @@ const runsInCloud = (node: Node) =>
 
 // What is wrong with the kind of a node or with its place in the workflow.
 export function placeProblems(workflow: Workflow): (node: Node) => string[] {
-  const first = startNode(workflow);
+  const live = liveStart(workflow);
   const reached = new Set(workflow.apps.flatMap(connectionsOf).map(({ to }) => to));
-  const catches = workflow.apps.some((node) => findType(node.template)?.catchesErrors);
+  const meetings = meetingsInLoops(workflow);
+  const deadEnds = deadEndsAfterFailures(workflow);
   return (node) => {
     const type = findType(node.template);
     if (!type) return customTypes.value ? [t("canvas.unknown_kind", { kind: node.template })] : [];
@@ -121,8 +125,13 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
       ({ key, fast }) => fast === false && asText(node.parameters[key]) === "true",
     );
     if (workflow.engine === "fast" && (type.fast === false || needsStandard)) problems.push(t("canvas.not_fast"));
-    if (type.starts && node !== first && !catches) problems.push(t("canvas.second_start"));
+    if (live && type.starts && node.instId !== live.instId)
+      problems.push(t("canvas.second_start", { node: live.name }));
     if (!begins(node.template) && !reached.has(node.instId)) problems.push(t("canvas.unreached"));
+    const meeting = meetings.get(node.instId);
+    if (meeting) problems.push(t("canvas.meets_in_loop", { node: meeting.name }));
+    const deadEnd = deadEnds.get(node.instId);
+    if (deadEnd) problems.push(t("canvas.runs_once", { node: deadEnd.name }));
     if (type.tool && !node.connections?.length) problems.push(t("field.no_tool", { node: typeTitle(type.tool) }));
     return problems;
   };

@@ -1,6 +1,6 @@
 import { exampleAnswers, type Answers } from "../designer/answers";
 import type { FormData } from "../designer/formData";
-import { changeNode, findNode, startNode, type Node, type Workflow } from "./document";
+import { changeNode, findNode, liveStart, type Node, type Workflow } from "./document";
 import type { Outputs } from "./expression";
 import { formOf, outputWith } from "./formNodes";
 import { isRecord, parseJson, prettyJson, takenApart } from "./json";
@@ -90,7 +90,7 @@ export const withAnswers = (workflow: Workflow, start: Node, answers: Answers): 
 
 // The document for a test: a tool or a form may have changed since its sample was written.
 export function readyForTest(workflow: Workflow, forms: Forms): Workflow {
-  const start = startNode(workflow);
+  const start = liveStart(workflow);
   const form = start && forms.get(formOf(start));
   if (form) return withAnswers(workflow, start, sampleAnswers(start, form));
   const tool = start && testedTool(workflow, start);
@@ -100,7 +100,7 @@ export function readyForTest(workflow: Workflow, forms: Forms): Workflow {
 // What nodes with a sample will give in the next test.
 export function sampleOutputs(workflow: Workflow, forms: Forms): Outputs {
   const outputs: Outputs = new Map();
-  const start = startNode(workflow);
+  const start = liveStart(workflow);
   if (!start) return outputs;
   const form = forms.get(formOf(start));
   if (form) return outputs.set(start.instId, [outputWith(start, sampleAnswers(start, form))]);
