@@ -20,6 +20,7 @@ storage::Layout Execution::Table() {
     return {.table = "execution",
             .lengths = {{"uid", 32},
                         {"p_uid", 32},
+                        {"first_uid", 32},
                         {"mode", 10},
                         {"project", 100},
                         {"user", 100},

@@ -45,7 +45,8 @@ std::string LocalText(const std::string& moment) {
 // Only the first status counts.
 struct RunListRequest : Paging {
     std::int64_t workflowId = 0;
-    std::vector<std::string> status;
+    std::vector<std::string> status;  // only the first one counts
+    std::vector<std::string> moreStatus;
     std::string startAt;
     std::string endAt;
     std::string keyword;
@@ -57,10 +58,11 @@ struct RunListRequest : Paging {
                 .period = {LocalText(startAt), LocalText(endAt)},
                 .keyword = keyword,
                 .limit = limit,
-                .offset = offset};
+                .offset = offset,
+                .moreStatus = moreStatus};
     }
 };
-BOOST_DESCRIBE_STRUCT(RunListRequest, (Paging), (workflowId, status, startAt, endAt, keyword))
+BOOST_DESCRIBE_STRUCT(RunListRequest, (Paging), (workflowId, status, moreStatus, startAt, endAt, keyword))
 
 struct ListedRun {
     std::int64_t workflowId = 0;
@@ -221,7 +223,8 @@ void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
 
 void HistoryApi::RegisterChanges(Routes& routes, const std::string& family) {
     routes.Post(family + "retry", Right::Write, [this](const Caller& caller, const RunId& request) {
-        const std::optional<runs::Snapshot> run = runs_.GetExecutionById(caller.project, request.uid);
+        const std::optional<runs::Snapshot> run =
+            runs_.GetExecutionById(caller.project, request.uid, runs::Runs::Detail::Document);
         if (!run) throw base::Error(kNotExist);
         try {
             runs::StartRequest again = runs::RepetitionOf(*run);

@@ -1,3 +1,5 @@
+#include "base/json/json_structure.h"
+#include "engine/parameters/parameters.h"
 #include "nodes/nodes.h"
 #include "runs/bundle.h"
 #include "runs/live/seen_data.h"
@@ -16,13 +18,35 @@ public:
 
     engine::Outcome Run() override {
         const runs::Execution& record = Execution().Record();
-        // Documents that were never saved all have the id 0: at least one project must not see another's data.
-        const bool is_new =
-            seen_data_.Add(record.workflowId, record.workflowId == 0 ? record.project + "#" + data_ : data_, Key());
+        // A test knows only what it has seen itself, and no other run knows that.
+        const std::string mark = Execution().IsTest() ? record.uid + "#" + Mark() : Mark();
+        const bool is_new = seen_data_.Add(record.workflowId, mark, Key(), record.firstUid);
         return is_new ? Done(false) : EndBranch(true);
     }
 
 private:
+    // Stored marks have backslashes in the values of a longer text. Without them, all that was seen would be new again.
+    std::string Mark() const {
+        const workflows::Template* text = engine::TemplateOf(Node(), "data");
+        if (!text || text->IsWhole() || json::ParseStructure(data_)) return data_;
+        std::string mark;
+        const std::vector<std::string> values = ValuesOf(*text);
+        auto value = values.begin();
+        for (const auto& piece : text->pieces) mark += piece.isExpression ? WithBackslashes(*value++) : piece.text;
+        return mark;
+    }
+
+    static std::string WithBackslashes(std::string_view value) {
+        constexpr std::string_view kSigns = "\\\"'\n\r\t\b\f";
+        std::string text;
+        for (const char c : value) {
+            const auto sign = kSigns.find(c);
+            if (sign != kSigns.npos) text += '\\';
+            if (c != '\0') text += sign == kSigns.npos ? c : "\\\"'nrtbf"[sign];
+        }
+        return text;
+    }
+
     const std::string data_;
     runs::SeenData& seen_data_;
 };

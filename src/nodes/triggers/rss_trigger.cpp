@@ -37,16 +37,13 @@ public:
             std::erase_if(found,
                           [&](const auto& each) { return is_old(each.entry.updated) || is_old(each.entry.published); });
         }
-        if (IsLive()) RemoveSeen(found);
+        if (!Execution().IsTest()) RemoveSeen(found);
         json::Array entries;
         for (const triggers::KnownEntry& each : found) entries.push_back(json::ToValue(each.entry));
         return Done(std::move(entries));
     }
 
 private:
-    // A test takes nothing away from the runs that people rely on.
-    bool IsLive() const { return Execution().Record().workflowId > 0 && !Execution().IsTest(); }
-
     std::vector<std::string> Sources() {
         std::vector<std::string> sources = triggers::SplitSources(Settings().Text("feeds"));
         if (const std::string opml = Settings().Trimmed("opml"); !opml.empty()) {
@@ -98,7 +95,8 @@ private:
         std::vector<std::string> keys;
         // What the workflow's own nodes have seen is something else.
         for (const auto& [key, unknown] : is_new) keys.push_back("feed entry " + key);
-        const std::vector<bool> answers = seen_data_.AddAll(Execution().Record().workflowId, keys, Key());
+        const runs::Execution& record = Execution().Record();
+        const std::vector<bool> answers = seen_data_.AddAll(record.workflowId, keys, Key(), record.firstUid);
         std::size_t at = 0;
         for (auto& [key, answer] : is_new) answer = answers[at++];
         std::erase_if(found, [&](const auto& each) { return !is_new.at(each.key); });

@@ -17,6 +17,7 @@ constexpr int kMaxSteps = 50;  // upward and downward
 struct Relative {
     std::string uid;
     std::string pUid;
+    std::string firstUid;
     std::string pNodeId;
     std::string pNodeName;
     std::int64_t workflowId = 0;
@@ -30,7 +31,8 @@ struct Relative {
     static storage::Layout Table() { return {.table = Execution::Table().table}; }
 };
 BOOST_DESCRIBE_STRUCT(Relative, (),
-                      (uid, pUid, pNodeId, pNodeName, workflowId, name, status, triggerApp, engine, startAt, endAt))
+                      (uid, pUid, firstUid, pNodeId, pNodeName, workflowId, name, status, triggerApp, engine, startAt,
+                       endAt))
 
 class Tracer {
 public:
@@ -54,12 +56,13 @@ private:
         });
     }
 
-    // A child may have begun many weeks after its parent.
+    // A child may have begun many weeks after its parent. No run has called a repetition, whose data it gave.
     std::vector<Relative> ReadChildren(const std::string& parent) {
         std::vector<Relative> children;
         ForEachWeek(connection_, weeks_, {}, [&](const RunTables& tables) {
             std::ranges::move(
-                tables.Select<Relative>("where p_uid=? and p_uid<>'' and project=? order by id", parent, project_),
+                tables.Select<Relative>("where p_uid=? and p_uid<>'' and first_uid='' and project=? order by id",
+                                        parent, project_),
                 std::back_inserter(children));
         });
         return children;
@@ -89,7 +92,7 @@ private:
     }
 
     void TraceUp(Relative run) {
-        for (int step = 0; step < kMaxSteps && !run.pUid.empty(); ++step) {
+        for (int step = 0; step < kMaxSteps && !run.pUid.empty() && run.firstUid.empty(); ++step) {
             std::optional<Relative> parent = Read(run.pUid);
             if (!parent) return;
             Connect(parent->uid, run);

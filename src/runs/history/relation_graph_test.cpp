@@ -14,9 +14,15 @@ class RelationGraphTest : public testing::Test {
 protected:
     RelationGraphTest() { databases_.Main().Prepare(Tables()); }
 
-    void Store(const std::string& uid, const std::string& parent, const std::string& project = "p") {
+    void Store(const std::string& uid, const std::string& parent, const std::string& project = "p",
+               const std::string& repeats = "") {
         databases_.Main().Write([&](storage::Connection& connection) {
-            Execution run{.uid = uid, .pUid = parent, .project = project, .pNodeId = "http", .pNodeName = "Ask"};
+            Execution run{.uid = uid,
+                          .pUid = parent,
+                          .firstUid = repeats,
+                          .project = project,
+                          .pNodeId = "http",
+                          .pNodeName = "Ask"};
             connection.Insert(run);
         });
     }
@@ -42,10 +48,12 @@ TEST_F(RelationGraphTest, ShowsWhoStartedWhom) {
     Store("second child", "current");
     Store("stranger", "current", "q");
     Store("behind the stranger", "stranger");
+    Store("repetition", "current", "p", "child");
     EXPECT_EQ(Tell("current"),
               "current! parent grandparent child grandchild second child "
               "parent>current grandparent>parent current>child child>grandchild current>second child ");
     EXPECT_EQ(Tell("behind the stranger"), "behind the stranger! ");
+    EXPECT_EQ(Tell("repetition"), "repetition! ");
     EXPECT_EQ(Tell(""), "");
     EXPECT_THROW(Tell("stranger"), base::Error);
     EXPECT_THROW(Tell("nobody"), base::Error);

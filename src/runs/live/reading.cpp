@@ -30,6 +30,12 @@ Snapshot SnapshotOf(Run& run, Runs::Detail detail) {
     return snapshot;
 }
 
+// The database has refused what the run brought, so its rows say something else.
+bool HasGivenUp(const Run& run) {
+    const std::lock_guard lock(run.mutex);
+    return run.HasGivenUp();
+}
+
 }  // namespace
 
 std::optional<Snapshot> Runs::GetExecutionById(const std::string& project, const std::string& uid, Detail detail) {
@@ -43,7 +49,7 @@ std::optional<Snapshot> Runs::ReadHere(const std::string& project, const std::st
         if (run->Record().project != project) return std::nullopt;
         Snapshot snapshot = SnapshotOf(*run, detail);
         // What a reader sees must be durable: it may call a callback's address at once, on any process.
-        if (run->IsFast() || SaveNow(run, kReadTimeout)) return snapshot;
+        if (run->IsFast() || (SaveNow(run, kReadTimeout) && !HasGivenUp(*run))) return snapshot;
     }
     return databases_.OfProject(project).Read([&](storage::Connection& connection) -> std::optional<Snapshot> {
         std::optional<Execution> execution = ReadExecution(connection, project, uid);

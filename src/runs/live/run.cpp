@@ -55,8 +55,18 @@ const Instance* Run::Newest(int node) const {
     return passes.empty() ? nullptr : &instances_[static_cast<std::size_t>(passes.back())];
 }
 
+int Run::NewestAt(int node, std::int64_t index) const {
+    const auto& passes = Passes(node);
+    return index >= 0 && index < std::ssize(passes) ? passes[static_cast<std::size_t>(index)] : -1;
+}
+
 std::optional<std::size_t> Run::FindInstance(std::string_view node, std::int64_t index, std::int64_t loop_index) const {
     const int place = definition_->Find(node);
+    if (place == workflows::Definition::kUnknown) return std::nullopt;
+    // A run may have a million instances, and what is asked for is nearly always the newest.
+    const int newest = NewestAt(place, index);
+    if (newest < 0) return std::nullopt;
+    if (const auto number = static_cast<std::size_t>(newest); instances_[number].loopIndex == loop_index) return number;
     for (std::size_t number = 0; number < instances_.size(); ++number) {
         const Instance& instance = instances_[number];
         if (instance.node == place && instance.index == index && instance.loopIndex == loop_index) return number;
@@ -118,7 +128,8 @@ void Run::TakeUp(const OpenRun& claimed) {
 OpenRun Run::OpenRow() const {
     return {.uid = execution_.uid,
             .project = execution_.project,
-            .workflowId = execution_.workflowId,
+            // A schedule that waits for the workflow's open runs doesn't wait for a test.
+            .workflowId = IsTest() ? 0 : execution_.workflowId,
             .owner = owner,
             .fence = fence_,
             .signals = applied_signals_,

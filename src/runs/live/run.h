@@ -93,6 +93,7 @@ public:
     const std::string& Uid() const { return execution_.uid; }
     const workflows::Definition& Definition() const { return *definition_; }
     bool IsFast() const { return is_fast_; }
+    // What its nodes do, they do; but nothing that they leave may decide about other runs, such as data seen.
     bool IsTest() const { return execution_.mode == kTest; }
 
     // Everything below is read and changed under this lock. Node code never runs under it.
@@ -124,6 +125,8 @@ public:
 
     // The newest pass at each index of a node, -1 where an index was left out.
     const std::vector<int>& Passes(int node) const { return passes_[static_cast<std::size_t>(node)]; }
+    // One of these; -1, too, where the node hasn't come so far.
+    int NewestAt(int node, std::int64_t index) const;
     bool HasRun(int node) const { return !Passes(node).empty(); }
     int NextIndex(int node) const { return static_cast<int>(Passes(node).size()); }
     const Instance* Newest(int node) const;
@@ -153,6 +156,8 @@ public:
     bool CancelAll();
     // Discards the inputs and outputs of its nodes.
     void ForgetResults();
+    // Whether that has happened, since the database refuses them.
+    bool HasGivenUp() const { return give_ups_ > 0; }
 
     // Long steps check it and end early.
     std::stop_token StopToken();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <tuple>
 
 #include "runs/history/search_text.h"
 #include "runs/live/document.h"
@@ -76,7 +77,11 @@ RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::
     const RunTables tables = TablesOfStoredRun(connection, run->Record().project, uid);
     run->storedIn = tables.GetWeek();
     const auto rows = tables.Select<AppInst>("where execution_uid=? order by id", uid);
-    const auto delays = connection.Select<DelayAppinstQueue>("where execution_uid=?", uid);
+    std::map<std::tuple<std::string, std::int64_t, std::int64_t>, DelayAppinstQueue> delays;  // by their instances
+    for (DelayAppinstQueue& delay : connection.Select<DelayAppinstQueue>("where execution_uid=?", uid)) {
+        std::tuple key(delay.appInstId, delay.index, delay.loopIndex);
+        delays.try_emplace(std::move(key), std::move(delay));
+    }
     for (const AppInst& row : rows) {
         Instance instance{.node = run->Definition().Find(row.nodeId),
                           .index = static_cast<int>(row.index),
@@ -92,16 +97,13 @@ RunPtr ReadRun(storage::Connection& connection, Execution execution, workflows::
             continue;
         }
         if (!row.eventGatewayInstid.empty()) {
-            const auto gateway = std::ranges::find_if(run->Instances(), [&](const Instance& other) {
-                return other.index == row.eventGatewayIndex && run->NodeOf(other).app->instId == row.eventGatewayInstid;
-            });
-            if (gateway != run->Instances().end())
-                instance.gateway = static_cast<int>(gateway - run->Instances().begin());
+            // Its newest pass so far: the branches of each are stored behind it.
+            const int gateway = run->Definition().Find(row.eventGatewayInstid);
+            if (gateway != workflows::Definition::kUnknown)
+                instance.gateway = run->NewestAt(gateway, row.eventGatewayIndex);
         }
-        const auto delay = std::ranges::find_if(delays, [&](const DelayAppinstQueue& waiting) {
-            return waiting.appInstId == row.nodeId && waiting.index == row.index && waiting.loopIndex == row.loopIndex;
-        });
-        if (delay != delays.end()) RestoreWait(instance, *delay);
+        if (const auto delay = delays.find({row.nodeId, row.index, row.loopIndex}); delay != delays.end())
+            RestoreWait(instance, delay->second);
         TakeRuntime(row.apps, instance);
         auto state = static_cast<Ledger::State>(row.state);
         // A step without external effects may simply run again; one that was stopped while it ran is over.

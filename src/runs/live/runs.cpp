@@ -107,7 +107,7 @@ RunPtr Runs::Accept(StartRequest&& request) {
     auto run = std::make_shared<Run>(std::move(execution), std::move(definition));
     run->owner = state_.membership->Id();
     try {
-        const int start = run->Definition().StartNode(run->Record().startAppInstId, run->Record().triggerApp);
+        const int start = run->Definition().StartNode(run->Record().startAppInstId);
         run->Queue({.node = start});
     } catch (const base::Error& error) {
         // The run is accepted anyway and fails at once, so that its author finds the reason in the run itself.

@@ -13,8 +13,19 @@ namespace {
 
 constexpr std::size_t kInOneWrite = 500;
 
-std::string TextOf(const InstanceKey& key) {
-    return fmt::format("{}#{}#{}#{}", key.executionUid, key.nodeId, key.index, key.loopIndex);
+constexpr char kRepetition = '/';
+
+std::string TextOf(const InstanceKey& key, std::string_view first_run) {
+    std::string run(first_run);
+    if (!first_run.empty()) run += kRepetition;
+    return fmt::format("{}{}#{}#{}#{}", run, key.executionUid, key.nodeId, key.index, key.loopIndex);
+}
+
+// Whether two steps belong to different runs with the same data.
+bool AreRepetitions(std::string_view one, std::string_view other) {
+    const auto run = [](std::string_view seen_by) { return seen_by.substr(0, seen_by.find('#')); };
+    const auto first = [&](std::string_view seen_by) { return run(seen_by).substr(0, run(seen_by).find(kRepetition)); };
+    return !one.empty() && run(one) != run(other) && first(one) == first(other);
 }
 
 std::optional<DeDuplicateData> FindFirst(storage::Connection& connection, std::int64_t workflow_id,
@@ -30,8 +41,9 @@ void Insert(storage::Connection& connection, std::int64_t workflow_id, const std
 
 }  // namespace
 
-bool SeenData::Add(std::int64_t workflow_id, std::string_view data, const InstanceKey& seen_by) {
-    return AddDigest(workflow_id, base::MD5(data), TextOf(seen_by));
+bool SeenData::Add(std::int64_t workflow_id, std::string_view data, const InstanceKey& seen_by,
+                   std::string_view first_run) {
+    return AddDigest(workflow_id, base::MD5(data), TextOf(seen_by, first_run));
 }
 
 bool SeenData::AddDigest(std::int64_t workflow_id, const std::string& md5, const std::string& seen_by) {
@@ -49,12 +61,16 @@ bool SeenData::AddDigest(std::int64_t workflow_id, const std::string& md5, const
             first = find_first();
         }
     }
-    return first && first->seenBy == seen_by;
+    if (!first || !AreRepetitions(first->seenBy, seen_by)) return first && first->seenBy == seen_by;
+    return databases_.Main().Write([&](storage::Connection& connection) {
+        return connection.Update<DeDuplicateData>("seen_by=? where id=? and seen_by=?", seen_by, first->id,
+                                                  first->seenBy) > 0;
+    });
 }
 
-std::vector<bool> SeenData::AddAll(std::int64_t workflow_id, std::span<const std::string> data,
-                                   const InstanceKey& key) {
-    const std::string seen_by = TextOf(key);
+std::vector<bool> SeenData::AddAll(std::int64_t workflow_id, std::span<const std::string> data, const InstanceKey& key,
+                                   std::string_view first_run) {
+    const std::string seen_by = TextOf(key, first_run);
     std::vector<std::string> digests;
     for (const std::string& datum : data) digests.push_back(base::MD5(datum));
     std::vector<bool> is_new(data.size());
@@ -67,7 +83,7 @@ std::vector<bool> SeenData::AddAll(std::int64_t workflow_id, std::span<const std
         for (std::size_t at = 0; at < digests.size(); ++at) {
             const auto first = FindFirst(connection, workflow_id, digests[at]);
             is_new[at] = first && first->seenBy == seen_by;
-            if (!first) unknown.push_back(at);
+            if (!first || AreRepetitions(first->seenBy, seen_by)) unknown.push_back(at);
         }
     });
     for (const std::string& md5 : digests) gone.erase(md5);
@@ -84,7 +100,7 @@ std::vector<bool> SeenData::AddAll(std::int64_t workflow_id, std::span<const std
                 for (auto at = next; at != end; ++at) Insert(connection, workflow_id, digests[*at], seen_by);
             });
             for (; next != end; ++next) is_new[*next] = true;
-        } catch (const storage::DuplicateKey&) {  // another run has just added some of them, or `data` repeats one
+        } catch (const storage::DuplicateKey&) {  // another run has some of them, or `data` repeats one
             for (; next != end; ++next) is_new[*next] = AddDigest(workflow_id, digests[*next], seen_by);
         }
     }

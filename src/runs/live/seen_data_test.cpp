@@ -38,6 +38,26 @@ TEST_P(SeenDataTest, IsNewOnceForEachWorkflow) {
     EXPECT_TRUE(seen.Add(112, "order 1", Step("run 2")));
 }
 
+TEST_P(SeenDataTest, ARepetitionGetsWhatTheFirstRunGot) {
+    using Flags = std::vector<bool>;
+    SeenData seen(*databases_);
+    const InstanceKey other_step{.executionUid = "2", .nodeId = "other"};
+    EXPECT_TRUE(seen.Add(12, "order 1", Step("1")));
+    EXPECT_TRUE(seen.Add(12, "order 1", Step("2"), "1"));
+    EXPECT_TRUE(seen.Add(12, "order 1", Step("2"), "1")) << "again after a crash";
+    EXPECT_FALSE(seen.Add(12, "order 1", other_step, "1")) << "it comes twice in the same run";
+    EXPECT_TRUE(seen.Add(12, "order 1", Step("3"), "1")) << "the first run is repeated once more";
+    EXPECT_FALSE(seen.Add(12, "order 1", Step("4")));
+    EXPECT_FALSE(seen.Add(12, "order 1", Step("5"), "4")) << "the run that it repeats didn't get it either";
+
+    const std::string found[] = {"a", "b"};
+    seen.AddAll(12, found, Step("1"));
+    seen.Add(12, "d", Step("4"));
+    const std::string later[] = {"b", "c", "d"};
+    EXPECT_EQ(seen.AddAll(12, later, Step("2"), "1"), (Flags{true, true, false}));
+    EXPECT_FALSE(seen.Add(12, "a", Step("4"))) << "it was dealt with, although the feed has dropped it";
+}
+
 TEST_P(SeenDataTest, OneOfManyGetsIt) {
     SeenData seen(*databases_);
     for (int round = 0; round < 10; ++round) {

@@ -1,12 +1,31 @@
 #include "runs/live/start_request.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "runs/live/runs.h"
 #include "workflows/definitions.h"
+#include "workflows/document/live_start.h"
 #include "workflows/workflow.h"
 
 namespace runs {
+namespace {
+
+// What the start of a test gave, with the values that its expressions had.
+std::string SampleOf(const Snapshot& test) {
+    const Execution& record = test.execution;
+    const auto& nodes = test.document.apps;
+    const auto named = std::ranges::find(nodes, record.startAppInstId, &workflows::AppData::instId);
+    const workflows::AppData* const start =
+        named == nodes.end() ? workflows::LiveStart(test.document, record.triggerApp) : &*named;
+    if (!start || !start->runtime) return {};
+    for (const char* key : {"debug_data", "debug"})
+        if (const json::Value* sample = start->runtime->parameters.if_contains(key))
+            return sample->is_string() ? std::string(sample->get_string()) : json::Text(*sample);
+    return {};
+}
+
+}  // namespace
 
 WorkflowToRun StoredWorkflow(const workflows::Workflow& workflow) {
     return {.id = workflow.id,
@@ -20,13 +39,15 @@ WorkflowToRun StoredWorkflow(const workflows::Workflow& workflow) {
 
 StartRequest RepetitionOf(const Snapshot& run) {
     const Execution& before = run.execution;
+    const bool was_test = before.mode == kTest;
     return {.kind = StartKind::Repetition,
             .workflow = {.id = before.workflowId},
-            .data = before.triggerData,
-            .parent = {.uid = before.pUid,
-                       .nodeId = before.pNodeId,
-                       .nodeName = before.pNodeName,
-                       .agentDepth = before.agentDepth}};
+            .data = was_test ? SampleOf(run) : before.triggerData,
+            // A sample may show a variable's value, which not everybody may read who may read the data of callers.
+            .parent = {.uid = was_test ? before.uid : before.pUid, .agentDepth = before.agentDepth},
+            .firstRun = before.firstUid.empty() ? before.uid : before.firstUid,
+            .startNode = before.startAppInstId,
+            .endNode = before.endAppInstId};
 }
 
 bool MayBeLeftOut(StartKind kind) {
@@ -38,6 +59,7 @@ Execution RecordOf(StartRequest&& request) {
     std::string executor = request.executor ? *std::move(request.executor) : workflow.owner;
     return {.workflowId = workflow.id,
             .pUid = std::move(request.parent.uid),
+            .firstUid = std::move(request.firstRun),
             .name = std::move(workflow.name),
             .mode = std::string(request.kind == StartKind::Test ? kTest : "trigger"),
             .project = std::move(workflow.project),

@@ -65,6 +65,7 @@ struct StartRequest {
     std::string data;                     // what the start node gives
     std::optional<std::string> executor;  // on whose behalf it runs, if not on that of the workflow's owner
     ParentRun parent;                     // tells where the data came from; the run's end doesn't wake it
+    std::string firstRun;                 // of a repetition: the first run with this data
     std::string startNode;                // "" for the one of the trigger
     std::string endNode;                  // "" for the one that the document names
     std::string callerCountry;
@@ -74,7 +75,9 @@ struct StartRequest {
     IfUnclear ifUnclear = IfUnclear::Abort;
 };
 
-// Starts the workflow of an earlier run as it is stored now, with the data and the parent of that run.
+// Starts the workflow of an earlier run as it is stored now, and does with the data what that run would have done: what
+// that one had marked as seen is new for it. A test's data is the sample that it was given. Nobody else's run waits for
+// the repetition or shows it as its own. `run` needs its document.
 StartRequest RepetitionOf(const Snapshot& run);
 
 // Whether such a start is left out when the workflow's schedule forbids a second run beside an open one.

@@ -12,7 +12,9 @@ struct DeDuplicateData {
     std::int64_t id = 0;
     std::int64_t workflowId = 0;
     std::string md5;
-    std::string seenBy;  // the node instance that saw it first, so that its step may run again after a crash
+    // The node instance that has got it, so that its step may run again after a crash, and the run that this one
+    // repeats.
+    std::string seenBy;
     base::Time createAt;
 
     static storage::Layout Table();

@@ -12,7 +12,8 @@ struct Execution {
     std::int64_t id = 0;
     std::int64_t workflowId = -1;
     std::string uid;
-    std::string pUid;  // the run that started this one
+    std::string pUid;      // the run from which its data came: the one that started it, unless it repeats another
+    std::string firstUid;  // the run that it repeats, or the first of several in a row; "" if it repeats none
     std::string name;
     std::string mode;  // "trigger", or "test" from the editor
     std::string project;
@@ -43,9 +44,10 @@ struct Execution {
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(Execution, (),
-                      (id, workflowId, uid, pUid, name, mode, project, user, executor, status, executeIp, triggerData,
-                       triggerApp, startAppInstId, endAppInstId, engine, apps, pNodeId, pNodeName, agentDepth,
-                       workflowOutput, ipCountry, ipProvince, startAt, endAt, searchText, error, createAt, updateAt))
+                      (id, workflowId, uid, pUid, firstUid, name, mode, project, user, executor, status, executeIp,
+                       triggerData, triggerApp, startAppInstId, endAppInstId, engine, apps, pNodeId, pNodeName,
+                       agentDepth, workflowOutput, ipCountry, ipProvince, startAt, endAt, searchText, error, createAt,
+                       updateAt))
 
 inline constexpr std::string_view kFast = "fast";
 inline constexpr std::string_view kStandard = "standard";

@@ -38,7 +38,15 @@ export interface Result {
   output: string;
 }
 
-export const listExecutions = (query: ExecutionQuery) => call<Page<ExecutionRow>>("execution/list", { body: query });
+// A run that was told to stop goes on until the last of its nodes has ended, as after a "Stop" node. The other two are
+// marks that programs set, and change nothing.
+const alsoRunning = ["stopping", "pause", "resume"];
+
+// Those that are "doing" are all that run.
+export const listExecutions = (query: ExecutionQuery) =>
+  call<Page<ExecutionRow>>("execution/list", {
+    body: { ...query, moreStatus: query.status[0] === "doing" ? alsoRunning : [] },
+  });
 export const countExecutions = async (status: string) =>
   (await listExecutions({ keyword: "", limit: 1, offset: 0, workflowId: 0, status: [status] })).total;
 // The latest runs of the engine "fast", which keeps them in memory.
