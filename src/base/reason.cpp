@@ -28,7 +28,8 @@ void ThrowInternal(std::string message, Reason reason) {
 
 Reason ReasonOf(const std::exception& error, Reason otherwise) {
     const auto* failure = dynamic_cast<const Failure*>(&error);
-    return failure && !failure->Why().empty() ? failure->Why() : std::move(otherwise);
+    if (failure && !failure->Why().empty()) return failure->Why();
+    return otherwise;
 }
 
 Reason WholeReasonOf(const std::exception& error) {

@@ -54,7 +54,7 @@ public:
     void SettleRunMode(std::string run_mode) { run_mode_ = std::move(run_mode); }
 
     std::string File(const char* key) const { return file_.Get(run_mode_, key); }
-    std::string File(const char* key, std::string otherwise) const {
+    std::string File(const char* key, const std::string& otherwise) const {
         const std::string value = File(key);
         return value.empty() ? otherwise : value;
     }

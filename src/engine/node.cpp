@@ -120,7 +120,7 @@ void BaseApp::Info(std::string_view message) const { Log(base::log::Level::Info,
 void BaseApp::Warn(std::string_view message) const { Log(base::log::Level::Warning, message); }
 void BaseApp::Error(std::string_view message) const { Log(base::log::Level::Error, message); }
 
-json::Value StrToJsonObj(std::string text) {
+json::Value StrToJsonObj(std::string_view text) {
     if (base::Trim(text) == "null") return nullptr;
     auto structure = json::ParseStructure(text);
     return structure ? *std::move(structure) : json::Value(text);

@@ -162,6 +162,6 @@ private:
 };
 
 // The JSON object, list or null that a text holds, else the text itself.
-json::Value StrToJsonObj(std::string text);
+json::Value StrToJsonObj(std::string_view text);
 
 }  // namespace engine

@@ -6,7 +6,7 @@ Answer::Answer(std::shared_ptr<Receiver> receiver) : receiver_(std::move(receive
 Answer::Answer(Answer&&) noexcept = default;
 Answer& Answer::operator=(Answer&& other) noexcept {
     std::swap(receiver_, other.receiver_);
-    Answer(std::move(other));
+    const Answer replaced(std::move(other));
     return *this;
 }
 Answer::~Answer() {

@@ -20,7 +20,7 @@ constexpr std::chrono::milliseconds kLastRequests{100};
 
 Network::Network(std::shared_ptr<Core> core, boost::asio::ssl::context* tls)
     : tls(tls),
-      outbox(std::make_shared<Outbox>(core, *this)),
+      outbox(std::make_shared<Outbox>(std::move(core), *this)),
       work_(context.get_executor()),
       sweep_(context),
       last_requests_(context) {}

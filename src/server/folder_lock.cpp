@@ -27,6 +27,7 @@ FolderLock::~FolderLock() { close(folder_); }
 
 std::string NameOfLockedFolder(const std::filesystem::path& folder) {
     const int file = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (file < 0) return "";
     struct stat status {};
     const bool is_locked = fstat(file, &status) == 0 && flock(file, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
     close(file);

@@ -18,7 +18,7 @@ public:
         sqlite3_stmt* statement = nullptr;
         if (sqlite3_open(":memory:", &connection_) == SQLITE_OK &&
             sqlite3_prepare_v2(connection_, "select fts5(?)", -1, &statement, nullptr) == SQLITE_OK) {
-            sqlite3_bind_pointer(statement, 1, &api, "fts5_api_ptr", nullptr);
+            sqlite3_bind_pointer(statement, 1, static_cast<void*>(&api), "fts5_api_ptr", nullptr);
             sqlite3_step(statement);
             sqlite3_finalize(statement);
         }

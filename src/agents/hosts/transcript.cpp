@@ -112,7 +112,7 @@ void Transcript::AddContent(std::string_view piece) {
     Emit("content", {{"content", piece}});
 }
 
-AgentMessage Transcript::MessageOf(std::string content, std::string raw, MessageMeta& meta) {
+AgentMessage Transcript::MessageOf(const std::string& content, std::string raw, MessageMeta& meta) {
     meta.thinking = std::exchange(turn_.thoughts, {});
     if (gallery_.HasPending()) meta.images = gallery_.TakePending();
     return {.role = "assistant",

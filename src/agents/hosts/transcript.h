@@ -74,7 +74,7 @@ private:
 
     // Shows what a tool says to people, unless the turn's text has it already.
     void AddSaid(std::string_view text);
-    AgentMessage MessageOf(std::string content, std::string raw, MessageMeta& meta);
+    AgentMessage MessageOf(const std::string& content, std::string raw, MessageMeta& meta);
     AgentMessage TurnMessage(const std::vector<Call>& calls);
     void AddToTurn(const Call& call);
     // Returns the uid, "" when it can't be stored.

@@ -228,7 +228,7 @@ std::int64_t KnowledgeBases::AddKnowledge(Knowledge knowledge, const std::stop_t
 }
 
 void KnowledgeBases::UpdateKnowledge(Knowledge current, const Knowledge& wanted, const std::stop_token& stop) {
-    Knowledge next = current;
+    Knowledge next = std::move(current);
     if (!wanted.fileId.empty()) next.fileId = wanted.fileId;
     if (wanted.llmCredId > 0) next.llmCredId = wanted.llmCredId;
     next.sep = wanted.sep;

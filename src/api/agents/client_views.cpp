@@ -79,8 +79,8 @@ void ShowChildren(json::Object& metadata) {
 // Tells what pages would otherwise have to look for in the texts of a call.
 void Mark(json::Object& call, const Shown& shown) {
     if (shown.HasSummary()) call["hasSummary"] = true;
-    if (std::string goal = agents::FindGoalDir(shown.arguments + " " + shown.result); !goal.empty())
-        call["goal"] = std::move(goal);
+    if (const std::string goal = agents::FindGoalDir(shown.arguments + " " + shown.result); !goal.empty())
+        call["goal"] = goal;
 }
 
 // The arguments of a tool's row may be shortened, those of its call aren't.
@@ -88,8 +88,8 @@ void MarkCalls(json::Object& metadata) {
     json::Value* const calls = metadata.if_contains("tool_calls");
     if (!calls || !calls->is_array()) return;
     for (json::Value& call : calls->get_array())
-        if (std::string goal = agents::FindGoalDir(json::Text(call)); !goal.empty() && call.is_object())
-            call.get_object()["goal"] = std::move(goal);
+        if (const std::string goal = agents::FindGoalDir(json::Text(call)); !goal.empty() && call.is_object())
+            call.get_object()["goal"] = goal;
 }
 
 json::Object MetadataOf(const agents::AgentMessage& message) {

@@ -46,7 +46,8 @@ std::string MaskApiKey(std::string_view secret) {
 
 bool HasDangerousChars(std::string_view name) {
     const auto dangerous = [](unsigned char letter) {
-        return letter <= ' ' || std::string_view("\\/?:*|\"<>").find(letter) != std::string_view::npos;
+        return letter <= ' ' ||
+               std::string_view("\\/?:*|\"<>").find(static_cast<char>(letter)) != std::string_view::npos;
     };
     return name.find("..") != std::string_view::npos || name.find("%2e%2e") != std::string_view::npos ||
            std::any_of(name.begin(), name.end(), dangerous);

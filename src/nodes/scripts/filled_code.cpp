@@ -42,8 +42,8 @@ void AppendText(std::string& script, std::string_view value, Language language) 
     // In PHP it could lengthen the name of a variable before it, or be the end of a here-document.
     bool hides = language == Language::Php && !script.ends_with('[');
     for (const unsigned char c : value) {
-        const bool is_harmless =
-            c >= 0x80 || std::isalnum(c) || std::string_view(" .,:@_-").find(c) != std::string_view::npos;
+        const bool is_harmless = c >= 0x80 || std::isalnum(c) ||
+                                 std::string_view(" .,:@_-").find(static_cast<char>(c)) != std::string_view::npos;
         if (is_harmless && !hides) script += static_cast<char>(c);
         else if (language == Language::Lua) fmt::format_to(std::back_inserter(script), "\\{:03}", c);
         else fmt::format_to(std::back_inserter(script), "\\x{:02x}", c);

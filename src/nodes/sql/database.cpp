@@ -111,7 +111,8 @@ private:
             std::vector<std::string> values = ValuesOf(*text);
             auto value = values.begin();
             for (const auto& piece : text->pieces)
-                pieces.push_back({piece.isExpression ? std::move(*value++) : piece.text, piece.isExpression});
+                pieces.push_back(
+                    {piece.isExpression ? std::move(*value++) : std::string(piece.text), piece.isExpression});
         }
         // White space around the statement isn't a part of it.
         if (!pieces.empty() && !pieces.front().isValue) boost::trim_left(pieces.front().text);

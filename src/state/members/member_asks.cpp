@@ -141,7 +141,7 @@ private:
         const Question& question = decoded.first;
         if (question.member != membership_.Id()) return;
         ServeLater(question.topic, std::move(decoded.second),
-                   [this, question](std::exception_ptr failure, std::string answer) {
+                   [this, question](const std::exception_ptr& failure, const std::string& answer) {
                        broadcast_.Publish(question.answerChannel, failure ? EncodeFailure(question.number, failure)
                                                                           : Encode(Answer{question.number}, answer));
                    });

@@ -28,8 +28,8 @@ public:
             }
             nodes.push_back({.ip = ip,
                              .memory = json::To<MemoryFigures>(json::Parse(values.at(1).text.value_or("{}"))),
-                             .cpuPercent = std::atof(values.at(2).text.value_or("").c_str()),
-                             .diskPercent = std::atof(values.at(3).text.value_or("").c_str())});
+                             .cpuPercent = std::strtod(values.at(2).text.value_or("").c_str(), nullptr),
+                             .diskPercent = std::strtod(values.at(3).text.value_or("").c_str(), nullptr)});
         }
         std::ranges::sort(nodes, {}, &NodeInfo::ip);
         return nodes;

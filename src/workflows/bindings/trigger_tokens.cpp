@@ -10,7 +10,7 @@ TriggerTokens::TriggerTokens(storage::Databases& databases, state::Broadcast& br
     : databases_(databases),
       entry_life_(entry_life),
       subscription_(broadcast.Subscribe(
-          kChangeChannel, [this](const std::string& id) { Forget(std::atoll(id.c_str())); },
+          kChangeChannel, [this](const std::string& id) { Forget(std::strtoll(id.c_str(), nullptr, 10)); },
           [this] { Forget(std::nullopt); })) {}
 
 std::shared_ptr<const TriggerTarget> TriggerTokens::GetWebHookByToken(const std::string& token) {
