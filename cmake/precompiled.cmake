@@ -14,21 +14,35 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND "${CMAKE_CXX_FLAGS} ${CMAKE_CXX_FLAG
                                           -Wno-error=maybe-uninitialized)
 endif()
 
+# Clang writes the path of its folder into a precompiled header, which therefore can't come from the compiler cache. Units
+# can, as long as no argument holds that path: CMake would also name the header's source.
+if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+  set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -include-pch <PCH_FILE>)
+endif()
+
 function(add_precompiled name)
   file(CONFIGURE OUTPUT ${name}.cpp CONTENT "")
   add_library(${name} OBJECT EXCLUDE_FROM_ALL ${CMAKE_CURRENT_BINARY_DIR}/${name}.cpp)
   target_link_libraries(${name} PRIVATE common)
   target_precompile_headers(${name} PRIVATE ${precompiled_headers} ${ARGN})
-  # ccache reads this digest in place of the header's 120 MB, which it would otherwise hash for every unit.
-  set(header CMakeFiles/${name}.dir/cmake_pch.hxx.gch)
-  add_custom_command(OUTPUT ${header}.sum COMMAND ${CMAKE_COMMAND} -E md5sum ${header} > ${header}.sum
-                     DEPENDS ${name} ${CMAKE_CURRENT_BINARY_DIR}/${header})
-  add_custom_target(${name}_digest DEPENDS ${header}.sum)
+  if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+    set_target_properties(${name} PROPERTIES CXX_COMPILER_LAUNCHER "")
+  endif()
+  # ccache reads this digest of the header's text in place of the precompiled form, which is large and, with Clang, differs
+  # between folders.
+  set(header CMakeFiles/${name}.dir/cmake_pch.hxx)
+  set(digest ${header}${CMAKE_PCH_EXTENSION}.sum)
+  add_custom_command(OUTPUT ${digest}
+    COMMAND ${CMAKE_CXX_COMPILER} -std=c++20 "-I$<JOIN:$<TARGET_PROPERTY:${name},INCLUDE_DIRECTORIES>,;-I>"
+            -E -P -w ${header} -o ${header}.txt
+    COMMAND ${CMAKE_COMMAND} -E md5sum ${header}.txt > ${digest}
+    DEPENDS ${name} ${CMAKE_CURRENT_BINARY_DIR}/${header}${CMAKE_PCH_EXTENSION} COMMAND_EXPAND_LISTS)
+  add_custom_target(${name}_digest DEPENDS ${digest})
 endfunction()
 
 function(use_precompiled target name)
   target_precompile_headers(${target} REUSE_FROM ${name})
-  if(CCACHE AND CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+  if(CCACHE)
     add_dependencies(${target} ${name}_digest)
   endif()
 endfunction()
