@@ -23,7 +23,6 @@ using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 using namespace std::chrono_literals;
 
-constexpr auto kConnectLimit = 5s;
 constexpr std::size_t kHeaderLimit = 1 << 20;
 constexpr milliseconds kForever = 1h;
 constexpr auto kIdleLimit = 60s;
@@ -271,7 +270,7 @@ std::string MessageOf(CURLcode result, const Transfer& transfer, const char* wor
     if (result != CURLE_OPERATION_TIMEDOUT) return *words ? words : curl_easy_strerror(result);
     const milliseconds limit = transfer.request.timeLimit;
     if (transfer.sendings == 0)
-        return fmt::format("no connection within {}", Seconds(std::min<milliseconds>(limit, kConnectLimit)));
+        return fmt::format("no connection within {}", Seconds(std::min(limit, transfer.request.connectLimit)));
     return fmt::format("no complete answer within the time limit ({})", Seconds(limit));
 }
 
@@ -379,7 +378,7 @@ Response Exchange(Line& line, const Outgoing& request, const std::string& url, m
     curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(easy, CURLOPT_URL, url.c_str());
     curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS, static_cast<long>(std::max(time, 1ms).count()));
-    curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(milliseconds(kConnectLimit).count()));
+    curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request.connectLimit.count()));
     if (!MayRepeat(request)) curl_easy_setopt(easy, CURLOPT_MAXAGE_CONN, kIdleSecondsBeforePost);
     curl_easy_setopt(easy, CURLOPT_USERAGENT, "Quenrift");
     curl_easy_setopt(easy, CURLOPT_HTTPHEADER, headers.get());

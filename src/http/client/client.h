@@ -32,11 +32,12 @@ struct Outgoing {
     std::string method = "GET";
     std::string url;  // http or https
     Headers headers;
-    std::string body;                             // empty: none
-    std::shared_ptr<const FileBody> file;         // sent instead of `body`, piece by piece
-    std::chrono::milliseconds timeLimit{30'000};  // for everything together: connecting, redirects, the answer's body
-    std::size_t sizeLimit = kMaxAnswerBytes;      // of the response body, decompressed
-    int redirects = 10;                           // the maximum that is followed; one more is a failure
+    std::string body;                               // empty: none
+    std::shared_ptr<const FileBody> file;           // sent instead of `body`, piece by piece
+    std::chrono::milliseconds timeLimit{30'000};    // for everything together: connecting, redirects, the answer's body
+    std::chrono::milliseconds connectLimit{5'000};  // of it for a connection
+    std::size_t sizeLimit = kMaxAnswerBytes;        // of the response body, decompressed
+    int redirects = 10;                             // the maximum that is followed; one more is a failure
     // Refuses this machine and inner networks, also where a name or a redirect leads there. No proxy is used, which
     // could lead there, too.
     bool publicOnly = false;

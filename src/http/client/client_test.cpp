@@ -216,6 +216,12 @@ TEST(ClientTest, HostilePeersMeetLimits) {
     }
 }
 
+TEST(ClientTest, WaitsForAConnectionAsLongAsItsCallerSays) {
+    const Peer peer([](const Peer& self, int socket) { self.Stall(socket); });
+    const std::string message = FailureOf({.url = peer.Url("https"), .connectLimit = 200ms});
+    EXPECT_NE(message.find("no connection within 0.2 s"), message.npos) << message;
+}
+
 TEST(ClientTest, StopEndsTheWaitAtOnce) {
     const Peer peer([](const Peer& self, int socket) { self.Stall(socket); });
     std::stop_source stop;

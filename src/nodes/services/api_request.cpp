@@ -41,7 +41,7 @@ public:
         if (std::ranges::find(kMethods, request_.method) == std::end(kMethods))
             Refuse(method + " method is not allowed, only get/post/put/delete/head/patch is supported");
         if (Settings().Text("url").empty()) Refuse("url should be set", base::Because("empty").At("url"));
-        request_.timeLimit = std::chrono::seconds(seconds);
+        request_.timeLimit = request_.connectLimit = std::chrono::seconds(seconds);
     }
 
     engine::Outcome Run() override {
