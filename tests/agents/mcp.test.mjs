@@ -281,9 +281,11 @@ test("an agent calls a workflow of its own project, with the workflow's token", 
   const shop = {
     ...{ name: "Shop", desc: "", engine: "standard", enabled: true },
     apps: [
-      node("start", "mcp-trigger", { name: "Shop", type: "streamable_http", token: "open-sesame" }, "find"),
+      node("start", "mcp-trigger", { name: "Shop", type: "streamable_http", token: "open-sesame" }, "find", "buy"),
       node("find", "mcp-tool", { name: "find", desc: "Finds it", input_schema: schema }, "found"),
       node("found", "workflow-output", { workflow_output: "found {{find.output.0.params.arguments.what}}" }),
+      node("buy", "mcp-tool", { name: "buy", desc: "Buys it", input_schema: schema }, "fail"),
+      node("fail", "throw-exception", { name: "SoldOut", content: "no tea left" }),
     ],
   };
   const open = async (somebody) => {
@@ -291,10 +293,12 @@ test("an agent calls a workflow of its own project, with the workflow's token", 
     return (await somebody.post("/v1/workflow/mcps")).list[0];
   };
   const { url, mcpTools } = await open(owner);
-  choose(mcpTools[0].id);
+  choose(mcpTools.find(({ name }) => name === "find").id);
   const { said, prompt } = await call(url, "find", { what: "tea" });
   assert.match(said, /Output:\nfound tea\nError:<nil>$/);
   assert.match(prompt, /# Connected MCP Servers\n\n## http[^\n]*\n### Available Tools/);
+  choose(mcpTools.find(({ name }) => name === "buy").id);
+  assert.match((await call(url, "buy")).said, /Error:rpc error: .*no tea left/);
   assert.match((await call(new URL("/v1/user/info", server.url).href, "x")).said, /is no MCP server/);
 
   // Whoever may only read the project can't start its workflows in this way either, however the address is written.

@@ -47,7 +47,7 @@ test("stored secrets are masked", async () => {
   const second = await create(node("start", "sync-api", { ...api, function: "g", ...byPassword }));
   const mcp = await create(
     node("start", "mcp-trigger", { name: "Shop", token: "mcp-secret" }, "tool"),
-    node("tool", "mcp-tool", { name: "find" }),
+    node("tool", "mcp-tool", { name: "find", desc: "Finds it", input_schema: '{"properties":{"what":{}}}' }),
   );
   const own = { name: "Greet", code: "function main_handler() { return 1 }", parameters_schema: "{}" };
   const { uid } = await owner.post("/v1/custom_app/create", { ...own, parameters_default: "{}" });
@@ -88,6 +88,21 @@ test("secrets that a run has copied are masked, in any spelling", async () => {
       for (const family of ["execution", "job"]) await assertKept(secret, `/v1/${family}/${route}`, { uid });
   }
   assert.equal((await reader.post("/v1/execution/list", { keyword: "envs" })).error?.code, "permissionDenied");
+});
+
+test("an approval's texts are for those who write workflows or decide", async () => {
+  const question = { title: "Buy {{var.env.KEY}}?", content: "{{var.env.KEY}}", attr: "Any", timeout: 0 };
+  const ask = (members) =>
+    owner.post(
+      "/v1/workflow/test",
+      workflow(node("start", "start-trigger", {}, "ask"), node("ask", "approval", { ...question, members })),
+    );
+  const shown = async (somebody, id) => (await somebody.get(`/v1/approval/get/${id}`)).content;
+  await ask(["owner"]);
+  await until(async () => (await shown(owner, 1)) === "envsecret", "nobody is asked");
+  assert.equal(await shown(reader, 1), "****");
+  await ask(["reader"]);
+  await until(async () => (await shown(reader, 2)) === "envsecret", "the reader can't see what to decide");
 });
 
 test("a callback's address is masked, also where it was handed on", async () => {

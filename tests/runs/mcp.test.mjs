@@ -97,10 +97,10 @@ test("a call runs the tool's branch and brings its output", async () => {
   assert.equal((await call("quote")).content[0].text, 'say "tea"');
 });
 
-test("an agent hears why a call failed", async () => {
+test("an agent from outside hears that a call failed, but not why", async () => {
   await assert.rejects(call("buy"), (error) => {
     assert.equal(error.code, -32603);
-    assert.match(error.message, /no tea left/);
+    assert.match(error.message, /execution \d+ failed$/);
     assert.match(error.data.executionUid, /^\d+$/);
     return true;
   });

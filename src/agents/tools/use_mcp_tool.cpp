@@ -66,9 +66,11 @@ std::string ArgumentsOf(const ToolCall& call) {
     return text;
 }
 
-// A workflow of this server answers in the same process, whatever the server's address is outside.
-Outcome CallWorkflow(const McpToolServices& services, const ToolContext& context, const std::string& token,
-                     const std::string& secret, const std::string& tool, json::Value arguments) {
+// A workflow of this server answers in the same process, whatever the server's address is outside. Only a member of its
+// project hears why a call has failed; `member` is null for others.
+Outcome CallWorkflow(const McpToolServices& services, const ToolContext& context, const ServerApi::Member* member,
+                     const std::string& token, const std::string& secret, const std::string& tool,
+                     json::Value arguments) {
     if (!services.api) base::ThrowInternal("the server doesn't answer requests yet");
     http::Request request;
     request.method = "POST";
@@ -81,8 +83,8 @@ Outcome CallWorkflow(const McpToolServices& services, const ToolContext& context
                                            {"params", {{"name", tool}, {"arguments", std::move(arguments)}}},
                                            {"jsonrpc", "2.0"},
                                            {"id", context.executionUid}});
-    const auto response = services.api->Call(nullptr, std::move(request),
-                                             std::chrono::steady_clock::now() + kWorkflowLimit, context.stop);
+    const auto response =
+        services.api->Call(member, std::move(request), std::chrono::steady_clock::now() + kWorkflowLimit, context.stop);
     if (!response) base::ThrowInternal("the workflow gives no answer in time");
     const json::Value answer = json::Parse(response->body);
     if (const std::string refusal = TextAt(answer, {"error", "message"}); !refusal.empty())
@@ -109,7 +111,8 @@ Outcome Call(const McpToolServices& services, const ToolContext& context, const 
         const auto own = services.workflows.FindServer(context.project, *workflow);
         if (own) CheckMayStart(context);
         else CheckDepth(context);
-        return CallWorkflow(services, context, own ? own->triggerToken : *workflow,
+        const ServerApi::Member member = MemberOf(context);
+        return CallWorkflow(services, context, own ? &member : nullptr, own ? own->triggerToken : *workflow,
                             own && !own->token.empty() ? own->token : server.token, tool, std::move(arguments));
     }
 

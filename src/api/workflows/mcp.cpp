@@ -1,5 +1,7 @@
 #include "api/workflows/mcp.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "api/frame/links.h"
@@ -93,11 +95,13 @@ json::Object Identity() {
             {"serverInfo", {{"name", "quenrift-mcp-tools-server"}, {"version", "1.0.0"}}}};
 }
 
-// A run that produced its output counts as successful, whatever else happened to it.
-std::string FailureOf(const runs::Result& run) {
+// A run that produced its output counts as successful, whatever else happened to it. The cause of a failure may hold a
+// variable's value, so it is only for those who write the project's workflows, and for their agents.
+std::string FailureOf(const runs::Result& run, bool hears_causes) {
     if (!run.output.empty()) return {};
+    if (!run.error.empty()) return hears_causes ? run.error : fmt::format("execution {} failed", run.uid);
     const bool was_stopped = run.status == runs::Status::Stop || run.status == runs::Status::Stopping;
-    return run.error.empty() && was_stopped ? "the run was stopped" : run.error;
+    return was_stopped ? "the run was stopped" : "";
 }
 
 }  // namespace
@@ -205,12 +209,14 @@ void McpApi::Serve(const Caller& caller, const http::Request& http, const Reply&
                              .data = TriggerDataOf(request),
                              .parent = SourceOf(http.headers)};
     places_.Mark(start, caller.clientAddress);
-    HandleToolRequest(std::move(start), response, caller.Text("mcp_execute_timeout_notice"));
+    const bool hears_causes = caller.MayWrite() && caller.project == target->workflow.project;
+    HandleToolRequest(std::move(start), response, hears_causes, caller.Text("mcp_execute_timeout_notice"));
 }
 
-void McpApi::HandleToolRequest(runs::StartRequest request, const MCPResponse& response, std::string too_late) {
-    const auto answer = [response, too_late = std::move(too_late)](const runs::Result& run) {
-        const std::string failure = run.late ? too_late : FailureOf(run);
+void McpApi::HandleToolRequest(runs::StartRequest request, const MCPResponse& response, bool hears_causes,
+                               std::string too_late) {
+    const auto answer = [response, hears_causes, too_late = std::move(too_late)](const runs::Result& run) {
+        const std::string failure = run.late ? too_late : FailureOf(run, hears_causes);
         if (!failure.empty())
             return response.Fail(Refusal::Failed, failure,
                                  json::Object{{"executionUid", run.uid}, {"remark", "Power by quenrift"}});

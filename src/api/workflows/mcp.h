@@ -38,7 +38,8 @@ public:
 private:
     void Serve(const Caller& caller, const http::Request& http, const Reply& reply);
     // `too_late` is the message that the agent gets when the workflow times out.
-    void HandleToolRequest(runs::StartRequest request, const MCPResponse& response, std::string too_late);
+    void HandleToolRequest(runs::StartRequest request, const MCPResponse& response, bool hears_causes,
+                           std::string too_late);
 
     const config::CmdFlag& settings_;
     workflows::TriggerTokens& tokens_;

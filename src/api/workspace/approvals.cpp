@@ -4,6 +4,7 @@
 
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
+#include "api/workflows/secrets.h"
 #include "workspace/approvals/approvals.h"
 
 namespace api {
@@ -95,8 +96,12 @@ void ApprovalApi::Register(Routes& routes) {
     });
 
     routes.Get("/approval/get/:id", Right::Read, [this](const Caller& caller, const Id& request) {
-        const auto approval = approvals_.GetApprovalDetail(caller.project, request.id);
+        auto approval = approvals_.GetApprovalDetail(caller.project, request.id);
         if (!approval) throw base::Error(kNotExist);
+        // Both may hold variables' values, which are for those who write workflows, and for those who decide.
+        const bool decides = ("," + approval->users + ",").find("," + caller.user + ",") != std::string::npos;
+        if (!caller.MayWrite() && !decides)
+            for (std::string* text : {&approval->name, &approval->content}) Mask(*text);
         return Ok(*approval);
     });
 

@@ -57,6 +57,10 @@ json::Value ListOrNull(const std::vector<std::string>& texts) {
     return texts.empty() ? json::Value(nullptr) : json::ToValue(texts);
 }
 
+ServerApi::Member MemberOf(const ToolContext& context) {
+    return {.user = context.user, .project = context.project, .forWorkflow = !context.node.executionUid.empty()};
+}
+
 void AddSource(const HostNode& caller, http::Headers& headers) {
     headers.Add("X-Source-Agent-Depth", std::to_string(caller.depth + 1));
     if (caller.executionUid.empty()) return;
@@ -170,8 +174,7 @@ std::string PlatformCall::Send(const Request& wanted) const {
     request.headers.Add("Content-Type", "application/json");
     AddSource(context_.node, request.headers);
     request.peer = "127.0.0.1";
-    const ServerApi::Member member{
-        .user = context_.user, .project = context_.project, .forWorkflow = !context_.node.executionUid.empty()};
+    const ServerApi::Member member = MemberOf(context_);
     const auto response = services_.api->Call(&member, std::move(request),
                                               std::chrono::steady_clock::now() + wanted.timeout, context_.stop);
     if (!response)

@@ -12,6 +12,7 @@
 
 #include "agents/loop/tool.h"
 #include "agents/loop/tool_context.h"
+#include "agents/server_api.h"
 #include "base/json/json.h"
 
 namespace accounts {
@@ -85,6 +86,8 @@ private:
 
 // Tells a workflow that a request starts which node and which row of agents have called it.
 void AddSource(const HostNode& caller, http::Headers& headers);
+// For whom the agent's requests are made.
+ServerApi::Member MemberOf(const ToolContext& context);
 
 // What the server has answered, or null when it has refused the request, or answered in another form.
 json::Value ResultIn(const std::string& answer);
