@@ -28,6 +28,9 @@ struct Bundle;
 namespace scripts {
 struct Bundle;
 }
+namespace state {
+class Cache;
+}
 namespace workflows {
 struct Bundle;
 }
@@ -44,6 +47,7 @@ struct Services {
     const config::CmdFlag& settings;
     const config::Catalogues& catalogues;
     http::Client& client;
+    state::Cache& cache;
     accounts::Accounts& accounts;
     scripts::Bundle& scripts;
     workflows::Bundle& workflows;

@@ -123,7 +123,7 @@ std::vector<CustomAppLogEntry> LogOf(const Ended& ended) {
 }
 
 // An object, a list or null as such, and a text without its quotes. Whatever else JSON can say stays as it is written.
-json::Value OutputOf(std::string text) {
+json::Value OutputOf(const std::string& text) {
     if (auto structure = json::ParseStructure(text)) return *std::move(structure);
     if (text.starts_with('"') || text == "null") return json::Parse(text);
     return json::Value(text);
@@ -182,7 +182,9 @@ CustomResult Runner::RunCustom(const CustomCode& code, const std::stop_token& st
         Evaluated evaluated =
             interpreters_.Run(SharedCommand(CopyOfProgram(Role::JavaScript)),
                               {.code = code.code, .parameters = code.parameters, .isCustom = true}, deadline, stop);
-        if (evaluated.why != Why::Exited) return {.error = kTimedOut, .reason = base::Because("too_slow")};
+        if (evaluated.why != Why::Exited)
+            return {
+                .logs = std::move(evaluated.returned.logs), .error = kTimedOut, .reason = base::Because("too_slow")};
         return {.output = std::move(evaluated.returned.value),
                 .logs = std::move(evaluated.returned.logs),
                 .error = ErrorText(evaluated.returned.error)};

@@ -63,7 +63,10 @@ TEST_F(CustomCodeTest, RunsJavaScriptWithItsHelpers) {
     // Whatever is no program runs there, too.
     EXPECT_EQ(Run("Python", "exports('a', 1)"), R"({"a":1})");
     EXPECT_EQ(Run("js_vm", "sleep(-5); for (;;) {}", 1s), "error: custom app execution timeout");
-    EXPECT_EQ(Run("js_vm", "sleep(60000)", 1s), "error: custom app execution timeout");
+    EXPECT_EQ(Run("js_vm", "console.log('begun'); console.error('\\ud800 stuck'); sleep(60000)", 1s),
+              "error: custom app execution timeout | log begun | error \xEF\xBF\xBD stuck");
+    EXPECT_TRUE(Run("js_vm", "const line = 'x'.repeat(1e6); for (;;) console.log(line)")
+                    .starts_with("error: the script has printed more than"));
 }
 
 TEST_F(CustomCodeTest, ReachesNoInnerAddress) {

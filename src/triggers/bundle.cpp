@@ -44,7 +44,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                scripts::Bundle& scripts, workflows::Bundle& workflows, runs::Bundle& runs,
                const config::CmdFlag& settings)
     : schedules(services_.Make<Schedules>(databases, runs.live)),
-      listeners(services_.Make<Listeners>(workflows.store, runs.live)),
+      listeners(
+          services_.Make<Listeners>(workflows.store, runs.live, ListenerProblems(*state.cache, *state.membership))),
       daemons(services_.Make<Daemons>(databases, scripts.runner, settings)),
       state_(state),
       settings_(settings) {

@@ -28,7 +28,7 @@ constexpr const char* kLock = "ChangeSnippet";
 
 std::string LanguageOf(const fs::path& file) {
     static constexpr std::pair<std::string_view, std::string_view> kLanguages[] = {
-        {".py", "python3"}, {".js", "javascript"}, {".php", "php"}, {".lua", "lua"},
+        {".py", "python3"}, {".js", "javascript"}, {".php", "php"}, {".sh", "shell"}, {".lua", "lua"},
         {".java", "java"},  {".c", "c"},           {".cpp", "cpp"}, {".go", "go"}};
     for (const auto& [extension, language] : kLanguages)
         if (file.extension() == extension) return std::string(language);
@@ -248,6 +248,11 @@ void Snippets::SyncCodeSnippet() {
         const auto seen = read();
         if (!seen) continue;
         try_it(seen->filepath, [&] {
+            // Earlier versions didn't know the language of every file.
+            if (const std::string language = LanguageOf(seen->filename); seen->language.empty() && !language.empty())
+                databases_.Main().Write([&](storage::Connection& connection) {
+                    connection.Execute("update code_snippet set language=? where id=? and language=''", language, id);
+                });
             if (IsAligned(*seen)) return;
             const state::LockHandle held = locks_.LockOrThrow(kLock);
             if (const auto snippet = read()) Align(*snippet);

@@ -60,6 +60,16 @@ describe("while all is well", () => {
   before(async () => ({ processes, owners } = cluster = await start()));
   after(() => cluster?.stop());
 
+  test("other programs find a workflow's latest chart in Redis, where its output says", async () => {
+    const chart = ["json-to-echarts", { json: '{"series": [{"type": "pie", "data": [1]}]}', format: "html" }];
+    const document = chain("standard", receive("chart"), chart, output("{{n1.output.0.FileRedisKey}}"));
+    const { id, call } = await publish(owners[0], document);
+    const key = await call(processes[2]);
+    assert.equal(key, `json_to_echarts#${id}`);
+    const begin = await cluster.redis.command("getrange", key, 0, 399);
+    assert.match(Buffer.from(begin, "base64").toString(), /<html/i);
+  });
+
   test("each due time starts one run, also of a schedule that a worker has saved", async () => {
     const document = chain("standard", ["crontab", { expr: "* * * * * *", allow_repeated: true }], output("x"));
     const { id } = await post(owners[2], "workflow/create", document);

@@ -68,7 +68,10 @@ test("a flood that no process has room for waits with its sender", async () => {
     node("in", "rsyslog-trigger", { protocol: "tcp", listen_host: "", listen_port: 5516 }, "slow"),
     node("slow", "shell-script", { code: "sleep 100", timeout: 200 }),
   );
-  await post("workflow/create", flood);
+  const { id } = await post("workflow/create", flood);
+  // On one machine only one of them gets the port, and whichever is asked says so of the other.
+  const problem = async () => (await post("workflow/list", { limit: 100 })).list.find((row) => row.id === id).problem;
+  await until(async () => /in use|taken/i.test(await problem()), "nobody tells of the process that can't listen");
   const sender = connect(5516, "127.0.0.1");
   await once(sender, "connect");
   sender.on("error", () => {});

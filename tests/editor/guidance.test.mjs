@@ -303,7 +303,7 @@ test("a snippet that was deleted before its node was saved is marked", async () 
 });
 
 test("a setting in whose place another is filled isn't missing", async () => {
-  const feeds = (opml) => step("News", [0, 0], [], "rss-trigger", { feeds: "", cron: "0 8 * * *", opml });
+  const feeds = (opml) => step("News", [0, 0], [], "rss-trigger", { feeds: "", expr: "0 8 * * *", opml });
   await workflows.open(page, [feeds("")]);
   await expectVisible(card(page, "News").getByTitle(/Feeds/));
   await workflows.open(page, [feeds("<opml/>")]);
@@ -391,10 +391,10 @@ test("where a run takes another way than the drawing suggests, the node says so"
       [start("Split"), branches("Split", [1, 0], "Left", "Right"), step("Left", [2, 0], ["Meet"])],
       [
         step("Right", [2, 1], ["Meet"]),
-        step("Meet", [3, 0], ["Enough?"]),
-        decision("Enough?", [4, 0], "Mail", "Split"),
+        step("Meet", [0, 1], ["Enough?"]),
+        decision("Enough?", [1, 1], "Mail", "Split"),
       ],
-      [step("Mail", [5, 0])],
+      [step("Mail", [1, 2])],
       { Split: "Its branches meet at “Meet”, which is part of a loop" },
     ],
     [
@@ -413,7 +413,7 @@ test("where a run takes another way than the drawing suggests, the node says so"
     const apps = parts.flat();
     await workflows.open(page, apps);
     for (const { name } of apps) {
-      await card(page, name).click();
+      await card(page, name).press("Enter");
       await expectVisible(page.getByRole("complementary", { name, exact: true }));
       const told = panel(page).getByText(/Its branches meet at|by the time of the failure/);
       if (warnings[name]) await expectVisible(told.filter({ hasText: warnings[name] }));
@@ -429,9 +429,8 @@ test("fast runs are stored only if somebody wants it", async () => {
   const isStored = async () => (await workflows.saved(page)).storeInDb;
   await openMenu(page, "Properties");
   await expectVisible(kind);
-  await expectGone(stores);
+  assert.equal(await stores.count(), 0);
   await choose(page, kind, "Fast");
-  await expectVisible(stores);
   assert.equal(await isStored(), false);
   await stores.press("Space");
   assert.equal(await isStored(), true);

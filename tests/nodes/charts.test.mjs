@@ -90,7 +90,7 @@ test("whoever runs the server may draw charts with a program of their own", asyn
   assert.match(output.FilePath, /\.png$/);
   assert.equal((await draw(`${write}print("ok")`)).error, "ok\n");
   assert.equal((await draw('sys.stderr.write("no ink")\nsys.exit(1)')).error, "no ink");
-  assert.deepEqual((await draw('print("ok", end="")')).output, { FilePath: "", FileFormat: "png" });
+  assert.deepEqual((await draw('print("ok", end="")')).output, { FilePath: "", FileFormat: "png", FileRedisKey: "" });
 });
 
 test("Dropbox gets files of the project, and nothing else", async () => {

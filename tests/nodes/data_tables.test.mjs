@@ -207,6 +207,31 @@ test("workflows add, find, change and delete rows", async () => {
   assert.equal((await rowsOf(uid)).length, 2);
 });
 
+test("what one node finds, the others change, delete and add as it is", async () => {
+  const uid = await create({ name: "name", unique: true }, { name: "age", type: "number" });
+  const work = async (kind, parameters, data) => {
+    const { output, error } = await tryNode(owner, `data-table-${kind}`, { table_uid: uid, ...parameters }, data);
+    return output ?? error;
+  };
+  await work("insert", { rows: [{ name: "Ada", age: 1.5 }, { name: "Bob" }, { name: "Eve" }, { name: "Max" }] });
+  const found = await work("query", { filters: [{ column: "name", operator: "not_equals", value: "Max" }] });
+  const rows = "{{start.output.0.rows}}";
+  assert.equal((await work("update", { rows }, found)).count, 3);
+  assert.equal((await work("update", { rows: [rows] }, { rows: found.rows.slice(0, 1) })).count, 1);
+  assert.equal((await rowsOf(uid)).length, 4);
+  assert.match(await work("update", { rows: [{ id: 1, created: "x" }] }), /no column 'created'/);
+
+  const two = { rows: found.rows.slice(0, 2) };
+  assert.deepEqual(await work("delete", { row_ids: [rows] }, two), { deletedCount: 2 });
+  assert.deepEqual(await work("delete", { row_ids: rows }, { rows: [1] }), { deletedCount: 1 });
+  assert.deepEqual(await rowsOf(uid), [{ name: "Max", age: null }]);
+  // A search that finds nothing is no failure of what follows.
+  assert.deepEqual(await work("delete", { row_ids: [rows] }, { rows: [] }), { deletedCount: 0 });
+  assert.deepEqual(await work("insert", { rows }, { rows: [] }), { insertedIds: [], count: 0 });
+  assert.deepEqual(await work("update", { rows }, { rows: [] }), { updatedIds: null, count: 0 });
+  assert.match(await work("delete", { row_ids: [] }), /cannot be empty/);
+});
+
 test("a run whose server is killed adds its rows once", async () => {
   const uid = await create({ name: "run" });
   const count = async (...status) => (await owner.post("/v1/execution/list", { status })).total;

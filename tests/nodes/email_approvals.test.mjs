@@ -143,7 +143,9 @@ test("two people are asked by mail, and one approval is not enough for both", as
   const { parameters, runtime } = await nodeOf(uid);
   const [output] = runtime.output;
   assert.equal(output.Status, 1);
-  assert.deepEqual(Object.keys(output), ["ApprovalId", "Operations", "Status", "StartAt", "EndAt", "Type"]);
+  const members = ["ApprovalId", "Operations", "Status", "StartAt", "EndAt", "Type", "MissingAttachments"];
+  assert.deepEqual(Object.keys(output), members);
+  assert.equal(output.MissingAttachments.length, 4);
   assert.deepEqual(
     output.Operations.map(({ User, Status }) => [User, Status]),
     [["ada@example.com", 1], ["bob@example.com", 1]], // prettier-ignore
@@ -225,6 +227,26 @@ test("a retry mails only those who have no mail yet", async () => {
   post.refuse = () => undefined;
 });
 
+test("where the login isn't the sender's address, the user name opens the server", async (t) => {
+  const logins = [];
+  const strict = await startMailServer(certificate, {
+    onAuth({ username, password }, session, done) {
+      logins.push(username);
+      done(username === "u4711" && password === "right" ? null : new Error("unknown login"), { user: username });
+    },
+  });
+  t.after(() => strict.close());
+  const cred = await account({ port: strict.port, username: "u4711" });
+  await ask(cred, { members: ["ada@example.com", "bob@example.com"] });
+  await until(() => strict.mails.length === 2, "the mails don't arrive");
+  assert.deepEqual(logins, ["office@example.com", "u4711"]);
+  assert.equal(strict.mails[0].from.value[0].address, "office@example.com");
+
+  const uid = await ask(await account({ port: strict.port, username: "u0815" }), {});
+  assert.equal((await end(uid)).status, "error");
+  assert.equal((await nodeOf(uid)).runtime.reason.code, "mail_login");
+});
+
 test("a mail that can't be sent is told in plain words, and no password travels unencrypted", async (t) => {
   const plain = await startMailServer(certificate, { hideSTARTTLS: true, allowInsecureAuth: true });
   t.after(() => plain.close());
@@ -295,6 +317,18 @@ test("a forged link changes nothing", async () => {
   assert.match(await open(`/v1/webhook/email_approval/${link(`${id}#perhaps`)}`), /<strong>ignore</);
   assert.equal(await open("/v1/webhook/email_approval_info/x"), "Not Exist");
   assert.match(await open(info), /still open.*Nobody has answered/s);
+});
+
+test("an approval goes with its run", async () => {
+  const uid = await ask(await account(), { members: ["ida@example.com"] });
+  const [, , info] = linksIn(await mailTo("ida@example.com"));
+  await owner.post("/v1/execution/stop", { uid });
+  await until(async () => (await resultOf(uid)).status === "stop", "it goes on");
+  assert.match(await open(info), /Order 7/);
+  await owner.post("/v1/execution/delete_all");
+  assert.equal(await open(info), "Not Exist");
+  const rows = `select count(*) from email_approval_operation where user='ida@example.com'`;
+  assert.equal(query(server, rows), "0");
 });
 
 test('the folder "views" replaces a page', async () => {

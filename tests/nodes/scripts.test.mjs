@@ -118,6 +118,7 @@ test("stored and dropped snippets run, also from a copy of the server's folder",
   const outputs = async (somebody) => {
     const list = async () => (await somebody.post("/v1/snippet/list", {})).list;
     await until(async () => (await list()).length === 3, "the dropped file isn't taken in");
+    assert.deepEqual([...new Set((await list()).map(({ language }) => language))], ["shell"]);
     const results = [];
     for (const { filepath } of (await list()).filter((snippet) => snippet.id !== id)) {
       const run = await tryNode(somebody, "shell-script", { snippet_operation: "reference", snippet: filepath });
@@ -226,6 +227,15 @@ test("wrong settings are told", async () => {
   ]) {
     const { error } = await tryNode(owner, template, settings);
     assert.ok(error.endsWith(told), `${template}: ${error}`);
+  }
+});
+
+test("a parameter that is too long is told as such", async () => {
+  const long = "x".repeat(200_000);
+  const given = { code: "true", params: ["{{start.output.0.long}}"] };
+  for (const template of ["python-script", "shell-script"]) {
+    const { reason } = await tryNode(owner, template, { type: "cmd", ...given }, { long });
+    assert.deepEqual([reason.code, reason.setting], ["long_parameter", "params"], template);
   }
 });
 

@@ -153,12 +153,21 @@ test("a listener follows its credential", async () => {
   const id = await save(...list("followed", { cred }));
   const change = (parameters) =>
     owner.post("/v1/credential/modify", { id: cred, name: "followed", template: "redis-auth", parameters });
+  // The list of workflows and the editor say what keeps it from listening.
+  const problems = async () => {
+    const { list } = await owner.post("/v1/workflow/list", { limit: 100 });
+    const { problem } = await owner.get(`/v1/workflow/start_problem/${id}`);
+    return [list.find((row) => row.id === id).problem, problem];
+  };
+  assert.deepEqual(await problems(), ["", ""]);
   await change({ host, port: 1, auth: password });
   command("lpush", "followed", "early");
   await pause(1500);
   assert.deepEqual(started(id), []);
+  for (const problem of await problems()) assert.match(problem, /refused/i);
   await change({ host, port, auth: password });
   assert.deepEqual(await startedAfter(id, 1, 5), ["early"]);
+  assert.deepEqual(await problems(), ["", ""]);
 });
 
 test("a change of the settings, switching off and deleting take effect at once", async () => {

@@ -21,7 +21,8 @@ struct Parameter {
 
 constexpr Parameter kParameters[] = {
     {"host", R"("server.example.com")", ""},
-    {"from", R"("me@example.com")", "the sender's address; without it `username` must be one"},
+    {"from", R"("me@example.com")",
+     "the sender's address, with which it logs in; where that is refused, with `username`"},
     {"https", "true", "TLS from the first byte, as port 465 wants it"},
     {"connect-timeout", "10", "seconds"},
     {"read-timeout", "10", "seconds"},

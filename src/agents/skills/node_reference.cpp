@@ -153,7 +153,10 @@ std::string SettingRow(const NodeSetting& setting) {
         for (const auto& [key, value] : setting.when) conditions.push_back(fmt::format("`{}` is `{}`", key, value));
         meaning += fmt::format(" Only if {}.", fmt::join(conditions, " and "));
     }
-    if (setting.required) meaning = "**Required.** " + meaning;
+    if (setting.required)
+        meaning = (setting.instead.empty() ? "**Required.** "
+                                           : fmt::format("**Required**, or `{}` in its place. ", setting.instead)) +
+                  meaning;
     const std::string initial = json::Text(setting.initial);
     constexpr std::size_t kMaxInitial = 60;
     const bool is_short = !IsEmpty(setting.initial) && initial.size() <= kMaxInitial;

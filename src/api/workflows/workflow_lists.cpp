@@ -13,6 +13,8 @@
 #include "runs/history/archive.h"
 #include "runs/history/relation_graph.h"
 #include "triggers/crontab.h"
+#include "triggers/daemons/daemons.h"
+#include "triggers/listeners/listener_problems.h"
 #include "triggers/listeners/sockets.h"
 #include "workflows/bindings/published_apis.h"
 #include "workflows/document/node_types.h"
@@ -51,12 +53,13 @@ struct ListedWorkflow {
     std::string triggerToken;  // shows its address, too, or the words that start it
     std::string triggerUrl;
     std::string engine;
+    std::string problem;  // why its start fails at the moment, though it is on
     base::Time createAt;
     base::Time updateAt;
 };
 BOOST_DESCRIBE_STRUCT(ListedWorkflow, (),
                       (id, name, user, desc, enabled, agentEnabled, triggerApp, triggerToken, triggerUrl, engine,
-                       createAt, updateAt))
+                       problem, createAt, updateAt))
 
 struct WorkflowListAnswer {
     std::int64_t total = 0;
@@ -196,9 +199,10 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
                                    .enabled = item.enabled,
                                    .agentEnabled = item.agentEnabled,
                                    .triggerApp = item.triggerApp,
-                                   .triggerToken = url.empty() ? std::move(commands[item.id]) : url,
+                                   .triggerToken = url.empty() ? commands[item.id] : url,
                                    .triggerUrl = url,
                                    .engine = item.engine,
+                                   .problem = item.enabled ? ProblemOfStart(item.triggerApp, item.id) : "",
                                    .createAt = item.createAt,
                                    .updateAt = item.updateAt});
         }
@@ -209,6 +213,13 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
             answer.defaultProjectName = project->name;
         }
         return Ok(answer);
+    });
+
+    routes.Get("/workflow/start_problem/:id", Right::Read, [this](const Caller& caller, const Id& request) {
+        const auto workflow = workflows_.GetWorkflowByProject(request.id, caller.project);
+        if (!workflow) throw base::Error(base::codes::kNotExist);
+        return Ok(
+            json::Object{{"problem", workflow->enabled ? ProblemOfStart(workflow->triggerApp, workflow->id) : ""}});
     });
 
     routes.Post("/workflow/api_module_list", Right::Read, [this](const Caller& caller) {
@@ -274,6 +285,13 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
         for (triggers::Socket& socket : page.list) socket.type = socket.type == "udp" ? "UDP" : "TCP";
         return List(page.total, page.list);
     });
+}
+
+// "" for a start at which nothing can fail between its messages.
+std::string WorkflowListsApi::ProblemOfStart(const std::string& trigger_app, std::int64_t workflow_id) {
+    if (!types_.Traits(trigger_app).stays) return {};
+    return trigger_app == triggers::kDaemonNode ? triggers::GetDaemonProblem(databases_, workflow_id)
+                                                : triggers::GetListenerProblem(cache_, workflow_id);
 }
 
 void WorkflowListsApi::RegisterRelations(Routes& routes) {

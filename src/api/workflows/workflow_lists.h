@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <string>
+
 #include "api/frame/reply.h"
 
 namespace accounts {
@@ -13,6 +16,9 @@ struct CmdFlag;
 }
 namespace runs {
 struct Archive;
+}
+namespace state {
+class Cache;
 }
 namespace storage {
 class Databases;
@@ -36,12 +42,13 @@ struct Caller;
 // which calls which.
 class WorkflowListsApi {
 public:
-    WorkflowListsApi(const config::CmdFlag& settings, storage::Databases& databases, accounts::Accounts& accounts,
-                     const workflows::NodeTypes& types, workflows::Workflows& workflows,
+    WorkflowListsApi(const config::CmdFlag& settings, storage::Databases& databases, state::Cache& cache,
+                     accounts::Accounts& accounts, const workflows::NodeTypes& types, workflows::Workflows& workflows,
                      workflows::PublishedApis& published_apis, runs::Archive& archive, workspace::Forms& forms,
                      workspace::VoiceAssistant& voice_assistant, chat::CommandLists& bot_commands)
         : settings_(settings),
           databases_(databases),
+          cache_(cache),
           accounts_(accounts),
           types_(types),
           workflows_(workflows),
@@ -56,9 +63,11 @@ public:
 private:
     void RegisterLists(Routes& routes);
     void RegisterRelations(Routes& routes);
+    std::string ProblemOfStart(const std::string& trigger_app, std::int64_t workflow_id);
 
     const config::CmdFlag& settings_;
     storage::Databases& databases_;
+    state::Cache& cache_;
     accounts::Accounts& accounts_;
     const workflows::NodeTypes& types_;
     workflows::Workflows& workflows_;

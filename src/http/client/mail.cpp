@@ -163,6 +163,7 @@ struct MailClient::State {
     CURLcode Try(const Mail& mail, std::chrono::milliseconds timeout, const std::stop_token& stop, std::string& reply);
 
     const MailServer server;
+    std::string user = server.user;  // as whom it logs in
     const bool isLocal = base::IsLoopback(server.host);
     const std::unique_ptr<CURL, Free> easy{curl_easy_init()};
     bool lacksTls = false;
@@ -177,7 +178,7 @@ CURLcode MailClient::State::Try(const Mail& mail, std::chrono::milliseconds time
     List recipients;
     Add(recipients, "<" + mail.to + ">");
     const auto body = BodyOf(handle, mail);
-    const bool logs_in = !server.user.empty() && !lacksTls;
+    const bool logs_in = !user.empty() && !lacksTls;
 
     curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, words);
     curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
@@ -194,7 +195,7 @@ CURLcode MailClient::State::Try(const Mail& mail, std::chrono::milliseconds time
         curl_easy_setopt(handle, CURLOPT_SSL_VERIFYHOST, 0L);
     }
     if (logs_in) {
-        curl_easy_setopt(handle, CURLOPT_USERNAME, server.user.c_str());
+        curl_easy_setopt(handle, CURLOPT_USERNAME, user.c_str());
         curl_easy_setopt(handle, CURLOPT_PASSWORD, server.password.c_str());
     }
     curl_easy_setopt(handle, CURLOPT_MAIL_FROM, ("<" + mail.from + ">").c_str());
@@ -224,14 +225,21 @@ void MailClient::Send(const Mail& mail, std::chrono::milliseconds timeout, const
                                base::Because("mail_address").With("value", address));
     const auto end = std::chrono::steady_clock::now() + timeout;
     std::string reply;
-    CURLcode result = state_->Try(mail, timeout, stop, reply);
+    const auto send = [&] {
+        reply.clear();
+        const auto left = end - std::chrono::steady_clock::now();
+        return state_->Try(mail, std::chrono::duration_cast<std::chrono::milliseconds>(left), stop, reply);
+    };
+    CURLcode result = send();
+    const std::string& other_user = state_->server.otherUser;
+    if (result == CURLE_LOGIN_DENIED && !other_user.empty() && other_user != state_->user) {
+        state_->user = other_user;
+        result = send();
+    }
     if (result == CURLE_USE_SSL_FAILED && !state_->lacksTls) {
         // The server offers no encryption: some of a company's own network take mails without a login.
         state_->lacksTls = true;
-        reply.clear();
-        result = state_->Try(
-            mail, std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()), stop,
-            reply);
+        result = send();
         if (result != CURLE_OK && !reply.empty())
             base::ThrowInternal(
                 "the mail server offers no encryption, so the password was not sent, and it refused the mail: " +

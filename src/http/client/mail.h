@@ -13,7 +13,8 @@ namespace http {
 struct MailServer {
     std::string host;
     int port = 25;
-    std::string user;  // empty: it sends without logging in
+    std::string user;       // empty: it sends without logging in
+    std::string otherUser;  // tried when the server refuses the login of the first
     std::string password;
 };
 

@@ -56,14 +56,15 @@ protected:
 
     const std::string& Project() const { return Execution().Record().project; }
 
-    // A list may also be the text of one, as an expression gives it. Never empty: `key` is a setting that needs one.
+    // What the setting lists. Expressions give texts, so the text of a list, such as all rows that another node has
+    // found, stands for its elements. Only such a text may list nothing.
     json::Array NeedList(std::string_view key) const {
-        json::Value list;
-        if (const json::Value* value = Settings().Find(key))
-            list = value->is_string() && !Settings().Trimmed(key).empty() ? Parsed(key, value->get_string()) : *value;
-        if (!list.is_array() || list.get_array().empty())
+        json::Array entries;
+        const json::Value* const value = Settings().Find(key);
+        const bool is_list = value && AddEntries(key, *value, entries);
+        if (!is_list || (entries.empty() && value->is_array() && value->get_array().empty()))
             base::ThrowInvalid(fmt::format("{} is required and cannot be empty", key), base::Because("empty").At(key));
-        return std::move(list.get_array());
+        return entries;
     }
 
     std::vector<json::Object> NeedRows() const {
@@ -91,6 +92,20 @@ protected:
     const std::string uid_;
 
 private:
+    // False if the value is no list.
+    static bool AddEntries(std::string_view key, const json::Value& value, json::Array& entries) {
+        if (value.is_string()) {
+            const std::string_view text = base::Trim(value.get_string());
+            return !text.empty() && AddEntries(key, Parsed(key, text), entries);
+        }
+        if (!value.is_array()) return false;
+        for (const json::Value& entry : value.get_array()) {
+            const bool is_text_of_list = entry.is_string() && base::Trim(entry.get_string()).starts_with('[');
+            if (!is_text_of_list || !AddEntries(key, entry, entries)) entries.push_back(entry);
+        }
+        return true;
+    }
+
     static json::Value Parsed(std::string_view key, std::string_view text) {
         try {
             return json::Parse(text);
@@ -195,7 +210,9 @@ private:
     engine::Outcome Work() override {
         std::vector<std::int64_t> ids;
         for (const json::Value& entry : NeedList("row_ids")) {
-            const auto id = ToInt64(entry);
+            // A row that was found stands for its id.
+            const json::Value* const of_row = entry.is_object() ? entry.get_object().if_contains("id") : nullptr;
+            const auto id = ToInt64(of_row ? *of_row : entry);
             if (!id) {
                 const std::string text = entry.is_string() ? std::string(entry.get_string()) : json::Text(entry);
                 base::ThrowInvalid(fmt::format("row_ids[{}] is no number", ids.size()),

@@ -48,10 +48,13 @@ struct EmailApprovalOutput {
     std::string startAt;
     std::string endAt;
     std::string type;
+    std::vector<std::string> missingAttachments;
 
     static constexpr json::Keys kJsonKeys = json::Keys::Capital;
+    static constexpr std::string_view kJsonOptional[] = {"missingAttachments"};
 };
-BOOST_DESCRIBE_STRUCT(EmailApprovalOutput, (), (approvalId, operations, status, startAt, endAt, type))
+BOOST_DESCRIBE_STRUCT(EmailApprovalOutput, (),
+                      (approvalId, operations, status, startAt, endAt, type, missingAttachments))
 
 // Asks people by mail to approve or reject, and waits for their votes. Its first step stores the approval, the next one
 // sends the mails, each further one looks at the votes.
@@ -75,6 +78,7 @@ public:
     }
 
     engine::Outcome Run() override {
+        missing_ = MissingSoFar();
         std::optional<Votes> votes = approvals_.GetApprovalOf(Key());
         if (votes) {
             if (votes->approval.status == Approval::kOpen && !votes->approval.isSent) return SendMails(*votes);
@@ -165,7 +169,11 @@ private:
     engine::Outcome SendMails(const Votes& votes) {
         const Approval& approval = votes.approval;
         const accounts::Smtp sender = Sender();
-        http::MailClient client({sender.host, static_cast<int>(sender.port), sender.from, sender.password});
+        http::MailClient client({.host = sender.host,
+                                 .port = static_cast<int>(sender.port),
+                                 .user = sender.from,
+                                 .otherUser = sender.username,
+                                 .password = sender.password});
         const std::vector<base::File> files = OpenAttachments();
         const auto mail_to = [&](const std::string& address, const workspace::EmailApprovalOperation* vote) {
             auto text = pages_.Mail(approval, vote, base::TimeFromText(approval.startAt) + timeout_);
@@ -208,18 +216,27 @@ private:
         return std::nullopt;
     }
 
+    // The output tells at each step what the mails went without.
+    std::vector<std::string> MissingSoFar() const {
+        const auto output = ReadRun([this](const runs::Run&) { return Instance().output; });
+        return output && output->is_object() ? json::To<EmailApprovalOutput>(*output).missingAttachments
+                                             : std::vector<std::string>();
+    }
+
     // The mails read them while these stay open.
     std::vector<base::File> OpenAttachments() {
+        missing_.clear();
         std::vector<base::File> files;
         for (const std::string& path : Texts("attachments")) {
             auto file = scripts_.OpenFile(Execution().Record().project, path);
             if (!file) {
                 Error("attach file is not exist: " + path);
+                missing_.push_back(path);
                 continue;
             }
             attachments_.push_back({.name = std::filesystem::path(path).filename().string(),
-                                    .file = fmt::format("/proc/self/fd/{}", file->Number())});
-            files.push_back(*std::move(file));
+                                    .file = fmt::format("/proc/self/fd/{}", file->file.Number())});
+            files.push_back(std::move(file->file));
         }
         return files;
     }
@@ -251,13 +268,14 @@ private:
         return Continue(*votes);
     }
 
-    static json::Value OutputOf(const Votes& votes) {
+    json::Value OutputOf(const Votes& votes) const {
         const Approval& approval = votes.approval;
         EmailApprovalOutput output{.approvalId = approval.approvalId,
                                    .status = approval.status,
                                    .startAt = approval.startAt,
                                    .endAt = approval.endAt,
-                                   .type = approval.type};
+                                   .type = approval.type,
+                                   .missingAttachments = missing_};
         for (const auto& vote : votes.operations)
             output.operations.push_back({vote.user, vote.status, vote.comment, base::SecondsText(vote.createAt),
                                          base::SecondsText(vote.updateAt)});
@@ -271,6 +289,7 @@ private:
     const workspace::EmailApprovalPages& pages_;
     std::chrono::seconds timeout_;
     std::vector<http::Mail::Attachment> attachments_;
+    std::vector<std::string> missing_;  // the paths of those that aren't there
 };
 
 }  // namespace

@@ -10,12 +10,13 @@
 #include "base/reason.h"
 #include "base/text/utf8.h"
 #include "http/client/client.h"
+#include "scripts/interpreters/job.h"
+#include "scripts/processes/worker_process.h"
 
 namespace scripts {
 
 const char* const kCustomRuntime = R"((host, params) => {
     const { parse, stringify } = JSON;
-    const logs = [];
     const results = Object.create(null);
     const plain = (value) => parse(stringify(value) ?? "null");
     const textOf = (value) => {
@@ -30,7 +31,7 @@ const char* const kCustomRuntime = R"((host, params) => {
         if (error) throw new Error(error);
         return result;
     };
-    const logAs = (level) => (...values) => void logs.push({ level, message: values.map(textOf).join(" ") });
+    const logAs = (level) => (...values) => void host(stringify(["log", level, values.map(textOf).join(" ")]));
     const sorted = (_, value) =>
         value && typeof value === "object" && !Array.isArray(value)
             ? Object.fromEntries(Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1)))
@@ -80,7 +81,7 @@ const char* const kCustomRuntime = R"((host, params) => {
     const report = () => {
         if (!settled) failure = "main_handler returned a promise that nothing settles";
         const value = "__return" in results ? results.__return : Object.keys(results).length > 0 ? results : null;
-        return stringify(failure === undefined ? { value, logs } : { error: failure, logs });
+        return stringify(failure === undefined ? { value } : { error: failure });
     };
     return { fail, run: () => void run(), report };
 })";
@@ -115,6 +116,9 @@ json::Value Answer(const json::Array& request) {
     if (operation == "hmacSha256") return json::Value(base::HmacSha256Hex(text(1), text(2)));
     if (operation == "encode") return json::Value(base::Base64(text(1)));
     if (operation == "decode") return json::Value(base::ToUtf8(base::FromBase64(text(1))));
+    // At once, since code that is killed returns nothing.
+    if (operation == "log")
+        worker::Send(json::Text(json::ToValue(Returned{.logs = {{text(1), text(2)}}, .isPart = true})));
     if (operation == "http") return Send(text(1), text(2), text(3), json::To<json::Array>(request.at(4)));
     if (operation == "sleep")
         std::this_thread::sleep_for(std::chrono::milliseconds(json::To<std::int64_t>(request.at(1))));

@@ -3,6 +3,7 @@
 #include <poll.h>
 
 #include <algorithm>
+#include <iterator>
 #include <optional>
 #include <utility>
 
@@ -83,6 +84,8 @@ Evaluated Interpreters::Run(const Command& interpreter, Job job, Clock::time_poi
     auto worker = Take(interpreter);
     std::optional<ResourceWatchdog::Hold> hold(std::in_place, processes_.ResourceWatchdog(), *worker->child);
     Evaluated evaluated;
+    auto& logs = evaluated.returned.logs;
+    std::size_t logged = 0;
     Frame answer;
     Frame::State state = SendFrame(worker->jobs.Number(), json::Text(json::ToValue(job))) ? Frame::State::Incomplete
                                                                                           : Frame::State::Broken;
@@ -99,13 +102,27 @@ Evaluated Interpreters::Run(const Command& interpreter, Job job, Clock::time_poi
             return evaluated;
         }
         if (files[0].revents) state = answer.Read(worker->jobs.Number());
+        if (state != Frame::State::Complete) continue;
+        auto returned = json::To<Returned>(json::Parse(answer.Text()));
+        std::ranges::move(returned.logs, std::back_inserter(logs));
+        if (returned.isPart) {
+            logged += answer.Text().size();
+            if (logged > Processes::kMaxOutput) {
+                evaluated.returned.error = kTooMuchOutput;
+                return evaluated;
+            }
+            answer = Frame();
+            state = Frame::State::Incomplete;
+            continue;
+        }
+        returned.logs = std::move(logs);
+        evaluated.returned = std::move(returned);
     }
     if (state == Frame::State::Broken) {
         const std::string excess = hold->Excess();
         evaluated.returned.error = excess.empty() ? "the script has ended its interpreter" : excess;
         return evaluated;
     }
-    evaluated.returned = json::To<Returned>(json::Parse(answer.Text()));
     evaluated.returned.isSpent |= !hold->Excess().empty();
     // From now on somebody else may use the worker.
     hold.reset();

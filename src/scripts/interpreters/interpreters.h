@@ -13,7 +13,7 @@
 namespace scripts {
 
 struct Evaluated {
-    Ended::Why why = Ended::Why::Exited;  // or Stopped, or TimedOut: then nothing was returned
+    Ended::Why why = Ended::Why::Exited;  // or Stopped, or TimedOut: then there is nothing but a log
     Returned returned;
 };
 

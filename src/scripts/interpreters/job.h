@@ -36,7 +36,8 @@ struct Returned {
     bool isSpent = false;       // the interpreter has grown or changed, or has processes left: it must end
     bool lacksHandler = false;  // the error is that the code has no main_handler
     std::vector<CustomAppLogEntry> logs;
+    bool isPart = false;  // these are lines that were written just now, and more follows
 };
-BOOST_DESCRIBE_STRUCT(Returned, (), (value, mayHoldJson, error, isSpent, lacksHandler, logs))
+BOOST_DESCRIBE_STRUCT(Returned, (), (value, mayHoldJson, error, isSpent, lacksHandler, logs, isPart))
 
 }  // namespace scripts

@@ -25,6 +25,7 @@ namespace scripts {
 namespace {
 
 constexpr const char* kTooLong = "the parameters are too long for a command line: hand them over as files";
+constexpr const char* kZeroByte = "a parameter holds a zero byte, which a command line can't: hand it over as a file";
 // The kernel takes no longer text, with the zero byte at its end.
 constexpr std::size_t kMaxArgumentBytes = std::size_t(128) << 10;
 
@@ -100,9 +101,11 @@ std::shared_ptr<const Sandbox::Rules> RulesFor(const Command& command) {
                : command.sandbox->RulesFor(command.ownFolders, command.User(), command.passwd);
 }
 
+[[noreturn]] void RefuseLength() { base::ThrowInternal(kTooLong, base::Because("long_parameter").At("params")); }
+
 [[noreturn]] void FailToStart(const std::string& program, int reason) {
-    throw base::Error(base::codes::kInternal,
-                      reason == E2BIG ? kTooLong : "can't start " + program + ": " + std::strerror(reason));
+    if (reason == E2BIG) RefuseLength();
+    throw base::Error(base::codes::kInternal, "can't start " + program + ": " + std::strerror(reason));
 }
 
 std::vector<std::string> SearchPath() {
@@ -128,9 +131,8 @@ const std::string& SearchPathOfOthers() {
 
 void CheckArgument(std::string_view text) {
     if (text.find('\0') != std::string_view::npos)
-        throw base::Error(base::codes::kInvalidParams,
-                          "a parameter holds a zero byte, which a command line can't: hand it over as a file");
-    if (text.size() >= kMaxArgumentBytes) throw base::Error(base::codes::kInternal, kTooLong);
+        base::ThrowInvalid(kZeroByte, base::Because("other").At("params").Quoting(kZeroByte));
+    if (text.size() >= kMaxArgumentBytes) RefuseLength();
 }
 
 Sandbox::User Command::User() const {

@@ -9,6 +9,7 @@
 #include "base/sleep.h"
 #include "base/text/utf8.h"
 #include "runs/live/runs.h"
+#include "triggers/listeners/listener_problems.h"
 
 namespace triggers {
 namespace {
@@ -42,8 +43,12 @@ std::size_t BatchSize(std::span<const std::string> messages) {
 
 }  // namespace
 
-Listener::Listener(Target target, Transport& transport, runs::Runs& runs)
-    : target_(std::move(target)), transport_(transport), runs_(runs), thread_([this](const std::stop_token& stop) {
+Listener::Listener(Target target, Transport& transport, runs::Runs& runs, ListenerProblems& problems)
+    : target_(std::move(target)),
+      transport_(transport),
+      runs_(runs),
+      problems_(problems),
+      thread_([this](const std::stop_token& stop) {
           stop_ = stop;
           Run(stop);
           has_ended_ = true;
@@ -78,17 +83,31 @@ void Listener::Ready(std::string source) {
 }
 
 void Listener::Works() {
-    if (problem_.empty()) return;
-    problem_.clear();
+    if (has_begun_ && problem_.empty()) return;
+    if (!problem_.empty()) {
+        SetProblem("");
+        problems_.Clear(target_.workflowId);
+    }
     has_begun_ = true;
     base::log::Info("[{}] workflow {} listens to {}", target_.kind, target_.workflowId, source_);
 }
 
 void Listener::Failed(const std::string& problem) {
     if (problem == problem_ || stop_.stop_requested()) return;
-    problem_ = problem;
+    SetProblem(problem);
+    problems_.Set(target_.workflowId, problem);
     has_begun_ = true;
     base::log::Error("[{}] workflow {} can't listen, trying again: {}", target_.kind, target_.workflowId, problem);
+}
+
+void Listener::SetProblem(const std::string& problem) {
+    const std::lock_guard lock(mutex_);
+    problem_ = problem;
+}
+
+std::string Listener::Problem() const {
+    const std::lock_guard lock(mutex_);
+    return problem_;
 }
 
 void Listener::StartAllRuns(std::span<const std::string> messages) {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstddef>
+#include <mutex>
 #include <span>
 #include <string>
 #include <thread>
@@ -15,17 +16,22 @@ class Runs;
 
 namespace triggers {
 
+class ListenerProblems;
+
 // Starts one workflow by the messages that its transport receives. It comes back by itself: a transport that fails is
-// called again after a pause, which grows as long as it goes on failing. The log gets a line for each change of state.
+// called again after a pause, which grows as long as it goes on failing. The log gets a line for each change of state,
+// and people see the latest failure.
 class Listener {
 public:
-    Listener(Target target, Transport& transport, runs::Runs& runs);
+    Listener(Target target, Transport& transport, runs::Runs& runs, ListenerProblems& problems);
 
     void RequestStop() { thread_.request_stop(); }
     // These wait for this long at most. The destructor waits for the end for as long as it takes.
     bool HasEnded(std::chrono::milliseconds wait) const { return IsSet(has_ended_, wait); }
     // Whether it can receive messages, or has found out that it can't.
     bool HasBegun(std::chrono::milliseconds wait) const { return IsSet(has_begun_, wait); }
+    // What keeps it from receiving messages; "" while it works, and before it has begun.
+    std::string Problem() const;
 
     // For the transport, on its thread.
 
@@ -48,16 +54,19 @@ private:
     void Run(const std::stop_token& stop);
     void Works();
     void Failed(const std::string& problem);
+    void SetProblem(const std::string& problem);
     void WaitWhileCrowded();
     void StartSome(std::span<const std::string> messages);
 
     const Target target_;
     Transport& transport_;
     runs::Runs& runs_;
+    ListenerProblems& problems_;
     std::stop_token stop_;
     std::size_t uncounted_ = 0;  // runs that were started since those were counted that no process has room for
     std::string source_;
-    std::string problem_ = "starting";  // "" while it works
+    mutable std::mutex mutex_;
+    std::string problem_;  // changed on its own thread, under the mutex
     std::atomic<bool> has_begun_ = false;
     std::atomic<bool> has_ended_ = false;
     std::jthread thread_;

@@ -1,9 +1,9 @@
 #include "triggers/listeners/listeners.h"
 
-#include <algorithm>
 #include <optional>
 
 #include "base/log/log.h"
+#include "workflows/document/live_start.h"
 
 namespace triggers {
 namespace {
@@ -25,8 +25,8 @@ workflows::WorkflowData DocumentOf(const workflows::Workflow& workflow) try {
 
 Target TargetOf(const workflows::Workflow& workflow, const workflows::WorkflowData& document) {
     Target target{.workflowId = workflow.id, .project = workflow.project, .kind = workflow.triggerApp};
-    const auto node = std::ranges::find(document.apps, workflow.triggerApp, &workflows::AppData::template_);
-    if (node == document.apps.end()) return target;
+    const workflows::AppData* const node = workflows::LiveStart(document, workflow.triggerApp);
+    if (!node) return target;
     target.node = node->name;
     target.settings = node->parameters.empty() && node->runtime ? node->runtime->parameters : node->parameters;
     return target;
@@ -37,7 +37,7 @@ Transport* Listeners::Find(const std::string& kind) const {
     return found == transports_.end() ? nullptr : found->second.get();
 }
 
-void Listeners::Check(workflows::Change& change) {
+void Listeners::Prepare(workflows::Change& change) {
     Transport* const transport = change.IsLive() ? Find(change.after->triggerApp) : nullptr;
     if (!transport || !change.document) return;
     std::optional<Target> current;
@@ -99,6 +99,7 @@ void Listeners::FollowRows(std::map<std::int64_t, Wanted> wanted) {
         const auto still = wanted.find(known->first);
         if (still != wanted.end() && still->second.source == known->second.source) continue;
         known->second.listener->RequestStop();
+        if (!known->second.listener->Problem().empty()) problems_.Clear(known->first);
         stopping_.push_back(std::move(known->second.listener));
         running_.erase(known);
     }
@@ -112,8 +113,10 @@ void Listeners::FollowRows(std::map<std::int64_t, Wanted> wanted) {
         if (running_.contains(id)) continue;
         Transport& transport = *Find(missing.target.kind);
         running_[id] = {.source = std::move(missing.source),
-                        .listener = std::make_unique<Listener>(std::move(missing.target), transport, runs_)};
+                        .listener = std::make_unique<Listener>(std::move(missing.target), transport, runs_, problems_)};
     }
+    for (const auto& [id, running] : running_)
+        if (const std::string problem = running.listener->Problem(); !problem.empty()) problems_.Set(id, problem);
 }
 
 }  // namespace triggers

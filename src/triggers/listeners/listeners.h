@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "triggers/listeners/listener.h"
+#include "triggers/listeners/listener_problems.h"
 #include "triggers/listeners/transport.h"
 #include "workflows/binding.h"
 #include "workflows/workflows.h"
@@ -18,7 +19,8 @@ namespace triggers {
 // process has its own; the source shares its messages among them, or each has its own port.
 class Listeners final : public workflows::Binding {
 public:
-    Listeners(workflows::Workflows& workflows, runs::Runs& runs) : workflows_(workflows), runs_(runs) {}
+    Listeners(workflows::Workflows& workflows, runs::Runs& runs, ListenerProblems problems)
+        : workflows_(workflows), runs_(runs), problems_(problems) {}
 
     // Before `Sync` is called.
     void Add(std::string kind, std::unique_ptr<Transport> transport) {
@@ -32,7 +34,7 @@ public:
     void SyncAgain();
     void Stop();
 
-    void Check(workflows::Change& change) override;
+    void Prepare(workflows::Change& change) override;
     void Write(storage::Connection& connection, const workflows::Change& change) override;
     void Follow(const workflows::Change& change) override;
 
@@ -58,6 +60,7 @@ private:
 
     workflows::Workflows& workflows_;
     runs::Runs& runs_;
+    ListenerProblems problems_;
     std::map<std::string, std::unique_ptr<Transport>> transports_;
     std::mutex mutex_;  // guards what follows
     bool is_active_ = false;

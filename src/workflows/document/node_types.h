@@ -24,6 +24,7 @@ struct NodeSetting {
     std::vector<std::string> choices;
     std::vector<std::string> cloudChoices;     // offered, too, by a server that has cloud functions
     bool required = false;                     // the editor asks for it before a test
+    std::string instead;                       // the key of another setting that may be filled in its place
     std::map<std::string, std::string> when;   // the setting applies only while these other settings have these values
     std::map<std::string, std::string> title;  // by language
     std::map<std::string, std::string> help;
@@ -38,8 +39,8 @@ struct NodeSetting {
     bool large = false;  // may hold a whole file: the record of a finished step keeps only its beginning
 };
 BOOST_DESCRIBE_STRUCT(NodeSetting, (),
-                      (key, kind, initial, choices, cloudChoices, required, when, title, help, escaping, calls, unit,
-                       fast, large))
+                      (key, kind, initial, choices, cloudChoices, required, instead, when, title, help, escaping, calls,
+                       unit, fast, large))
 
 // What a kind of node is. Beside each node's source stands a .json file of the same name that says this; server and
 // editor both read it. Among its settings, {"use": "timeout"} stands for the one of that name in any
@@ -49,6 +50,7 @@ struct NodeType {
     std::string group;  // where the editor offers it
     std::string ico;
     bool starts = false;               // stands at the start of a workflow
+    bool stays = false;                // a start at which the server works as long as it is on, and may fail
     bool branches = false;             // may have more than one connection
     std::vector<std::string> outlets;  // the parameters that name a successor: "true", "false"
     bool choosesSuccessor = false;     // its step picks one of its connections: skipped, it leads nowhere
@@ -77,6 +79,7 @@ struct NodeType {
 
     // Only for the editor, and for the pages by which agents learn to build workflows.
     std::string tool;         // of a start for agents: the kind of the nodes that follow it
+    bool races = false;       // of its branches, only the quickest goes on
     bool answers = false;     // sets the run's output
     bool givesOutput = true;  // has something to hand on to later nodes
     json::Value example;      // its output, if all of its parts are known before a run
@@ -96,10 +99,10 @@ struct NodeType {
     bool IsSecret(std::string_view setting) const;
 };
 BOOST_DESCRIBE_STRUCT(NodeType, (),
-                      (key, group, ico, starts, branches, outlets, choosesSuccessor, fast, hosted, effect, pool,
+                      (key, group, ico, starts, stays, branches, outlets, choosesSuccessor, fast, hosted, effect, pool,
                        poolSize, api, address, callerWaits, catchesErrors, secretOutput, leavesFiles, custom, tool,
-                       answers, givesOutput, example, oneAtATime, language, remark, cloud, converses, frequent, rank,
-                       settings, title, help, keywords))
+                       races, answers, givesOutput, example, oneAtATime, language, remark, cloud, converses, frequent,
+                       rank, settings, title, help, keywords))
 
 class NodeTypes {
 public:

@@ -121,4 +121,6 @@ std::string ShownRowTime(std::string stored) {
     return stored;
 }
 
+base::Time TimeOfCell(std::string_view text) { return base::TimeFromRfc3339(ShownTime(text)); }
+
 }  // namespace workspace

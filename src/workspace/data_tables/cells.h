@@ -20,5 +20,7 @@ json::Value ShownCell(const storage::Rows& rows, int column, std::string_view ty
 // The time of a row's change as it is stored, local with its offset: SQLite compares such times by their instant.
 std::string RowTime(base::Time time);
 std::string ShownRowTime(std::string stored);
+// Any text that is shown as a time; without an offset it is UTC.
+base::Time TimeOfCell(std::string_view text);
 
 }  // namespace workspace

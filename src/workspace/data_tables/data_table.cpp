@@ -17,11 +17,12 @@ bool IsDataTableType(std::string_view type) {
     return type == "string" || type == "number" || type == "boolean" || type == "datetime";
 }
 
-bool IsReservedColumn(std::string_view name) {
-    // The last two are how the fixed times are called in answers.
-    constexpr std::string_view kReserved[] = {"id", "created_at", "updated_at", "createdAt", "updatedAt"};
-    return std::ranges::any_of(kReserved,
-                               [&](std::string_view reserved) { return base::SameIgnoringCase(name, reserved); });
+bool IsReservedColumn(std::string_view name) { return base::SameIgnoringCase(name, "id") || IsKeptTime(name); }
+
+bool IsKeptTime(std::string_view name) {
+    // The last two are how they are called in answers.
+    constexpr std::string_view kTimes[] = {"created_at", "updated_at", "createdAt", "updatedAt"};
+    return std::ranges::any_of(kTimes, [&](std::string_view time) { return base::SameIgnoringCase(name, time); });
 }
 
 std::string QuotedName(std::string_view name) {

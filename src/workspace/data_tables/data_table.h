@@ -40,6 +40,8 @@ BOOST_DESCRIBE_STRUCT(DataTable, (), (id, name, project, user, uid, columns, row
 bool IsDataTableType(std::string_view type);
 // Whether every table has a column of this name, in whatever letter case.
 bool IsReservedColumn(std::string_view name);
+// Whether it is one of the two times that the table itself keeps for each row.
+bool IsKeptTime(std::string_view name);
 
 // A condition on the rows to read.
 struct RowFilter {

@@ -210,6 +210,47 @@ TEST_F(DataTablesTest, APageOfSmallRowsCanBeTooLarge) {
     EXPECT_NE(FailureOf([&] { Page(uid, "[]", 100'000); }), "");
 }
 
+TEST_F(DataTablesTest, TakesOverAFileOfAnotherProgram) {
+    {
+        const auto file = storage::OpenSqlite(home_.Folder() / "data_tables.db");
+        file->Write([](storage::Connection& connection) {
+            for (const char* sql : {
+                     "create table data_table_meta (id integer primary key autoincrement, name text not null, "
+                     "project text not null, user text not null, uid text not null unique, "
+                     "columns text not null default '[]', create_at timestamp default current_timestamp, "
+                     "update_at timestamp default current_timestamp)",
+                     "insert into data_table_meta (name, project, user, uid, columns, create_at, update_at) values "
+                     "('People', 'p', 'u', 'x1', '[{\"name\":\"mail\",\"type\":\"string\",\"unique\":true},"
+                     "{\"name\":\"code\",\"type\":\"string\",\"unique\":true}]', "
+                     "'2026-03-02 10:15:30.123456789+02:00', '2026-03-02 10:15:30+02:00'), "
+                     "('Empty', 'p', 'u', 'x2', 'null', '2026-03-02 08:15:30', '2026-03-02 08:15:30')",
+                     "create table dt_x1 (id integer primary key autoincrement, created_at timestamp, "
+                     "updated_at timestamp, \"mail\" text unique, \"code\" text unique)",
+                     "insert into dt_x1 (created_at, updated_at, mail, code) values "
+                     "('2026-03-02 10:15:30.5+02:00', '2026-03-02 10:15:30.5+02:00', 'a@b', '1'), "
+                     "('2026-03-02 10:15:30.5+02:00', '2026-03-02 10:15:30.5+02:00', 'b@b', '2'), "
+                     "('2026-03-02 10:15:30.5+02:00', '2026-03-02 10:15:30.5+02:00', 'c@b', '3')",
+                     "delete from dt_x1 where id=3",
+                 })
+                connection.Execute(sql);
+        });
+    }
+    for (int start = 0; start < 2; ++start) {
+        Open();
+        EXPECT_EQ(Page("x1").total, 2);
+        const DataTable table = tables_->GetDataTable("p", "x1").value();
+        EXPECT_EQ(table.createAt, base::TimeFromRfc3339("2026-03-02T08:15:30.123Z"));
+        EXPECT_EQ(table.updateAt, base::TimeFromRfc3339("2026-03-02T08:15:30Z"));
+        EXPECT_EQ(tables_->GetDataTable("p", "x2").value().createAt, table.updateAt);
+    }
+    tables_->Write("p", "x1", [](OpenDataTable& table) { table.DeleteDataTableColumn("mail"); });
+    EXPECT_EQ(Rows("x1"), R"([{"id":2,"code":"2"},{"id":1,"code":"1"}])");
+    EXPECT_NE(FailureOf([&] { Add("x1", R"({"code": "1"})"); }), "");
+    EXPECT_EQ(Add("x1", R"({"code": "3"})"), 4) << "ids of deleted rows must not come back";
+    tables_->DeleteDataTable("p", "x2");
+    EXPECT_EQ(tables_->GetDataTableList("p", "", 0, 0).total, 1);
+}
+
 TEST_F(DataTablesTest, BelongsToItsProject) {
     const auto uid = Create({"a:string"});
     Add(uid, "{}");

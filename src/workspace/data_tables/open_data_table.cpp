@@ -30,6 +30,10 @@ std::string Definition(const DataTableColumn& column) {
     return fmt::format("{} {}", QuotedName(column.name), SqlType(column.type));
 }
 
+// Without "autoincrement" a new row could take the id of a deleted one, which workflows may still hold.
+constexpr std::string_view kFixedColumns =
+    "id integer primary key autoincrement, created_at timestamp, updated_at timestamp";
+
 }  // namespace
 
 OpenDataTable::OpenDataTable(storage::Connection& connection, const DataTable& table)
@@ -76,7 +80,8 @@ OpenDataTable::RowPage OpenDataTable::GetDataTableRows(std::int64_t limit, std::
 
 std::int64_t OpenDataTable::AddDataTableRow(const json::Object& values) {
     std::vector<storage::Bound> cells(columns_.size());
-    for (const auto& [name, value] : values) cells[&NeedColumn(name) - columns_.data()] = ToCell(name, value);
+    for (const auto& [name, value] : values)
+        if (!IsKeptTime(name)) cells[&NeedColumn(name) - columns_.data()] = ToCell(name, value);
     return InsertRow(cells);
 }
 
@@ -102,6 +107,7 @@ void OpenDataTable::UpdateDataTableRow(std::int64_t id, const json::Object& valu
     std::string changes = "updated_at=?";
     std::vector<storage::Bound> bound{std::string_view(now_)};
     for (const auto& [name, value] : values) {
+        if (IsKeptTime(name)) continue;
         const DataTableColumn& column = NeedColumn(name);
         changes += fmt::format(", {}=?", QuotedName(column.name));
         bound.push_back(ToCell(name, value));
@@ -116,7 +122,8 @@ void OpenDataTable::DeleteDataTableRows(const std::vector<std::int64_t>& ids) {
         const std::size_t count = std::min(ids.size() - first, kMaxBoundIds);
         std::string places = "?";
         for (std::size_t more = 1; more < count; ++more) places += ",?";
-        const std::vector<storage::Bound> bound(ids.begin() + first, ids.begin() + first + count);
+        const auto some = std::span(ids).subspan(first, count);
+        const std::vector<storage::Bound> bound(some.begin(), some.end());
         added_rows_ -= Change(fmt::format("delete from {} where id in ({})", table_, places), bound);
     }
 }
@@ -132,8 +139,7 @@ void OpenDataTable::AddDataTableColumn(const DataTableColumn& column) {
     if (columns_.size() >= kMaxColumns) base::ThrowInternal(fmt::format("a table has at most {} columns", kMaxColumns));
     Change(fmt::format("alter table {} add column {}", table_, Definition(column)));
     // An index of its own can be dropped with the column; a constraint would stay.
-    if (column.unique)
-        Change(fmt::format("create unique index {} on {} ({})", IndexOf(column.name), table_, QuotedName(column.name)));
+    if (column.unique) CreateIndexOf(column.name);
     columns_.push_back(column);
     has_new_columns_ = true;
     insert_sql_.clear();
@@ -142,7 +148,10 @@ void OpenDataTable::AddDataTableColumn(const DataTableColumn& column) {
 void OpenDataTable::DeleteDataTableColumn(std::string_view name) {
     const auto column = std::ranges::find(columns_, name, &DataTableColumn::name);
     if (column == columns_.end()) base::ThrowInternal(fmt::format("column '{}' not found", name));
-    if (column->unique) Change("drop index " + IndexOf(name));
+    if (column->unique) {
+        if (!HasIndexOf(name)) ReplaceConstraints();
+        Change("drop index " + IndexOf(name));
+    }
     Change(fmt::format("alter table {} drop column {}", table_, QuotedName(name)));
     columns_.erase(column);
     has_new_columns_ = true;
@@ -161,16 +170,12 @@ const DataTableColumn& OpenDataTable::NeedColumn(std::string_view name) const {
 }
 
 void OpenDataTable::Create(const std::vector<DataTableColumn>& columns) {
-    // Without "autoincrement" a new row could take the id of a deleted one, which workflows may still hold.
-    Change(
-        fmt::format("create table {} (id integer primary key autoincrement, created_at timestamp, "
-                    "updated_at timestamp)",
-                    table_));
+    Change(fmt::format("create table {} ({})", table_, kFixedColumns));
     for (const DataTableColumn& column : columns) AddDataTableColumn(column);
 }
 
 void OpenDataTable::Drop() {
-    Change("drop table " + table_);
+    Change("drop table if exists " + table_);
     connection_.Delete<DataTable>("where id=?", id_);
 }
 
@@ -183,6 +188,37 @@ void OpenDataTable::Finish() {
 
 std::string OpenDataTable::IndexOf(std::string_view column) const {
     return QuotedName(fmt::format("uq_{}_{}", uid_, column));
+}
+
+void OpenDataTable::CreateIndexOf(std::string_view column) {
+    Change(fmt::format("create unique index {} on {} ({})", IndexOf(column), table_, QuotedName(column)));
+}
+
+bool OpenDataTable::HasIndexOf(std::string_view column) {
+    return connection_
+        .Value<std::int64_t>("select 1 from sqlite_master where type='index' and name=?",
+                             fmt::format("uq_{}_{}", uid_, column))
+        .has_value();
+}
+
+void OpenDataTable::ReplaceConstraints() {
+    const std::string name = "dt_" + uid_;
+    const std::string plain = name + "_plain";
+    std::string definitions(kFixedColumns);
+    std::string names = "id, created_at, updated_at";
+    for (const DataTableColumn& column : columns_) {
+        definitions += ", " + Definition(column);
+        names += ", " + QuotedName(column.name);
+    }
+    Change(fmt::format("create table {} ({})", QuotedName(plain), definitions));
+    Change(fmt::format("insert into {} ({}) select {} from {}", QuotedName(plain), names, names, table_));
+    // Ids of deleted rows stay used.
+    connection_.Execute("delete from sqlite_sequence where name=?", plain);
+    connection_.Execute("update sqlite_sequence set name=? where name=?", plain, name);
+    Change("drop table " + table_);
+    Change(fmt::format("alter table {} rename to {}", QuotedName(plain), table_));
+    for (const DataTableColumn& column : columns_)
+        if (column.unique) CreateIndexOf(column.name);
 }
 
 std::int64_t OpenDataTable::Change(const std::string& sql, std::span<const storage::Bound> values) {

@@ -25,7 +25,8 @@ public:
     };
     RowPage GetDataTableRows(std::int64_t limit, std::int64_t offset, const std::vector<RowFilter>& filters);
 
-    // The keys of `values` are names of columns.
+    // The keys of `values` are names of columns. The two times that every row has may stand there, too, and stay the
+    // table's own: a row that was read can be given back.
     std::int64_t AddDataTableRow(const json::Object& values);
     // An id that no row has changes nothing.
     void UpdateDataTableRow(std::int64_t id, const json::Object& values);
@@ -49,6 +50,11 @@ public:
 private:
     const DataTableColumn& NeedColumn(std::string_view name) const;
     std::string IndexOf(std::string_view column) const;
+    void CreateIndexOf(std::string_view column);
+    bool HasIndexOf(std::string_view column);
+    // A unique column may be so by a constraint of the SQL table, which no column can leave. A new SQL table with the
+    // same rows has indexes instead.
+    void ReplaceConstraints();
     std::int64_t Change(const std::string& sql, std::span<const storage::Bound> values = {});
 
     storage::Connection& connection_;

@@ -12,6 +12,8 @@ export interface WorkflowRow {
   triggerToken: string;
   triggerUrl: string;
   engine: string;
+  // Why its start fails at the moment, though it is on.
+  problem: string;
   createAt: string;
   updateAt: string;
 }
@@ -44,6 +46,8 @@ export const listWorkflows = (query: WorkflowQuery) => call<Page<WorkflowRow>>("
 // Those that start in one of these ways, or all when none is named.
 export const listWorkflowNames = async (triggerApps: string[] = []) =>
   (await call<{ list: { value: number; label: string }[] }>("workflow/total_list", { body: { triggerApps } })).list;
+export const fetchStartProblem = async (id: number) =>
+  (await call<{ problem: string }>(`workflow/start_problem/${id}`, { method: "GET" })).problem;
 export const fetchWorkflow = (id: number, project?: string) =>
   call<Workflow>("workflow/get", { body: { id }, project });
 export const createWorkflow = (workflow: Workflow) => call<Created>("workflow/create", { body: workflow });

@@ -16,6 +16,8 @@ export interface CredentialField {
   name?: string;
   // Of a workflow: how it starts.
   trigger?: string;
+  // The key of a text that explains it.
+  hint?: string;
   // This field applies only while another field has this value.
   when?: [key: string, value: unknown];
 }
@@ -68,7 +70,7 @@ export const credentialKinds = withKeys([
     group: "services",
     fields: [
       ...server(465),
-      optional(text("username")),
+      { ...optional(text("username")), hint: "credentials.mail_user_hint" },
       secret("password"),
       optional(text("from")),
       { key: "https", kind: "switch", initial: true },

@@ -106,3 +106,5 @@ export const snippetLanguages: Record<string, { name: string; ending: string; wa
   lua: { name: "Lua", ending: ".lua", way: "lua_vm", tried: false },
   go: { name: "Go", ending: ".go", way: "go", tried: false },
 };
+export const languageOfFile = (filename: string): string =>
+  Object.keys(snippetLanguages).find((key) => filename.endsWith(snippetLanguages[key].ending)) ?? "";

@@ -13,6 +13,8 @@ export interface Setting {
   // Offered, too, by a server that has cloud functions.
   cloudChoices?: string[];
   required?: boolean;
+  // The key of another setting that may be filled in its place.
+  instead?: string;
   // How the server writes values into it: "", "none" or "url".
   escaping?: string;
   // The setting applies only while these other settings have these values.
@@ -33,7 +35,9 @@ export interface NodeType {
   group: string;
   ico: string;
   starts?: boolean;
+  stays?: boolean;
   branches?: boolean;
+  races?: boolean;
   outlets?: string[];
   fast?: boolean;
   api?: boolean;
