@@ -133,7 +133,7 @@ void StandardEngine::Drive(const runs::RunPtr& run, Ready ready) {
 
 void StandardEngine::PostToPool(const runs::RunPtr& run, std::size_t number, const workflows::Definition::Node& node) {
     const auto begin = [this, run, number, &type = *node.type](const state::LockHandle& turn) {
-        PoolsOf(*run).Post(type, run->Record().agentDepth, [this, run, number, &type, turn]() mutable {
+        PoolsOf(*run).Post(type, run->Record().agentDepth, [this, run, number, &type, turn = turn]() mutable {
             DriveInPool(run, number, !type.effect.empty(), std::move(turn));
         });
     };

@@ -101,9 +101,9 @@ void QueueSuccessors(runs::Run& run, std::size_t number, const Outcome& outcome,
         }
         const Definition::Node& next = run.Definition().At(successor);
         if (next.isJoin && !next.isInLoop && (run.HasRun(successor) || !factory.MayStart(run, successor))) {
-            if (HasCaughtFailure(run, successor))
+            if (run.HasRun(successor) && (node.isAfterFailure || HasCaughtFailure(run, successor)))
                 runs::WorkflowWarn(run.Uid(),
-                                   "the branch from {} back to {} is dropped: a node that has failed doesn't run again",
+                                   "the branch from {} back to {} is dropped: a node that has run doesn't run again",
                                    node.app->name, next.app->name);
             continue;
         }

@@ -31,12 +31,18 @@ class Binding {
 public:
     virtual ~Binding() = default;
 
-    // Before anything is written: refuses by an Error whose text tells the author what to fix, and completes the new
-    // row, for example with the token by which outside callers find it. Not asked when a workflow is switched off.
+    // Both refuse by an Error whose text tells the author what to fix, before anything is written. Neither is asked
+    // when a workflow is switched off.
+
+    // Whatever needs an answer from outside this installation belongs here, and ends within seconds: nobody else's
+    // change waits for it. It may complete the document for the other functions.
+    virtual void Prepare(Change& /*change*/) {}
+    // While all other changes wait. Completes the new row, for example with the token by which outside callers find it.
     virtual void Check(Change& /*change*/) {}
     // In the same transaction as the workflow's row, which has its id by now. May run again after a deadlock.
     virtual void Write(storage::Connection& /*connection*/, const Change& /*change*/) {}
-    // After the commit: what lives in this process's memory follows. The others have only `kChangeChannel`.
+    // After the commit: what lives in this process's memory follows. The others have only `kChangeChannel`. Changes
+    // may come here in another order than they were written, so what counts is what is stored now.
     virtual void Follow(const Change& /*change*/) {}
 };
 

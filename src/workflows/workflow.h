@@ -19,7 +19,7 @@ struct Workflow {
     bool agentEnabled = false;  // agents may use it as a tool
     std::string inputSchema;
     std::string outputSchema;
-    bool storeInDb = true;  // runs of the "fast" engine are written down, too
+    bool storeInDb = true;  // as the document has it: runs of the "fast" engine are written down, too
     bool publishStatus = false;
     std::string desc;
     std::string triggerApp;  // the kind of its start node

@@ -233,7 +233,7 @@ void WorkflowSaver::KeepEarlierStarts() {
     if (last == kDone) return;
     const auto ids = databases_.Main().Read([&](storage::Connection& connection) {
         return connection.List<std::int64_t>("select id from workflow where id>? order by id",
-                                             std::atoll(last.c_str()));
+                                             std::strtoll(last.c_str(), nullptr, 10));
     });
     for (const std::int64_t id : ids) {
         try {

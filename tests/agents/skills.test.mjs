@@ -37,7 +37,10 @@ async function around(node, file) {
   const reference = await read(file);
   const isMcp = node.template.startsWith("mcp-");
   const server = { ...plain("start", "mcp-trigger", ["node"]), parameters: { name: "Shop", type: "streamable_http" } };
-  const tool = { ...plain("next", "mcp-tool"), parameters: { name: "x", desc: "x", input_schema: "{}" } };
+  const tool = {
+    ...plain("next", "mcp-tool"),
+    parameters: { name: "x", desc: "x", input_schema: '{"properties":{"x":{}}}' },
+  };
   const first = isMcp ? server : plain("start", "start-trigger", [node.instId]);
   const apps = reference.includes("It begins a workflow") ? [node] : [first, node];
   apps.push(node.template === "mcp-trigger" ? tool : plain("next", "do-nothing"));

@@ -74,7 +74,12 @@ const documents = [
   ],
   [
     node("agent", "mcp-trigger", { name: "Shop", type: "streamable_http", token: "t" }, "tool"),
-    node("tool", "mcp-tool", { name: "buy", desc: "", input_schema: '{"properties":{"a":{"type":"string"}}}' }, "out"),
+    node(
+      "tool",
+      "mcp-tool",
+      { name: "buy", desc: "Buys", input_schema: '{"properties":{"a":{"type":"string"}}}' },
+      "out",
+    ),
     node("out", "workflow-output", { workflow_output: "{{tool.output.0.params}}" }),
   ],
   [

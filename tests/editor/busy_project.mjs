@@ -58,7 +58,10 @@ export async function fillProject(server) {
   };
   for (const [name, expr] of Object.entries(schedules)) await save(name, chain(["crontab", { expr }], tells("ok")));
 
-  const tool = ["mcp-tool", { name: "find_article", desc: "Finds an article by its name", input_schema: "{}" }];
+  const tool = [
+    "mcp-tool",
+    { name: "find_article", desc: "Finds an article by its name", input_schema: '{"properties":{"what":{}}}' },
+  ];
   await save("Shop tools", chain(["mcp-trigger", { name: "Shop", type: "streamable_http" }], tool, tells("tea")));
 
   const price = await save("Quote a price", chain(api("shop", "quote_a_price_for_business_customers"), tells(12)), {

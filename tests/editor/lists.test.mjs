@@ -162,15 +162,20 @@ test("runs are found by word, state and day, and the way back shows the same one
   assert.equal(await row("Bakery").count(), 0);
 });
 
-test("the overview counts each state by itself and leads to its runs", async () => {
+test("the overview counts all that runs as running, and leads to it", async () => {
   const waits = await save("Patience", chain(byHand, ["callback"]));
   await run(waits, "stop");
+  // Neither a "Stop" node nor the mark of a program ends what still waits.
   await post("execution/pause", { uid: await run(waits, "doing"), engine: "standard" });
+  const [first, both, stop, wait] = chain(byHand, ["parallel"], ["stop"], ["callback"]);
+  const branches = { ...both, connections: [stop.instId, wait.instId] };
+  await run(await save("Half done", [first, branches, { ...stop, connections: [] }, wait]), "stopping");
   await page.goto("/#/run_overview");
   await expectVisible(page.getByRole("listitem").filter({ hasText: /^Stopped\s*1$/ }));
-  await expectVisible(page.getByRole("listitem").filter({ hasText: /^Paused\s*1$/ }));
-  await page.getByRole("link", { name: "Paused" }).click();
-  await expectVisible(row(/Patience.*Paused/));
+  await expectVisible(page.getByRole("listitem").filter({ hasText: /^Running\s*2$/ }));
+  await page.getByRole("link", { name: "Running" }).click();
+  await expectVisible(row(/Patience.*Running/));
+  await expectVisible(row(/Half done.*Stopping/));
   assert.equal(await row("Patience").count(), 1);
 });
 
@@ -241,7 +246,7 @@ test("a new variable takes the place of another one only if its person says so",
   await page.getByLabel("Name").fill("token");
   await page.getByLabel("Value").fill("new");
   await button("Create").click();
-  await button("Cancel").last().click();
+  await page.locator(".el-message-box").getByRole("button", { name: "Cancel" }).click();
   await expectVisible(page.getByRole("dialog").getByText("There is already a variable with this name."));
   assert.equal(await value(), "old");
   await button("Create").click();

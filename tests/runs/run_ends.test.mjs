@@ -81,6 +81,17 @@ test("a catch branch that leads back to the failed node is dropped, and the log 
   await logged(/the branch from mend back to bad is dropped/);
 });
 
+test("what follows on the error trigger runs only if it hasn't, and the log says so", async () => {
+  const run = await tryOut([
+    node("start", "start-trigger", {}, ["tell"]),
+    node("tell", "do-nothing", {}, ["broken"]),
+    node("broken", "throw-exception", { name: "x" }),
+    node("alarm", "error-trigger", {}, ["tell"]),
+  ]);
+  assert.equal(run.status, "error");
+  await logged(/the branch from alarm back to tell is dropped/);
+});
+
 test("a skipped MCP start leads to none of its tools", async () => {
   const tool = (name) => node(name, "mcp-tool", { name, description: name });
   const start = node("start", "mcp-trigger", { name: "server" }, ["a", "b"], { isIgnore: true });

@@ -103,7 +103,10 @@ struct Heat {
 BOOST_DESCRIBE_STRUCT(Heat, (), (nodeIdToDoingCnt, nodeIdToCost, nodeIdToColor))
 
 // Cut, not rounded.
-double SecondsInTenths(std::int64_t milliseconds) { return static_cast<double>(milliseconds / 100) / 10; }
+double SecondsInTenths(std::int64_t milliseconds) {
+    const std::int64_t tenths = milliseconds / 100;
+    return static_cast<double>(tenths) / 10;
+}
 
 std::vector<std::string> TrendDates(const std::string& range) {
     if (range.empty() || range == "24h") return runs::GetDateRange(runs::DateDaysAgo(1), runs::DateDaysAgo(0));
@@ -163,8 +166,10 @@ Result AnalyticsApi::RunOverview(const std::string& project, const std::string& 
                       .trendDates = TrendDates(trend_range),
                       .recentErrors = archive_.history.GetRecentErrorExecutions(project, kRecentErrors)};
     if (overview.completed > 0) overview.avgDuration = SecondsInTenths(stored.milliseconds / overview.completed);
-    if (const std::int64_t ended = overview.completed + overview.error; ended > 0)
-        overview.successRate = static_cast<double>(overview.completed * 1000 / ended) / 10;
+    if (const std::int64_t ended = overview.completed + overview.error; ended > 0) {
+        const std::int64_t in_a_thousand = overview.completed * 1000 / ended;
+        overview.successRate = static_cast<double>(in_a_thousand) / 10;
+    }
     runs::EndedCounts trend = archive_.runCounts.CountEnded(project, 0, overview.trendDates);
     overview.trendDone = std::move(trend.done);
     overview.trendError = std::move(trend.error);

@@ -59,7 +59,7 @@ void SystemApi::Register(Routes& routes) {
     });
     routes.Get("/system/upgrade_progress", [this] { return Ok(upgrade_.GetProgress()); });
 
-    routes.Get("/system/changelog", [this](const http::Request& request) {
+    routes.Get("/system/changelog", [](const http::Request& request) {
         return Ok(json::Object{{"currentVersion", versions::CurrentVersion()},
                                {"list", json::ToValue(versions::GetChangelog(std::filesystem::current_path(),
                                                                              request.query.Get("lang")))}});

@@ -93,11 +93,12 @@ json::Object WeixinApi::Post(const WeixinApp& app, std::string_view path, const 
 }
 
 std::string WeixinApi::UploadTmpFile(const WeixinApp& app, std::string_view kind, std::string_view name,
-                                     std::string_view content, std::stop_token stop) {
+                                     std::string_view content, std::stop_token stop,
+                                     std::chrono::milliseconds timeout) {
     CheckSize(content.size());
     http::Form form;
     form.AddFile("media", name, content);
-    http::Outgoing request{.timeLimit = 10min, .stop = std::move(stop)};
+    http::Outgoing request{.timeLimit = timeout, .stop = std::move(stop)};
     std::move(form).FillIn(request);
     const json::Object answer =
         Require(Send(app, fmt::format("/cgi-bin/media/upload?type={}", kind), std::move(request)));
@@ -105,9 +106,10 @@ std::string WeixinApi::UploadTmpFile(const WeixinApp& app, std::string_view kind
 }
 
 std::string WeixinApi::UploadTmpFile(const WeixinApp& app, std::string_view kind, std::string_view name,
-                                     const base::Folder::PlainFile& content, std::stop_token stop) {
+                                     const base::Folder::PlainFile& content, std::stop_token stop,
+                                     std::chrono::milliseconds timeout) {
     CheckSize(content.size);
-    return UploadTmpFile(app, kind, name, content.Read(), std::move(stop));
+    return UploadTmpFile(app, kind, name, content.Read(), std::move(stop), timeout);
 }
 
 WeixinApi::Media WeixinApi::GetTmpFile(const WeixinApp& app, const std::string& media_id, std::stop_token stop) {

@@ -44,9 +44,11 @@ public:
 
     // Media that the platform keeps for three days. The kind is "image", "file" or "video".
     std::string UploadTmpFile(const WeixinApp& app, std::string_view kind, std::string_view name,
-                              std::string_view content, std::stop_token stop = {});
+                              std::string_view content, std::stop_token stop = {},
+                              std::chrono::milliseconds timeout = std::chrono::minutes(10));
     std::string UploadTmpFile(const WeixinApp& app, std::string_view kind, std::string_view name,
-                              const base::Folder::PlainFile& content, std::stop_token stop = {});
+                              const base::Folder::PlainFile& content, std::stop_token stop = {},
+                              std::chrono::milliseconds timeout = std::chrono::minutes(10));
     struct Media {
         std::string name;
         std::string content;

@@ -17,6 +17,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int kPage = 100;
+constexpr auto kAvatarTimeout = 10s;  // somebody waits for it
 // An account that WeCom doesn't list any more stays so long.
 constexpr auto kKeepUnlisted = 24h;
 
@@ -87,7 +88,7 @@ std::string KefuAccounts::GetWeiXinKeFuContactWay(const Bot& bot, const std::str
 
 std::string KefuAccounts::UploadAvatar(const Bot& bot, const std::string& avatar) {
     const auto [name, content] = files_.Find(bot.project, avatar);
-    return platform_.Api().UploadTmpFile(WecomKefu::AppOf(bot), "image", name, content);
+    return platform_.Api().UploadTmpFile(WecomKefu::AppOf(bot), "image", name, content, {}, kAvatarTimeout);
 }
 
 std::string KefuAccounts::AddWeiXinKeFu(const Bot& bot, const std::string& user, const std::string& name,

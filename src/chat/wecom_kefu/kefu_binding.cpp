@@ -2,14 +2,13 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "base/reason.h"
 #include "chat/bots/bots.h"
 #include "chat/commands/chat_bot.h"
 #include "chat/wecom_kefu/kefu_accounts.h"
 #include "chat/wecom_kefu/wecom_kefu.h"
 #include "engine/node.h"
+#include "workflows/document/live_start.h"
 
 namespace chat {
 namespace {
@@ -20,8 +19,8 @@ constexpr const char* kNewAccount = "create_new_open_kfid";
 // The parameters of the node that starts the workflow; null when the document has none.
 template <class Document>
 auto* StartOf(Document& document, std::string_view kind) {
-    const auto node = std::ranges::find(document.apps, kind, &workflows::AppData::template_);
-    return node == document.apps.end() ? nullptr : &node->parameters;
+    const workflows::AppData* const start = workflows::LiveStart(document, kind);
+    return start ? &document.apps[static_cast<std::size_t>(start - document.apps.data())].parameters : nullptr;
 }
 
 // Nothing but the switch has changed.
@@ -44,13 +43,17 @@ Bot KefuBinding::BotOf(const workflows::Change& change) const {
     return *bot;
 }
 
-// WeCom is called here, since a transaction must not wait for it. The account's id goes into this copy of the document,
-// where `Write` finds it.
-void KefuBinding::Check(workflows::Change& change) {
-    if (!Concerns(change)) return;
+// The account's id goes into this copy of the document, where the other functions find it.
+void KefuBinding::Prepare(workflows::Change& change) {
+    if (!Concerns(change) || IsSwitched(change)) return;
     const Bot bot = BotOf(change);
     json::Object& start = *StartOf(*change.document, platform_.trigger);
-    const engine::Settings settings(start);
+    if (engine::Settings(start).Flag(kNewAccount)) start[kAccount] = PrepareAccount(bot, change);
+}
+
+void KefuBinding::Check(workflows::Change& change) {
+    if (!Concerns(change)) return;
+    BotOf(change);
     if (IsSwitched(change)) {
         const auto row = databases_.Main().Read([&](storage::Connection& connection) {
             return connection.Find<ChatBot>("where workflow_id=? and bot=?", change.Id(), platform_.key);
@@ -58,8 +61,7 @@ void KefuBinding::Check(workflows::Change& change) {
         if (row) RefuseUsed(row->botId, change.Id());
         return;
     }
-    if (settings.Flag(kNewAccount)) start[kAccount] = PrepareAccount(bot, change);
-    const std::string account = settings.Trimmed(kAccount);
+    const std::string account = engine::Settings(*StartOf(*change.document, platform_.trigger)).Trimmed(kAccount);
     if (account.empty()) base::ThrowInvalid("open_kfid is required", base::Because("empty").At(kAccount));
     RefuseUsed(account, change.Id());
 }

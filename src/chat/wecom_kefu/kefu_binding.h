@@ -19,6 +19,7 @@ public:
     KefuBinding(storage::Databases& databases, Bots& bots, WecomKefu& platform, KefuAccounts& accounts)
         : databases_(databases), bots_(bots), platform_(platform), accounts_(accounts) {}
 
+    void Prepare(workflows::Change& change) override;
     void Check(workflows::Change& change) override;
     void Write(storage::Connection& connection, const workflows::Change& change) override;
     void Follow(const workflows::Change& change) override;

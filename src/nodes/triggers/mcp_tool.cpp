@@ -10,9 +10,8 @@ public:
     explicit McpTool(const engine::NodeSetup& setup) : BaseApp(setup), saved_(App().parameters) {
         workflows::ToolInputSchema schema;
         if (const std::string text = saved_.Text("input_schema"); !text.empty()) json::Read(json::Parse(text), schema);
-        if (saved_.Text("name").empty() || saved_.Text("desc").empty())
-            Refuse("name/desc is required", base::Because("incomplete"));
-        if (schema.properties.empty()) Refuse("properties is required", base::Because("incomplete"));
+        const auto problem = workflows::ProblemOfMcpTool(saved_.Text("name"), saved_.Text("desc"), schema);
+        if (!problem.empty()) Refuse(problem, base::Because("incomplete"));
     }
 
     engine::Outcome Run() override {

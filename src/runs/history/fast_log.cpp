@@ -152,8 +152,8 @@ accounts::Page<FastExecution> FastLog::GetAllFastExecutionLogCache(const Executi
     std::unordered_map<std::int64_t, std::size_t> counts;
     for (const FastExecution& run : known) {
         if (!uids.insert(run.uid).second || ++counts[run.workflowId] > kMaxRunsPerWorkflow) continue;
-        if ((filter.status.empty() || filter.status == Text(run.status)) &&
-            filter.period.Has(base::TimeText(run.startAt)) && filter.period.Has(base::TimeText(run.endAt)))
+        if (filter.Takes(run.status) && filter.period.Has(base::TimeText(run.startAt)) &&
+            filter.period.Has(base::TimeText(run.endAt)))
             found.push_back(run);
     }
     return accounts::PageOf(found, filter.limit, filter.offset);

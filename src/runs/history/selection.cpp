@@ -4,9 +4,13 @@
 
 namespace runs {
 
+bool ExecutionFilter::Takes(Status one) const {
+    return status.empty() || status == Text(one) || std::ranges::find(moreStatus, Text(one)) != moreStatus.end();
+}
+
 Selection::Selection(const RunTables& tables, const ExecutionFilter& filter) : tables_(tables), filter_(filter) {
     for (const Status status : kRunStatuses) {
-        if (!filter.status.empty() && filter.status != Text(status)) continue;
+        if (!filter.Takes(status)) continue;
         statuses_.push_back(status);
         if (!IsFinal(status)) open_.push_back(status);
     }

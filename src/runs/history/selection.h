@@ -20,6 +20,9 @@ struct ExecutionFilter {
     std::string keyword;      // words of the search text; the last one may be a prefix
     std::int64_t limit = 0;
     std::int64_t offset = 0;
+    std::vector<std::string> moreStatus;  // runs with one of these pass a filter for `status`, too
+
+    bool Takes(Status one) const;
 };
 
 // The runs of one week that pass a filter, whatever its keyword, block by block. It lives inside one read.

@@ -78,7 +78,12 @@ TEST_F(Storing, ACallThatBringsTooMuchIsAnswered) {
 }
 
 TEST_F(Storing, ANodeWithoutAPossibleRowFailsItsRun) {
-    const auto run = End(Start(Node("start", "start-trigger"), Node(std::string(200, 'x'), "do-nothing")));
+    const std::string uid = Start(Node("start", "start-trigger"), Node(std::string(200, 'x'), "do-nothing"));
+    // Whoever asks meanwhile hears nothing else than what is stored in the end.
+    runs::Status told = runs::Status::Todo;
+    while (!runs::IsFinal(told)) told = runs::ToStatus(services_->runs.GetExecutionById("p", uid)->execution.status);
+    EXPECT_EQ(told, runs::Status::Error);
+    const auto run = End(uid);
     ASSERT_TRUE(run);
     EXPECT_EQ(run->status, runs::Status::Error);
     EXPECT_TRUE(run->error.starts_with(kCantBeStored)) << run->error;

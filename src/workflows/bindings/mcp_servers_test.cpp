@@ -38,13 +38,21 @@ protected:
     static AppData Trigger(std::vector<std::string> connections) {
         return Node("t", kMcpTrigger, {{"name", " Shop "}, {"token", " secret "}}, std::move(connections));
     }
-    static AppData Tool(const std::string& id, const std::string& name, const std::string& schema = "{}") {
+    static AppData Tool(const std::string& id, const std::string& name,
+                        const std::string& schema = R"({"properties":{"what":{}}})") {
         return Node(id, kMcpTool, {{"name", name}, {"desc", "does " + name}, {"input_schema", schema}});
     }
     Workflow Save(std::vector<AppData> apps, std::int64_t id = 0) {
         WorkflowData document{.workflowId = id, .name = "w", .enabled = true, .apps = std::move(apps)};
         return id == 0 ? saver_->CreateWorkflow("en", "p", "ann", document)
                        : saver_->ModifyWorkflow("en", "p", "ann", document);
+    }
+    // Earlier versions stored tools that nobody can call.
+    std::int64_t StoreEarlier(std::vector<AppData> apps) {
+        WorkflowData document{.name = "earlier", .enabled = true, .apps = std::move(apps)};
+        Workflow row = MakeWorkflow("p", "ann", std::move(document), TestTypes());
+        row.triggerToken = "earlier";
+        return workflows_->Store(std::move(row), "", "ann").id;
     }
 
     const config::Catalogues texts_;
@@ -102,20 +110,30 @@ TEST_P(McpServersTest, RefuseADocumentBeforeAnythingIsStored) {
         {{Trigger({"a", "b"}), Tool("a", "find"), Tool("b", " find ")}, "find duplicated mcp tool"},
         {{Trigger({"a"}), Tool("a", "find", "{\"type\"")}, "find: "},
         {{Trigger({"a"}), Tool("a", "find", R"({"required":"word"})")}, "find: "},
+        {{Trigger({"a"}), Tool("a", "find", "{}")}, "a: properties is required"},
+        {{Trigger({"a"}), Node("a", kMcpTool, {{"name", "find"}})}, "a: name/desc is required"},
     };
     for (const auto& [apps, refusal] : cases)
         EXPECT_TRUE(FailureOf([&] { Save(apps); }).starts_with("internalError: " + refusal)) << refusal;
     EXPECT_TRUE(workflows_->GetEnabled({"mcp-trigger", "start-trigger"}).empty());
 }
 
+TEST_P(McpServersTest, LetOldToolsStandUntilTheyChange) {
+    const auto with = [](const std::string& desc) {
+        return std::vector{Trigger({"a"}), Node("a", kMcpTool, {{"name", "bare"}, {"desc", desc}})};
+    };
+    const std::int64_t id = StoreEarlier(with(""));
+    EXPECT_EQ(Save(with(""), id).triggerToken, "earlier");
+    EXPECT_EQ(FailureOf([&] { Save(with("still no argument"), id); }), "internalError: a: properties is required");
+}
+
 TEST_P(McpServersTest, TellAgentsWhatAToolTakes) {
-    const auto id =
-        Save({Trigger({"a", "b"}), Tool("a", "find", R"({"title":"T","required":["n","word","gone"],"properties":{
+    const std::vector apps = {Trigger({"a", "b"}),
+                              Tool("a", "find", R"({"title":"T","required":["n","word","gone"],"properties":{
                                "word":{"type":"string","enum":["b"],"description":"What"},"n":{"type":"integer"},
                                "odd":{"type":["string","null"]}},"type":"object"})"),
-              Node("b", kMcpTool, {{"name", "bare"}})})
-            .id;
-    const auto tools = servers_->GetServer(id)->tools;
+                              Node("b", kMcpTool, {{"name", "bare"}})};
+    const auto tools = servers_->GetServer(Save(apps, StoreEarlier(apps)).id)->tools;
     EXPECT_EQ(tools[0].inputSchema,
               R"({"type":"object","properties":{"n":{"type":"integer"},"odd":{"type":["string","null"]},)"
               R"("word":{"description":"What","enum":["b"],"type":"string"}},"required":["n","word","gone"]})");

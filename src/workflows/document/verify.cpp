@@ -6,11 +6,14 @@
 #include <unordered_set>
 
 #include "base/error.h"
+#include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "workflows/document/graph.h"
 
 namespace workflows {
 namespace {
+
+constexpr std::size_t kMaxId = 100;  // in characters; MySQL can store no longer one with a run
 
 class Check {
 public:
@@ -28,6 +31,8 @@ public:
         std::unordered_set<std::string_view> custom;
         for (const AppData& app : document_.apps) {
             if (base::Trim(app.instId).empty()) base::ThrowInvalid(Text("notice_inst_field_not_set", {app.name}));
+            if (base::FirstCharacters(app.instId, kMaxId) != app.instId)
+                base::ThrowInvalid(Text("notice_inst_id_too_long", {app.name, std::to_string(kMaxId)}));
             if (!types_.Find(app.template_) && !custom.contains(app.template_)) {
                 if (!is_custom_(app.template_))
                     base::ThrowInvalid(Text("notice_template_invalid", {app.name, app.template_}));

@@ -32,11 +32,14 @@ std::string App(const std::string& id, const std::string& kind, const std::strin
 
 TEST(Verify, NamesTheFirstFault) {
     const std::string start = App("s", "start-trigger") + ",";
-    const std::pair<std::string, const char*> cases[] = {
+    const std::string longest(100, 'x');
+    const std::pair<std::string, std::string> cases[] = {
         {Apps(App("s", "start-trigger", R"("a")") + "," + App("a", "IF", R"("s","a")")), ""},
         {R"({"name":"w","engine":"","apps":[]})", "descfield is required"},
         {R"({"desc":null,"engine":"","apps":[]})", "namefield is required"},
         {Apps(App("   ", "start-trigger")), "N    InstId is required"},
+        {Apps(start + App(longest, "do-nothing")), ""},
+        {Apps(start + App(longest + "x", "do-nothing")), "N" + longest + "x: the InstId is longer than 100 characters"},
         {Apps(start + App("%s", "what")), "[APP]:N%s[what] is invalid"},
         {Apps(start + App("o", "ours") + "," + App("p", "ours"), "fast"), ""},
         {Apps(start + App("s", "do-nothing")), "[APP]:Ns[s] is not unique"},

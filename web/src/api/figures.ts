@@ -17,12 +17,8 @@ export interface Overview {
   averageTime?: number; // in milliseconds, 0 for less than a tenth of a second
 }
 
-// The server's overview leaves these out. All but the first are rare.
-const furtherStates = ["stop", "stopping", "pause", "resume"];
-
 export async function fetchOverview(): Promise<Overview> {
   interface Answer {
-    running: number;
     completed: number;
     error: number;
     pending: number;
@@ -31,9 +27,10 @@ export async function fetchOverview(): Promise<Overview> {
     successRate: number;
     avgDuration: number;
   }
-  const [answer, stopped, ...rare] = await Promise.all([
+  const [answer, stopped, running] = await Promise.all([
     call<Answer>("workflow/run_overview"),
-    ...furtherStates.map(async (status) => ({ status, count: await countExecutions(status) })),
+    countExecutions("stop"),
+    countExecutions("doing"), // the overview leaves out those that were told to stop
   ]);
   const { completed, error } = answer;
   return {
@@ -42,10 +39,9 @@ export async function fetchOverview(): Promise<Overview> {
     byStatus: [
       { status: "done", count: completed },
       { status: "error", count: error },
-      stopped,
-      { status: "doing", count: answer.running },
+      { status: "stop", count: stopped },
+      { status: "doing", count: running },
       { status: "todo", count: answer.pending },
-      ...rare.filter(({ count }) => count > 0),
     ],
     successRate: completed + error > 0 ? answer.successRate / 100 : undefined,
     averageTime: completed > 0 ? Math.round(1000 * answer.avgDuration) : undefined,

@@ -35,7 +35,9 @@ export function choiceName({ key, cloudChoices, ownWords }: Setting, choice: str
   return shared === word ? choice : shared;
 }
 
-export const statusName = (status: string): string => wordFor("run.status", status);
+// A run that a program has marked as paused or resumed goes on all the same.
+export const statusName = (status: string): string =>
+  wordFor("run.status", ["pause", "resume"].includes(status) ? "doing" : status);
 
 // "Failed: 3"
 export const countOf = ({ status, count }: StatusCount): string => `${statusName(status)}: ${formatNumber(count)}`;

@@ -84,6 +84,8 @@ function changesOfWorkflow(before: Workflow, after: Workflow): Change[] {
   if (before.desc !== after.desc) changes.push(valueChange(t("workflows.description"), before.desc, after.desc));
   if (before.engine !== after.engine)
     changes.push(valueChange(t("workflows.engine"), engineOf(before), engineOf(after)));
+  else if (after.engine !== "standard" && before.storeInDb !== after.storeInDb)
+    changes.push({ title: t("workflows.store_runs") });
   return changes;
 }
 
