@@ -89,6 +89,32 @@ test("an order is dealt with by each test, by one live run and by all that repea
   for (const [name, [uid, expected]] of Object.entries(cases)) assert.equal(await isDealtWith(uid), expected, name);
 });
 
+test("a called workflow skips duplicates as its caller would", async () => {
+  const child = await save(
+    node("start", "start-trigger", {}, "new"),
+    node("new", "de-duplicate", { data: "{{start.output.0.order}}" }, "deal"),
+    node("deal", "workflow-output", { workflow_output: "dealt with" }),
+  );
+  const call = { child_workflow_id: child.workflowId, operation: "sync", data: '{"order":{{start.output.0.order}}}' };
+  const document = await save(
+    node("start", "async-api", api('{"order":7}'), "first"),
+    node("first", "workflow-execute", call, "second"),
+    node("second", "workflow-execute", call, "fail"),
+    node("fail", "throw-exception", { name: "Trouble", content: "no bread" }),
+  );
+  const dealt = async (uid) =>
+    Promise.all(["first", "second"].map(async (node) => (await outputOf(uid, node)).childOutput === "dealt with"));
+  const first = await started(document, '{"order":8}');
+  const cases = {
+    "a test": await tried(document),
+    "the tested order, live": await started(document, '{"order":7}'),
+    "another order": first,
+    "its repetition": await repeated(first),
+  };
+  for (const [name, uid] of Object.entries(cases)) assert.deepEqual(await dealt(uid), [true, false], name);
+  assert.deepEqual(await dealt(await started(document, '{"order":8}')), [false, false]);
+});
+
 test("within a test the second of two equal orders is left out, as in any run", async () => {
   const document = await save(
     node("start", "start-trigger", {}, "new"),

@@ -19,8 +19,9 @@ public:
     engine::Outcome Run() override {
         const runs::Execution& record = Execution().Record();
         // A test knows only what it has seen itself, and no other run knows that.
-        const std::string mark = Execution().IsTest() ? record.uid + "#" + Mark() : Mark();
-        const bool is_new = seen_data_.Add(record.workflowId, mark, Key(), record.firstUid);
+        const std::string& test = Execution().TestUid();
+        const std::string mark = test.empty() ? Mark() : test + "#" + Mark();
+        const bool is_new = seen_data_.Add(record.workflowId, mark, Key(), Execution().SharedId());
         return is_new ? Done(false) : EndBranch(true);
     }
 

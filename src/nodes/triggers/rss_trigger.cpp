@@ -96,7 +96,7 @@ private:
         // What the workflow's own nodes have seen is something else.
         for (const auto& [key, unknown] : is_new) keys.push_back("feed entry " + key);
         const runs::Execution& record = Execution().Record();
-        const std::vector<bool> answers = seen_data_.AddAll(record.workflowId, keys, Key(), record.firstUid);
+        const std::vector<bool> answers = seen_data_.AddAll(record.workflowId, keys, Key(), Execution().SharedId());
         std::size_t at = 0;
         for (auto& [key, answer] : is_new) answer = answers[at++];
         std::erase_if(found, [&](const auto& each) { return !is_new.at(each.key); });

@@ -43,6 +43,16 @@ void Run::RestoreSelf() {
     changed_ = false;
 }
 
+const std::string& Run::TestUid() const {
+    static const std::string none;
+    if (IsTest()) return Uid();
+    return link ? link->testUid : none;
+}
+
+const std::string& Run::SharedId() const {
+    return link && execution_.firstUid.empty() ? link->callId : execution_.firstUid;
+}
+
 void Run::Note(const Instance& instance, int number) {
     auto& passes = passes_[static_cast<std::size_t>(instance.node)];
     const auto index = static_cast<std::size_t>(instance.index);

@@ -95,6 +95,10 @@ public:
     bool IsFast() const { return is_fast_; }
     // What its nodes do, they do; but nothing that they leave may decide about other runs, such as data seen.
     bool IsTest() const { return execution_.mode == kTest; }
+    // The same for runs that a test has started: its number, or "" outside tests.
+    const std::string& TestUid() const;
+    // What this run and its repetitions share, and the runs that they start in the same place; "" for a first run.
+    const std::string& SharedId() const;
 
     // Everything below is read and changed under this lock. Node code never runs under it.
     mutable std::mutex mutex;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/crypto/crypto.h"
 #include "runs/live/run_log.h"
 #include "runs/ownership/dispatcher.h"
 #include "runs/ownership/open_run_rows.h"
@@ -156,14 +157,18 @@ void Runs::CreateExecutionTasks(std::int64_t workflow_id, std::span<const std::s
 std::string Runs::CreateChild(const Run& parent, const Instance& instance, const workflows::Workflow& workflow,
                               std::string trigger_data) {
     const workflows::AppData& node = *parent.NodeOf(instance).app;
-    const SubExecution link{.pWorkflowId = parent.Record().workflowId,
-                            .pUid = parent.Uid(),
-                            .pName = node.name,
-                            .pIndex = instance.index,
-                            .pLoopIndex = instance.loopIndex,
-                            .pNodeId = node.instId,
-                            .cWorkflowId = workflow.id,
-                            .depth = parent.link ? parent.link->depth + 1 : 1};
+    const SubExecution link{
+        .pWorkflowId = parent.Record().workflowId,
+        .pUid = parent.Uid(),
+        .pName = node.name,
+        .pIndex = instance.index,
+        .pLoopIndex = instance.loopIndex,
+        .pNodeId = node.instId,
+        .cWorkflowId = workflow.id,
+        .depth = parent.link ? parent.link->depth + 1 : 1,
+        .callId = base::MD5(fmt::format("{}#{}#{}#{}", parent.SharedId().empty() ? parent.Uid() : parent.SharedId(),
+                                        node.instId, instance.index, instance.loopIndex)),
+        .testUid = parent.TestUid()};
     if (link.depth > kMaxDepth)
         throw base::Error(base::codes::kInvalidParams,
                           fmt::format("more than {} workflows have started each other in a row", kMaxDepth));

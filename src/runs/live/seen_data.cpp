@@ -21,11 +21,16 @@ std::string TextOf(const InstanceKey& key, std::string_view first_run) {
     return fmt::format("{}{}#{}#{}#{}", run, key.executionUid, key.nodeId, key.index, key.loopIndex);
 }
 
-// Whether two steps belong to different runs with the same data.
-bool AreRepetitions(std::string_view one, std::string_view other) {
+// Whether two steps belong to different runs with the same data: of several repetitions, or of a run and its
+// repetition.
+bool AreRepetitions(std::string_view earlier, std::string_view later) {
     const auto run = [](std::string_view seen_by) { return seen_by.substr(0, seen_by.find('#')); };
     const auto first = [&](std::string_view seen_by) { return run(seen_by).substr(0, run(seen_by).find(kRepetition)); };
-    return !one.empty() && run(one) != run(other) && first(one) == first(other);
+    const auto itself = [&](std::string_view seen_by) {
+        return run(seen_by).substr(run(seen_by).find(kRepetition) + 1);
+    };
+    if (earlier.empty() || run(earlier) == run(later)) return false;
+    return first(earlier) == first(later) || itself(earlier) == first(later);
 }
 
 std::optional<DeDuplicateData> FindFirst(storage::Connection& connection, std::int64_t workflow_id,

@@ -11,8 +11,8 @@
 
 namespace runs {
 
-// What each workflow has seen so far. Only digests are kept. `first_run` is that of the asking run's record: what a run
-// has added, its repetitions take over, since they are to do with it what that one didn't.
+// What each workflow has seen so far. Only digests are kept. `first_run` is the asking run's `SharedId`: what a run has
+// added, its repetitions take over, since they are to do with it what that one didn't.
 class SeenData {
 public:
     explicit SeenData(storage::Databases& databases) : databases_(databases) {}
