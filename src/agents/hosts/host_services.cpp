@@ -1,5 +1,8 @@
 #include "agents/hosts/host_services.h"
 
+#include <optional>
+#include <utility>
+
 #include "accounts/projects/projects.h"
 #include "agents/hosts/work_places.h"
 #include "base/log/log.h"
@@ -16,7 +19,11 @@ public:
         : projects_(projects), config_(config), context_(context) {}
 
     bool ShouldStop(int) override {
-        if (config_.author.empty()) return !projects_.GetActiveMember(config_.project, config_.user);
+        if (config_.author.empty()) {
+            const auto member = projects_.GetActiveMember(config_.project, config_.user);
+            // Somebody new may have the name by now.
+            return !member || member->id != std::exchange(member_, member->id).value_or(member->id);
+        }
         context_.user = projects_.WorksAs(config_.project, config_.author);
         return context_.user.empty();
     }
@@ -25,6 +32,7 @@ private:
     accounts::Projects& projects_;
     const WebChatConfig& config_;
     ToolContext& context_;
+    std::optional<std::int64_t> member_;  // as whom the person was found first
 };
 
 }  // namespace

@@ -99,8 +99,7 @@ void ApprovalApi::Register(Routes& routes) {
         auto approval = approvals_.GetApprovalDetail(caller.project, request.id);
         if (!approval) throw base::Error(kNotExist);
         // Both may hold variables' values, which are for those who write workflows, and for those who decide.
-        const bool decides = ("," + approval->users + ",").find("," + caller.user + ",") != std::string::npos;
-        if (!caller.MayWrite() && !decides)
+        if (!caller.MayWrite() && !approvals_.IsAsked(*approval, caller.user))
             for (std::string* text : {&approval->name, &approval->content}) Mask(*text);
         return Ok(*approval);
     });

@@ -53,6 +53,13 @@ Approval Approvals::GetApprovalOf(const ApprovalOperation& vote) {
     return GetApprovalDetail(vote.project, vote.approvalId).value_or(Approval());
 }
 
+bool Approvals::IsAsked(const Approval& approval, const std::string& user) {
+    return databases_.OfProject(approval.project).Read([&](storage::Connection& connection) {
+        return connection.Count<ApprovalOperation>("where approval_id=? and user=? and user_is_gone=0", approval.id,
+                                                   user) > 0;
+    });
+}
+
 accounts::Page<ApprovalOperation> Approvals::GetApprovalOperationList(const std::string& user, std::string_view keyword,
                                                                       std::string_view status, std::int64_t limit,
                                                                       std::int64_t offset) {

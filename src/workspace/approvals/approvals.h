@@ -43,6 +43,8 @@ public:
     std::optional<Approval> GetApprovalDetail(const std::string& project, std::int64_t id);
     // For one of the user's votes.
     Approval GetApprovalOf(const ApprovalOperation& vote);
+    // Whether this person is or was asked for a vote, and not somebody who had the name before.
+    bool IsAsked(const Approval& approval, const std::string& user);
 
     // The user's votes in all projects, newest first: with "todo" those to give, with "done" those given.
     accounts::Page<ApprovalOperation> GetApprovalOperationList(const std::string& user, std::string_view keyword,
