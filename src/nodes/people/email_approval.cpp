@@ -71,10 +71,12 @@ public:
           pages_(pages) {
         timeout_ = Settings().Number("timeout") > 0.1 ? WaitingTime(Settings(), "timeout") : 24h;
         // What follows on a vote goes by what was asked, even if an expression has another value by then.
-        const bool has_asked = Instance().deadline.IsSet();
-        if (!has_asked && (Settings().Text("title").empty() || Addresses("members").empty() ||
-                           std::ranges::find(kRules, Settings().Trimmed("type")) == std::end(kRules)))
-            Refuse("title/members/type is required", base::Because("incomplete"));
+        if (Instance().deadline.IsSet()) return;
+        constexpr const char* kIncomplete = "title/members/type is required";
+        if (Settings().Text("title").empty()) Refuse(kIncomplete, base::Because("empty").At("title"));
+        if (Addresses("members").empty()) Refuse(kIncomplete, base::Because("empty").At("members"));
+        if (std::ranges::find(kRules, Settings().Trimmed("type")) == std::end(kRules))
+            Refuse(kIncomplete, base::Because("empty").At("type"));
     }
 
     engine::Outcome Run() override {

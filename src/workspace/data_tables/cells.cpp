@@ -90,7 +90,9 @@ void CheckKeepsDigits(const storage::Bound& cell) {
     digits.remove_prefix(std::min(digits.find_first_not_of('0'), digits.size()));
     if (digits.size() <= std::numeric_limits<double>::digits10) return;
     if (digits.find_first_not_of("0123456789") != digits.npos) return;
-    if (const auto number = engine::ToNumber(digits); number && fmt::format("{:.0f}", *number) == digits) return;
+    // What the column shows may also be written back, though it stands for a number next to it.
+    const auto number = engine::ToNumber(digits);
+    if (number && (fmt::format("{:.0f}", *number) == digits || json::Text(*number) == digits)) return;
     base::ThrowInvalid(fmt::format("a number column can't keep all digits of {}: use a text column", text),
                        base::OnPages("data_tables.long_number").With("value", text));
 }

@@ -60,7 +60,8 @@ export function readCell(type: string, typed: string, before: Cell = null): Cell
     const number = decimalComma() ? text.replace(/^([^.,]*),([^.,]*)$/, "$1.$2") : text;
     if (!Number.isFinite(Number(number))) throw new InputError(t("data_tables.no_number", { value: text }));
     // As the server refuses it.
-    if (/^[-+]?\d+$/.test(number) && BigInt(Number(number)) !== BigInt(number.replace("+", "")))
+    const isWhole = /^[-+]?\d+$/.test(number) && String(Number(number)) !== number;
+    if (isWhole && BigInt(Number(number)) !== BigInt(number.replace("+", "")))
       throw new InputError(t("data_tables.long_number", { value: text }));
     return number;
   }
