@@ -91,7 +91,7 @@ test("an order is dealt with by each test, by one live run and by all that repea
 
 test("a called workflow skips duplicates as its caller would", async () => {
   const child = await save(
-    node("start", "start-trigger", {}, "new"),
+    node("start", "async-api", api(""), "new"),
     node("new", "de-duplicate", { data: "{{start.output.0.order}}" }, "deal"),
     node("deal", "workflow-output", { workflow_output: "dealt with" }),
   );
