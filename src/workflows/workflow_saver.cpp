@@ -21,6 +21,8 @@ namespace {
 
 // One change at a time, so that what the bindings have checked still holds when it is written.
 constexpr const char* kLock = "ChangeWorkflow";
+// The last stored version from before KeepEarlierStarts.
+constexpr const char* kEarlierVersions = "earlier_versions";
 
 WorkflowData ReadDocument(const Workflow& workflow) { return json::To<WorkflowData>(json::Parse(workflow.apps)); }
 
@@ -47,10 +49,10 @@ Change SwitchOf(Workflow stored, std::string_view user) {
 
 // Of two starts of one kind, the first one becomes the last node. Of two APIs, the last one's address was published.
 void KeepFirstStart(WorkflowData& document, const NodeTypes& types) {
-    const AppData& live = *LiveStart(document, types);
-    if (types.Traits(live.template_).api) return;
-    const auto first = std::ranges::find(document.apps, live.template_, &AppData::template_);
-    if (&*first != &live) std::rotate(first, first + 1, document.apps.end());
+    const AppData* const live = LiveStart(document, types);
+    if (!live || types.Traits(live->template_).api) return;
+    const auto first = std::ranges::find(document.apps, live->template_, &AppData::template_);
+    if (&*first != live) std::rotate(first, first + 1, document.apps.end());
 }
 
 }  // namespace
@@ -231,6 +233,11 @@ void WorkflowSaver::KeepEarlierStarts() {
     // The last one that was done when an earlier start was interrupted: none may be turned round twice.
     const std::string last = read_mark();
     if (last == kDone) return;
+    databases_.Main().Write([&](storage::Connection& connection) {
+        if (!accounts::Configs::GetMark(connection, kEarlierVersions).empty()) return;
+        const auto newest = connection.Value<std::int64_t>("select coalesce(max(id),0) from workflow_history");
+        accounts::Configs::SetMark(connection, kEarlierVersions, std::to_string(newest.value_or(0)));
+    });
     const auto ids = databases_.Main().Read([&](storage::Connection& connection) {
         return connection.List<std::int64_t>("select id from workflow where id>? order by id",
                                              std::strtoll(last.c_str(), nullptr, 10));
@@ -290,6 +297,9 @@ std::int64_t WorkflowSaver::RollbackWorkflowVersion(std::string_view project, st
             throw base::Error(base::codes::kInvalidParams,
                               fmt::format("unmarshal workflow data fail: {}", error.what()));
         }
+        const std::string earlier = databases_.Main().Read(
+            [](storage::Connection& connection) { return accounts::Configs::GetMark(connection, kEarlierVersions); });
+        if (old->id <= std::strtoll(earlier.c_str(), nullptr, 10)) KeepFirstStart(document, types_);
         document.workflowId = id;
         document.enabled = stored.enabled;  // going back never switches a workflow on or off
         return Replacement(std::move(stored), std::move(document), "", user);

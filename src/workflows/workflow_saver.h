@@ -36,7 +36,8 @@ public:
     // Switches off the workflows whose project no longer exists.
     void DisableOrphans();
     // Earlier versions registered the first of two starts of one kind. Where they have stored such a workflow, that
-    // start becomes the live one, so that the workflow goes on as before. Does something only once.
+    // start becomes the live one, so that the workflow goes on as before. Does something only once. The versions stored
+    // until then change in the same way when somebody goes back to them.
     void KeepEarlierStarts();
     // Leaves out ids that the project doesn't have. Versions stay as long as a run needs them.
     void DeleteWorkflow(std::string_view project, std::string_view user, const std::vector<std::int64_t>& ids);

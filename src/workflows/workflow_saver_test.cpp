@@ -163,6 +163,12 @@ TEST_P(SavingTest, AStartThatAnEarlierVersionRegisteredStaysLive) {
     const std::string kept = State();
     saver_->KeepEarlierStarts();
     EXPECT_EQ(State(), kept);
+    // Going back to the version from before that, and then to the one that it made.
+    for (const std::int64_t version : {1, 2}) {
+        saver_->ModifyWorkflow("en", "p", "ann", Document("between", ids[0]));
+        saver_->RollbackWorkflowVersion("p", "ann", ids[0], version);
+        EXPECT_EQ(workflows_->GetWorkflowData(ids[0])->apps.back().instId, "0") << version;
+    }
 }
 
 TEST_P(SavingTest, WhatFailsLeavesEverythingAsItWas) {

@@ -57,6 +57,16 @@ std::string InJsonString(std::string_view value) {
     return text;
 }
 
+// An array's string knows no "\n".
+std::string InArrayString(std::string_view value) {
+    std::string text;
+    for (const char c : value) {
+        if (c == '\\' || c == '"') text += '\\';
+        if (c != '\0') text += c;
+    }
+    return text;
+}
+
 // The author has left out the quotes, so a number, an object and a list stay what they are. Any other text becomes a
 // string.
 std::string AsJsonValue(const std::string& value) {
@@ -151,9 +161,12 @@ std::string FillUrl(const Template& text, const std::vector<std::string>& values
 
 }  // namespace
 
-std::vector<std::string> WriteValues(const Template& text, std::vector<std::string> values) {
+std::vector<std::string> WriteValues(const Template& text, std::vector<std::string> values, Notation notation) {
+    const bool is_array = notation == Notation::PostgresArray;
+    const bool is_json =
+        std::ranges::any_of(text.pieces, [](const auto& piece) { return piece.place != Template::Place::Text; });
     const bool may_be_plain = MayBePlain(text);
-    JsonScanner scanner;
+    JsonScanner scanner(is_json ? JsonScanner::Kind::Json : JsonScanner::Kind::AnyText);
     auto value = values.begin();
     for (std::size_t at = 0; at < text.pieces.size(); ++at) {
         const Template::Piece& piece = text.pieces[at];
@@ -161,16 +174,20 @@ std::vector<std::string> WriteValues(const Template& text, std::vector<std::stri
             scanner.Read(piece.text);
             continue;
         }
-        // In {"a": "C:\{{x}}"} the backslash is literal.
-        const std::string_view backslash = scanner.SkipValue() ? "\\" : "";
-        switch (piece.place == Template::Place::Text ? scanner.Place() : piece.place) {
-            case Template::Place::JsonString: *value = fmt::format("{}{}", backslash, InJsonString(*value)); break;
-            case Template::Place::JsonValue:
-                if (value->empty()) *value = LacksValue(Beside(text, at - 1), Beside(text, at + 1)) ? "null" : "";
-                else if (!may_be_plain || !IsWord(*value)) *value = AsJsonValue(*value);
-                break;
-            case Template::Place::Text: break;
+        // A string may hold JSON that has strings of its own: {"content": "{\"text\": \"{{x}}\"}"}. In each of them, a
+        // backslash before the value is literal: "C:\{{x}}".
+        std::vector<std::string_view> strings;
+        JsonScanner* place = &scanner;
+        for (; place->Place() == Template::Place::JsonString; place = &place->Inner())
+            strings.push_back(place->SkipValue() ? "\\" : "");
+        if (place->Place() == Template::Place::JsonValue) {
+            if (value->empty()) *value = LacksValue(Beside(text, at - 1), Beside(text, at + 1)) ? "null" : "";
+            else if (is_array && strings.empty()) *value = '"' + InArrayString(*value) + '"';
+            else if (!may_be_plain || !IsWord(*value)) *value = AsJsonValue(*value);
         }
+        for (; !strings.empty(); strings.pop_back())
+            *value = fmt::format("{}{}", strings.back(),
+                                 is_array && strings.size() == 1 ? InArrayString(*value) : InJsonString(*value));
         ++value;
     }
     return values;

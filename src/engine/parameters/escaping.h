@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,7 +15,12 @@ namespace engine {
 // workflows::NodeSetting). Throws Error for a value that would lead an address out of its path.
 std::string FillText(const workflows::Template& text, std::vector<std::string> values, std::string_view escaping);
 
-// The values as they are written into a text that may hold JSON, which stays valid and gets no further members.
-std::vector<std::string> WriteValues(const workflows::Template& text, std::vector<std::string> values);
+// PostgreSQL writes an array as {"a", "b"}, in whose strings a backslash only keeps the next character as it is.
+enum class Notation : std::uint8_t { Json, PostgresArray };
+
+// The values as they are written into a text that may hold JSON, or is an array. It stays valid and gets no further
+// members.
+std::vector<std::string> WriteValues(const workflows::Template& text, std::vector<std::string> values,
+                                     Notation notation = Notation::Json);
 
 }  // namespace engine

@@ -15,8 +15,8 @@ public:
     void Add(char written);
     // The value stays where it is until `End`, which may change it.
     void AddValue(std::string& value);
-    // Gives the whole text, and begins a new one.
-    std::string End();
+    // Gives the whole text, and begins a new one. Only PostgreSQL knows arrays.
+    std::string End(bool may_be_array = false);
 
 private:
     workflows::Template text_;

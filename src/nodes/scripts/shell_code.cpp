@@ -21,40 +21,46 @@ public:
         for (const char c : code) Read(c);
     }
     void Add(std::string& value) {
-        if (!document_ && Pending() == '\\') Text().Add('\\');
+        Level& level = levels_.back();
+        if (!level.document && Pending() == '\\') level.word.Add('\\');
         last_ = '_';
-        if (document_) line_ += '$';
-        Text().AddValue(value);
+        if (level.document) level.document->line += '$';
+        (level.document ? level.document->text : level.word).AddValue(value);
     }
     void Finish() {
-        document_text_.End();
-        for (Level& level : levels_) level.word.End();
+        for (Level& level : levels_) {
+            level.word.End();
+            if (level.document) level.document->text.End();
+        }
     }
-    bool IsSingle() const { return !document_ && levels_.back().quote == '\''; }
-    bool IsDouble() const { return document_ || levels_.back().quote == '"'; }
-    bool IsVerbatim() const { return document_ && document_->isQuoted; }
-    bool IsArithmetic() const { return !document_ && !is_comment_ && levels_.back().isArithmetic; }
+    bool IsSingle() const { return !levels_.back().document && levels_.back().quote == '\''; }
+    bool IsDouble() const { return levels_.back().document || levels_.back().quote == '"'; }
+    bool IsVerbatim() const { return levels_.back().document && levels_.back().document->isQuoted; }
+    bool IsArithmetic() const { return !levels_.back().document && !is_comment_ && levels_.back().isArithmetic; }
     // The last character when it would combine with what follows: "$" or a backslash. Else 0.
     char Pending() const { return !IsSingle() && (last_ == '$' || last_ == '\\') ? last_ : 0; }
 
 private:
-    // Brackets and "`" begin a level of their own, also within quotes when it is "$(".
+    struct Document {
+        std::string end;
+        bool isQuoted = false;
+        engine::QuotedText text;
+        std::string line;
+    };
+    // Brackets and "`" begin a level of their own, also within quotes and here-documents when it is "$(".
     struct Level {
         char quote = 0;
         char end = 0;  // what leads back to the level around it
         bool isSubstitution = false;
         bool isArithmetic = false;
         engine::QuotedText word;
-    };
-    struct Document {
-        std::string end;
-        bool isQuoted = false;
+        std::optional<Document> document;  // that is being read
     };
 
     void Read(char c) {
-        if (document_) return ReadDocument(c);
-        const char before = std::exchange(last_, c);
         Level& level = levels_.back();
+        if (level.document) return ReadDocument(c);
+        const char before = std::exchange(last_, c);
         if (is_comment_) {
             is_comment_ = c != '\n';
             if (is_comment_) return;
@@ -97,7 +103,7 @@ private:
         if (announced_) {
             if (c == '\n') {
                 announced_ = std::nullopt;
-                if (!next_.end.empty()) document_ = next_;
+                if (!next_.end.empty()) levels_.back().document = std::move(next_);
             } else if (*announced_ && (c == '\'' || c == '"' || c == '\\')) {
                 next_.isQuoted = true;
                 levels_.back().quote = 0;
@@ -113,22 +119,25 @@ private:
         }
     }
 
-    engine::QuotedText& Text() { return document_ ? document_text_ : levels_.back().word; }
-
     void ReadDocument(char c) {
-        document_text_.Add(c);
+        std::optional<Document>& document = levels_.back().document;
+        document->text.Add(c);
+        std::string& line = document->line;
         if (c != '\n') {
-            last_ = last_ == '\\' ? 0 : c;
-            line_ += c;
+            const char before = std::exchange(last_, last_ == '\\' ? 0 : c);
+            line += c;
+            if (document->isQuoted || before == '\\') return;
+            if (c == '(' && before == '$') levels_.push_back({.end = ')', .isSubstitution = true});
+            else if (c == '`') levels_.push_back({.end = '`'});
             return;
         }
-        const std::size_t begin = std::min(line_.find_first_not_of('\t'), line_.size());
-        if (line_.compare(begin, std::string::npos, document_->end) == 0) {
-            document_ = std::nullopt;
-            document_text_.End();
-        }
-        line_.clear();
         last_ = '\n';
+        const std::size_t begin = std::min(line.find_first_not_of('\t'), line.size());
+        const bool is_end = line.compare(begin, std::string::npos, document->end) == 0;
+        line.clear();
+        if (!is_end) return;
+        document->text.End();
+        document = std::nullopt;
     }
 
     std::deque<Level> levels_{Level()};
@@ -136,9 +145,6 @@ private:
     bool is_comment_ = false;
     std::optional<bool> announced_;  // whether the word that ends the document is still being read
     Document next_;
-    std::optional<Document> document_;
-    engine::QuotedText document_text_;
-    std::string line_;
 };
 
 std::string Quoted(std::string_view value) {

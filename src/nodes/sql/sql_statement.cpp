@@ -191,7 +191,7 @@ private:
         static const re2::RE2 kMysqlType(R"((?i)\b(?:date|time|timestamp)\s+$)");
         static const re2::RE2 kPostgresType(R"((?i)\b((?:date|time|timestamp|timestamptz|interval|uuid|jsonb?)\s+)$)");
         if (has_code_) base::ThrowInvalid("a text with an expression in it can't give letters by their numbers");
-        const std::string literal = literal_.End();
+        const std::string literal = literal_.End(dialect_ == Dialect::Postgres);
         std::string type;
         if (dialect_ == Dialect::Postgres && re2::RE2::PartialMatch(Code(), kPostgresType, &type)) {
             statement_.text.resize(statement_.text.size() - type.size());

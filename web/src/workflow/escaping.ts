@@ -25,41 +25,57 @@ function asJsonValue(value: string): string {
 const mayBePlain = (text: string) => !/["{]/.test(withoutExpressions(text));
 const isWord = (value: string) => !/["\\,:[\]{}]/.test(value);
 
-// What the author's text so far ends in. JSON begins with brackets that a quotation mark follows, wherever that is.
-function contextAfter(written: string): "string" | "escape" | "value" | "" {
-  let open = 0;
-  let json = false;
-  let quoted = false;
-  let escaping = false;
-  for (const sign of written) {
-    if (quoted) {
-      if (escaping) escaping = false;
-      else if (sign === "\\") escaping = true;
-      else quoted = sign !== '"';
-    } else if ("{[".includes(sign)) open += 1;
-    else if ("}]".includes(sign)) {
-      open = Math.max(open - 1, 0);
-      json &&= open > 0;
-    } else if (sign === '"') json = quoted = open > 0;
-    else if (!json && !/[\s\d.,+-]/.test(sign)) open = 0;
-  }
-  if (quoted) return escaping ? "escape" : "string";
-  return json ? "value" : "";
+// Where the text that the server's JsonScanner has read ends.
+interface End {
+  json: boolean;
+  // What the string holds that is still open.
+  string?: string;
 }
 
+// JSON begins with brackets that a quotation mark follows, wherever that is. In a text that lies within a JSON string,
+// quotation marks between braces always begin strings.
+function endOf(written: string, kind: "text" | "json" | "within string"): End {
+  let open = 0;
+  let braces = 0;
+  let json = false;
+  let string = 0; // where it begins
+  for (let at = 0; at < written.length; at += 1) {
+    const sign = written[at];
+    if (string) {
+      if (sign === "\\") at += 1;
+      else if (sign === '"') string = 0;
+    } else if ("{[".includes(sign)) {
+      open += 1;
+      if (sign === "{") braces += 1;
+    } else if ("}]".includes(sign)) {
+      open = Math.max(open - 1, 0);
+      if (sign === "}") braces = Math.max(braces - 1, 0);
+      json &&= open > 0;
+    } else if (sign === '"') {
+      json = open > 0;
+      if (json || kind === "json" || (kind === "within string" && braces > 0)) string = at + 1;
+    } else if (!json && !/[\s\d.,+-]/.test(sign)) open = 0;
+  }
+  return { json: json || kind === "json", string: string ? written.slice(string) : undefined };
+}
+
+// As the reader of a JSON string sees it. A backslash before a value, for which "0" stands, is literal.
+const unescaped = (string: string) =>
+  string.replace(/\\([^])/g, (escape, sign: string) => (sign === "0" ? escape : "nrt".includes(sign) ? " " : sign));
+
 function inText(text: string): (value: string, place: Place) => string {
-  const whole = /^\s*["{[]/.test(text) && isJson(text);
-  return (value, place) => {
-    const written = withoutExpressions(place.before);
-    const quoted = written.replace(/\\./g, "").split('"').length % 2 === 0;
-    const context = whole ? (quoted ? "string" : "value") : contextAfter(written);
-    if (context === "string") return inJsonString(value);
-    // The author's backslash before the value is literal.
-    if (context === "escape") return `\\${inJsonString(value)}`;
-    if (!context) return value;
+  const isWhole = /^\s*["{[]/.test(withoutExpressions(text)) && isJson(text);
+  function write(value: string, place: Place, written: string, kind: Parameters<typeof endOf>[1]): string {
+    const { json, string } = endOf(written, kind);
+    if (string !== undefined) {
+      const backslash = string.replace(/\\[^]/g, "").endsWith("\\") ? "\\" : "";
+      return backslash + inJsonString(write(value, place, unescaped(string), "within string"));
+    }
+    if (!json) return value;
     if (!value) return lacksValue(place) ? "null" : "";
     return mayBePlain(text) && isWord(value) ? value : asJsonValue(value);
-  };
+  }
+  return (value, place) => write(value, place, withoutExpressions(place.before), isWhole ? "json" : "text");
 }
 
 function inLua(value: string, { before }: Place): string {

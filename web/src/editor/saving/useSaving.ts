@@ -34,8 +34,7 @@ export async function fetchStored(id: number, project?: string): Promise<Stored>
 
 // Keeps the document on the server, without writing over what somebody else has saved.
 export function useSaving(editor: Editor, openedVersion: number) {
-  const { workflow, history, enabled, workflowId } = editor;
-  const saved = shallowRef(workflow.value);
+  const { workflow, saved, history, enabled, workflowId } = editor;
   const changed = computed(() => workflow.value !== saved.value);
   const busy = ref(false);
   const conflict = shallowRef<Conflict | null>(null);

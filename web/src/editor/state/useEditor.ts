@@ -2,12 +2,12 @@ import { computed, inject, provide, ref, shallowRef, type InjectionKey } from "v
 import type { Heat } from "../../api/figures";
 import { session } from "../../state/session";
 import { connectionsOf, disconnect, nodesBefore } from "../../workflow/connections";
-import { changeNode, type Node, type Runtime, type Workflow } from "../../workflow/document";
+import { changeNode, liveStart, type Node, type Runtime, type Workflow } from "../../workflow/document";
 import { explainFailure, type Failure } from "../../workflow/failures";
 import { around, boxesOf } from "../../workflow/geometry";
 import { onlyMoved } from "../../workflow/placing";
 import { findProblems, scopeOf, sourceProblem } from "../../workflow/problems";
-import { readyForTest } from "../../workflow/samples";
+import { readyForTest, sampleKey } from "../../workflow/samples";
 import { settingsOf } from "../../workflow/settings";
 import { useView } from "../canvas/useView";
 import { useComparison } from "./useComparison";
@@ -23,6 +23,14 @@ import { useValues } from "./useValues";
 export type Side = "" | "test" | "versions" | "properties";
 
 const key: InjectionKey<Editor> = Symbol("editor");
+
+// What the server registers of a workflow's start.
+function registered(workflow: Workflow): string {
+  const start = liveStart(workflow);
+  if (!start) return "";
+  const sample = sampleKey(start) ?? "";
+  return JSON.stringify([start.instId, start.template, { ...start.parameters, [sample]: undefined }]);
+}
 
 // One open workflow: the document, what is selected in it, and its latest run. The parts of the page share it.
 export function provideEditor(first: Workflow, readOnly: boolean) {
@@ -41,6 +49,10 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   const workflowId = ref(first.workflowId);
   // Whether its trigger is live on the server.
   const enabled = ref(first.enabled);
+  // The document as the server has it.
+  const saved = shallowRef(first);
+  // Whether the start is live as it stands here.
+  const answers = computed(() => enabled.value && registered(saved.value) === registered(workflow.value));
   // The node and setting to which a failure or a list sends the user; that node's panel then focuses it.
   const led = shallowRef<{ node: string; setting?: string }>();
   // The tab of a node's panel. It is kept from node to node, so that a user can go through a test's results.
@@ -120,6 +132,8 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
     resources,
     scope,
     enabled,
+    saved,
+    answers,
     led,
     tab,
     heat,
