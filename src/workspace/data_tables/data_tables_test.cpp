@@ -82,7 +82,8 @@ TEST_F(DataTablesTest, KeepsRowsOfEveryType) {
 
 TEST_F(DataTablesTest, NumbersKeepTheirDigitsOrAreRefused) {
     const auto uid = Create({"id_text:string", "amount:number"});
-    for (const char* kept : {"9007199254740992", "\"-9007199254740992\"", "\"527985408535962130.5\"", "\"527985408535962100\"", "1e300"})
+    for (const char* kept :
+         {"9007199254740992", "\"-9007199254740992\"", "\"527985408535962130.5\"", "\"527985408535962100\"", "1e300"})
         EXPECT_EQ(FailureOf([&] { Add(uid, fmt::format(R"({{"amount": {}}})", kept)); }), "") << kept;
     const std::string stored = Rows(uid);
     for (const char* lost : {"527985408535962130", "-9007199254740993", "\" 9007199254740993 \""}) {
