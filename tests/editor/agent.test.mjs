@@ -107,6 +107,57 @@ test("the agent asks back, is stopped, and all is there after a reload", async (
   assert.ok(await text("All is well.").evaluate((end) => end.getBoundingClientRect().bottom < innerHeight - 100));
 });
 
+test("questions can be answered that come with a picture or with another question", async () => {
+  const dot = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+  const ask = (question, options) => ({ name: "ask_followup_question", args: { question, options } });
+  models.answer = ({ messages }) => {
+    const { role, text } = messages.at(-1);
+    if (text === "Draw") return { calls: [{ name: "bash", args: { command: `echo ${dot} | base64 -d > dot.png` } }] };
+    if (role === "tool") return { text: "Here is dot.png", calls: [ask("Large?", ["Huge", "Tiny"])] };
+    if (text === "Tiny")
+      return { calls: [ask("Which ink?", ["Green", "Grey"]), ask("Which paper?", ["Thick", "Thin"])] };
+    return { text: `${text} it is.` };
+  };
+  await say("Draw");
+  await expectVisible(page.locator("article img").last());
+  await button("Tiny").click();
+  await button("Thin").waitFor();
+  await button("Green").click();
+  await expectVisible(text("Green it is."));
+  assert.ok(await button("Thin").isDisabled());
+});
+
+test("an earlier message is changed without losing anything before it is sent", async () => {
+  models.answer = ({ messages }) => ({ text: `${messages.at(-1).text}, certainly.` });
+  await page.getByRole("link", { name: "New conversation" }).click();
+  for (const words of ["First", "Second"]) {
+    await say(words);
+    await expectVisible(text(`${words}, certainly.`));
+    await expectVisible(button("Send"));
+  }
+  const field = page.getByLabel("Write a message");
+  await field.fill("My draft");
+  await button("Edit").first().click();
+  assert.equal(await field.inputValue(), "First");
+  await button("Cancel").click();
+  assert.equal(await field.inputValue(), "My draft");
+  await page.reload();
+  await expectVisible(text("Second, certainly."));
+
+  // The Enter that ends a word of an input method comes with this code in Safari.
+  await field.fill("かな");
+  await field.dispatchEvent("keydown", { key: "Enter", keyCode: 229 });
+  assert.equal(await field.inputValue(), "かな");
+  await button("Edit").first().click();
+  await say("Third");
+  await expectVisible(text("Third, certainly."));
+  await expectGone(page.getByText("Second, certainly."));
+  assert.equal(await field.inputValue(), "かな");
+  await page.reload();
+  await expectVisible(text("Third, certainly."));
+  assert.equal(await page.locator(".said").count(), 1);
+});
+
 test("what a sub-agent does unfolds while it works, and is there after a reload", async () => {
   const owner = await administrator(server);
   const [{ uid }] = (await owner.get("/v1/agent/list")).list;

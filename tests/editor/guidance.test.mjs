@@ -355,6 +355,16 @@ test("of two starts, the one that doesn't count is marked and has no address, an
   }
 });
 
+test("an address answers only as it was saved", async () => {
+  await workflows.open(page, [receive("Answer"), answer([1, 0], "ok")], { enabled: true });
+  await card(page, "Receive").click();
+  await expectVisible(panel(page).getByText("It answers now."));
+  await field(page, "Function").fill("renamed");
+  await expectVisible(panel(page).getByText("It answers once the workflow is saved and on."));
+  await workflows.saved(page);
+  await expectVisible(panel(page).getByText("It answers now."));
+});
+
 test("a sample that no real call can look like is pointed out", async () => {
   await workflows.open(page, [receive("Answer"), answer([1, 0], "ok")]);
   await press(page, "Test");
@@ -438,4 +448,14 @@ test("fast runs are stored only if somebody wants it", async () => {
   await choose(page, kind, "Fast");
   assert.equal(await isStored(), false);
   assert.equal((await workflows.stored(id)).engine, "fast");
+});
+
+test("people tell agents what a workflow takes and gives", async () => {
+  const id = await workflows.open(page, [start("End"), step("End", [1, 0])]);
+  await openMenu(page, "Properties");
+  await panel(page).getByLabel("Input for agents").fill('{"city": "a name"}');
+  await panel(page).getByLabel("Output for agents").fill("The weather");
+  await workflows.saved(page);
+  const { inputSchema, outputSchema } = await workflows.stored(id);
+  assert.deepEqual([inputSchema, outputSchema], ['{"city": "a name"}', "The weather"]);
 });

@@ -29,6 +29,8 @@ const run = (...wanted) => tryNode(owner, ...wanted);
 const page = `<!doctype html><title>Fruit</title><ul class="list">
   <li><a href="/a">Apple &amp; <b>pear</b></a><li><a>Quince</a><li class="last"><a href="/c" data-id="7">Cherry</a></ul>`;
 
+const picture = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0, 255, 254]);
+
 // What the peer does for a path. For every other it tells what it was asked.
 const paths = {
   "/page": (response) => response.setHeader("Content-Type", "text/html; charset=utf-8").end(page),
@@ -36,6 +38,10 @@ const paths = {
   "/marked": (response) => response.end('\uFEFF{"city": "Köln"}'),
   "/latin": (response) =>
     response.setHeader("Content-Type", "text/plain; charset=iso-8859-1").end(Buffer.from("Köln", "latin1")),
+  "/picture": (response) => response.setHeader("Content-Type", "image/png").end(picture),
+  "/archive": (response) => response.setHeader("Content-Type", "Application/ZIP; x=1").end(picture),
+  "/drawing": (response) => response.setHeader("Content-Type", "image/svg+xml").end("<svg/>"),
+  "/odd": (response) => response.setHeader("Content-Type", "text/plain").end(Buffer.from([65, 255])),
   "/stall": () => {},
   "/drop": (response) => response.destroy(),
 };
@@ -55,6 +61,20 @@ function answer(request, response) {
     );
   });
 }
+
+test("a file that a web service sends arrives whole, and a text as text", async () => {
+  const file = [picture.toString("base64"), "base64"];
+  const cases = [
+    ["/picture", file],
+    ["/archive", file],
+    ["/drawing", ["<svg/>", undefined]],
+    ["/odd", ["A\uFFFD", undefined]],
+  ];
+  for (const [path, expected] of cases) {
+    const { output } = await run("api-request", { method: "GET", url: site + path });
+    assert.deepEqual([output.body, output.encoding], expected, path);
+  }
+});
 
 test("a workflow calls a web service", async () => {
   const parameters = {

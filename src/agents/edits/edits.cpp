@@ -109,22 +109,31 @@ std::size_t Count(std::string_view text, std::string_view wanted) {
     return count;
 }
 
-// An old text in its normalised form. Where it ended in blanks, it ends its line.
+// An old text in its normalised form. The blanks at its end are found before more text, and the end of a line, which
+// has lost its own, stands for them.
 struct Wanted {
+    struct Place {
+        std::size_t begin = 0;
+        std::size_t length = 0;
+    };
+
     explicit Wanted(std::string_view text) : form(Normalized(text)) {
         const std::string last(text.substr(text.rfind('\n') + 1));
-        endsLine = NormalizedLine(last + "x").size() > NormalizedLine(last).size() + 1;
+        blanks = NormalizedLine(last + "x").substr(NormalizedLine(last).size());
+        blanks.pop_back();
     }
-    std::vector<std::size_t> FindIn(std::string_view text) const {
-        std::vector<std::size_t> places;
+    std::vector<Place> FindIn(std::string_view text) const {
+        std::vector<Place> places;
         if (form.empty()) return places;
-        for (std::size_t at = 0; (at = text.find(form, at)) != text.npos; at += form.size())
-            if (const std::size_t end = at + form.size(); !endsLine || end == text.size() || text[end] == '\n')
-                places.push_back(at);
+        for (std::size_t at = 0; (at = text.find(form, at)) != text.npos; at += form.size()) {
+            const std::string_view behind = text.substr(at + form.size());
+            if (behind.starts_with(blanks)) places.push_back({at, form.size() + blanks.size()});
+            else if (behind.empty() || behind.starts_with('\n')) places.push_back({at, form.size()});
+        }
         return places;
     }
     std::string form;
-    bool endsLine = false;
+    std::string blanks;
 };
 
 std::string Replaced(std::string text, std::span<const Match> matches, std::size_t offset = 0) {
@@ -191,9 +200,9 @@ std::string ApplyEdits(std::string_view content, std::vector<TextEdit> edits, st
     for (std::size_t at = 0; at < edits.size(); ++at) {
         const std::string& old_text = edits[at].oldText;
         const Wanted wanted(old_text);
-        const std::vector<std::size_t> places = wanted.FindIn(normalized);
+        const std::vector<Wanted::Place> places = wanted.FindIn(normalized);
         // A text of blanks alone has no other form.
-        const std::size_t count = wanted.form.empty() ? Count(content, old_text) : places.size();
+        const std::size_t count = std::max(Count(content, old_text), places.size());
         if (count > 1)
             base::ThrowInternal(
                 is_one ? fmt::format("found {} occurrences of the text in {}. The text must be unique. Please provide "
@@ -210,7 +219,7 @@ std::string ApplyEdits(std::string_view content, std::vector<TextEdit> edits, st
                                                      "including all whitespace and newlines",
                                                      at, path));
         if (is_exact) matches.push_back({at, content.find(old_text), old_text.size(), edits[at].newText});
-        else matches.push_back({at, places.front(), wanted.form.size(), edits[at].newText});
+        else matches.push_back({at, places.front().begin, places.front().length, edits[at].newText});
     }
     std::ranges::stable_sort(matches, {}, &Match::begin);
     for (std::size_t at = 1; at < matches.size(); ++at)

@@ -35,6 +35,17 @@ TEST(Edits, ReplaceWhatIsThereOnce) {
          "[could not find the exact text in f. The old text must match exactly "
          "including all whitespace and newlines]"},
         {"word \nwords", {{"word  ", "x"}}, "x\nwords"},
+        // A text that ends in a blank is no other than its line: it may stand before more, and it may stand twice.
+        {"let x = 1\n", {{"let x = ", "let y = "}}, "let y = 1\n"},
+        {"let x = 1\nlet x = 2\n",
+         {{"let x = ", "let y = "}},
+         "[found 2 occurrences of the text in f. The text must be unique. Please provide more "
+         "context to make it unique]"},
+        {"x\t1\nx\t2\n",
+         {{"x\t", "y"}},
+         "[found 2 occurrences of the text in f. The text must be unique. Please provide more "
+         "context to make it unique]"},
+        {"let x = 1\n“two”\n", {{"let x = ", "let y = "}, {"\"two\"", "2"}}, "let y = 1\n2\n"},
         {"a b",
          {{"   ", "x"}},
          "[could not find the exact text in f. The old text must match exactly including all "

@@ -1,7 +1,6 @@
 #include "agents/hosts/history.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "agents/hosts/message_meta.h"
 #include "base/log/log.h"
@@ -108,16 +107,20 @@ std::vector<AgentMessage> LoadHistory(AgentMessages& messages, const std::string
 }
 
 void KeepSummary(AgentMessages& messages, const std::vector<AgentMessage>& rows, const CompactionEvent& compaction) {
-    // Messages don't know their rows, of which some give none and others several.
-    const auto replayed = [&](std::size_t count) {
-        return ReplayHistory({rows.begin(), rows.begin() + static_cast<std::ptrdiff_t>(count)}).size();
-    };
-    const auto counts = std::views::iota(std::size_t{1}, rows.size() + 1);
-    const auto covered = static_cast<std::size_t>(
-        std::ranges::partition_point(counts,
-                                     [&](std::size_t count) { return replayed(count) <= compaction.summarized; }) -
-        counts.begin());
-    if (covered == 0 || replayed(covered) != compaction.summarized) return;
+    // Messages don't know their rows, of which some give none and others several. But an answer with the results of its
+    // calls gives the same whatever stands around it, and a summary ends between two of these.
+    std::size_t replayed = 0;
+    std::size_t covered = 0;
+    while (covered < rows.size()) {
+        const auto begin = rows.begin() + static_cast<std::ptrdiff_t>(covered);
+        const auto end =
+            std::find_if(begin + 1, rows.end(), [](const AgentMessage& row) { return row.role != "tool"; });
+        const std::size_t count = ReplayHistory({begin, end}).size();
+        if (replayed + count > compaction.summarized) break;
+        replayed += count;
+        covered = static_cast<std::size_t>(end - rows.begin());
+    }
+    if (covered == 0 || replayed != compaction.summarized) return;
     const AgentMessage& last = rows[covered - 1];
     MessageMeta meta = MessageMeta::Read(last.metadata);
     meta.summary = compaction.summary;

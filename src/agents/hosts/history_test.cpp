@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include "agents/hosts/message_meta.h"
+
 namespace agents {
 namespace {
 
@@ -47,6 +49,11 @@ TEST(HistoryTest, EveryCallIsFollowedByItsResult) {
         {{Row("assistant", "Shown", "{broken", "Written"), Row("tool", "lost"), Row("note", "x")}, "assistant Written"},
     };
     for (const auto& [rows, expected] : cases) EXPECT_EQ(Told(ReplayHistory(rows)), expected);
+}
+
+TEST(HistoryTest, ARowKeepsWhatAnotherVersionHasNoted) {
+    EXPECT_EQ(MessageMeta::Read(R"({"later":{"a":1},"status":"done","cost":"?"})").Text(),
+              R"({"status":"done","later":{"a":1}})");
 }
 
 // A killed server leaves the row of a sub-agent with its name for people, which some providers refuse.

@@ -5,8 +5,9 @@
 namespace agents {
 namespace {
 
+// Moves a member out of `meta`. One of another type is dropped.
 template <class T>
-void ReadMember(const json::Object& meta, std::string_view key, T& target) {
+void TakeMember(json::Object& meta, std::string_view key, T& target) {
     const json::Value* const value = meta.if_contains(key);
     if (!value) return;
     try {
@@ -14,6 +15,7 @@ void ReadMember(const json::Object& meta, std::string_view key, T& target) {
     } catch (const base::Error&) {
         target = T();
     }
+    meta.erase(key);
 }
 
 }  // namespace
@@ -40,6 +42,8 @@ std::string MessageMeta::Text() const {
     add("tool_calls", calls);
     add("followupQuestion", followupQuestion);
     add("summary", summary);
+    add("text", text);
+    for (const auto& [key, value] : others) meta.emplace(key, value);
     return meta.empty() ? "" : json::Text(meta, json::Escape::Html);
 }
 
@@ -51,19 +55,21 @@ MessageMeta MessageMeta::Read(std::string_view text) {
     } catch (const base::Error&) {
         return read;
     }
-    const json::Object* const meta = value.if_object();
+    json::Object* const meta = value.if_object();
     if (!meta) return read;
-    ReadMember(*meta, "thinking", read.thinking);
-    ReadMember(*meta, "images", read.images);
-    ReadMember(*meta, "usage", read.usage);
-    ReadMember(*meta, "tool_call_id", read.toolCallId);
-    ReadMember(*meta, "name", read.name);
-    ReadMember(*meta, "status", read.status);
-    ReadMember(*meta, "cost", read.cost);
-    ReadMember(*meta, "children", read.children);
-    ReadMember(*meta, "tool_calls", read.toolCalls);
-    ReadMember(*meta, "followupQuestion", read.followupQuestion);
-    ReadMember(*meta, "summary", read.summary);
+    TakeMember(*meta, "thinking", read.thinking);
+    TakeMember(*meta, "images", read.images);
+    TakeMember(*meta, "usage", read.usage);
+    TakeMember(*meta, "tool_call_id", read.toolCallId);
+    TakeMember(*meta, "name", read.name);
+    TakeMember(*meta, "status", read.status);
+    TakeMember(*meta, "cost", read.cost);
+    TakeMember(*meta, "children", read.children);
+    TakeMember(*meta, "tool_calls", read.toolCalls);
+    TakeMember(*meta, "followupQuestion", read.followupQuestion);
+    TakeMember(*meta, "summary", read.summary);
+    TakeMember(*meta, "text", read.text);
+    read.others = std::move(*meta);
     return read;
 }
 

@@ -23,6 +23,8 @@ struct MessageMeta {
     std::vector<ai::FunctionCall> toolCalls;
     json::Object followupQuestion;  // one with options
     std::string summary;            // of all that was said up to this message, so that a run can begin behind it
+    json::Object text;              // json::PageText, which pages show in the place of the content
+    json::Object others;            // what another version of the program has written
 
     // Without what is empty.
     std::string Text() const;

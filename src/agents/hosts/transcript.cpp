@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/hosts/secrets.h"
+#include "base/json/page_text.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
@@ -79,19 +80,27 @@ std::string Transcript::Store(AgentMessage row, std::string_view what) {
     return uid;
 }
 
-void Transcript::SaveUserMessage(const std::string& text, const std::vector<std::string>& images) {
+void Transcript::SaveUserMessage(const std::string& text, const std::vector<std::string>& images,
+                                 std::int64_t replaces) {
     MessageMeta meta;
     if (!images.empty()) meta.images = json::ToValue(images);
     AgentMessage row{.sessionId = session_, .role = "user", .content = text, .metadata = meta.Text()};
-    Try("save user message error", [&] {
-        const std::int64_t id = messages_.Add(std::move(row)).id;
-        Emit("user_message", {{"id", id}});
-    });
+    try {
+        const AgentMessage stored =
+            replaces > 0 ? messages_.Replace(replaces, std::move(row)) : messages_.Add(std::move(row));
+        Emit("user_message", {{"id", stored.id}});
+    } catch (const base::Error& error) {
+        if (images.empty() || base::WholeReasonOf(error).page != "error.too_long") throw;
+        throw base::Failure(base::codes::kInternal, "the pictures are too large to be stored",
+                            base::OnPages("agent.pictures_not_stored"), error.Cause());
+    }
 }
 
-void Transcript::SaveReply(const std::string& text) {
-    Emit("content", {{"content", text}});
-    Store({.role = "assistant", .content = text}, "save compact message error");
+void Transcript::SaveReply(const std::string& text, const base::Reason& shown) {
+    MessageMeta meta;
+    meta.text = json::PageText(shown);
+    Emit("content", {{"content", text}, {"text", meta.text}});
+    Store({.role = "assistant", .content = text, .metadata = meta.Text()}, "save compact message error");
 }
 
 void Transcript::BeginTurn() { turn_ = {}; }

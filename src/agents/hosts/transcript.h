@@ -12,6 +12,7 @@
 #include "agents/hosts/sub_agents.h"
 #include "agents/loop/agent.h"
 #include "agents/sessions/agent_messages.h"
+#include "base/reason.h"
 
 namespace agents {
 
@@ -22,15 +23,16 @@ inline constexpr std::string_view kStoppedNote = "_[User stopped the agent]_";
 using WebStreamCallback = std::function<void(std::string_view event, json::Object payload)>;
 
 // Tells a run as it happens, in two ways: as events for who watches, and as rows from which the conversation goes on
-// and pages show it later. Neither ever stops the run.
+// and pages show it later. Only a question that can't be stored stops the run.
 class Transcript {
 public:
     Transcript(AgentMessages& messages, std::string session, const ImageRoots& roots, WebStreamCallback callback);
 
     void Emit(std::string_view event, json::Object payload);
 
-    // Who asks. Its id lets a page cut the conversation there.
-    void SaveUserMessage(const std::string& text, const std::vector<std::string>& images);
+    // What is asked. Its id lets a page change it later. Throws Error when it can't be stored: the answer would be paid
+    // for, and the next run would know nothing of it. `replaces` is as in WebChatConfig.
+    void SaveUserMessage(const std::string& text, const std::vector<std::string>& images, std::int64_t replaces);
 
     // A turn is one answer of the model with the calls that it makes.
     void BeginTurn();
@@ -57,8 +59,8 @@ public:
 
     // `trace` is the run's trace, "" without one.
     void End(const RunResult& result, std::int64_t seconds, const std::string& trace);
-    // Of an instruction to the chat.
-    void SaveReply(const std::string& text);
+    // Of an instruction to the chat. Pages show the reason's text.
+    void SaveReply(const std::string& text, const base::Reason& shown);
 
 private:
     // What this turn has brought and no row holds yet, and the rows that it has.

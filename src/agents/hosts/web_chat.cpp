@@ -132,22 +132,28 @@ void CompactSession(const HostServices& services, const std::string& message, bo
     Messages messages = ReplayHistory(rows);
     messages.insert(messages.begin(), {.role = "system"});
     std::string reply;
+    base::Reason shown;
     try {
         const auto compacted =
             ForceCompact(messages, config.compaction, QuietCaller(services, config, false), session.Stop());
-        if (!compacted) return transcript.SaveReply("当前没有可压缩的历史消息。");
+        if (!compacted)
+            return transcript.SaveReply("当前没有可压缩的历史消息。", base::OnPages("agent.nothing_to_compact"));
         services.messages.AddSummaryMessage(config.sessionUid, compacted->summary, last_id);
         base::log::Info("[web_agent] session={} compacted {} messages, tokens_before={}", config.sessionUid,
                         rows.size(), compacted->tokensBefore);
         transcript.Emit("summary", {{"content", compacted->summary}});
         reply = fmt::format("上下文已压缩：{} 条历史消息（约 {} tokens）已生成摘要，接下来的对话基于这份摘要继续。",
                             rows.size(), compacted->tokensBefore);
+        shown = base::OnPages("agent.compacted")
+                    .With("messages", std::to_string(rows.size()))
+                    .With("tokens", std::to_string(compacted->tokensBefore));
     } catch (const base::Error& error) {
         base::log::Warning("[web_agent] session={} compact command failed: {} {}", config.sessionUid, error.what(),
                            error.Cause());
         reply = fmt::format("压缩失败：{}", error.what());
+        shown = base::OnPages("agent.compact_failed").With("cause", error.what());
     }
-    transcript.SaveReply(reply);
+    transcript.SaveReply(reply, shown);
 }
 
 }  // namespace
@@ -169,6 +175,10 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
         if (text.empty()) return {};
     }
 
+    transcript.SaveUserMessage(text, config.images, config.replaces);
+    std::vector<AgentMessage> rows = LoadHistory(services_.messages, config.sessionUid);
+    if (!rows.empty()) rows.pop_back();  // this message
+
     const auto recorder = services_.Trace(config, text);
     std::optional<TraceHook> trace;
     if (recorder) trace.emplace(*recorder);
@@ -182,11 +192,9 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
     if (!callback) profile.LeaveOutQuestions();
     profile.inlineTools = sub_agents.MakeTools();
     if (!profile.inlineTools.empty()) profile.sections.push_back(SubAgentSection());
-    const std::vector<AgentMessage> rows = LoadHistory(services_.messages, config.sessionUid);
     Messages messages = ReplayHistory(rows);
     messages.insert(messages.begin(), {.role = "system", .content = BuildSystemPrompt(profile, services_.tools)});
     messages.push_back({.role = "user", .content = text, .images = config.images});
-    transcript.SaveUserMessage(text, config.images);
 
     ToolContext context = ContextFor(config, place, session->Stop());
     context.followupEmitter = [&](const AskUserPayload& question) { transcript.AskUser(question); };

@@ -46,6 +46,7 @@ struct WebChatConfig : Asker {
     std::string workDir;  // as the card says; "": the project's folder
     bool enableThinking = false;
     std::vector<std::string> images;  // that come with the user's message
+    std::int64_t replaces = 0;        // the id of an earlier message whose place it takes, with all behind that
     std::vector<std::int64_t> mcpTools;
     std::vector<std::string> selectedExternalMCPs;
     std::vector<std::int64_t> knowledges;

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "agents/loop/fair_share.h"
+#include "ai/models/model_error.h"
 #include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/log/log.h"
@@ -20,9 +21,10 @@ namespace {
 constexpr int kMaxTurns = 25;
 constexpr int kMaxParallel = 16;
 constexpr int kMaxTruncated = 3;
-// What the model reads of a turn's results. They stay in the conversation, so larger ones would end the session for
-// good.
+// What the model reads at most of a turn's results, also with a larger window.
 constexpr std::size_t kMaxObservations = 200'000;
+// An agent that reads nothing is of no use, whatever its card says.
+constexpr std::size_t kMinObservations = 4000;
 constexpr std::string_view kContinue = "You have not called a tool. Call one to continue.";
 constexpr std::string_view kTruncated =
     "Tool call was not executed: the response hit the output token limit, so its arguments may be truncated. Re-issue "
@@ -32,15 +34,14 @@ std::int64_t Seconds(base::Time time) {
     return std::chrono::floor<std::chrono::seconds>(time.time_since_epoch()).count();
 }
 
-// Of a long text both ends, and always valid UTF-8.
-std::string Shown(const std::string& text, std::size_t max) {
-    if (text.size() <= max) return base::ToUtf8(text);
+// Of a long text both ends.
+std::string Shortened(std::string text, std::size_t max) {
+    if (text.size() <= max) return text;
     const std::string_view all = text;
     const std::string_view head = base::FirstBytes(all, max / 2);
     std::string_view tail = all.substr(all.size() - max / 2);
     while (!tail.empty() && (static_cast<unsigned char>(tail.front()) & 0xC0) == 0x80) tail.remove_prefix(1);
-    return base::ToUtf8(
-        fmt::format("{}\n\n[... {} bytes left out ...]\n\n{}", head, all.size() - head.size() - tail.size(), tail));
+    return fmt::format("{}\n\n[... {} bytes left out ...]\n\n{}", head, all.size() - head.size() - tail.size(), tail);
 }
 
 // One run of an agent.
@@ -80,10 +81,11 @@ private:
             ai::Completion completion;
             try {
                 completion = agent_.model(messages_, schemas, stop_);
-            } catch (const base::Error&) {
+            } catch (const base::Error& error) {
+                if (const auto* const failure = dynamic_cast<const ai::ModelError*>(&error)) Count(failure->usage);
                 return stop_.stop_requested() ? End(stop_reason::kStopped) : Fail(std::current_exception());
             }
-            Count(completion);
+            Count(completion.usage);
             GiveIds(completion);
             messages_.push_back(completion.AsMessage());
             if (completion.toolCalls.empty()) {
@@ -115,12 +117,12 @@ private:
         End(stop_reason::kError);
     }
 
-    void Count(const ai::Completion& completion) {
-        if (!completion.usage) return;
-        result_.promptTokens += completion.usage->promptTokens;
-        result_.completionTokens += completion.usage->completionTokens;
-        result_.cachedTokens += completion.usage->cachedTokens;
-        result_.lastFinishReason = completion.usage->finishReason;
+    void Count(const std::optional<ai::StreamUsage>& usage) {
+        if (!usage) return;
+        result_.promptTokens += usage->promptTokens;
+        result_.completionTokens += usage->completionTokens;
+        result_.cachedTokens += usage->cachedTokens;
+        result_.lastFinishReason = usage->finishReason;
         ++result_.llmCalls;
     }
 
@@ -219,10 +221,27 @@ private:
         work();
         threads.clear();
         std::vector<std::size_t> sizes;
-        for (const ToolResult& result : results) sizes.push_back(result.observation.size());
-        const std::size_t max = FairShare(std::move(sizes), kMaxObservations);
-        for (ToolResult& result : results) result.observation = Shown(result.observation, max);
+        for (ToolResult& result : results) {
+            // The marks that replace invalid bytes are longer than these, so they come before the cut.
+            result.observation = base::ToUtf8(result.observation);
+            sizes.push_back(result.observation.size());
+        }
+        const std::size_t max = FairShare(std::move(sizes), MaxObservations());
+        for (ToolResult& result : results) result.observation = Shortened(std::move(result.observation), max);
         return results;
+    }
+
+    // What a conversation may have. The rest of the window is for the tools' descriptions and the answer.
+    std::int64_t MaxTokens() const {
+        return profile_.compaction.maxContextTokens - profile_.compaction.reserveTokens - tool_tokens_;
+    }
+
+    // A turn's results stay in the conversation whole until the next turn, so larger ones would end the session for
+    // good. Half the window leaves room for the question and the prompt.
+    std::size_t MaxObservations() const {
+        if (profile_.compaction.maxContextTokens <= 0) return kMaxObservations;
+        const auto half = static_cast<std::size_t>(std::max<std::int64_t>(MaxTokens(), 0)) * kBytesPerToken / 2;
+        return std::clamp(half, kMinObservations, kMaxObservations);
     }
 
     // True when one of the calls has ended the run.
@@ -262,8 +281,7 @@ private:
     void CompactIfNeeded(int turn) {
         const CompactionSettings& settings = profile_.compaction;
         const std::int64_t tokens = TokensOf(messages_);
-        const std::int64_t max = settings.maxContextTokens - settings.reserveTokens - tool_tokens_;
-        if (!settings.enabled || messages_.size() <= 3 || tokens <= max || tokens < try_again_at_) return;
+        if (!settings.enabled || messages_.size() <= 3 || tokens <= MaxTokens() || tokens < try_again_at_) return;
         const base::Time began = base::Now();
         std::optional<CompactResult> compacted;
         try {

@@ -152,6 +152,27 @@ TEST_F(AgentTest, ALongRunStaysWithinTheWindow) {
         EXPECT_TRUE(result.messages[at].role != "tool" || result.messages[at - 1].role == "assistant");
 }
 
+TEST_F(AgentTest, ResultsTakeAShareOfTheWindow) {
+    profile_.compaction = {.maxContextTokens = 5000, .reserveTokens = 500, .keepRecentTokens = 300};
+    const std::string text(100'000, 'x');
+    const std::string binary(6000, '\xFF');  // each byte becomes a mark of three
+    for (const std::string& result : {text, binary}) {
+        const Texts answers =
+            Answers(Run({Calls({Call("1", "echo", {{"text", result}}), Call("2", "echo")}), Says("")}));
+        EXPECT_LT(answers.at(0).size(), 7000u);
+        EXPECT_GT(answers.at(0).size(), 6000u);
+        EXPECT_NE(answers.at(0).find("bytes left out"), std::string::npos);
+    }
+}
+
+TEST(Compaction, APictureCountsTheSameWhateverItsSize) {
+    const auto tokens = [](std::vector<std::string> images) {
+        return TokensOf(ai::Message{.role = "user", .content = "See", .images = std::move(images)});
+    };
+    EXPECT_EQ(tokens({std::string(5'000'000, 'x')}), tokens({"data:"}));
+    EXPECT_EQ(tokens({"a", "b"}) - tokens({}), 3000);
+}
+
 TEST(Compaction, KeepsTheFirstMessageAndTheLatestQuestions) {
     const LLMCaller model = [](const Messages& asked, const auto&, const std::stop_token&) {
         return Says(asked[1].content.find("<previous-summary>") != std::string::npos ? "newer" : "sum");

@@ -149,11 +149,10 @@ std::size_t Back(const Messages& messages, std::size_t at, std::string_view role
 
 std::int64_t TokensOf(const ai::Message& message) {
     std::size_t bytes = message.content.size();
-    for (const std::string& image : message.images) bytes += image.size();
     for (const ai::FunctionCall& call : message.toolCalls)
         for (const auto& [key, value] : call.args) bytes += key.size() + BytesOf(value);
     if (message.reasoning) bytes += BytesOf(message.reasoning->parts);
-    return static_cast<std::int64_t>(bytes / 3) + 4;
+    return static_cast<std::int64_t>(bytes / kBytesPerToken + message.images.size() * kPictureTokens) + 4;
 }
 
 std::int64_t TokensOf(const Messages& messages) {
@@ -166,7 +165,7 @@ std::int64_t TokensOf(const std::vector<ai::ToolSchema>& tools) {
     std::size_t bytes = 0;
     for (const ai::ToolSchema& tool : tools)
         bytes += tool.name.size() + tool.description.size() + BytesOf(tool.parameters);
-    return static_cast<std::int64_t>(bytes / 3);
+    return static_cast<std::int64_t>(bytes / kBytesPerToken);
 }
 
 std::optional<CompactResult> Compact(const Messages& messages, const CompactionSettings& settings,

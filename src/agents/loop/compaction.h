@@ -21,7 +21,9 @@ using LLMCaller = std::function<ai::Completion(const Messages& messages, const s
 
 // Replaces the older part of a conversation by a summary of it, so that it stays within what a model can read.
 
-// An estimate that needs no tokenizer.
+// An estimate that needs no tokenizer. Models scale a picture down, so that its bytes say nothing.
+inline constexpr std::size_t kBytesPerToken = 3;
+inline constexpr std::size_t kPictureTokens = 1500;
 std::int64_t TokensOf(const ai::Message& message);
 std::int64_t TokensOf(const Messages& messages);
 std::int64_t TokensOf(const std::vector<ai::ToolSchema>& tools);

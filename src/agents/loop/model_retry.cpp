@@ -33,6 +33,17 @@ bool IsEmpty(const ai::Completion& completion) {
     return base::Trim(completion.text).empty() && completion.toolCalls.empty();
 }
 
+// Adds what an attempt has cost.
+void Add(std::optional<ai::StreamUsage>& total, const std::optional<ai::StreamUsage>& usage) {
+    if (!usage) return;
+    if (!total) total.emplace();
+    total->promptTokens += usage->promptTokens;
+    total->completionTokens += usage->completionTokens;
+    total->totalTokens += usage->totalTokens;
+    total->cachedTokens += usage->cachedTokens;
+    total->finishReason = usage->finishReason;
+}
+
 }  // namespace
 
 ai::Completion CallLLMWithRetry(const std::function<ai::Completion()>& attempt,
@@ -41,17 +52,24 @@ ai::Completion CallLLMWithRetry(const std::function<ai::Completion()>& attempt,
     const auto is_last = [&](int tries) {
         return tries == kMaxTries || stop.stop_requested() || (has_streamed && has_streamed());
     };
+    std::optional<ai::StreamUsage> usage;  // of all attempts
     for (int tries = 1;; ++tries, pause *= 2) {
         std::string reason;
         try {
             ai::Completion completion = attempt();
-            if (!IsEmpty(completion)) return completion;
-            if (has_streamed && has_streamed()) return completion;
+            Add(usage, completion.usage);
+            if (!IsEmpty(completion) || (has_streamed && has_streamed())) {
+                completion.usage = usage;
+                return completion;
+            }
             if (is_last(tries))
-                base::ThrowInternal(fmt::format("模型连续 {} 次返回空响应，请稍后重试或更换模型", tries),
-                                    base::OnPages("agent.empty_answers"));
+                throw ai::ModelError(ai::ModelError::Kind::Refused,
+                                     fmt::format("模型连续 {} 次返回空响应，请稍后重试或更换模型", tries),
+                                     base::OnPages("agent.empty_answers"));
             reason = "empty completion, finish_reason=" + completion.stopReason;
-        } catch (const ai::ModelError& error) {
+        } catch (ai::ModelError& error) {
+            Add(usage, error.usage);
+            error.usage = usage;
             if (!MayPass(error) || is_last(tries)) throw;
             reason = error.what();
         }

@@ -38,6 +38,29 @@ TEST(ModelRetry, RepeatsOnlyWhatMayPass) {
     EXPECT_EQ(Tries({{Kind::Canceled, "timeout", {}}}), -1);
 }
 
+TEST(ModelRetry, WhatFailedAttemptsHaveCostIsCounted) {
+    const ai::StreamUsage usage{.promptTokens = 100, .completionTokens = 7};
+    ai::ModelError broken(Kind::Connection, "unexpected EOF", {});
+    broken.usage = usage;
+    for (const int failures : {1, 3}) {
+        int tries = 0;
+        std::optional<ai::StreamUsage> counted;
+        try {
+            counted = CallLLMWithRetry(
+                          [&]() -> ai::Completion {
+                              if (tries++ < failures) throw broken;
+                              return {.text = "answer", .toolCalls = {}, .usage = usage, .stopReason = "stop"};
+                          },
+                          {}, {}, std::chrono::milliseconds(1))
+                          .usage;
+        } catch (const ai::ModelError& error) {
+            counted = error.usage;
+        }
+        EXPECT_EQ(counted.value().promptTokens, 100 * tries);
+        EXPECT_EQ(counted.value().completionTokens, 7 * tries);
+    }
+}
+
 TEST(ModelRetry, AnEmptyAnswerIsAskedForAgain) {
     int tries = 0;
     const auto attempt = [&] {

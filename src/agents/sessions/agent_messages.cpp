@@ -1,6 +1,7 @@
 #include "agents/sessions/agent_messages.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "base/text/utf8.h"
 
@@ -10,6 +11,17 @@ namespace {
 constexpr std::int64_t kUsualPage = 50;
 constexpr std::int64_t kMaxPage = 500;
 constexpr std::size_t kMaxToolName = 100;
+
+// Deletes the rows from `first` on that come before `end`, and brings back those whose summary goes.
+std::int64_t Cut(storage::Connection& connection, const std::string& session, std::int64_t first, std::int64_t end) {
+    const std::int64_t count =
+        connection.Delete<AgentMessage>("where session_id=? and id>=? and id<?", session, first, end);
+    const auto summary = connection.Value<std::int64_t>(
+        "select max(id) from agent_message where session_id=? and is_summary=1", session);
+    connection.Update<AgentMessage>("summarized=0 where session_id=? and id>=? and summarized=1", session,
+                                    summary.value_or(0));
+    return count;
+}
 
 }  // namespace
 
@@ -27,6 +39,16 @@ std::vector<AgentMessage> AgentMessages::AddAll(std::vector<AgentMessage> rows) 
     return databases_.Main().Write([&rows](storage::Connection& connection) {
         std::vector<AgentMessage> stored = rows;
         for (AgentMessage& row : stored) connection.Insert(row);
+        return stored;
+    });
+}
+
+AgentMessage AgentMessages::Replace(std::int64_t first, AgentMessage row) {
+    row.uid = uids_.GenerateUid();
+    return databases_.Main().Write([&](storage::Connection& connection) {
+        AgentMessage stored = row;
+        connection.Insert(stored);
+        Cut(connection, stored.sessionId, first, stored.id);
         return stored;
     });
 }
@@ -82,10 +104,12 @@ AgentMessages::Page AgentMessages::GetAgentMessagesPage(const std::string& sessi
     return page;
 }
 
-std::optional<AgentMessage> AgentMessages::GetAgentMessageById(const std::string& session, std::int64_t id) {
-    return databases_.Main().Read([&](storage::Connection& connection) {
+void AgentMessages::CheckUserMessage(const std::string& session, std::int64_t id) {
+    const auto row = databases_.Main().Read([&](storage::Connection& connection) {
         return connection.Find<AgentMessage>("where session_id=? and id=?", session, id);
     });
+    if (!row) base::ThrowInvalid("message not found");
+    if (row->role != "user") base::ThrowInvalid("only user message can be edited");
 }
 
 std::int64_t AgentMessages::ClearAgentMessages(const std::string& session) {
@@ -96,12 +120,7 @@ std::int64_t AgentMessages::ClearAgentMessages(const std::string& session) {
 
 std::int64_t AgentMessages::DeleteAgentMessagesFrom(const std::string& session, std::int64_t id) {
     return databases_.Main().Write([&](storage::Connection& connection) {
-        const std::int64_t count = connection.Delete<AgentMessage>("where session_id=? and id>=?", session, id);
-        const auto summary = connection.Value<std::int64_t>(
-            "select max(id) from agent_message where session_id=? and is_summary=1", session);
-        connection.Update<AgentMessage>("summarized=0 where session_id=? and id>=? and summarized=1", session,
-                                        summary.value_or(0));
-        return count;
+        return Cut(connection, session, id, std::numeric_limits<std::int64_t>::max());
     });
 }
 

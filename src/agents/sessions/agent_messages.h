@@ -20,6 +20,8 @@ public:
     AgentMessage Add(AgentMessage row);
     // The same for several, all or none.
     std::vector<AgentMessage> AddAll(std::vector<AgentMessage> rows);
+    // Stores a new row in the place of this one and of all behind it. When it can't be stored, they stay.
+    AgentMessage Replace(std::int64_t first, AgentMessage row);
     // These do nothing for an empty uid.
     void UpdateAgentMessageMetadata(const std::string& uid, const std::string& metadata);
     void UpdateAgentToolMessage(const std::string& uid, const std::string& arguments, const std::string& result,
@@ -37,7 +39,8 @@ public:
     };
     // The newest rows before this id; 0: the newest of all.
     Page GetAgentMessagesPage(const std::string& session, std::int64_t before_id, std::int64_t limit);
-    std::optional<AgentMessage> GetAgentMessageById(const std::string& session, std::int64_t id);
+    // Throws Error unless this is something that the person has said in the session.
+    void CheckUserMessage(const std::string& session, std::int64_t id);
 
     // Both return how many rows are gone. Cutting a conversation brings back the rows whose summary goes.
     std::int64_t ClearAgentMessages(const std::string& session);

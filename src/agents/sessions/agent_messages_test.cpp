@@ -46,6 +46,20 @@ TEST_P(AgentMessagesTest, ASummaryStandsForWhatItSumsUpUntilItIsCutOff) {
     EXPECT_EQ(Messages().GetAllAgentMessages("other").size(), 1u);
 }
 
+TEST_P(AgentMessagesTest, AChangedMessageTakesThePlaceOfAllFromThereOn) {
+    const std::int64_t one = Say("one");
+    const std::int64_t two = Say("two");
+    Messages().AddSummaryMessage("s", "both", two);
+    Say("three");
+    Say("elsewhere", "other");
+    const AgentMessage changed = Messages().Replace(two, {.sessionId = "s", .role = "user", .content = "2"});
+    EXPECT_GT(changed.id, two);
+    EXPECT_EQ(Active(), (Texts{"one", "2"}));
+    Messages().Replace(one, {.sessionId = "s", .role = "user", .content = "1"});
+    EXPECT_EQ(Active(), Texts{"1"});
+    EXPECT_EQ(Messages().GetAllAgentMessages("other").size(), 1u);
+}
+
 TEST_P(AgentMessagesTest, PagesCountFromTheNewest) {
     std::int64_t last = 0;
     for (int number = 1; number <= 5; ++number) last = Say(std::to_string(number));

@@ -1,5 +1,7 @@
 #include "agents/sessions/agent_sessions.h"
 
+#include <algorithm>
+#include <iterator>
 #include <limits>
 
 #include "agents/sessions/agent_message.h"
@@ -37,11 +39,21 @@ accounts::Page<AgentSession> AgentSessions::GetAgentSessions(const std::string& 
     const std::int64_t size = wanted.pageSize > 0 ? wanted.pageSize : std::numeric_limits<std::int64_t>::max();
     const std::int64_t pages = wanted.page > 1 && wanted.pageSize > 0 ? wanted.page - 1 : 0;
     return databases_.Main().Read([&](storage::Connection& connection) {
-        return accounts::Page<AgentSession>{
-            .total = connection.Count<AgentSession>(rest, user, project, AgentSession::kActive, wanted.archived),
-            .list = connection.Select<AgentSession>(rest + " order by update_at desc, id desc limit ? offset ?", user,
-                                                    project, AgentSession::kActive, wanted.archived, size,
-                                                    pages * wanted.pageSize)};
+        accounts::Page<AgentSession> page{
+            .total = connection.Count<AgentSession>(rest, user, project, AgentSession::kActive, wanted.archived)};
+        const auto add = [&](const std::string& more, const auto&... values) {
+            std::ranges::move(connection.Select<AgentSession>(
+                                  rest + more + " order by update_at desc, id desc limit ? offset ?", user, project,
+                                  AgentSession::kActive, wanted.archived, values..., size, pages * wanted.pageSize),
+                              std::back_inserter(page.list));
+        };
+        if (!wanted.eachFolder) add("");
+        else
+            for (const std::string& folder :
+                 connection.List<std::string>("select distinct folder_uid from agent_session " + rest, user, project,
+                                              AgentSession::kActive, wanted.archived))
+                add(" and folder_uid=?", folder);
+        return page;
     });
 }
 

@@ -30,6 +30,7 @@ public:
         bool archived = false;
         std::int64_t page = 1;
         std::int64_t pageSize = 20;  // 0: all
+        bool eachFolder = false;     // the page is taken of each folder, and of what lies in none
     };
     // The one used last comes first.
     accounts::Page<AgentSession> GetAgentSessions(const std::string& user, const std::string& project,

@@ -52,6 +52,8 @@ SkillFrontMatter ParseSkillYaml(const std::string& text) try {
 SkillFrontMatter ParseSkillFrontMatter(std::string_view skill) {
     constexpr std::string_view kDashes = "---";
     std::string_view rest = skill;
+    // Some editors write a byte order mark.
+    if (rest.starts_with("\xEF\xBB\xBF")) rest.remove_prefix(3);
     if (base::Trim(TakeLine(rest)) != kDashes) RefuseMissing("skill file must start with YAML front matter (---)");
     const std::string_view begin = rest;
     while (!rest.empty()) {

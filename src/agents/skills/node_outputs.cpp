@@ -43,7 +43,7 @@ constexpr std::pair<std::string_view, std::string_view> kOutputs[] = {
     {"workflow-output", "the answer, which is also the output of the whole workflow"},
     {"html-extract", R"(a list of rows: `[{"title": "...", "link": "..."}]`)"},
     {"approval",
-     R"(`{"approval": {"status": 1, "title": "..."}, ...}`. `status` is 1 when approved and -1 when rejected.)"},
+     R"(`{"approval": {"status": 1, "name": "the title", ...}, ...}`. `status` is 1 when approved and -1 when rejected.)"},
     {"email-approval",
      R"(`{"Status": 1, "Operations": [{"User": "...", "Status": 1, "Comment": "..."}], ...}`. `Status` is 1 when )"
      "approved and -1 when rejected."},
@@ -62,7 +62,8 @@ constexpr std::pair<std::string_view, std::string_view> kOutputs[] = {
     {"shell-script", kScript},
     {"api-request",
      R"(`{"code": 200, "body": ..., "header": {"Content-Type": ["..."]}, "content_length": 12}`. `body` is parsed when )"
-     "it is JSON: `{{<instId>.output.0.body.name}}`. A status such as 404 is no failure: compare `code`."},
+     R"(it is JSON: `{{<instId>.output.0.body.name}}`. That of a file, such as a picture, is Base64, with )"
+     R"(`"encoding": "base64"` beside it. A status such as 404 is no failure: compare `code`.)"},
     {"ars-create-async-recognition-task", "the answer of the service, as a JSON text"},
     {"read-rss-feed",
      R"(`{"title": "...", "items": [...]}`, each item with `title`, `description`, `content`, `link`, )"

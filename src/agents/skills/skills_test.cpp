@@ -64,6 +64,7 @@ TEST(FrontMatterTest, TellsWhatIsWrong) {
     };
     EXPECT_EQ(fault(Text("a")), "fine: a");
     EXPECT_EQ(fault("---\r\nname: a\r\ndescription: b\r\n---\r\n"), "fine: a");
+    EXPECT_EQ(fault("\xEF\xBB\xBF" + Text("a")), "fine: a");
     EXPECT_EQ(fault("# a"), "skill file must start with YAML front matter (---)");
     EXPECT_EQ(fault("---\nname: a\n"), "invalid markdown format: missing closing ---");
     EXPECT_NE(fault("---\nname: a\ndescription: Use it: now\n---\n").find("in line 2"), std::string::npos);

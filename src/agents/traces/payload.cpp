@@ -44,7 +44,7 @@ std::string ShortTracePrompt(std::string_view text) {
     static const RE2 image(R"(data:image/[^\s)]+)");
     static const RE2 white(R"(\s+)");
     std::string prompt(base::FirstBytes(text, kMaxPayload));
-    RE2::GlobalReplace(&prompt, image, "[image]");
+    RE2::GlobalReplace(&prompt, image, kTracedImage);
     std::string_view line = base::Trim(prompt);
     line = base::Trim(line.substr(0, line.find('\n')));
     std::string words(line);

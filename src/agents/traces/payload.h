@@ -10,6 +10,9 @@ namespace agents {
 // More of a request or a response isn't kept.
 inline constexpr std::size_t kMaxPayload = 16 << 20;
 
+// Stands for a picture, which the conversation has already.
+inline constexpr std::string_view kTracedImage = "[image]";
+
 // Puts both texts into the call, compressed when they are long, and cut when they are very long.
 void PackPayloads(std::string_view request, std::string_view response, AgentTraceLLMCall& call);
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "agents/hosts/secrets.h"
+#include "agents/traces/payload.h"
 #include "base/json/json.h"
 
 namespace agents {
@@ -29,6 +30,7 @@ struct TracedRequests::Part {
         }
         ai::Message shown = message;
         for (ai::FunctionCall& call : shown.toolCalls) call = WithoutSecrets({call});
+        for (std::string& image : shown.images) image = kTracedImage;
         return text = json::Text(json::ToValue(shown), json::Escape::Html);
     }
 };
@@ -37,7 +39,7 @@ namespace {
 
 std::size_t SizeOf(const ai::Message& message) {
     std::size_t bytes = message.content.size();
-    for (const std::string& image : message.images) bytes += image.size();
+    bytes += message.images.size() * kTracedImage.size();
     // Their arguments, which mostly are files and documents.
     for (const ai::FunctionCall& call : message.toolCalls)
         for (const auto& [name, value] : call.args)

@@ -40,7 +40,7 @@ BOOST_DESCRIBE_STRUCT(BotAppFromData, (), (id, username, chatType))
 // The output of the triggers that a bot starts.
 struct BotAppResponseData {
     std::string command;
-    json::Object cmdParameters;
+    json::Value cmdParameters;  // null of a message without text
     BotRespMessage message;
     BotAppFromData from;
     std::string origin;

@@ -175,18 +175,23 @@ Completion Completions::Converse(Call call, const std::string& url) {
         const std::string address = url + exchange->Path();
         std::string start;
         try {
-            Run(client_, *exchange, call, address, start);
-        } catch (const BrokenOff&) {
-            if (!exchange->HasSpoken() && IsForeign(start, call.provider))
-                throw Refused(address, 0, start, call.key, call.model);
-            ThrowBroken(fmt::format("POST \"{}\": unexpected EOF", http::WithoutSecrets(address)));
-        } catch (const Refusal& refusal) {
-            if (const auto option = NamedOption(*exchange, refusal)) {
-                call.refused.insert(*option);
-                if (*option != Option::Thinking || !LacksReasoning(call.request.messages)) learned.insert(*option);
-                continue;
+            try {
+                Run(client_, *exchange, call, address, start);
+            } catch (const BrokenOff&) {
+                if (!exchange->HasSpoken() && IsForeign(start, call.provider))
+                    throw Refused(address, 0, start, call.key, call.model);
+                ThrowBroken(fmt::format("POST \"{}\": unexpected EOF", http::WithoutSecrets(address)));
+            } catch (const Refusal& refusal) {
+                if (const auto option = NamedOption(*exchange, refusal)) {
+                    call.refused.insert(*option);
+                    if (*option != Option::Thinking || !LacksReasoning(call.request.messages)) learned.insert(*option);
+                    continue;
+                }
+                throw Refused(address, refusal.status, refusal.body, call.key, call.model);
             }
-            throw Refused(address, refusal.status, refusal.body, call.key, call.model);
+        } catch (ModelError& error) {
+            error.usage = exchange->UsageSoFar();
+            throw;
         }
         if (!learned.empty()) {
             const std::lock_guard lock(mutex_);

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <utility>
 
+#include "ai/models/message.h"
 #include "base/reason.h"
 
 namespace ai {
@@ -21,6 +23,8 @@ public:
 
     Kind GetKind() const { return kind_; }
     int Status() const { return status_; }  // the HTTP status of a refusal, 0 when it came without one
+
+    std::optional<StreamUsage> usage;  // what the provider has counted until then
 
 private:
     Kind kind_;

@@ -12,6 +12,7 @@
 #include "api/agents/client_views.h"
 #include "api/agents/event_stream.h"
 #include "api/frame/routes.h"
+#include "base/json/page_text.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
@@ -24,9 +25,10 @@ struct AgentChatRequest {
     std::string sessionId;
     std::string message;
     std::vector<std::string> images;
-    std::string agentUid;  // of a new session
+    std::string agentUid;     // of a new session
+    std::int64_t fromId = 0;  // of an earlier message, whose place this one takes with all that came after it
 };
-BOOST_DESCRIBE_STRUCT(AgentChatRequest, (), (sessionId, message, images, agentUid))
+BOOST_DESCRIBE_STRUCT(AgentChatRequest, (), (sessionId, message, images, agentUid, fromId))
 
 namespace {
 
@@ -67,7 +69,8 @@ std::string FirstTitle(const Caller& caller, const std::string& message) {
 void Tell(const EventStream& events, const base::Error& error) {
     base::log::Error("Agent run error: {} {}", error.what(), error.Cause());
     json::Object event{{"content", std::string("AI response failed: ") + error.what()}};
-    if (const auto reason = base::WholeReasonOf(error); !reason.page.empty()) event.emplace("text", PageText(reason));
+    if (const auto reason = base::WholeReasonOf(error); !reason.page.empty())
+        event.emplace("text", json::PageText(reason));
     events.Write("error", std::move(event));
 }
 
@@ -123,6 +126,7 @@ void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, 
     } else {
         session = agents_.sessions.GetAgentSessionByUid(question.sessionId, caller.user, caller.project);
         if (!session) base::ThrowInvalid("session not found");
+        if (question.fromId > 0) agents_.messages.CheckUserMessage(session->uid, question.fromId);
     }
     const ai::ResolvedLLM llm = ModelOf(ai_.llmSettings, caller);
     const auto project = projects_.GetProjectByUuid(caller.project);
@@ -162,6 +166,7 @@ void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, 
             // What people add to a scheduled task's conversation belongs to that task.
             config.origin.source = session.source;
             config.origin.sourceUid = session.sourceUid;
+            config.replaces = question.fromId;
             agents_.chats.RunWebChat(question.message, tell, config);
         } catch (const base::Error& error) {
             has_failed = true;

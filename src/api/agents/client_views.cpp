@@ -1,13 +1,13 @@
 #include "api/agents/client_views.h"
 
-#include <re2/re2.h>
-
 #include <algorithm>
 
 #include "agents/goal/goal_folder.h"
 #include "agents/hosts/secrets.h"
 #include "agents/hosts/transcript.h"
 #include "api/agents/workflow_preview.h"
+#include "base/json/front.h"
+#include "base/text/values.h"
 
 namespace api {
 namespace {
@@ -52,6 +52,35 @@ struct Shown {
         return std::ranges::any_of(kMarks, [&](std::string_view mark) { return arguments.find(mark) != mark.npos; });
     }
 };
+
+// Whether this is a workflow document, which a run is, too, or something around one.
+bool HoldsWorkflow(const json::Value& value) {
+    if (const json::Array* const list = value.if_array()) return std::ranges::any_of(*list, HoldsWorkflow);
+    const json::Object* const object = value.if_object();
+    if (!object) return false;
+    const auto is_node = [](const json::Value& node) {
+        return node.is_object() && node.get_object().contains("instId");
+    };
+    if (const json::Value* const nodes = object->if_contains("apps");
+        nodes && nodes->is_array() && std::ranges::any_of(nodes->get_array(), is_node))
+        return true;
+    // The tools that write workflows take them as a text.
+    if (const json::Value* const text = object->if_contains("workflow_json"); text && text->is_string())
+        if (const auto written = json::ParseFront(base::Trim(text->get_string()))) return HoldsWorkflow(written->value);
+    return std::ranges::any_of(*object, [](const auto& member) { return HoldsWorkflow(member.value()); });
+}
+
+// Takes the white space and the marks of a code block off what stands before and behind data.
+void DropFence(std::string_view& before, std::string_view& behind) {
+    before = before.substr(0, before.find_last_not_of(" \t\r\n") + 1);
+    behind.remove_prefix(std::min(behind.find_first_not_of(" \t\r\n"), behind.size()));
+    const std::size_t opening = before.rfind("```");
+    if (!behind.starts_with("```") || opening == before.npos || before.find('\n', opening) != before.npos) return;
+    before = before.substr(0, opening);
+    before = before.substr(0, before.find_last_not_of(" \t\r\n") + 1);
+    behind.remove_prefix(3);
+    behind.remove_prefix(std::min(behind.find_first_not_of(" \t\r\n"), behind.size()));
+}
 
 std::string_view TextIn(const json::Object& object, std::string_view key) {
     const json::Value* const value = object.if_contains(key);
@@ -136,20 +165,23 @@ void ShowEvent(std::string_view event, json::Object& payload) {
 }
 
 std::string ShownAnswer(std::string_view text) {
-    static const RE2 data(R"re((?i)("workflow_json"\s*:|)re"
-                          R"re((?:^|\n)\s*[\[{]?\s*"workflowId"\s*:|)re"
-                          R"re((?:^|\n)\s*[\[{]?\s*"apps"\s*:\s*\[|)re"
-                          R"re((?:^|\n)\s*[\[{]?\s*"index"\s*:\s*\d+\s*,\s*"loopIndex"\s*:|)re"
-                          R"re((?:^|\n)\s*,?\s*"(?:language|params|snippet|snippet_operation|timeout|isInLoop|)re"
-                          R"re(exprNodeList|errorHandler|loopHandler|runtime)"\s*:|)re"
-                          R"re((?:^|\n)\s*\d+\s+else\s+['"]|)re"
-                          R"re(\[\[>))re");
-    re2::StringPiece match;
-    if (!RE2::PartialMatch(re2::StringPiece(text.data(), text.size()), data, &match)) return std::string(text);
-    std::string_view shown = text.substr(0, static_cast<std::size_t>(match.data() - text.data()));
-    const std::size_t last = shown.find_last_not_of(" \t\r\n");
-    if (last == shown.npos) return std::string(kInternal);
-    return std::string(shown.substr(0, last + 1)).append("\n\n").append(kInternal);
+    std::string shown;
+    for (std::size_t at = 0; (at = text.find_first_of("{[", at)) != text.npos;) {
+        const auto data = json::ParseFront(text.substr(at));
+        if (!data) {
+            ++at;
+        } else if (!HoldsWorkflow(data->value)) {
+            at += data->length;
+        } else {
+            std::string_view before = text.substr(0, at);
+            text.remove_prefix(at + data->length);
+            at = 0;
+            DropFence(before, text);
+            shown.append(before).append(before.empty() ? "" : "\n\n").append(kInternal);
+            if (!text.empty()) shown += "\n\n";
+        }
+    }
+    return shown.append(text);
 }
 
 }  // namespace api

@@ -15,7 +15,7 @@ namespace api {
 void ShowMessage(agents::AgentMessage& message);
 // The same for an event of a run that is going on.
 void ShowEvent(std::string_view event, json::Object& payload);
-// An answer up to the place where the model begins to quote such data.
+// An answer with a mark in the place of each workflow or run that it quotes.
 std::string ShownAnswer(std::string_view text);
 
 }  // namespace api

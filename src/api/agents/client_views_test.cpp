@@ -71,15 +71,26 @@ TEST(ClientViewsTest, MetadataTellWhatPagesWouldHaveToReadInTheTexts) {
         R"({"tool_calls":[{"id":"a","arguments":{"x":")" + older + R"("},"goal":"goal/0123456789abcdef"}]})");
 }
 
-TEST(ClientViewsTest, AnAnswerEndsWhereItQuotesInternalData) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"The key \"apps\" lists them.", "The key \"apps\" lists them."},
-        {"Done. \n{\"workflowId\": 3}", "Done.\n\n`[Internal data omitted for display]`"},
-        {"{\"workflow_json\": 1}", "{\n\n`[Internal data omitted for display]`"},
-        {"\n  \"runtime\": {}", "`[Internal data omitted for display]`"},
-        {"See [[> here", "See\n\n`[Internal data omitted for display]`"},
+TEST(ClientViewsTest, AnAnswerHidesOnlyWorkflowsAndRuns) {
+    constexpr std::string_view kHidden = "`[Internal data omitted for display]`";
+    const std::string workflow = R"({"workflowId": 3, "apps": [{"instId": "a", "runtime": {"output": ["}"]}}]})";
+    const std::pair<std::string, std::string> cases[] = {
+        {workflow, "H"},
+        {"Done. \n" + workflow + "\n\nCall it.", "Done.\n\nH\n\nCall it."},
+        {"It is:\n```json\n" + workflow + "\n```\nCall it.", "It is:\n\nH\n\nCall it."},
+        {"[1] Both: [" + workflow + "," + workflow + "]. {x}", "[1] Both:\n\nH\n\n. {x}"},
+        {json::Text({{"workflow_json", workflow}}), "H"},
+        {json::Text({{"error", nullptr}, {"response", json::Parse(workflow)}}), "H"},
     };
-    for (const auto& [text, expected] : cases) EXPECT_EQ(ShownAnswer(text), expected);
+    for (auto [text, expected] : cases) {
+        if (const std::size_t at = expected.find('H'); at != expected.npos) expected.replace(at, 1, kHidden);
+        EXPECT_EQ(ShownAnswer(text), expected);
+    }
+    for (const char* const text :
+         {"Set this:\n```json\n{\n  \"timeout\": 5,\n  \"language\": \"de\"\n}\n```\nThen save.",
+          "{\n  \"params\": [1]\n}\nis all.", "The key \"apps\": [ lists them.", "{\"apps\": [\"mail\"]}",
+          "\n  \"runtime\": {", "See [[> here", "  \n"})
+        EXPECT_EQ(ShownAnswer(text), text);
 }
 
 }  // namespace

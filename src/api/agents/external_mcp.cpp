@@ -6,6 +6,7 @@
 #include "api/frame/masking.h"
 #include "api/frame/routes.h"
 #include "api/workflows/secrets.h"
+#include "base/json/page_text.h"
 #include "base/text/values.h"
 #include "http/client/client.h"
 
@@ -126,7 +127,7 @@ void ExternalMcpApi::Register(Routes& routes) {
                     if (!probe) base::ThrowInvalid("not found");
                     json::Object answer{{"connected", !probe->error}, {"tools", json::ToValue(probe->tools)}};
                     if (probe->error) answer["error"] = *probe->error;
-                    if (!probe->reason.page.empty()) answer["text"] = PageText(probe->reason);
+                    if (!probe->reason.page.empty()) answer["text"] = json::PageText(probe->reason);
                     return Ok(answer);
                 });
 }

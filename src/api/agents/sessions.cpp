@@ -33,8 +33,9 @@ struct SessionList {
     std::int64_t pageSize = 20;
     std::string scope;
     std::int64_t archived = 0;
+    std::int64_t eachFolder = 0;
 };
-BOOST_DESCRIBE_STRUCT(SessionList, (), (page, pageSize, scope, archived))
+BOOST_DESCRIBE_STRUCT(SessionList, (), (page, pageSize, scope, archived, eachFolder))
 
 struct NewSession {
     std::string title;
@@ -132,7 +133,8 @@ void AgentSessionApi::Register(Routes& routes) {
                                                             {.scope = std::string(base::Trim(request.scope)),
                                                              .archived = request.archived == 1,
                                                              .page = request.page,
-                                                             .pageSize = request.pageSize});
+                                                             .pageSize = request.pageSize,
+                                                             .eachFolder = request.eachFolder == 1});
         return List(page.total, page.list);
     });
 
@@ -219,9 +221,7 @@ void AgentSessionApi::RegisterMessages(Routes& routes) {
             const std::string uid = Need(agents_, caller, request).uid;
             const auto held = Hold(agents_, caller, uid, "agent_session_running");
             if (request.fromId <= 0) return Ok(json::Object{{"deleted", agents_.messages.ClearAgentMessages(uid)}});
-            const auto first = agents_.messages.GetAgentMessageById(uid, request.fromId);
-            if (!first) base::ThrowInvalid("message not found");
-            if (first->role != "user") base::ThrowInvalid("only user message can be edited");
+            agents_.messages.CheckUserMessage(uid, request.fromId);
             return Ok(json::Object{{"deleted", agents_.messages.DeleteAgentMessagesFrom(uid, request.fromId)}});
         });
 

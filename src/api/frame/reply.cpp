@@ -1,6 +1,7 @@
 #include "api/frame/reply.h"
 
 #include "api/frame/masking.h"
+#include "base/json/page_text.h"
 #include "base/log/log.h"
 #include "storage/database.h"
 
@@ -23,10 +24,6 @@ struct Reply::State {
     bool retried;
 };
 
-json::Object PageText(const base::Reason& reason) {
-    return {{"key", reason.page}, {"values", json::ToValue(reason.values)}};
-}
-
 std::string SuccessBody(const json::Value& value) {
     std::string body = R"({"response":)";
     body += value.is_null() ? "{}" : json::Text(value);
@@ -36,7 +33,7 @@ std::string SuccessBody(const json::Value& value) {
 
 std::string ErrorBody(std::string_view code, std::string_view message, const base::Reason& reason) {
     json::Object error{{"code", code}, {"message", message}};
-    if (!reason.page.empty()) error.emplace("text", PageText(reason));
+    if (!reason.page.empty()) error.emplace("text", json::PageText(reason));
     return json::Text(json::Object{{"response", json::Object{{"error", error}}}}, json::Escape::Html);
 }
 

@@ -49,9 +49,6 @@ auto WithErrorMessage(const Work& work) {
     }
 }
 
-// What pages show of a failure, for `web/src/api/explain.ts`.
-json::Object PageText(const base::Reason& reason);
-
 // The bodies of the envelope. Both travel with status 200: clients look for "error" inside "response".
 std::string SuccessBody(const json::Value& value);
 std::string ErrorBody(std::string_view code, std::string_view message, const base::Reason& reason = {});

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <optional>
 
+#include "base/json/front.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 
@@ -184,14 +185,19 @@ void ReadInteger(const Value& value, Integer& target) {
     target = static_cast<Integer>(value.get_int64());
 }
 
-Value TryParse(std::string_view text, boost::system::error_code& failure) {
+Front TryParseFront(std::string_view text, boost::system::error_code& failure) {
     boost::json::parse_options options;
     options.max_depth = kMaxDepth;
     boost::json::basic_parser<Builder> parser(options);
     const std::size_t used = parser.write_some(false, text.data(), text.size(), failure);
     if (!failure && !parser.done()) failure = boost::json::error::incomplete;
-    if (!failure && used != text.size()) failure = boost::json::error::extra_data;
-    return failure ? Value() : parser.handler().Release();
+    return failure ? Front() : Front{parser.handler().Release(), used};
+}
+
+Value TryParse(std::string_view text, boost::system::error_code& failure) {
+    Front front = TryParseFront(text, failure);
+    if (!failure && front.length != text.size()) failure = boost::json::error::extra_data;
+    return failure ? Value() : std::move(front.value);
 }
 
 // The number of an escape such as \ud83d, if it is half of a character.
@@ -230,6 +236,16 @@ Value Parse(std::string_view text) {
         if (!still) return value;
     }
     throw base::Error(base::codes::kInvalidParams, failure.message());
+}
+
+std::optional<Front> ParseFront(std::string_view text) {
+    if (!text.starts_with('{') && !text.starts_with('[')) return std::nullopt;
+    boost::system::error_code failure;
+    Front front = TryParseFront(text, failure);
+    if (failure) return std::nullopt;
+    // The parser also takes the white space behind it.
+    front.length = text.find_last_of("}]", front.length - 1) + 1;
+    return front;
 }
 
 std::string Text(const Value& value, Escape escape) {

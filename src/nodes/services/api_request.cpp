@@ -1,3 +1,5 @@
+#include <re2/re2.h>
+
 #include <boost/algorithm/string/case_conv.hpp>
 #include <boost/algorithm/string/replace.hpp>
 
@@ -5,6 +7,8 @@
 #include <charconv>
 #include <map>
 
+#include "base/crypto/crypto.h"
+#include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "engine/parameters/path.h"
 #include "http/client/client.h"
@@ -137,10 +141,22 @@ private:
         std::int64_t length = -1;
         const std::string_view declared = response.headers.Get("Content-Length");
         std::from_chars(declared.data(), declared.data() + declared.size(), length);
-        return {{"code", response.status},
-                {"content_length", length},
-                {"header", json::ToValue(headers)},
-                {"body", Body(AnswerText(response))}};
+        json::Object output{{"code", response.status}, {"content_length", length}, {"header", json::ToValue(headers)}};
+        if (IsFile(response)) {
+            output.emplace("body", base::Base64(response.body));
+            output.emplace("encoding", "base64");
+        } else {
+            output.emplace("body", Body(AnswerText(response)));
+        }
+        return output;
+    }
+
+    // Whether the body would be damaged as a text.
+    static bool IsFile(const http::Response& response) {
+        static const RE2 types(
+            R"((?i)\s*(?:(?:image|audio|video)/[^;]*|application/(?:octet-stream|pdf|vnd\.rar|)"
+            R"(java-archive|(?:x-)?(?:zip|gzip|bzip2?|xz|zstd|g?tar|7z|rar)(?:-compressed)?))\s*(?:;.*)?)");
+        return RE2::FullMatch(response.headers.Get("Content-Type"), types) && !base::IsUtf8(response.body);
     }
 
     // A non-empty object or list is parsed; everything else stays a string.

@@ -1,6 +1,6 @@
 import { reactive } from "vue";
-import { chat, cutMessages, fetchMessages, stopSession } from "../api/agents";
-import { isRefusal } from "../api/call";
+import { chat, fetchMessages, stopSession } from "../api/agents";
+import { ApiError, isRefusal } from "../api/call";
 import { explain } from "../api/explain";
 import { continueWith, entriesOf, saidBy, type Entry } from "./conversation";
 
@@ -77,9 +77,16 @@ export async function loadEarlier(chat: Chat) {
 
 const lastSaid = (entries: Entry[]) => entries.reduce((id, entry) => (entry.kind === "user" ? entry.id : id), 0);
 
-// Says something. "begun" learns the session's uid as soon as there is one. Resolves to false when the server hasn't
-// taken it.
-export async function say(open: Chat, message: string, images: string[], begun: (uid: string) => void) {
+// Takes away what stands between an earlier message and the one that has taken its place.
+function cut(entries: Entry[], fromId: number, key: string) {
+  const from = entries.findIndex((entry) => entry.kind === "user" && entry.id === fromId);
+  const end = entries.findIndex((entry) => entry.key === key);
+  if (from >= 0) entries.splice(from, end - from);
+}
+
+// Says something, in the place of the message `fromId` unless that is 0. "begun" learns the session's uid as soon as
+// there is one. Resolves to false when the server hasn't taken it.
+export async function say(open: Chat, message: string, images: string[], fromId: number, begun: (uid: string) => void) {
   const before = lastSaid(open.entries);
   open.problem = "";
   open.isRunning = true;
@@ -87,8 +94,9 @@ export async function say(open: Chat, message: string, images: string[], begun: 
   open.entries.push(said);
   let hasEnded = false;
   let isRefused = false;
+  let isStored = false;
   try {
-    const saying = { sessionId: open.uid, message, images, agentUid: open.agentUid };
+    const saying = { sessionId: open.uid, message, images, agentUid: open.agentUid, fromId };
     await chat(
       saying,
       (event) => {
@@ -98,8 +106,13 @@ export async function say(open: Chat, message: string, images: string[], begun: 
           begun(open.uid);
         }
         if (event.type === "done" || event.type === "error") hasEnded = true;
-        // It has waited for a run of another window, which was the one to stop.
-        if (event.type === "user_message") open.isStopping = false;
+        if (event.type === "user_message") {
+          isStored = true;
+          // It has waited for a run of another window, which was the one to stop.
+          open.isStopping = false;
+          cut(open.entries, fromId, said.key);
+        }
+        if (event.type === "error" && !isStored) throw new ApiError("error", event.content, event.text);
         continueWith(open.entries, event);
       },
       new AbortController().signal,
@@ -113,7 +126,7 @@ export async function say(open: Chat, message: string, images: string[], begun: 
   // The connection broke off, but the agent works on. Or it was stopped, and the server tells what is left.
   if (!isKnown && open.uid) await load(open);
   else open.isRunning = open.isStopping = false;
-  if (hasEnded || lastSaid(open.entries) > before) return true;
+  if (isStored || (hasEnded && !isRefused) || lastSaid(open.entries) > before) return true;
   open.entries = open.entries.filter(({ key }) => key !== said.key);
   open.problem = problem;
   return false;
@@ -122,10 +135,4 @@ export async function say(open: Chat, message: string, images: string[], begun: 
 export async function stop(chat: Chat) {
   chat.isStopping = true;
   await stopSession(chat.uid);
-}
-
-// Takes back what was said from this message on.
-export async function cut(chat: Chat, id: number) {
-  await cutMessages(chat.uid, id);
-  chat.entries.splice(chat.entries.findIndex((entry) => entry.kind === "user" && entry.id === id));
 }

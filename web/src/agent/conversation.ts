@@ -1,5 +1,6 @@
 import type { AgentEvent, AgentMessage, AgentUsage, SubAgentStep } from "../api/agents";
-import { ApiError } from "../api/call";
+import { ApiError, type PageText } from "../api/call";
+import { t } from "../state/language";
 
 // A conversation as the page shows it: made of stored rows, and continued by the events of a run.
 
@@ -55,6 +56,7 @@ interface Meta {
   goal?: string;
   tool_calls?: { id: string; arguments: object; goal?: string }[];
   followupQuestion?: Question;
+  text?: PageText;
   children?: ({ type: "start" | "done"; callId: string } & SubAgentStep)[];
 }
 
@@ -71,6 +73,9 @@ function metaOf({ metadata }: AgentMessage): Meta {
 
 const picturesOf = (images: Meta["images"] = []) =>
   images.filter((image): image is Picture => typeof image === "object");
+
+// The server's own words come with their text in the reader's language.
+const wordsOf = (content: string, text?: PageText) => (text ? t(text.key, text.values) : content);
 
 function lastAnswer(entries: Entry[]): Answer {
   const last = entries.at(-1);
@@ -145,7 +150,8 @@ export function entriesOf(rows: AgentMessage[]): Entry[] {
         const thinking = (meta.thinking ?? []).join("\n\n");
         const pictures = picturesOf(meta.images);
         const { usage, followupQuestion: question } = meta;
-        entries.push({ kind: "answer", key, text: row.content, thinking, pictures, usage, question });
+        const text = wordsOf(row.content, meta.text);
+        entries.push({ kind: "answer", key, text, thinking, pictures, usage, question });
       } else if (meta.usage) {
         noteUsage(entries, meta.usage);
       }
@@ -166,11 +172,15 @@ export function continueWith(entries: Entry[], event: AgentEvent) {
       lastAnswer(entries).thinking += event.content;
       break;
     case "content":
-      lastAnswer(entries).text += event.content;
+      lastAnswer(entries).text += wordsOf(event.content, event.text);
       break;
-    case "image":
-      lastAnswer(entries).pictures.push({ path: event.path, name: event.name });
+    case "image": {
+      // Those of a question follow it.
+      const last = entries.at(-1);
+      const answer = last?.kind === "answer" && last.question ? last : lastAnswer(entries);
+      answer.pictures.push({ path: event.path, name: event.name });
       break;
+    }
     case "summary":
       entries.push({ kind: "summary", key: newKey(), text: event.content });
       break;

@@ -52,7 +52,8 @@ interface CallMarks {
 export type AgentEvent =
   | { type: "session"; sessionId: string }
   | { type: "user_message"; id: number }
-  | { type: "thinking" | "content" | "summary"; content: string }
+  | { type: "thinking" | "summary"; content: string }
+  | { type: "content"; content: string; text?: PageText }
   | { type: "error"; content: string; text?: PageText }
   | ({ type: "tool_start"; id: string; label: string; toolName: string; toolArgs: string; path?: string } & CallMarks)
   | ({ type: "tool_call"; id: string; toolName: string; toolArgs: string; result: string; cost: number } & CallMarks)
@@ -69,6 +70,7 @@ export interface Saying {
   message: string;
   images?: string[];
   agentUid?: string;
+  fromId?: number; // of an earlier message, whose place it takes with all that came after that
 }
 
 export const chat = (saying: Saying, take: (event: AgentEvent) => void, signal: AbortSignal) =>
@@ -79,9 +81,10 @@ const remove = (path: string) => call(`agent/${path}`, { method: "DELETE" });
 
 // People's own conversations, those of scheduled tasks, or what of both was archived.
 export type SessionScope = "chat" | "scheduled" | "archived";
-export const listSessions = (page: number, scope: SessionScope) =>
+// The newest of each folder, and of those in none. `total` counts all.
+export const listSessions = (scope: SessionScope, ofEach: number) =>
   call<{ list: AgentSession[]; total: number }>(
-    `agent/sessions?page=${page}&pageSize=30&scope=${scope}&archived=${scope === "archived" ? 1 : 0}`,
+    `agent/sessions?eachFolder=1&pageSize=${ofEach}&scope=${scope}&archived=${scope === "archived" ? 1 : 0}`,
     { method: "GET" },
   );
 export const renameSession = (uid: string, title: string) => put(`sessions/${uid}`, { title });
@@ -95,7 +98,6 @@ export const fetchMessages = (uid: string, beforeId = 0) =>
     `agent/sessions/${uid}/messages?limit=200&beforeId=${beforeId}`,
     { method: "GET" },
   );
-export const cutMessages = (uid: string, fromId: number) => remove(`sessions/${uid}/messages?fromId=${fromId}`);
 export const fetchImage = async (path: string) => (await call<{ src: string }>("agent/image", { body: { path } })).src;
 
 export const listFolders = async () =>
@@ -103,6 +105,8 @@ export const listFolders = async () =>
 export const createFolder = (name: string) => call<SessionFolder>("agent/session-folders", { body: { name } });
 export const renameFolder = (uid: string, name: string) => put(`session-folders/${uid}`, { name });
 export const deleteFolder = (uid: string) => remove(`session-folders/${uid}`);
+// Deletes all sessions in it, but for those at work.
+export const emptyFolder = (uid: string) => remove(`session-folders/${uid}/sessions`);
 
 // Whether the project has a key for a language model.
 export interface Bootstrap {

@@ -1,4 +1,5 @@
 import { onScopeDispose } from "vue";
+import { isComposing } from "../forms/isComposing";
 
 // Whether a key press belongs to a text field, or to an open dialog that isn't fading out.
 export const isTaken = (target: Element): boolean =>
@@ -19,7 +20,7 @@ export function onKeys(
 ) {
   function press(event: KeyboardEvent) {
     const action = actions[nameOf(event)];
-    if (!action || event.isComposing || !hold(event.target as Element)) return;
+    if (!action || isComposing(event) || !hold(event.target as Element)) return;
     event.preventDefault();
     action(event);
   }

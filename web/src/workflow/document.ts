@@ -73,6 +73,9 @@ export interface Workflow {
   engine: string;
   enabled: boolean;
   agentEnabled: boolean;
+  // For agents: what the workflow takes and gives.
+  inputSchema?: string;
+  outputSchema?: string;
   // Always true of a standard workflow. The runs of a fast one are stored only if people want it.
   storeInDb: boolean;
   status: string;

@@ -70,7 +70,7 @@ std::vector<PlatformTool> SnippetTools() {
          }},
         {kPlatformSkill,
          "create_snippet",
-         "Create a code snippet. The returned filepath is what a workflow script node stores.",
+         "Create a code snippet. Its filepath, which list_snippets tells, is what a workflow script node stores.",
          {Needs("filename", "Filename, unique in the project, such as hello.py."), Needs("language", kLanguages),
           Needs("code", "Source code.")},
          [](const Call& call) {

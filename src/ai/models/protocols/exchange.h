@@ -51,6 +51,7 @@ public:
     // The caller has got pieces of the answer.
     bool HasSpoken() const { return !completion_.text.empty() || !reasoning_text_.empty(); }
     Completion Finish();
+    const std::optional<StreamUsage>& UsageSoFar() const { return completion_.usage; }
 
 protected:
     virtual void TakeEvent(const json::Object& event) = 0;
