@@ -37,6 +37,9 @@ test("a task runs at its time, in a conversation of its own", async () => {
   const traces = () => query(server, `select source, source_uid from agent_trace where session_id='${run.sessionUid}'`);
   const origin = `scheduled_task|${task.uid}`;
   await until(() => traces() === `${origin}\n${origin}`, "the task lacks a trace");
+
+  await owner.send("DELETE", `/v1/agent/sessions/${run.sessionUid}`);
+  assert.equal((await runsOf(task))[0].sessionUid, "", "the run leads to a deleted conversation");
 });
 
 test("one run goes on at a time, and stopping its conversation ends it", async () => {
@@ -110,6 +113,8 @@ test("a task waits when its agent is deleted, alone or as a part of another one"
     const { enabled, nextRunAt, lastError, agentName } = await get(task);
     assert.deepEqual([enabled, nextRunAt, agentName], [false, "", "Default Agent"]);
     assert.match(lastError, /agent was deleted/);
+    await owner.send("PUT", `${path}/${task.uid}/enable`, { enabled: true });
+    assert.equal((await get(task)).lastError, "");
   }
 });
 
@@ -153,7 +158,7 @@ test("a killed server leaves no run going on, and catches up on nothing", async 
   await pause(3500);
   await server.start();
   const run = await ended(cut);
-  assert.deepEqual([run.status, run.error], ["failed", "Run failed"]);
+  assert.deepEqual([run.status, run.error], ["failed", "The run was interrupted when the server stopped"]);
   assert.equal((await ended(later)).status, "success");
   assert.deepEqual([(await runsOf(missed)).length, (await get(missed)).finished], [0, true]);
 });

@@ -158,7 +158,8 @@ test("without a robot code an agent reads texts only", async () => {
   await offer(owner, "/", { cred: client }, node("work", "quenrift-agent", agent));
   await dingtalk.write("texts", { msgtype: "picture", content: { downloadCode: "a" } });
   assert.match((await dingtalk.answer("texts")).text, /RobotCode not configured/);
-  // Somebody only mentions the robot.
+  // A voice note asks nothing, and somebody who only mentions the robot does.
+  await dingtalk.write("texts", { msgtype: "audio", content: {} });
   await dingtalk.write("texts", { text: { content: " " } });
   assert.match((await dingtalk.answer("texts")).text, /^You said:/);
 });

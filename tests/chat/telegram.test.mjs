@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
-import { administrator, colleague, password, person } from "../api/people.mjs";
+import { administrator, colleague, password, person, query } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 import { playTelegram } from "../support/chat/telegram.mjs";
 import { startServer } from "../support/server.mjs";
@@ -243,6 +243,73 @@ test("Telegram calls the server for a bot that wants it", async () => {
   await until(() => !bot.webhook, "the webhook stays");
   await telegram.write(called, "/call");
   await until(async () => (await runsOf(id)).length === 2, "the bot isn't asked");
+});
+
+test("a bot whose webhook is refused goes on as before, and says so", async () => {
+  const own = "4714:fourth-bot";
+  const bot = telegram.addBot(own);
+  const parameters = { access_token: own, receive_message: "pull" };
+  const id = await addBot(owner, "Fourth", parameters);
+  const workflow = await offer("/go", { cred: id });
+  telegram.refusesWebhooks = true;
+  const called = {
+    id,
+    name: "Fourth",
+    template: "telegram",
+    parameters: { ...parameters, receive_message: "callback" },
+  };
+  assert.match((await owner.post("/v1/credential/modify", called)).error.message, /bad webhook/);
+  await telegram.write(own, "/go");
+  await firstRunOf(workflow);
+  const problem = async () =>
+    (await owner.post("/v1/chatbot/telegram")).list.find(({ workflowId }) => workflowId === workflow).problem;
+  await until(async () => /bad webhook/.test(await problem()), "the list doesn't tell");
+  telegram.refusesWebhooks = false;
+  await until(() => bot.webhook, "nobody tries again");
+  await until(async () => !(await problem()), "the list still tells");
+  await telegram.write(own, "/go");
+  await until(async () => (await runsOf(workflow)).length === 2, "Telegram calls nobody");
+});
+
+test("what would never start is refused, and what works stays", async () => {
+  const own = "4715:fifth-bot";
+  telegram.addBot(own);
+  const id = await addBot(owner, "Fifth", { access_token: own, receive_message: "pull" });
+  const save = async (name, command, more = {}) => {
+    const start = { cred: id, text_input_scope: "command", command, keyword_match: "exact", ...more.start };
+    const apps = [node("start", "telegram-bot-trigger", start)];
+    const document = { name, desc: "", engine: "standard", enabled: true, apps, ...more.document };
+    const isNew = !document.workflowId;
+    return owner.post(`/v1/workflow/${isNew ? "create" : "modify"}`, document);
+  };
+  const first = await save("First", "/tea");
+  const entry = async () =>
+    (await owner.post("/v1/chatbot/telegram")).list.find(({ workflowId }) => workflowId === first.id).id;
+  const known = await entry();
+  assert.match((await save("Second", "/tea")).error.message, /\[First\] already starts/);
+  const { id: draft } = await save("Second", "/tea", { document: { enabled: false } });
+  assert.match((await owner.post("/v1/workflow/enabled", { id: draft })).error.message, /\[First\] already starts/);
+  assert.match((await save("Two words", "/green tea")).error.message, /single word/);
+  assert.equal((await save("Two words", "/green tea", { start: { keyword_match: "fuzzy" } })).error, undefined);
+
+  // Both were stored by an earlier version.
+  query(server, `update chatbot set enabled=1 where workflow_id=${draft}`);
+  assert.equal(
+    (await save("First", "/tea", { start: { command_desc: "Hot" }, document: { workflowId: first.id } })).error,
+    undefined,
+  );
+  assert.equal(await entry(), known, "its figures are lost");
+
+  // Workflows without a credential follow the project's default one.
+  const [one, two] = ["4716:sixth-bot", "4717:seventh-bot"];
+  for (const each of [one, two]) telegram.addBot(each);
+  const sixth = { name: "Sixth", template: "telegram", default: true, parameters: { access_token: one } };
+  await owner.post("/v1/credential/create", sixth);
+  await save("Follower", "/milk", { start: { cred: -1 } });
+  const seventh = await addBot(owner, "Seventh", { access_token: two });
+  await save("Settled", "/milk", { start: { cred: seventh } });
+  const { error } = await owner.post("/v1/credential/modify_default", { id: seventh });
+  assert.match(error.message, /"Settled" and "Follower"/);
 });
 
 test("a bot that Telegram wants to be left alone holds up no other", async () => {

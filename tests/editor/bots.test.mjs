@@ -73,7 +73,7 @@ test("from an empty list to a command that people use", async () => {
   await page.locator("td.switch .el-switch").click();
   await expectVisible(page.locator("td.switch .el-switch:not(.is-checked)"));
   await rowAction(page, list[0].name, "Usage");
-  await expectVisible(page.getByRole("img", { name: /^Messages; .*: 1$/ }));
+  await expectVisible(page.getByRole("img", { name: /^Messages(; [^;]+: 0){6}; [^;]+: 1$/ }));
   await page.goto("/#/workflow_list");
   await expectVisible(page.getByText("/order"));
 });

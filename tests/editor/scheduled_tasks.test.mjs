@@ -45,6 +45,16 @@ test("a task is planned, run, changed, paused and read", async () => {
   await page.getByRole("button", { name: "Save" }).click();
   await expectVisible(page.getByText("Every 90 minute(s) · Default Agent"));
   await expectVisible(page.getByRole("link", { name: "Done" }));
+
+  // What ended its repetitions doesn't end a task that runs once.
+  await page.getByRole("link", { name: "Morning report" }).click();
+  await page.locator("summary").click();
+  await page.getByLabel("Until").fill("2036-01-01T08:00");
+  await choose(page, page.getByLabel("When"), "Once");
+  await page.getByLabel("Date and time").fill("2036-02-01T08:00");
+  await expectVisible(page.getByText("2036-02-01 08:00").first());
+  await page.getByRole("button", { name: "Save" }).click();
+  await expectVisible(page.getByRole("cell", { name: /2036-02-01/ }));
   await page.locator("td.switch .el-switch").click();
   await expectVisible(page.getByRole("cell", { name: "Paused" }));
   await rowAction(page, "Morning report", "Delete");

@@ -216,6 +216,11 @@ test("a base can be read again, and moved to a Qdrant server", async () => {
   await owner.post("/v1/rag/update_knowledge", { id, fileId, chunkSize: 60, topK: 2, db: "builtin-vec-db" });
   assert.deepEqual([(await fetchBase(id)).topK, (await fetchBase(id)).name], [2, "move.txt"]);
   assert.match((await ask(id, "restart the server")).output.content, /quenrift restart/);
+  const settings = { fileId, chunkSize: 60, topK: 2, db: "builtin-vec-db" };
+  await owner.post("/v1/rag/update_knowledge", { id, name: " Manual ", desc: "How to run it", ...settings });
+  await owner.post("/v1/rag/update_knowledge", { id, ...settings });
+  const { name, desc } = await fetchBase(id);
+  assert.deepEqual([name, desc], ["Manual", "How to run it"]);
 
   const collections = new Map();
   const cosine = (a, b) => a.reduce((sum, number, at) => sum + number * b[at], 0);

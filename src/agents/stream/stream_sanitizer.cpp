@@ -106,4 +106,12 @@ void StreamSanitizer::Emit(std::string_view text) const {
     if (depth_ == 0 && !text.empty()) on_text_(text);
 }
 
+std::string VisibleText(std::string_view answer) {
+    std::string visible;
+    StreamSanitizer sanitizer([&](std::string_view text) { visible += text; });
+    sanitizer.Write(answer);
+    sanitizer.Flush();
+    return std::string(base::Trim(visible));
+}
+
 }  // namespace agents

@@ -30,4 +30,7 @@ private:
     int depth_ = 0;  // of open thinking tags
 };
 
+// What people get to see of a whole answer.
+std::string VisibleText(std::string_view answer);
+
 }  // namespace agents

@@ -14,6 +14,8 @@ using triggers::Moment;
 using Run = AgentScheduledTaskRun;
 
 constexpr std::size_t kMaxError = 900;
+// Why the server has paused a task. It holds until somebody switches the task on again.
+constexpr std::string_view kPauses[] = {"schedule_agent_deleted_paused", "schedule_run_failed_member"};
 constexpr auto kMaxClockDifference = std::chrono::days(1);  // a larger one is a mistake that was put right since
 // Whoever begins a run locks its task's row first, and then sees all runs before it.
 constexpr auto kRunIsolation = storage::Isolation::ReadCommitted;
@@ -135,8 +137,10 @@ void ScheduledTasks::SetAgentScheduledTaskEnabled(const std::string& uid, bool e
     databases_.Main().Write([&](Connection& connection) {
         const auto stored = Find(connection, uid);
         if (!stored || stored->enabled == enabled) return;
-        connection.Update<AgentScheduledTask>("enabled=?, next_run_at=? where id=?", enabled,
-                                              enabled ? NextRunOf(*stored, now) : 0, stored->id);
+        const bool was_paused = std::ranges::find(kPauses, stored->lastError) != std::end(kPauses);
+        connection.Update<AgentScheduledTask>("enabled=?, next_run_at=?, last_error=? where id=?", enabled,
+                                              enabled ? NextRunOf(*stored, now) : 0,
+                                              enabled && was_paused ? "" : stored->lastError, stored->id);
     });
 }
 

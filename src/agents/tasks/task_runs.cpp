@@ -135,7 +135,7 @@ void TaskRuns::EndLostRuns() {
         base::log::Warning("[agenttask] the run {} of task {} was cut off", run.uid, run.taskUid);
         // Nobody knows how long it went on.
         run.startedAt = base::Now();
-        services_.tasks.FinishAgentScheduledTaskRun(run, Run::kFailed, "schedule_run_failed_agent");
+        services_.tasks.FinishAgentScheduledTaskRun(run, Run::kFailed, "schedule_run_interrupted");
     }
 }
 
@@ -177,7 +177,7 @@ void TaskRuns::PruneRunHistory(const std::string& task) try {
 TaskRuns::End TaskRuns::CarryOut(Begun& begun) {
     const AgentScheduledTask& task = begun.task;
     const std::shared_ptr<void> slot = AcquireSlot();
-    if (!slot) return {Run::kFailed, "schedule_run_failed_agent"};
+    if (!slot) return {Run::kFailed, "schedule_run_interrupted"};
     const char* failure = "schedule_run_failed_agent";
     try {
         auto asker = AskerOf(task);

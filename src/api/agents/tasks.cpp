@@ -3,6 +3,7 @@
 #include <map>
 
 #include "agents/cards/agent_cards.h"
+#include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/session_folders.h"
 #include "agents/tasks/task_runs.h"
 #include "api/agents/schedule_request.h"
@@ -243,7 +244,11 @@ void ScheduledTaskApi::Register(Routes& routes) {
                    const std::string uid = Need(agents_, caller, request.taskUid).uid;
                    const auto page = agents_.tasks.GetAgentScheduledTaskRuns(uid, request.page, request.pageSize);
                    json::Array list;
-                   for (const AgentScheduledTaskRun& run : page.list) list.push_back(RunView(caller, run));
+                   for (AgentScheduledTaskRun run : page.list) {
+                       // Its conversation may be deleted.
+                       if (!agents_.sessions.GetAgentSession(run.sessionUid)) run.sessionUid.clear();
+                       list.push_back(RunView(caller, run));
+                   }
                    return Ok(json::Object{{"list", std::move(list)},
                                           {"total", page.total},
                                           {"page", request.page},

@@ -1,5 +1,7 @@
 #include "api/ai/knowledge.h"
 
+#include <optional>
+
 #include "ai/knowledge/knowledge_bases.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
@@ -22,8 +24,8 @@ struct BaseIds {
 BOOST_DESCRIBE_STRUCT(BaseIds, (), (ids))
 
 struct WantedBase : BaseId {
-    std::string name;
-    std::string desc;
+    std::optional<std::string> name;
+    std::optional<std::string> desc;
     std::string fileId;
     std::string sep;
     std::int64_t topK = 0;
@@ -52,8 +54,8 @@ ai::Knowledge ToKnowledge(const WantedBase& wanted, const Caller& caller) {
     ai::Knowledge knowledge;
     knowledge.user = caller.user;
     knowledge.project = caller.project;
-    knowledge.name = wanted.name;
-    knowledge.desc = wanted.desc;
+    knowledge.name = wanted.name.value_or("");
+    knowledge.desc = wanted.desc.value_or("");
     knowledge.fileId = wanted.fileId;
     knowledge.sep = wanted.sep;
     knowledge.topK = wanted.topK;
@@ -94,8 +96,11 @@ void KnowledgeApi::Register(Routes& routes) {
                 });
     routes.Post("/rag/update_knowledge", Right::Write,
                 [this](const Caller& caller, const WantedBase& wanted, const Reply& reply) {
-                    const auto current = bases_.GetKnowledge(caller.project, wanted.id);
+                    auto current = bases_.GetKnowledge(caller.project, wanted.id);
                     if (!current) throw caller.Refusal(kInvalidParams, "invalid_request_param");
+                    // What is left out stays.
+                    if (wanted.name && !base::Trim(*wanted.name).empty()) current->name = base::Trim(*wanted.name);
+                    if (wanted.desc) current->desc = *wanted.desc;
                     Index(reply, [this, current = *current,
                                   knowledge = ToKnowledge(wanted, caller)](const std::stop_token& stop) {
                         bases_.UpdateKnowledge(current, knowledge, stop);

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "agents/stream/stream_sanitizer.h"
 #include "base/log/log.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
@@ -28,7 +29,7 @@ void AgentTalk::Say(const std::string& markdown) {
 // Each tool of a turn reports the same text.
 void AgentTalk::OnStepMarkdown(const std::string& text, const std::string&) {
     const std::lock_guard lock(step_);
-    if (!std::exchange(has_said_step_, true)) Say(text);
+    if (!std::exchange(has_said_step_, true)) Say(agents::VisibleText(text));
 }
 
 void AgentTalk::EndTurn() {

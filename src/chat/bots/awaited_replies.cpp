@@ -47,8 +47,10 @@ void AwaitedReplies::Remove(storage::Connection& connection, const runs::Instanc
 
 bool AwaitedReplies::Deliver(const ChatMessage& message, const std::function<void(storage::Connection&)>& also) {
     const Chat& chat = message.chat;
-    return Deliver(chat.bot.id, ReceiverOf(message), message.text, also) ||
-           (chat.isGroup && Deliver(chat.bot.id, chat.id, message.text, also));
+    const std::string& reply = message.Words();
+    if (reply.empty()) return false;  // a picture answers only by what is written beside it
+    return Deliver(chat.bot.id, ReceiverOf(message), reply, also) ||
+           (chat.isGroup && Deliver(chat.bot.id, chat.id, reply, also));
 }
 
 bool AwaitedReplies::Deliver(const std::string& bot_id, const std::string& receiver, const std::string& text,

@@ -113,6 +113,7 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
     const auto is_agent = [](const auto& node) { return node.type->pool == "agents"; };
     if (platform.HasCommands() && std::ranges::any_of(definition->Nodes(), is_agent)) {
         if (IsBuiltInWord(message.text)) return;  // which this bot doesn't answer
+        if (message.saysNothing) return;
         if (IsThinking(turn, command)) return Notify(turn, "notice_agent_thinking_wait");
         if (const auto refusal = platform.RefusalOf(message); !refusal.empty()) return Notify(turn, refusal);
     }
@@ -158,12 +159,13 @@ const ChatBot* MessageFlow::FindAsking(const Turn& turn, const std::vector<ChatB
     std::set<std::string> projects;
     for (const ChatBot& command : commands) {
         if (!command.enabled || !projects.insert(command.project).second) continue;
-        const auto last = services_.log.LastOf(command.project, turn.message);
-        if (!last || !services_.history.HasOpenQuestion(command.project, last->executionUid)) continue;
-        const auto asking = std::ranges::find_if(commands, [&](const ChatBot& each) {
-            return each.enabled && each.project == command.project && each.workflowId == last->workflowId;
-        });
-        if (asking != commands.end()) return &*asking;
+        for (const ai::LLMChatHistory& question : services_.history.GetOpenQuestions(
+                 command.project, ConversationOf(turn.message), std::string(turn.platform.key))) {
+            const auto asking = std::ranges::find_if(commands, [&](const ChatBot& each) {
+                return each.enabled && each.project == command.project && each.workflowId == question.workflowId;
+            });
+            if (asking != commands.end()) return &*asking;
+        }
     }
     return nullptr;
 }

@@ -58,13 +58,30 @@ std::string CheckParameters(const json::Value* value) {
     return json::Text(json::ToValue(parameters));
 }
 
-}  // namespace
+bool StartsByText(const ChatBot& command) { return command.keyword == kAnyText || command.msgType == "text"; }
 
-bool BotCommands::IsStartedByChats(std::int64_t workflow_id) {
-    return databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Count<ChatBot>("where workflow_id=?", workflow_id) > 0;
-    });
+bool IsSameCommand(const ChatBot& one, const ChatBot& other) {
+    return one.bot == other.bot && one.botId == other.botId && one.keyword == other.keyword && StartsByText(one) &&
+           StartsByText(other);
 }
+
+std::optional<ChatBot> FindOf(storage::Connection& connection, std::int64_t workflow_id) {
+    return connection.Find<ChatBot>("where workflow_id=? order by id", workflow_id);
+}
+
+// Other workflows that the same texts would start, the oldest first. Of those for any text, a bot has only one, even if
+// it is switched off.
+std::vector<ChatBot> RivalsOf(storage::Connection& connection, const ChatBot& command) {
+    if (!StartsByText(command) || !(command.enabled || command.keyword == kAnyText)) return {};
+    auto rivals = connection.Select<ChatBot>("where bot=? and bot_id=? and keyword=? and workflow_id<>? order by id",
+                                             command.bot, command.botId, command.keyword, command.workflowId);
+    std::erase_if(rivals, [&](const ChatBot& other) {
+        return !IsSameCommand(other, command) || !(other.enabled || other.keyword == kAnyText);
+    });
+    return rivals;
+}
+
+}  // namespace
 
 std::vector<ChatBot> BotCommands::OfBot(std::string_view platform, const std::string& bot_id) {
     return databases_.Main().Read([&](storage::Connection& connection) {
@@ -106,33 +123,51 @@ void BotCommands::Check(workflows::Change& change) {
     if (IsBuiltInWord(command.keyword))
         base::ThrowInvalid(std::string(texts_.Text(change.language, "conflict_with_builtin_cmd")),
                            base::Because("other").At("command"));
+    // Such as an "exact" one of two words.
+    if (command.enabled && StartsByText(command) && !MatchesKeyword(command, command.keyword))
+        base::ThrowInvalid(texts_.Text(change.language, "command_never_starts", command.keyword),
+                           base::Because("other").At("command"));
 }
 
 void BotCommands::Write(storage::Connection& connection, const workflows::Change& change) {
     if (change.before && change.after && change.before->md5 == change.after->md5) {
+        if (const auto old = FindOf(connection, change.Id()); old && change.after->enabled && !old->enabled) {
+            ChatBot command = *old;
+            command.enabled = true;
+            RefuseHidden(connection, command, *old, change.language);
+        }
         connection.Update<ChatBot>("enabled=? where workflow_id=?", change.after->enabled, change.Id());
         return;
     }
     const Platform* const platform = change.after ? bots_.OfTrigger(change.after->triggerApp) : nullptr;
+    const ChatBot old = FindOf(connection, change.Id()).value_or(ChatBot());
     for (const auto& each : bots_.Platforms())
         connection.Delete<ChatBot>("where workflow_id=? and bot=?", change.Id(), each->key);
     if (!platform || !platform->HasCommands()) return;
     ChatBot command = Read(*platform, change);
-    if (command.keyword == kAnyText) RefuseSecondGlobal(connection, command, change.language);
+    RefuseHidden(connection, command, old, change.language);
+    // By its id, people find its figures, and it keeps its place before newer ones.
+    if (old.bot == command.bot) command.id = old.id;
     connection.Insert(command);
 }
 
-// Otherwise nobody could tell which workflow a text would start.
-void BotCommands::RefuseSecondGlobal(storage::Connection& connection, const ChatBot& command,
-                                     std::string_view language) const {
-    const auto other = connection.Find<ChatBot>("where bot=? and cred_id=? and keyword=? and workflow_id<>?",
-                                                command.bot, command.credId, kAnyText, command.workflowId);
-    if (!other) return;
-    base::ThrowInvalid(texts_.Text(language,
-                                   command.isDefaultCred ? "default_credential_bindonce_global_trigger"
-                                                         : "credential_bindonce_global_trigger",
-                                   other->name),
-                       base::Because("other").At("command"));
+// A text starts the oldest workflow with its command, so a newer one would wait in vain. One that had the command
+// before the others did keeps it.
+void BotCommands::RefuseHidden(storage::Connection& connection, const ChatBot& command, const ChatBot& old,
+                               std::string_view language) const {
+    const std::vector<ChatBot> rivals = RivalsOf(connection, command);
+    const bool had_it = old.enabled && IsSameCommand(old, command);
+    if (rivals.empty() || (had_it && old.id < rivals.front().id)) return;
+    const ChatBot& other = rivals.front();
+    const auto refuse = [](std::string text) {
+        base::ThrowInvalid(std::move(text), base::Because("other").At("command"));
+    };
+    if (other.project != command.project) refuse(std::string(texts_.Text(language, "command_taken_elsewhere")));
+    if (command.keyword != kAnyText) refuse(texts_.Text(language, "command_taken", other.name));
+    refuse(texts_.Text(
+        language,
+        command.isDefaultCred ? "default_credential_bindonce_global_trigger" : "credential_bindonce_global_trigger",
+        other.name));
 }
 
 void BotCommands::Follow(const workflows::Change& change) {
@@ -164,11 +199,32 @@ void BotCommands::Write(storage::Connection& connection, const accounts::Credent
     const Platform* const platform = after ? bots_.OfCredential(after->template_) : nullptr;
     const auto bot = platform ? bots_.Read(*platform, *after) : std::nullopt;
     if (!bot) return;
+    if (platform->HasCommands()) RefuseJoined(connection, *platform, *bot, *after);
     if (after->default_)
         connection.Update<ChatBot>("cred_id=? where project=? and bot=? and is_default_cred=?", after->id,
                                    after->project, platform->key, true);
     if (platform->HasCommands())
         connection.Update<ChatBot>("bot_id=? where cred_id=? and bot=?", bot->id, after->id, platform->key);
+}
+
+// Workflows that come to a bot by a change of its credential must not meet their own command there.
+void BotCommands::RefuseJoined(storage::Connection& connection, const Platform& platform, const Bot& bot,
+                               const accounts::Credential& credential) const {
+    const auto coming = connection.Select<ChatBot>(
+        "where project=? and bot=? and bot_id<>? and (cred_id=? or (is_default_cred=? and 1=?)) order by id",
+        credential.project, platform.key, bot.id, credential.id, true, credential.default_);
+    for (ChatBot command : coming) {
+        command.botId = bot.id;
+        const std::vector<ChatBot> rivals = RivalsOf(connection, command);
+        if (rivals.empty()) continue;
+        const ChatBot& other = rivals.front();
+        if (other.project != command.project)
+            base::ThrowInvalid(fmt::format("another project's workflow has the command of \"{}\"", command.name),
+                               base::OnPages("credentials.same_command_elsewhere").With("name", command.name));
+        base::ThrowInvalid(
+            fmt::format("the workflows \"{}\" and \"{}\" would have the same command", other.name, command.name),
+            base::OnPages("credentials.same_command").With("first", other.name).With("second", command.name));
+    }
 }
 
 void BotCommands::Follow(const accounts::Credential* before, const accounts::Credential* after) {

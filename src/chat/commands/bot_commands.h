@@ -37,8 +37,6 @@ public:
 
     // The oldest first, also those that are switched off.
     std::vector<ChatBot> OfBot(std::string_view platform, const std::string& bot_id);
-    // Whether messages to some bot start this workflow.
-    bool IsStartedByChats(std::int64_t workflow_id);
 
     void Check(workflows::Change& change) override;
     void Write(storage::Connection& connection, const workflows::Change& change) override;
@@ -52,7 +50,10 @@ public:
 private:
     ChatBot Read(const Platform& platform, const workflows::Change& change) const;
     void TellOfCommands(Platform& platform, Bot bot);
-    void RefuseSecondGlobal(storage::Connection& connection, const ChatBot& command, std::string_view language) const;
+    void RefuseHidden(storage::Connection& connection, const ChatBot& command, const ChatBot& old,
+                      std::string_view language) const;
+    void RefuseJoined(storage::Connection& connection, const Platform& platform, const Bot& bot,
+                      const accounts::Credential& credential) const;
 
     storage::Databases& databases_;
     state::Broadcast& broadcast_;

@@ -5,6 +5,8 @@
 
 #include <boost/algorithm/string/replace.hpp>
 
+#include <algorithm>
+
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
@@ -48,6 +50,9 @@ RobotMessage MessageOf(const json::Object& data) {
     message.text.content = base::Trim(message.text.content);
     return message;
 }
+
+// What agents can deal with. Somebody who only mentions the robot has written a text, too.
+constexpr std::string_view kKinds[] = {"text", "richText", "picture", "file"};
 
 }  // namespace
 
@@ -100,6 +105,7 @@ ChatMessage DingtalkBots::Read(const Bot& bot, const json::Object& data) const {
             .sender = message.Sender(),
             .senderName = message.senderNick,
             .text = message.text.content,
+            .saysNothing = std::ranges::find(kKinds, message.msgtype) == std::end(kKinds),
             .sentAt = base::Time(std::chrono::milliseconds(message.createAt)),
             .date = message.createAt,
             .data = json::Text(data)};

@@ -31,7 +31,8 @@ public:
         try {
             output = platform_.Describe(bot, data.get_object(), command.keyword);
             for (std::string& file : output.files) file = scripts_.PathOf(bot.project, file);
-            output.cmdParameters = chat::GetParsedFlagFromCmdInput(output.command, command);
+            json::Object parameters = chat::GetParsedFlagFromCmdInput(output.command, command);
+            if (!message.text.empty() || !parameters.empty()) output.cmdParameters = std::move(parameters);
         } catch (const base::Error& error) {
             Tell(message, error.what());
             return Fail(error.what(), base::ReasonOf(error, base::Because("other").Quoting(error.what())),

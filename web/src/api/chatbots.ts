@@ -1,4 +1,5 @@
 import { call } from "./call";
+import { lastDays } from "./figures";
 import { fetchAll, type Page, type Query } from "./page";
 
 // What starts a workflow in a chat: a command, or a message to an account of WeCom's customer service.
@@ -42,9 +43,10 @@ export interface BotFigures {
   messages: BotDays;
 }
 
-// Of a command's bot, today and on so many days before, seven for "". 0 is the newest command.
-export async function fetchBotFigures(chatbotId: number, dateRange: string): Promise<BotFigures> {
-  const ask = <Answer>(what: string) => call<Answer>(`chatbot/${what}`, { body: { chatbotId, dateRange } });
+// Of a command's bot on the last days, seven for "". 0 is the newest command.
+export async function fetchBotFigures(chatbotId: number, count: string): Promise<BotFigures> {
+  const days = await lastDays(count);
+  const ask = <Answer>(what: string) => call<Answer>(`chatbot/${what}`, { body: { chatbotId, ...days } });
   const [overview, newUsers, activeUsers, messages] = await Promise.all([
     ask<Pick<BotFigures, "totalUser" | "activeUser" | "newUser">>("bot_user_overview"),
     ask<BotDays>("daily_new_users"),

@@ -50,7 +50,7 @@ export async function fetchOverview(): Promise<Overview> {
 
 // The last so many days of the server's calendar, seven for "". Asked for a number of days, the server adds today to
 // them, so everything that pages show of the last days asks for their dates.
-async function lastDays(count: string) {
+export async function lastDays(count: string) {
   const { dates } = await call<{ dates: string[] }>("workflow/daily_total_exec_count", { body: { dateRange: count } });
   return { startAt: dates[1], endAt: dates.at(-1), dateRange: "dates" };
 }
