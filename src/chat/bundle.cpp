@@ -75,7 +75,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                 .commands = commands,
                                 .log = log,
                                 .replies = replies,
-                                .builtIns = services_.Make<BuiltInAnswers>(ai.chatHistory, commands, texts, folder),
+                                .builtIns = services_.Make<BuiltInAnswers>(ai.chatHistory, texts, folder),
                                 .texts = texts})),
       runChats(services_.Make<RunChats>(bots, runs.live, databases)),
       inlineButtons(services_.Make<InlineButtons>(Telegram(client, settings.telegramApiUrl), databases, replies, flow)),
@@ -91,6 +91,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                              .databases = databases,
                                                              .users = accounts.users,
                                                              .bots = bots,
+                                                             .problems = problems,
                                                              .flow = flow,
                                                              .files = files,
                                                              .registration = services_.Make<TelegramRegistration>(

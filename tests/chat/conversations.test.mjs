@@ -151,7 +151,8 @@ for (const [platform, join] of Object.entries(platforms))
       assert.deepEqual(readWith("What did I say?"), ["What did I say?"], place);
       assert.deepEqual(readWith("And I?"), ["My pin is 4711", "You said: My pin is 4711", "And I?"], place);
       const key = "select user_id, bot_type from llm_chat_history where content='And I?' order by id desc limit 1";
-      assert.equal(query(server, key), stored, place);
+      // Behind a called workflow there may be several bots.
+      assert.equal(query(server, key).replace(place === "a called workflow" ? /#[0-9a-f]+$/ : "", ""), stored, place);
       const [, { uid }] = await runsOf(id);
       await post("/v1/execution/retry", { uid });
       await settled(id, ++count);
@@ -159,6 +160,53 @@ for (const [platform, join] of Object.entries(platforms))
       assert.deepEqual(readWith("What did I say?"), again, `${place}: Bob's run is started again`);
     }
   });
+
+test("a workflow that two bots call tells neither what somebody has said to the other", async () => {
+  const bot = await places["a called workflow"]("{{start.output.0.command}}");
+  const [doctor, shop] = [await platforms.telegram(), await platforms.telegram()];
+  const ids = [];
+  for (const { start } of [doctor, shop]) ids.push(await offer(node("start", ...start, "work"), ...bot));
+  await doctor.write("ada", "My pin is 4711");
+  await settled(ids[0], 1);
+  await shop.write("ada", "Two apples");
+  await settled(ids[1], 1);
+  assert.deepEqual(readWith("Two apples"), ["Two apples"]);
+  await shop.write("ada", "/end_session");
+  await telegram.answer(shop.token);
+  await doctor.write("ada", "And now?");
+  await settled(ids[0], 2);
+  assert.deepEqual(readWith("And now?"), ["My pin is 4711", "You said: My pin is 4711", "And now?"]);
+});
+
+test("a workflow that an agent runs as its tool tells nobody what others have said", async (t) => {
+  const usual = models.answer;
+  t.after(() => (models.answer = usual));
+  for (const [platform, remember] of [
+    ["telegram", llm],
+    ["telegram", agent],
+    ["WeCom's customer service", llm],
+  ]) {
+    const api = { module: "m", function: `f${++bots}`, method: "POST" };
+    const child = await offer(node("start", "async-api", api, "work"), remember("{{start.output.0.said}}"));
+    const { start, input, write } = await platforms[platform]();
+    const id = await offer(
+      node("start", ...start, "work"),
+      agent(`{{start.output.0.${input}}}`, { workflow_tools: [child] }),
+    );
+    models.answer = ({ messages }) => {
+      const { role, text } = messages.at(-1);
+      if (role === "tool" || text.startsWith("Note: ")) return { text: "Noted" };
+      const params = JSON.stringify({ said: `Note: ${text}` });
+      return { calls: [{ name: "execute_workflow", args: { workflow_id: String(child), params } }] };
+    };
+    await write("ada", "My pin is 4711");
+    await settled(id, 1);
+    await write("bob", "What do you know?");
+    await settled(id, 2);
+    await settled(child, 2);
+    assert.deepEqual(readWith("Note: What do you know?"), ["Note: What do you know?"], platform);
+  }
+});
 
 test('what is said after "/end_session" in answer to an earlier message doesn\'t open the next session', async () => {
   const usual = models.answer;
@@ -215,6 +263,91 @@ test("the answer to an agent's question reaches it with the question", async () 
   await write("ada", "Thanks");
   await settled(other, 3);
   assert.equal((await runsOf(id)).length, 3);
+});
+
+test("an agent's question waits for its answer, whatever comes behind the agent or in between", async () => {
+  const { cred, token, write } = await platforms.telegram();
+  const command = (word) => ["telegram-bot-trigger", { cred, ...anyText, text_input_scope: "command", command: word }];
+  const translate = node("more", "llm", { cred: key, input: "Translate {{work.output.0.content}}" });
+  const paint = await offer(
+    node("start", ...command("/paint"), "work"),
+    node("work", "quenrift-agent", { cred: key, input: "{{start.output.0.command}}" }, "more"),
+    translate,
+  );
+  const weather = await offer(node("start", ...command("/weather"), "work"), llm("{{start.output.0.command}}"));
+  models.replies.push({ calls: [{ name: "ask_followup_question", args: { question: "Which colour?" } }] });
+  await write("ada", "/paint a house");
+  assert.equal((await telegram.answer(token)).text, "Which colour?");
+  await settled(paint, 1);
+  await write("ada", "/weather");
+  await settled(weather, 1);
+  await write("ada", "red");
+  assert.equal((await telegram.answer(token)).text, "You said: red");
+  await settled(paint, 2);
+  assert.deepEqual(readWith("red"), ["/paint a house", "Which colour?", "red"]);
+});
+
+test("customers of WeCom's customer service hear that their question has failed", async () => {
+  const usual = models.answer;
+  for (const work of [llm, agent]) {
+    const { start, input, write } = await platforms["WeCom's customer service"]();
+    const id = await offer(node("start", ...start, "work"), work(`{{start.output.0.${input}}}`));
+    const sent = () => wecom.sent.filter(({ open_kfid }) => open_kfid === start[1].open_kfid);
+    models.replies.push({ status: 401, error: "no key" });
+    await write("ada", "Hello");
+    await until(() => sent().length === 1, "silence after a refusal");
+    let asked = false;
+    models.answer = () => new Promise(() => (asked = true));
+    await write("ada", "Are you there?");
+    await until(() => asked, "the model isn't asked");
+    await server.kill();
+    models.answer = usual;
+    await server.start();
+    await until(() => sent().length === 2, "silence after a kill");
+    assert.match(sent()[1].text.content, /interrupted/);
+    await settled(id, 2);
+    assert.equal(sent().length, 2);
+  }
+});
+
+test("people get an agent's words without its reasoning, and a farewell", async () => {
+  const { token, start, write } = await platforms.telegram();
+  const id = await offer(node("start", ...start, "work"), agent("{{start.output.0.command}}"));
+  models.replies.push({ text: "<thinking>plan</thinking>Good day" });
+  await write("ada", "Hi");
+  assert.equal((await telegram.answer(token)).text, "Good day");
+  await settled(id, 1);
+  const [{ uid }] = await runsOf(id);
+  const { apps } = await post("/v1/execution/get", { uid });
+  assert.equal(apps.find(({ instId }) => instId === "work").runtime.output[0].content, "Good day");
+  const said = `select content from llm_chat_history where execution_uid='${uid}' and role='assistant'`;
+  assert.equal(query(server, said), "Good day");
+
+  models.replies.push({ calls: [{ name: "end_session", args: {} }] });
+  await write("ada", "Bye");
+  assert.match((await telegram.answer(token)).text, /Session terminated/);
+});
+
+test("a message that says nothing asks no agent, and starts other workflows", async () => {
+  const silent = {
+    voice: { voice: { file_id: "v" } },
+    sticker: { sticker: { emoji: "?" } },
+    joined: { new_chat_members: [] },
+  };
+  const ways = { agent: [agent("{{start.output.0.command}}"), 0], other: [node("work", "do-nothing"), 3] };
+  telegram.files.p = Buffer.from("a picture");
+  for (const [way, [work, count]] of Object.entries(ways)) {
+    const { token, start, write } = await platforms.telegram();
+    const id = await offer(node("start", ...start, "work"), work);
+    for (const message of Object.values(silent)) await write("ada", undefined, message);
+    await write("ada", undefined, { photo: [{ file_id: "p" }] });
+    await settled(id, count + 1);
+    const runs = await runsOf(id);
+    assert.equal(runs.length, count + 1, way);
+    const { apps } = await post("/v1/execution/get", { uid: runs.at(-1).uid });
+    assert.equal(apps[0].runtime.output[0].cmdParameters, null, way);
+    if (way === "agent") assert.match((await telegram.answer(token)).text, /uploaded an image/);
+  }
 });
 
 test("what is said in tests only tests remember", async () => {

@@ -43,9 +43,18 @@ test("an agent reads the file that somebody sends it", async () => {
   const agent_uid = (await owner.post("/v1/agent/create", { name: "Reader", builtinTools: ["read", "bash"] })).uid;
   const llm = await addKey(owner, models);
   const input = "{{start.output.0.command}}";
+  const reader = { cred: llm, input, builtin_tools: ["read", "bash"] };
+  const called = [
+    node("start", "async-api", { module: "m", function: "reader", method: "POST" }, "agent"),
+    node("agent", "quenrift-agent", { ...reader, input: "{{start.output.0.said}}" }, "end"),
+    node("end", "workflow-output", { workflow_output: '{"content": "{{agent.output.0.content}}"}' }),
+  ];
+  const document = { name: "Reads", desc: "", engine: "standard", enabled: true, apps: called };
+  const { id: child_workflow_id } = await owner.post("/v1/workflow/create", document);
   for (const [kind, parameters] of [
-    ["quenrift-agent", { cred: llm, input, builtin_tools: ["read", "bash"] }],
+    ["quenrift-agent", reader],
     ["agent-app", { agent_uid, input }],
+    ["workflow-execute", { child_workflow_id, operation: "sync", data: `{"said": "${input}"}` }],
   ]) {
     const heard = [];
     models.answer = ({ messages }) => {
@@ -66,7 +75,7 @@ test("an agent reads the file that somebody sends it", async () => {
       "Sum it up",
       node("agent", kind, parameters),
     );
-    assert.equal(agent.content, "It's about tea.", JSON.stringify([agent, heard]));
+    assert.equal((agent.childOutput ?? agent).content, "It's about tea.", JSON.stringify([agent, heard]));
     const read = models.questions
       .at(-1)
       .messages.slice(-2)
@@ -74,6 +83,15 @@ test("an agent reads the file that somebody sends it", async () => {
     for (const text of read) assert.match(text, new RegExp(`tea for ${kind}`));
     assert.match(heard[0], /\nSum it up$/);
     assert.equal(readFileSync(start.files[0], "utf8"), `tea for ${kind}`);
+  }
+});
+
+test("a file with a long name keeps its kind", async () => {
+  for (const letter of ["报", "a"]) {
+    const name = `${letter.repeat(240 / Buffer.byteLength(letter) + 10)}.txt`;
+    const { start } = await send(name, "tea", "", node("work", "do-nothing"));
+    assert.match(start.files[0], new RegExp(`/${letter}{60,}\\.txt$`));
+    assert.equal(readFileSync(start.files[0], "utf8"), "tea");
   }
 });
 

@@ -113,6 +113,14 @@ test("in a group, whoever was asked answers", async () => {
   assert.equal((await ending(open)).reply, "I");
 });
 
+test("a picture answers by its caption, and a sticker not at all", async () => {
+  const uid = await run("/dish", ask("Which dish?"));
+  await telegram.answer(token);
+  await telegram.write(token, { sticker: { emoji: "?" } });
+  await telegram.write(token, { photo: [{ file_id: "p" }], caption: "this one" });
+  assert.equal((await ending(uid)).reply, "this one");
+});
+
 test("only the standard engine waits for replies", async () => {
   const save = async (wait_for_reply) => {
     const say = node("say", "send-telegram-bot-msg", { ...message, cred, text: "Hello", wait_for_reply });

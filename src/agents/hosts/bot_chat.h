@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "agents/loop/tool_context.h"
 
@@ -41,6 +42,8 @@ public:
     virtual std::unique_ptr<BotChat> Of(const runs::Run& run) = 0;
     // Whatever a node remembers, it keeps under this key. Nothing when no chat has started the run.
     virtual std::optional<ConversationKey> ConversationOf(const runs::Run& run) = 0;
+    // The paths of what people have sent with the message, also for a workflow that the chat's own one calls.
+    virtual std::vector<std::string> FilesOf(const runs::Run& /*run*/) { return {}; }
 };
 
 }  // namespace agents

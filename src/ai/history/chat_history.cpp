@@ -133,8 +133,19 @@ bool ChatHistory::HasEnded(const Conversation& conversation, const std::string& 
     });
 }
 
-bool ChatHistory::HasOpenQuestion(const std::string& project, const std::string& execution_uid) {
-    return WaitsForAnswer(GetLatestLLMChatHistoryByExecutionUid(project, execution_uid));
+Rows ChatHistory::GetOpenQuestions(const std::string& project, const std::string& user_id,
+                                   const std::string& bot_type) {
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        Rows questions = connection.Select<LLMChatHistory>(
+            "where project=? and user_id=? and bot_type=? and msg_type=? and is_session_finish=0 and create_at>? "
+            "order by id desc",
+            project, user_id, bot_type, kQuestion, base::Now() - kAnswerTime);
+        std::erase_if(questions, [&](const LLMChatHistory& row) {
+            const auto newest = FindNewest(connection, {project, row.workflowId, row.appInstId, user_id, bot_type});
+            return !newest || newest->id != row.id;
+        });
+        return questions;
+    });
 }
 
 void ChatHistory::SetEndSession(const Conversation& conversation) {

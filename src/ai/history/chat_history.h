@@ -44,8 +44,9 @@ public:
 
     // What was said up to a question (kQuestion) that nobody has answered yet, for nodes that remember nothing else.
     std::vector<LLMChatHistory> GetOpenQuestion(const Conversation& conversation);
-    // Whether this run has ended with such a question.
-    bool HasOpenQuestion(const std::string& project, const std::string& execution_uid);
+    // The questions of all nodes there that this person hasn't answered yet, the newest first.
+    std::vector<LLMChatHistory> GetOpenQuestions(const std::string& project, const std::string& user_id,
+                                                 const std::string& bot_type);
 
     // Of all who talk with a node; a page of them counts from the newest.
     std::vector<LLMChatHistory> ListAppChatHistory(const std::string& project, std::int64_t workflow_id,

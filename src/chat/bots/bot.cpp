@@ -12,4 +12,8 @@ std::string ConversationOf(const ChatMessage& message) {
     return message.chat.isGroup ? message.sender + "@" + message.chat.id : message.sender;
 }
 
+std::string PlaceBehind(std::string_view platform, const Bot& bot) {
+    return std::string(platform) + "#" + base::Sha256(bot.id).substr(0, 12);
+}
+
 }  // namespace chat

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <variant>
 
 #include "accounts/credentials/credential_kinds.h"
@@ -51,16 +52,22 @@ struct ChatMessage {
     std::string sender;  // the person's id
     std::string senderName;
     std::string text;           // "" of a picture, a file and the like
+    std::string caption = {};   // what is written beside these, at Telegram
+    bool saysNothing = false;   // a sticker, or the news that somebody has joined a group, asks no agent
     base::Time sentAt;          // {}: it is never too old
     std::int64_t date = 0;      // the same as the platform counts it
     std::int64_t updateId = 0;  // at Telegram
     bool wantsAnswer = false;   // the sender is told when no command fits
     bool isMenuClick = false;   // it can only name a command that every bot knows
     std::string data;           // the whole message as JSON, with which its workflow is started
+
+    const std::string& Words() const { return text.empty() ? caption : text; }
 };
 
 // A conversation belongs to the person who writes, in the chat where he writes: what he says in private stays out of
 // groups. Whatever is kept for him there is found by this.
 std::string ConversationOf(const ChatMessage& message);
+// Where it is kept by workflows that those of the bot call: they may serve other bots, too, which hear nothing of it.
+std::string PlaceBehind(std::string_view platform, const Bot& bot);
 
 }  // namespace chat

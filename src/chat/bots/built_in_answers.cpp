@@ -39,11 +39,14 @@ void BuiltInAnswers::EndSessions(const Platform& platform, const ChatMessage& me
         projects.insert(command.project);
         own.insert(command.workflowId);
     }
-    for (const std::string& project : projects)
+    const std::string person = ConversationOf(message);
+    for (const std::string& project : projects) {
+        for (const ai::Conversation& each : history_.ConversationsOf(project, person, std::string(platform.key)))
+            if (own.contains(each.workflowId)) history_.SetEndSession(each);
         for (const ai::Conversation& each :
-             history_.ConversationsOf(project, ConversationOf(message), std::string(platform.key)))
-            if (own.contains(each.workflowId) || !commands_.IsStartedByChats(each.workflowId))
-                history_.SetEndSession(each);
+             history_.ConversationsOf(project, person, PlaceBehind(platform.key, message.chat.bot)))
+            history_.SetEndSession(each);
+    }
 }
 
 std::string BuiltInAnswers::List(const Platform& platform, const std::vector<ChatBot>& commands) const {

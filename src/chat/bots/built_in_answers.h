@@ -13,16 +13,14 @@ class ChatHistory;
 
 namespace chat {
 
-class BotCommands;
 class ChatTexts;
 class Platform;
 
 // What bots answer to the commands that all of them know.
 class BuiltInAnswers {
 public:
-    BuiltInAnswers(ai::ChatHistory& history, BotCommands& commands, const ChatTexts& texts,
-                   const std::filesystem::path& server_folder)
-        : history_(history), commands_(commands), texts_(texts), server_folder_(server_folder) {}
+    BuiltInAnswers(ai::ChatHistory& history, const ChatTexts& texts, const std::filesystem::path& server_folder)
+        : history_(history), texts_(texts), server_folder_(server_folder) {}
 
     struct Answer {
         std::string title;
@@ -40,7 +38,6 @@ private:
     void EndSessions(const Platform& platform, const ChatMessage& message, const std::vector<ChatBot>& commands);
 
     ai::ChatHistory& history_;
-    BotCommands& commands_;
     const ChatTexts& texts_;
     const std::filesystem::path server_folder_;
 };

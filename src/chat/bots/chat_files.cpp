@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/reason.h"
@@ -18,14 +20,18 @@ namespace fs = std::filesystem;
 
 constexpr std::size_t kMaxFile = 200 << 20;
 constexpr mode_t kMode = 0664;
-constexpr std::size_t kMaxName = 100;  // in characters
+constexpr std::size_t kMaxName = 200;  // in bytes, as file systems count
+constexpr std::size_t kMaxExtension = 20;
 
-// Senders choose the name.
+// Senders choose the name. A long one keeps its extension.
 std::string SafeName(std::string_view name) {
     name.remove_prefix(name.find_last_of("/\\") + 1);
-    std::string safe;
-    for (const char c : base::FirstCharacters(name, kMaxName))
-        if (static_cast<unsigned char>(c) >= 0x20 && c != 0x7f) safe += c;
+    const std::string_view extension = name.substr(std::min(name.rfind('.'), name.size()));
+    const std::string_view kept = extension.size() <= kMaxExtension ? extension : "";
+    name.remove_suffix(kept.size());
+    std::string safe(base::FirstBytes(name, kMaxName - kept.size()));
+    safe += kept;
+    std::erase_if(safe, [](char c) { return static_cast<unsigned char>(c) < 0x20 || c == 0x7f; });
     return safe.empty() || safe == "." || safe == ".." ? base::UUID() : safe;
 }
 

@@ -16,8 +16,12 @@ public:
         : chats_(chats), flow_(flow), texts_(texts) {}
 
     void NodeRan(runs::Run& run, const runs::Instance& instance) override;
+    // Where the workflow answers by nodes of its own, it may have an answer for a failure, too.
+    void Closed(runs::Run& run) override;
 
 private:
+    void Tell(const runs::Run& run, const runs::Instance& failed, bool by_workflow);
+
     const RunChats& chats_;
     MessageFlow& flow_;
     const ChatTexts& texts_;

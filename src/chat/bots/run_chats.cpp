@@ -8,6 +8,12 @@
 #include "workflows/document/live_start.h"
 
 namespace chat {
+namespace {
+
+// More agents don't start each other's workflows in a row.
+constexpr int kMaxCallers = 10;
+
+}  // namespace
 
 std::optional<RunChats::Origin> RunChats::OriginOf(const runs::Run& run) const {
     const runs::Execution& record = run.Record();
@@ -33,19 +39,50 @@ std::unique_ptr<agents::BotChat> RunChats::Of(const runs::Run& run) {
     return origin && origin->platform.HasCommands() ? origin->platform.Talk(origin->message, run) : nullptr;
 }
 
+std::vector<std::string> RunChats::FilesOf(const runs::Run& run) {
+    const runs::Execution& record = run.Record();
+    if (const auto origin = OriginOf(run)) {
+        if (!origin->platform.HasCommands()) return {};
+        const workflows::Definition& definition = run.Definition();
+        const int start = definition.Find(workflows::LiveStart(definition.Document(), record.triggerApp)->instId);
+        const std::lock_guard lock(run.mutex);
+        const runs::Instance* const begun = run.Newest(start);
+        const json::Object* const output = begun && begun->output ? begun->output->if_object() : nullptr;
+        const json::Value* const files = output ? output->if_contains("files") : nullptr;
+        return files && files->is_array() ? json::To<std::vector<std::string>>(*files) : std::vector<std::string>();
+    }
+    const std::string caller = !record.firstUid.empty() ? record.firstUid : run.link ? run.link->pUid : "";
+    const runs::RunPtr before = caller.empty() ? nullptr : runs_.Load(record.project, caller);
+    return before ? FilesOf(*before) : std::vector<std::string>();
+}
+
 std::optional<agents::ConversationKey> RunChats::ConversationOf(const runs::Run& run) {
+    return ConversationOf(run, kMaxCallers);
+}
+
+std::optional<agents::ConversationKey> RunChats::ConversationOf(const runs::Run& run, int callers) {
     if (const auto origin = OriginOf(run))
         return agents::ConversationKey{chat::ConversationOf(origin->message), std::string(origin->platform.key)};
     const std::string& project = run.Record().project;
     if (const std::string& first = run.Record().firstUid; !first.empty())
-        if (const runs::RunPtr repeated = runs_.Load(project, first)) return ConversationOf(*repeated);
+        if (const runs::RunPtr repeated = runs_.Load(project, first)) return ConversationOf(*repeated, callers);
     if (run.link) {
         const runs::RunPtr caller = runs_.Load(project, run.link->pUid);
         // Without it nobody knows who has written: better to forget what he says than to tell it to somebody else.
         if (!caller) return agents::ConversationKey{.person = run.link->pUid, .isDirect = false};
-        auto key = ConversationOf(*caller);
-        if (key) key->isDirect = false;
+        auto key = ConversationOf(*caller, callers);
+        if (!key || !key->isDirect) return key;
+        if (const auto origin = OriginOf(*caller))
+            key->platform = PlaceBehind(origin->platform.key, origin->message.chat.bot);
+        key->isDirect = false;
         return key;
+    }
+    // Agents and requests name their run in a header. Anybody can send one, so it opens no conversation: where a chat
+    // may be behind it, each run begins anew.
+    if (const std::string& source = run.Record().pUid; !source.empty()) {
+        const runs::RunPtr caller = callers > 0 ? runs_.Load(project, source) : nullptr;
+        if (caller ? ConversationOf(*caller, callers - 1).has_value() : run.Record().agentDepth > 0)
+            return agents::ConversationKey{.person = run.Uid(), .isDirect = false};
     }
     // Official accounts start workflows of any kind, with nothing but the text.
     const auto message = databases_.OfProject(project).Read([&](storage::Connection& connection) {

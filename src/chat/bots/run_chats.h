@@ -2,6 +2,8 @@
 
 #include <memory>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "agents/hosts/bot_chat.h"
 #include "chat/bots/bot.h"
@@ -25,6 +27,7 @@ public:
 
     std::unique_ptr<agents::BotChat> Of(const runs::Run& run) override;
     std::optional<agents::ConversationKey> ConversationOf(const runs::Run& run) override;
+    std::vector<std::string> FilesOf(const runs::Run& run) override;
 
     struct Origin {
         Platform& platform;
@@ -34,6 +37,9 @@ public:
     std::optional<Origin> OriginOf(const runs::Run& run) const;
 
 private:
+    // Follows so many runs that others only claim to come from.
+    std::optional<agents::ConversationKey> ConversationOf(const runs::Run& run, int callers);
+
     Bots& bots_;
     runs::Runs& runs_;
     storage::Databases& databases_;

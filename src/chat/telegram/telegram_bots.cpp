@@ -9,6 +9,8 @@
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "base/reason.h"
+#include "base/sleep.h"
+#include "chat/bots/bot_problems.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
@@ -27,8 +29,13 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kPollingTime = 10s;
+// So often the server makes sure that Telegram still calls it: another program may have changed that.
+constexpr auto kWebhookCheck = 1h;
 // Of a bot that is asked for the first time, only what comes from now on counts.
 constexpr std::int64_t kNewest = std::numeric_limits<std::int64_t>::max();
+
+// What agents can deal with. Voice notes and stickers are none of it.
+constexpr std::string_view kKinds[] = {"text", "photo", "document", "video", "audio"};
 
 const json::Object& MessageOf(const json::Object& update) {
     const json::Object* const message = ObjectIn(update, "message");
@@ -45,7 +52,7 @@ std::string TelegramBots::BotId(const accounts::TypedCredential& credential) con
 bool TelegramBots::IsListenedTo(const Bot& bot) const {
     const std::vector<Bot> credentials = services_.bots.OfAccount(*this, TokenOf(bot));
     const Bot* const serving = FindServing(credentials);
-    return serving && !IsCalledBack(*serving);
+    return serving && serving->credentialId == bot.credentialId;
 }
 
 void TelegramBots::Listen(const Bot& bot, MessageFlow&, const std::stop_token& stop) {
@@ -55,6 +62,10 @@ void TelegramBots::Listen(const Bot& bot, MessageFlow&, const std::stop_token& s
                                     })
                                     .value_or(TelegramPosition{.botId = bot.id});
     while (!stop.stop_requested()) {
+        if (IsCalledBack(bot) && HasWebhook(bot)) {
+            base::Sleep(kWebhookCheck, stop);
+            continue;
+        }
         const std::int64_t offset = position.updateId > 0 ? position.updateId + 1 : kNewest;
         const json::Value updates = Poll(bot, offset, stop);
         if (!updates.is_array() || updates.get_array().empty()) continue;
@@ -73,6 +84,18 @@ void TelegramBots::Listen(const Bot& bot, MessageFlow&, const std::stop_token& s
     }
 }
 
+// Until Telegram accepts the address, the bot is asked for its messages, or keeps the webhook that it had.
+bool TelegramBots::HasWebhook(const Bot& bot) {
+    try {
+        services_.registration.RegisterTelegramWebhook(*this, bot);
+        services_.problems.Note(key, bot.id, "", {});
+        return true;
+    } catch (const base::Error& error) {
+        services_.problems.Note(key, bot.id, error.what(), kPollingTime);
+        return false;
+    }
+}
+
 json::Value TelegramBots::Poll(const Bot& bot, std::int64_t offset, const std::stop_token& stop) {
     try {
         return services_.client.Call(
@@ -81,7 +104,12 @@ json::Value TelegramBots::Poll(const Bot& bot, std::int64_t offset, const std::s
             stop, kPollingTime + 30s);
     } catch (const Refusal& refusal) {
         // Telegram still delivers to a webhook, perhaps that of another program.
-        if (refusal.Status() == 409) services_.registration.RegisterTelegramWebhook(*this, bot);
+        if (refusal.Status() != 409) throw;
+        if (IsCalledBack(bot)) {
+            base::Sleep(kPollingTime, stop);
+            return {};
+        }
+        services_.registration.RegisterTelegramWebhook(*this, bot);
         throw;
     }
 }
@@ -160,6 +188,8 @@ ChatMessage TelegramBots::Read(const Bot& bot, const json::Object& update) const
         .sender = std::to_string(NumberIn(from, "id")),
         .senderName = TextIn(from, "username"),
         .text = TextIn(&message, "text"),
+        .caption = TextIn(&message, "caption"),
+        .saysNothing = std::ranges::none_of(kKinds, [&](std::string_view kind) { return message.contains(kind); }),
         .sentAt = base::Time(std::chrono::seconds(date)),
         .date = date,
         .updateId = number,
@@ -179,19 +209,20 @@ ai::BotAppResponseData TelegramBots::Describe(const Bot& bot, const json::Object
         return output.files.emplace_back(
             services_.files.Download(bot.project, key, name.empty() ? file.name : name, std::move(file.request)));
     };
+    const std::string caption = message.contains("caption") ? "\n" + TextIn(&message, "caption") : "";
     const json::Value* const photos = message.if_contains("photo");
     if (!output.command.empty()) {
     } else if (photos && photos->is_array() && !photos->get_array().empty()) {
         // The largest size comes last.
         const std::string path = save(TextIn(photos->get_array().back().if_object(), "file_id"), "");
-        output.command = texts_("notice_user_uploaded_image", {"", path}) + TextIn(&message, "caption");
+        output.command = texts_("notice_user_uploaded_image", {"", path}) + caption;
     } else {
         for (const std::string kind : {"document", "video", "audio"})
             if (const json::Object* const sent = ObjectIn(message, kind)) {
                 const std::string name = TextIn(sent, "file_name");
                 const std::string path = save(TextIn(sent, "file_id"), name);
-                output.command = texts_("notice_user_uploaded_" + (kind == "document" ? "file" : kind), {name, path}) +
-                                 (message.contains("caption") ? "\n" + TextIn(&message, "caption") : "");
+                output.command =
+                    texts_("notice_user_uploaded_" + (kind == "document" ? "file" : kind), {name, path}) + caption;
                 break;
             }
     }

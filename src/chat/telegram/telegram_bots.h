@@ -11,6 +11,7 @@ class Users;
 namespace chat {
 
 class ApprovalButtons;
+class BotProblems;
 class Bots;
 class ChatFiles;
 class InlineButtons;
@@ -24,6 +25,7 @@ public:
         storage::Databases& databases;
         accounts::Users& users;
         Bots& bots;
+        BotProblems& problems;
         MessageFlow& flow;
         const ChatFiles& files;
         TelegramRegistration& registration;
@@ -58,6 +60,7 @@ public:
 private:
     enum class How { Polled, CalledBack };
 
+    bool HasWebhook(const Bot& bot);
     json::Value Poll(const Bot& bot, std::int64_t offset, const std::stop_token& stop);
     void Receive(const Bot& bot, const json::Object& update, How how);
     void Press(const Bot& bot, const json::Object& update);

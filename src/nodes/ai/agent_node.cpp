@@ -11,11 +11,9 @@
 #include "agents/hosts/host_services.h"
 #include "agents/hosts/sub_agents.h"
 #include "agents/hosts/work_places.h"
-#include "base/json/json_structure.h"
+#include "agents/stream/stream_sanitizer.h"
 #include "base/sleep.h"
 #include "base/text/values.h"
-#include "workflows/document/expression.h"
-#include "workflows/document/live_start.h"
 #include "workflows/workflows.h"
 
 namespace nodes {
@@ -36,12 +34,12 @@ std::string QuestionText(const agents::AskUserPayload& question) {
 }
 
 std::string AnswerOf(const agents::RunResult& result) {
-    if (result.stopReason == stop_reason::kCompletion) return result.completion;
+    if (result.stopReason == stop_reason::kCompletion) return agents::VisibleText(result.completion);
     if (result.stopReason == stop_reason::kMaxTurns) return kTooManyTurns;
     if (result.stopReason == stop_reason::kStopped) return kStoppedByRun;
     const auto last =
         std::ranges::find(result.messages.rbegin(), result.messages.rend(), "assistant", &ai::Message::role);
-    std::string text = last == result.messages.rend() ? "" : std::string(base::Trim(last->content));
+    std::string text = last == result.messages.rend() ? "" : agents::VisibleText(last->content);
     if (result.askUser) text += (text.empty() ? "" : "\n\n") + QuestionText(*result.askUser);
     return text;
 }
@@ -73,14 +71,10 @@ agents::Asker AgentNode::Asker() const {
 }
 
 std::string AgentNode::WithSentFiles(const agents::WebChatConfig& config, const std::string& text) const {
-    const workflows::AppData* const start =
-        workflows::LiveStart(Execution().Definition().Document(), Execution().Record().triggerApp);
-    if (!start || !agents_.botChats || !agents_.botChats->Of(Execution())) return text;
-    const auto values = ValuesOf(workflows::ParseTemplate(fmt::format("{{{{{}.output.0.files}}}}", start->instId)));
-    const auto files = json::ParseStructure(values.at(0));
-    if (!files || !files->is_array()) return text;
+    const auto files = agents_.botChats ? agents_.botChats->FilesOf(Execution()) : std::vector<std::string>();
+    if (files.empty()) return text;
     const agents::WorkPlaces& places = agents_.hostServices.places;
-    return places.TakeFiles(places.Of(config), config.project, json::To<std::vector<std::string>>(*files), text);
+    return places.TakeFiles(places.Of(config), config.project, files, text);
 }
 
 void AgentNode::NameOrigin(agents::WebChatConfig& config) const {

@@ -10,12 +10,15 @@
 #include "agents/hosts/secrets.h"
 #include "agents/hosts/web_profile.h"
 #include "agents/hosts/work_places.h"
+#include "agents/stream/stream_sanitizer.h"
 #include "agents/tools/platform/execute_workflow.h"
 #include "ai/bundle.h"
 #include "ai/models/bot_message.h"
 #include "ai/models/completions.h"
 #include "base/files/paths.h"
 #include "base/text/values.h"
+#include "chat/bots/chat_texts.h"
+#include "chat/bundle.h"
 #include "nodes/ai/agent_node.h"
 #include "nodes/ai/memory.h"
 #include "nodes/nodes.h"
@@ -59,13 +62,15 @@ std::vector<std::string> Distinct(const std::vector<std::string>& texts) {
 class QuenriftAgent final : public AgentNode {
 public:
     QuenriftAgent(const engine::NodeSetup& setup, agents::Bundle& agents, workflows::Workflows& workflows,
-                  accounts::Accounts& accounts, const config::Catalogues& catalogues, ai::Bundle& ai)
+                  accounts::Accounts& accounts, const config::Catalogues& catalogues, ai::Bundle& ai,
+                  const chat::Bundle& chats)
         : AgentNode(setup, agents, workflows),
           credential_(accounts.credentials.Need<accounts::LLMApiKey>(Execution().Record().project, "llm-apikey",
                                                                      Settings().Integer("cred"), App().name)),
           chat_(agents.botChats ? agents.botChats->Of(Execution()) : nullptr),
           memory_({ai, accounts.languages, catalogues, agents.botChats}, Execution(), App().instId, Settings(), "", ""),
-          workflow_tools_(NumbersIn(Settings().Find("workflow_tools"))) {}
+          workflow_tools_(NumbersIn(Settings().Find("workflow_tools"))),
+          texts_(chats.texts) {}
 
     engine::Outcome Run() override {
         const agents::WebChatConfig config = Config();
@@ -96,7 +101,7 @@ public:
         // Failures are told by chat::FailedAgents, without their reasons.
         if (result.error) chat_->EndTurn();
         else if (result.stopReason != agents::stop_reason::kStopped)
-            chat_->Answer(std::string(outcome.output.at("content").as_string()));
+            chat_->Answer(FarewellOr(result, std::string(outcome.output.at("content").as_string())));
         return outcome;
     }
 
@@ -107,7 +112,8 @@ private:
         explicit Listener(const QuenriftAgent& node) : node_(node) {}
 
         void OnToolResult(const agents::ToolCall& call, const agents::ToolResult& result) override {
-            if (result.isCompletion) node_.TryToRemember({.role = "assistant", .content = result.observation});
+            if (result.isCompletion)
+                node_.TryToRemember({.role = "assistant", .content = agents::VisibleText(result.observation)});
             if (result.EndsRun()) return;
             if (node_.chat_) node_.chat_->EndTurn();
             if (result.observation.empty()) return;
@@ -129,7 +135,7 @@ private:
             const bool ends =
                 std::ranges::find(answer.toolCalls, "end_session", &ai::FunctionCall::name) != answer.toolCalls.end();
             node_.TryToRemember({.role = "assistant",
-                                 .content = answer.text,
+                                 .content = agents::VisibleText(answer.text),
                                  .isSessionFinish = ends,
                                  .log = json::Text(json::Object{{"messages", json::ToValue(added)}})});
         }
@@ -159,6 +165,12 @@ private:
         config.subAgents = Distinct(Settings().Texts("sub_agents"));
         config.agentName = App().name;
         return config;
+    }
+
+    // Whoever says goodbye hears something, though the model may end the session without a word.
+    std::string FarewellOr(const agents::RunResult& result, std::string answer) const {
+        const bool is_silent = answer.empty() && result.stopReason == agents::stop_reason::kEndSession;
+        return is_silent ? texts_("session_finished_and_goodbye") : std::move(answer);
     }
 
     // The platforms hand over a message with its pictures as JSON; everything else is the text itself.
@@ -252,13 +264,14 @@ private:
     const std::unique_ptr<agents::BotChat> chat_;
     Memory memory_;
     const std::vector<std::int64_t> workflow_tools_;
+    const chat::ChatTexts& texts_;
 };
 
 }  // namespace
 
 void AddQuenriftAgent(engine::Factory& factory, const Services& services) {
     factory.Add<QuenriftAgent>("quenrift-agent", services.agents, services.workflows.store, services.accounts,
-                               services.catalogues, services.ai);
+                               services.catalogues, services.ai, services.chat);
 }
 
 }  // namespace nodes
