@@ -1,6 +1,7 @@
 #include "agents/stream/stream_sanitizer.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text/values.h"
 
@@ -53,6 +54,8 @@ void StreamSanitizer::Write(std::string_view piece) {
 void StreamSanitizer::Flush() {
     if (has_begun_) Process(true);
     else Begin(true);
+    // A tag that nothing closes was only mentioned.
+    if (std::exchange(depth_, 0) > 0) Emit(std::exchange(hidden_, {}));
 }
 
 void StreamSanitizer::Begin(bool is_final) {
@@ -97,13 +100,16 @@ void StreamSanitizer::Process(bool is_final) {
 void StreamSanitizer::TakeTag(std::string_view tag) {
     const std::string_view inner = tag.substr(1, tag.size() - 2);
     if (!IsThinking(NameOf(inner))) return Emit(tag);
-    if (!inner.starts_with('/')) ++depth_;
-    else if (depth_ > 0) --depth_;
-    else Emit(tag);
+    const bool closes = inner.starts_with('/');
+    if (closes && depth_ == 0) return Emit(tag);
+    depth_ += closes ? -1 : 1;
+    if (depth_ == 0) hidden_.clear();
+    else hidden_ += tag;
 }
 
-void StreamSanitizer::Emit(std::string_view text) const {
-    if (depth_ == 0 && !text.empty()) on_text_(text);
+void StreamSanitizer::Emit(std::string_view text) {
+    if (depth_ > 0) hidden_ += text;
+    else if (!text.empty()) on_text_(text);
 }
 
 std::string VisibleText(std::string_view answer) {

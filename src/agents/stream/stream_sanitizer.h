@@ -21,13 +21,14 @@ private:
     void Begin(bool is_final);
     void Process(bool is_final);
     void TakeTag(std::string_view tag);
-    void Emit(std::string_view text) const;
+    void Emit(std::string_view text);
 
     const std::function<void(std::string_view)> on_text_;
     std::string pending_;
     // An answer may consist of reasoning alone. Until there is something else, nothing is shown.
     bool has_begun_ = false;
-    int depth_ = 0;  // of open thinking tags
+    int depth_ = 0;       // of open thinking tags
+    std::string hidden_;  // since the first of them
 };
 
 // What people get to see of a whole answer.

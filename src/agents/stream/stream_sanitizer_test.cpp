@@ -32,6 +32,7 @@ TEST(StreamSanitizer, HidesReasoningAndNothingElse) {
         {{"a <b>bold</b> word, 1 < 2"}, "a <b>bold</b> word, 1 < 2|"},
         {{"a <think>hm</think> b"}, "a  b|"},
         {{"a </think> b"}, "a </think> b|"},
+        {{"put it into <thinking>, then", " write"}, "put it into ||<thinking>, then write"},
         {{"a <", "b>"}, "a |<b>|"},
         {{"a <t", "able>"}, "a |<table>|"},
         {{"a <th"}, "a |<th"},
