@@ -170,12 +170,15 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
 
     const SplitMessage split = SplitReservedSlashCommand(message);
     const std::string text(split.rest);
-    if (split.command == SlashCommand::Compact) {
+    const bool compacts = split.command == SlashCommand::Compact;
+    if (compacts) {
+        // What this message replaces isn't summed up.
+        if (config.replaces > 0) services_.messages.DeleteAgentMessagesFrom(config.sessionUid, config.replaces);
         CompactSession(services_, message, text.empty(), config, *session, transcript);
         if (text.empty()) return {};
     }
 
-    transcript.SaveUserMessage(text, config.images, config.replaces);
+    transcript.SaveUserMessage(text, config.images, compacts ? 0 : config.replaces);
     std::vector<AgentMessage> rows = LoadHistory(services_.messages, config.sessionUid);
     if (!rows.empty()) rows.pop_back();  // this message
 

@@ -216,7 +216,11 @@ void BotCommands::RefuseJoined(storage::Connection& connection, const Platform& 
     for (ChatBot command : coming) {
         command.botId = bot.id;
         const std::vector<ChatBot> rivals = RivalsOf(connection, command);
-        if (rivals.empty()) continue;
+        if (rivals.empty()) {
+            // The next ones must not meet this one either.
+            connection.Update<ChatBot>("bot_id=? where id=?", bot.id, command.id);
+            continue;
+        }
         const ChatBot& other = rivals.front();
         if (other.project != command.project)
             base::ThrowInvalid(fmt::format("another project's workflow has the command of \"{}\"", command.name),
