@@ -1,4 +1,5 @@
 import { call, stream, type PageText } from "./call";
+import { uploadDocument } from "./knowledge";
 
 // A conversation with an agent.
 export interface AgentSession {
@@ -118,6 +119,18 @@ export const fetchBootstrap = () => call<Bootstrap>("agent/bootstrap-status", { 
 export const setUpModel = (product: string, apiKey: string, model: string) =>
   call("agent/quick-setup", { body: { product, apiKey, model } });
 
+// Where the project's agents work, and which programs run their scripts there.
+export interface AgentPlace {
+  homeDir: string;
+  fileStoragePath: string;
+  codeSnippetPath: string;
+  runtimes: { language: string; available: boolean; version: string; path: string }[];
+  os?: string;
+  architecture?: string;
+  shell?: string;
+}
+export const fetchPlace = () => call<AgentPlace>("agent/env", { method: "GET" });
+
 // What a person has made of an agent.
 export interface AgentCard {
   uid: string;
@@ -125,7 +138,7 @@ export interface AgentCard {
   description: string;
   systemPrompt: string;
   workDir: string;
-  avatar: string;
+  avatar: string; // "/v1/user/preview/" with the id of a file, or the name of a built-in one
   // Ids of workflows' tools, and "external#" with the id of an external server; each in a list of its own.
   mcpTools: (number | string)[][];
   knowledges: number[] | null;
@@ -170,3 +183,9 @@ export const exportAgent = (uid: string) => call<AgentDocument>(`agent/export?ag
 export const importAgents = (document: unknown) =>
   call<{ imported: ImportedAgent[]; failed: ImportedAgent[] }>("agent/import", { body: document as AgentDocument });
 export const deleteAgent = (uid: string) => remove(uid);
+
+const previews = "/v1/user/preview/";
+export const uploadPicture = async (file: File) => previews + (await uploadDocument(file));
+// Only files of this server are shown: another one would learn who looks at them.
+export const pictureAddress = (avatar: string) =>
+  avatar.startsWith(previews) ? `v1/user/preview/${encodeURIComponent(avatar.slice(previews.length))}` : "";

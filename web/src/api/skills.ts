@@ -7,6 +7,7 @@ export interface Skill {
   name: string;
   description: string;
   builtin: boolean;
+  scope: "system" | "project" | "agent"; // whose it is
   locales?: Record<string, { name: string; description: string }>;
 }
 
@@ -20,16 +21,21 @@ export function skillWords({ name, description, locales }: Skill) {
   return { name: own?.name || name, description: own?.description || description };
 }
 
-// The whole text of its "SKILL.md".
-export const fetchSkill = async (dir: string) =>
-  (await call<{ content: string }>(`system/skill_md?${new URLSearchParams({ dir })}`, { method: "GET" })).content;
-// Without a folder, it is a new skill, and the server names its folder.
-export const saveSkill = (dir: string, content: string) => call("system/save_skill_md", { body: { dir, content } });
-export const deleteSkill = (dir: string) => call("system/delete_skill", { body: { dir } });
+// All below are about the project's skills or, with a card, about its own.
 
-// A ZIP archive, or a Markdown file alone.
-export function uploadSkill(file: File) {
+// The whole text of its "SKILL.md".
+export const fetchSkill = async (dir: string, agentUid = "") =>
+  (await call<{ content: string }>(`system/skill_md?${new URLSearchParams({ dir, agentUid })}`, { method: "GET" }))
+    .content;
+// Gives its folder. Without one, it is a new skill, and the server names its folder.
+export const saveSkill = async (dir: string, content: string, agentUid = "") =>
+  (await call<{ dir: string }>("system/save_skill_md", { body: { dir, content, agentUid } })).dir;
+export const deleteSkill = (dir: string, agentUid = "") => call("system/delete_skill", { body: { dir, agentUid } });
+
+// A ZIP archive, or a Markdown file alone. Gives its folder.
+export async function uploadSkill(file: File, agentUid = ""): Promise<string> {
   const form = new FormData();
   form.append("file", file);
-  return call("system/upload_skill", { body: form });
+  form.append("agentUid", agentUid);
+  return (await call<{ skillName: string }>("system/upload_skill", { body: form })).skillName;
 }

@@ -5,9 +5,16 @@ export type Provider = "browser" | "yuanbao" | "deepseek";
 export interface SearchSetting {
   provider: Provider;
   fallbackBrowser: boolean;
-  yuanbao: Record<string, unknown>;
-  deepseek: Record<string, unknown>;
-  browser: { engines: string[] | null; [option: string]: unknown };
+  yuanbao: {
+    mode: number; // 0: pages, 1: pictures and videos, 2: both
+    freshness: string;
+    cnt: number; // 0: as many as the provider likes
+    site: string;
+    industry: string;
+    timeout_sec: number;
+  };
+  deepseek: { count: number; need_content: boolean; timeout_sec: number };
+  browser: { engines: string[] | null; auto_skip_intl: boolean; engine_timeout_sec: number };
   apiKeyMaskedByProvider: Record<string, string>;
 }
 
@@ -26,6 +33,10 @@ export interface Trial {
   elapsedMs: number;
   items: { title: string; url: string; snippet: string; site: string }[];
 }
+
+// "d3", "m1", "y2", a date, or two: what the server takes.
+export const isFreshness = (text: string) =>
+  /^(d([1-9]|[12]\d|30)|m([1-9]|1[0-2])|y[1-5]|\d{4}-\d\d-\d\d(,\d{4}-\d\d-\d\d)?)?$/.test(text.trim());
 
 type Wanted = Omit<SearchSetting, "apiKeyMaskedByProvider"> & { apiKey: string };
 
