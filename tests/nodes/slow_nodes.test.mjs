@@ -7,7 +7,7 @@ import { startServer } from "../support/server.mjs";
 import { administrator } from "../api/people.mjs";
 import { startNode, tryNode, until } from "../api/trials.mjs";
 
-test("flow nodes run beside 200 requests to a silent peer, of which only 20 are sent at once", async (context) => {
+test("flow nodes and scripts run beside 200 requests to a silent peer", async (context) => {
   const sockets = [];
   const peer = createServer((socket) => sockets.push(socket.on("error", () => {}))).listen(0, "127.0.0.1");
   await once(peer, "listening");
@@ -23,14 +23,14 @@ test("flow nodes run beside 200 requests to a silent peer, of which only 20 are 
   await Promise.all(
     Array.from({ length: 200 }, () => startNode(owner, "api-request", { method: "GET", url, timeout: 60 })),
   );
-  await until(() => sockets.length >= 20, "the requests don't begin");
+  await until(() => sockets.length === 200, "some requests wait for others");
 
   const quick = [
     ["do-nothing", {}],
     ["de-duplicate", { data: "x" }],
     ["interval", { interval: 0 }],
     ["condition", { expr: "1 == 1" }],
+    ["shell-script", { code: "echo 1" }],
   ];
   for (const node of quick) assert.equal((await tryNode(owner, ...node)).error, "", node[0]);
-  assert.equal(sockets.length, 20, "all that ended before the first request did");
 });
