@@ -19,8 +19,8 @@ TEST(ProjectPath, MeansTheSameHoweverItIsWritten) {
         {"../q/a.txt", "/srv/quenrift/space/q/a.txt"},
     };
     for (const auto& [path, whole] : cases) EXPECT_EQ(ProjectPath(kFolder, path), whole) << path;
-    EXPECT_EQ(ProjectPath(kFolder, "a.txt", "/srv/work"), "/srv/work/a.txt");
-    EXPECT_EQ(ProjectPath(kFolder, "space/p/a.txt", "/srv/work"), "/srv/quenrift/space/p/a.txt");
+    EXPECT_EQ(ProjectPath(kFolder, "a.txt", "/srv/shop"), "/srv/shop/a.txt");
+    EXPECT_EQ(ProjectPath(kFolder, "space/p/a.txt", "/srv/shop"), "/srv/quenrift/space/p/a.txt");
 }
 
 }  // namespace

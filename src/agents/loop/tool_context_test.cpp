@@ -13,12 +13,12 @@ namespace fs = std::filesystem;
 TEST(ToolContext, KeepsPathsWithinTheWorkingFolder) {
     const storage::TestDatabase home;  // a folder of its own
     const fs::path top = fs::canonical(home.Folder());
-    for (const char* folder : {"work", "elsewhere", "skills"}) fs::create_directory(top / folder);
-    fs::create_directory_symlink(top / "elsewhere", top / "work" / "link");
-    fs::create_directory_symlink(top / "work", top / "other-name");
+    for (const char* folder : {"shop", "elsewhere", "skills"}) fs::create_directory(top / folder);
+    fs::create_directory_symlink(top / "elsewhere", top / "shop" / "link");
+    fs::create_directory_symlink(top / "shop", top / "other-name");
 
     ToolContext context;
-    context.workDir = top / "work";
+    context.workDir = top / "shop";
     context.extraReadDirs = {top / "skills"};
     const auto judged = [&](const std::string& path) -> std::string {
         try {
@@ -27,7 +27,7 @@ TEST(ToolContext, KeepsPathsWithinTheWorkingFolder) {
             return "refused";
         }
     };
-    const std::string work = top / "work";
+    const std::string work = top / "shop";
     EXPECT_EQ(judged("a/../b.txt"), work + "/b.txt");
     EXPECT_EQ(judged("..data"), work + "/..data");
     EXPECT_EQ(judged(top / "other-name" / "x"), work + "/x");
@@ -37,20 +37,20 @@ TEST(ToolContext, KeepsPathsWithinTheWorkingFolder) {
         EXPECT_EQ(judged(path), "refused") << path;
     EXPECT_EQ(context.CheckReadPath(top / "skills" / "s"), top / "skills" / "s");
     // What nodes call their files.
-    context.projectDir = top / "work";
-    EXPECT_EQ(judged("space/work//b.txt"), work + "/b.txt");
+    context.projectDir = top / "shop";
+    EXPECT_EQ(judged("space/shop//b.txt"), work + "/b.txt");
     EXPECT_EQ(judged("space/elsewhere/b.txt"), work + "/space/elsewhere/b.txt");
-    EXPECT_EQ(judged("space/work/../../elsewhere/b.txt"), work + "/elsewhere/b.txt");
+    EXPECT_EQ(judged("space/shop/../../elsewhere/b.txt"), work + "/elsewhere/b.txt");
     context.closedFiles = {top / "skills" / "secret"};
     for (const char* name : {"secret", "secret.x7aB2c"})
         EXPECT_THROW(context.CheckReadPath(top / "skills" / name), base::Error) << name;
 
     // A script has put a link in the folder's place, or in that of the skills.
-    fs::remove_all(top / "work");
+    fs::remove_all(top / "shop");
     fs::remove_all(top / "skills");
-    fs::create_directory_symlink(top / "elsewhere", top / "work");
+    fs::create_directory_symlink(top / "elsewhere", top / "shop");
     fs::create_directory_symlink(top / "elsewhere", top / "skills");
-    for (const fs::path& path : {top / "work/x", top / "elsewhere/x", top / "skills/x"})
+    for (const fs::path& path : {top / "shop/x", top / "elsewhere/x", top / "skills/x"})
         EXPECT_THROW(context.CheckReadPath(path), base::Error) << path;
 
     context.workDir.clear();
