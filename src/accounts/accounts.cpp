@@ -24,7 +24,7 @@ namespace accounts {
 using namespace std::chrono_literals;
 
 Accounts::Accounts(storage::Databases& databases, state::Bundle& state, const config::CmdFlag& flag)
-    : dataOwners(services_.Make<DataOwners>(databases)),
+    : dataOwners(services_.Make<DataOwners>(databases, *state.locks)),
       apiKeys(services_.Make<ApiKeys>(databases, flag)),
       projects(services_.Make<Projects>(databases, apiKeys)),
       users(services_.Make<Users>(databases, projects, dataOwners, flag)),

@@ -16,6 +16,16 @@ void Try(const char* what, const std::function<void()>& work) {
     }
 }
 
+bool IsTaken(storage::Databases& databases, const std::string& name) {
+    return databases.Main().Read(
+        [&](storage::Connection& connection) { return connection.Count<User>("where name=?", name) > 0; });
+}
+
+bool IsDeleted(storage::Databases& databases, const std::string& name) {
+    return databases.Main().Read(
+        [&](storage::Connection& connection) { return connection.Count<DeletedUser>("where name=?", name) > 0; });
+}
+
 }  // namespace
 
 void OnEach(storage::Databases& databases, const std::function<void(storage::Database&)>& work) {
@@ -50,8 +60,26 @@ void DataOwners::Retry() {
             return connection.List<std::string>("select name from deleted_user order by id");
         });
         for (const std::string& name : names)
-            Try("Not all of a deleted account is gone, trying again", [&] { ForgetUser(name); });
+            Try("Not all of a deleted account is gone, trying again", [&] {
+                const state::LockHandle held = LockName(name);
+                if (!IsTaken(databases_, name)) ForgetUser(name);
+            });
     });
+}
+
+state::LockHandle DataOwners::LockName(const std::string& name) { return locks_.WaitForLock("account#" + name); }
+
+state::LockHandle DataOwners::FreeName(const std::string& name) {
+    state::LockHandle held = LockName(name);
+    if (IsTaken(databases_, name)) return held;
+    try {
+        ForgetUser(name);
+    } catch (const base::Error& error) {
+        // A database that is away must not keep out people whose name nobody had.
+        if (IsDeleted(databases_, name)) throw;
+        base::log::Error("Whether somebody had the name {} before can't be seen everywhere: {}", name, error.what());
+    }
+    return held;
 }
 
 void DataOwners::ForgetUser(const std::string& name) {
@@ -63,10 +91,7 @@ void DataOwners::ForgetUser(const std::string& name) {
             failure = std::current_exception();
         }
     if (failure) std::rethrow_exception(failure);
-    const auto is_noted = [&](storage::Connection& connection) {
-        return connection.Count<DeletedUser>("where name=?", name) > 0;
-    };
-    if (databases_.Main().Read(is_noted))
+    if (IsDeleted(databases_, name))
         databases_.Main().Write(
             [&](storage::Connection& connection) { connection.Delete<DeletedUser>("where name=?", name); });
 }

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "state/locks.h"
 #include "storage/database.h"
 
 namespace accounts {
@@ -40,7 +41,7 @@ void OnEach(storage::Databases& databases, const std::function<void(storage::Dat
 
 class DataOwners {
 public:
-    explicit DataOwners(storage::Databases& databases) : databases_(databases) {}
+    DataOwners(storage::Databases& databases, state::Locks& locks) : databases_(databases), locks_(locks) {}
 
     // Each bundle adds its own while it is built.
     void Add(DataOwner& owner) { owners_.push_back(&owner); }
@@ -50,14 +51,19 @@ public:
     void Follow();
     // Forgets the deleted accounts that some owner couldn't forget yet.
     void Retry();
-    // Before somebody gets the name. Throws Error when an owner fails: the name isn't free yet.
-    void ForgetUser(const std::string& name);
+    // Before somebody gets the name, who then finds nothing of a predecessor. Whoever stores the account keeps the lock
+    // until then: else what is its own could be forgotten, too. Throws Error while something of a deleted account is
+    // left.
+    [[nodiscard]] state::LockHandle FreeName(const std::string& name);
     void ForgetRuns(storage::Connection& connection, std::span<const storage::Bound> uids);
 
 private:
     void PassOn();
+    void ForgetUser(const std::string& name);
+    state::LockHandle LockName(const std::string& name);
 
     storage::Databases& databases_;
+    state::Locks& locks_;
     std::vector<DataOwner*> owners_;
 };
 

@@ -45,7 +45,7 @@ std::int64_t Users::CreateUser(const NewUser& account) {
     user.password = Hash(account.password);
     user.telegramId = account.telegramId;
     user.enabled = true;
-    FreeName(user.name);
+    const state::LockHandle held = data_.FreeName(user.name);
     return databases_.Main().Write([&](storage::Connection& connection) {
         const std::int64_t id = Insert(connection, user);
         if (!account.role.empty()) Roles::AssignRoleToUser(connection, id, account.role);
@@ -56,7 +56,7 @@ std::int64_t Users::CreateUser(const NewUser& account) {
 }
 
 std::int64_t Users::AddOrUpdateUser(const User& user) {
-    FreeName(user.name);
+    const state::LockHandle held = data_.FreeName(user.name);
     return databases_.Main().Write([&](storage::Connection& connection) -> std::int64_t {
         const bool known =
             connection.Update<User>("github_id=?, email=?, remark=?, nickname=?, logo=? where name=?", user.githubId,
@@ -79,11 +79,6 @@ void Users::InitAdministratorPwd() {
     } catch (const base::Error&) {
         if (!GetUser(kBuiltInAdministrator)) throw;  // else another process was faster
     }
-}
-
-// A deletion that was interrupted may have left something.
-void Users::FreeName(const std::string& name) {
-    if (!GetUser(name)) data_.ForgetUser(name);
 }
 
 std::int64_t Users::Insert(storage::Connection& connection, User user) {

@@ -73,7 +73,6 @@ public:
 
 private:
     std::string Hash(std::string_view password);
-    void FreeName(const std::string& name);
     void RememberInitial(const std::string& digest, bool is_initial);
     std::int64_t Insert(storage::Connection& connection, User user);
     void RememberNetwork(const User& user, std::string_view network);

@@ -230,7 +230,7 @@ void WorkflowSaver::KeepEarlierStarts() {
     };
     if (read_mark() == kDone) return;
     const state::LockHandle only = state_.locks->WaitForLock("KeepEarlierStarts");
-    // The last one that was done when an earlier start was interrupted: none may be turned round twice.
+    // The last one that was done when an earlier start was interrupted.
     const std::string last = read_mark();
     if (last == kDone) return;
     databases_.Main().Write([&](storage::Connection& connection) {
@@ -242,8 +242,17 @@ void WorkflowSaver::KeepEarlierStarts() {
         return connection.List<std::int64_t>("select id from workflow where id>? order by id",
                                              std::strtoll(last.c_str(), nullptr, 10));
     });
+    // Whoever has a newer version was turned round already, or was saved by somebody who saw which start counts.
+    const auto has_newer = [&](std::int64_t id) {
+        return databases_.Main().Read([&](storage::Connection& connection) {
+            const std::string earlier = accounts::Configs::GetMark(connection, kEarlierVersions);
+            return connection.Count<WorkflowHistory>("where workflow_id=? and id>?", id,
+                                                     std::strtoll(earlier.c_str(), nullptr, 10)) > 0;
+        });
+    };
     for (const std::int64_t id : ids) {
         try {
+            if (has_newer(id)) continue;
             const auto known = workflows_.GetWorkflowData(id);
             const auto starts = [&](const AppData& app) { return types_.Traits(app.template_).starts; };
             if (!known || std::ranges::count_if(known->apps, starts) < 2) continue;

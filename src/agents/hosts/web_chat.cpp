@@ -107,7 +107,7 @@ private:
             return completion;
         } catch (...) {
             // What a person who has stopped it was reading stays.
-            if (session_.Stop().stop_requested()) sanitizer.Flush();
+            if (session_.Stop().stop_requested()) sanitizer.Flush(false);
             transcript_.EndThinking();
             throw;
         }
@@ -124,9 +124,13 @@ private:
 // The instruction to put a summary in the place of what was said so far.
 void CompactSession(const HostServices& services, const std::string& message, bool is_all, const WebChatConfig& config,
                     const SessionRuns::Run& session, Transcript& transcript) {
-    const std::vector<AgentMessage> rows = LoadHistory(services.messages, config.sessionUid);
+    // In the place of an earlier message, it also takes that of all that was said behind it.
+    const bool replaces = is_all && config.replaces > 0;
+    if (replaces) transcript.SaveUserMessage(message, {}, config.replaces);
+    std::vector<AgentMessage> rows = LoadHistory(services.messages, config.sessionUid);
     std::int64_t last_id = rows.empty() ? 0 : rows.back().id;
-    if (is_all)
+    if (replaces) rows.pop_back();  // this message
+    else if (is_all)
         last_id = services.messages.Add({.sessionId = config.sessionUid, .role = "user", .content = message}).id;
 
     Messages messages = ReplayHistory(rows);
@@ -170,15 +174,13 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
 
     const SplitMessage split = SplitReservedSlashCommand(message);
     const std::string text(split.rest);
-    const bool compacts = split.command == SlashCommand::Compact;
-    if (compacts) {
-        // What this message replaces isn't summed up.
-        if (config.replaces > 0) services_.messages.DeleteAgentMessagesFrom(config.sessionUid, config.replaces);
+    // With a text, a changed message only takes the place of the earlier one: a summary would hold what it replaces.
+    if (split.command == SlashCommand::Compact && (text.empty() || config.replaces == 0)) {
         CompactSession(services_, message, text.empty(), config, *session, transcript);
         if (text.empty()) return {};
     }
 
-    transcript.SaveUserMessage(text, config.images, compacts ? 0 : config.replaces);
+    transcript.SaveUserMessage(text, config.images, config.replaces);
     std::vector<AgentMessage> rows = LoadHistory(services_.messages, config.sessionUid);
     if (!rows.empty()) rows.pop_back();  // this message
 

@@ -51,11 +51,10 @@ void StreamSanitizer::Write(std::string_view piece) {
     else Begin(false);
 }
 
-void StreamSanitizer::Flush() {
+void StreamSanitizer::Flush(bool is_whole) {
     if (has_begun_) Process(true);
     else Begin(true);
-    // A tag that nothing closes was only mentioned.
-    if (std::exchange(depth_, 0) > 0) Emit(std::exchange(hidden_, {}));
+    if (is_whole && std::exchange(depth_, 0) > 0) Emit(std::exchange(hidden_, {}));
 }
 
 void StreamSanitizer::Begin(bool is_final) {

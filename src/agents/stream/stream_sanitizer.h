@@ -14,8 +14,8 @@ public:
     explicit StreamSanitizer(std::function<void(std::string_view)> on_text) : on_text_(std::move(on_text)) {}
 
     void Write(std::string_view piece);
-    // The answer is complete.
-    void Flush();
+    // Nothing more comes. What stands behind an open tag is shown if the answer is whole: the tag was only mentioned.
+    void Flush(bool is_whole = true);
 
 private:
     void Begin(bool is_final);

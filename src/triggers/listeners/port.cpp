@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstring>
 #include <memory>
+#include <set>
 #include <span>
 #include <utility>
 
@@ -103,10 +104,12 @@ Port::Port(const PortAddress& address) : protocol_(address.protocol), events_(::
     if (address.port < 1 || address.port > 65535) RefuseListening(address, "this is no port");
     const auto found = Resolve(address);
     int reason = 0;
+    std::set<std::string> opened;  // a resolver may name an address twice
     // Without a host, the family that takes both comes first, and is enough.
     for (const int family : {AF_INET6, AF_INET})
         for (const addrinfo* at = found.get(); at; at = at->ai_next) {
             if (at->ai_family != family || (address.host.empty() && !entrances_.empty())) continue;
+            if (!opened.emplace(reinterpret_cast<const char*>(at->ai_addr), at->ai_addrlen).second) continue;
             if (base::File socket = Open(*at); socket.IsOpen()) {
                 entrances_.push_back({std::move(socket)});
                 continue;
