@@ -49,5 +49,20 @@ TEST_P(DataOwnersTest, ANameIsFreeOnceAllHaveForgottenIt) {
     EXPECT_GT(away.passed, 0);
 }
 
+TEST_P(DataOwnersTest, ALivingAccountIsNeverForgotten) {
+    Notes notes;
+    accounts_->dataOwners.Add(notes);
+    notes.isAway = true;
+    EXPECT_EQ(FailureOf([&] { Create("ann"); }), "") << "nobody had the name";
+    notes.isAway = false;
+    // As it stands when the deletion of a predecessor was noted, and somebody took the name before the next try.
+    Write([](storage::Connection& connection) {
+        DeletedUser predecessor{.name = "ann"};
+        return connection.Insert(predecessor);
+    });
+    accounts_->dataOwners.Retry();
+    EXPECT_TRUE(notes.forgotten.empty());
+}
+
 }  // namespace
 }  // namespace accounts
