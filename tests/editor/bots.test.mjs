@@ -63,9 +63,14 @@ test("from an empty list to a command that people use", async () => {
   const { list } = await caller.post("/v1/workflow/list", { limit: 1 });
   if (!list[0].enabled) await caller.post("/v1/workflow/enabled", { id: list[0].id });
   await telegram.write(token, "/order -n 2");
-  let runs;
-  await until(async () => (runs = (await caller.post("/v1/execution/list", { limit: 9 })).list ?? []).length, "no run");
-  const { apps } = await caller.post("/v1/execution/get", { uid: runs[0].uid });
+  let run;
+  await until(async () => {
+    const { list } = await caller.post("/v1/execution/list", { limit: 9 });
+    // The editor's test is another run.
+    run = (list ?? []).find(({ mode, status }) => mode === "trigger" && status === "done");
+    return run;
+  }, "no run");
+  const { apps } = await caller.post("/v1/execution/get", { uid: run.uid });
   assert.deepEqual(apps[0].runtime.output[0].cmdParameters, { n: 2 });
 
   await page.goto("/#/chatbot_list");
