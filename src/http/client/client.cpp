@@ -498,7 +498,7 @@ Response Client::Send(const Outgoing& first) {
         const std::string server = OriginOf(url);
         std::string location;
         try {
-            const auto left = std::chrono::duration_cast<milliseconds>(end - Clock::now());
+            const auto left = std::chrono::ceil<milliseconds>(end - Clock::now());  // never ends before `end`
             Response response = Exchange(*line, request, Part(url, CURLUPART_URL), left, location);
             if (location.empty()) {
                 DropEncoding(request, response);
