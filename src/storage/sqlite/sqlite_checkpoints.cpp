@@ -7,8 +7,10 @@ constexpr int kCheckpointPages = 1000;
 // SQLite begins the log anew only when all of it has been moved and nobody reads from it. Under steady load that never
 // happens by itself, so with a log of this length the writer pauses to move the rest.
 constexpr int kLargeLogPages = 4 * kCheckpointPages;
-// From this length on it also waits for the readers.
+// From this length on it also waits for the readers, for a moment.
 constexpr int kHugeLogPages = 2 * kLargeLogPages;
+// One that reads for long, such as a backup, would hold it up each time.
+constexpr auto kRestBetweenWaits = std::chrono::seconds(5);
 
 }  // namespace
 
@@ -17,17 +19,25 @@ SqliteCheckpoints::SqliteCheckpoints(const std::string& file)
 
 void SqliteCheckpoints::Committed(SqliteConnection& writer) {
     const int pages = writer.LogPages();
+    const auto now = std::chrono::steady_clock::now();
+    bool waits = false;
     {
         const std::lock_guard lock(mutex_);
         pages_ = pages;
-        if (pages_ < moved_) moved_ = tried_ = 0;  // the log has begun anew
+        if (pages_ < moved_) moved_ = tried_ = blocked_ = 0;  // the log has begun anew
         if (pages_ < kLargeLogPages || pages_ < tried_ + kCheckpointPages || moving_) {
             if (pages_ >= moved_ + kCheckpointPages) grown_.notify_one();
             return;
         }
         moved_ = tried_ = pages_;
+        waits = pages >= kHugeLogPages &&
+                (blocked_ == 0 || pages >= 2 * blocked_ || now >= blocked_at_ + kRestBetweenWaits);
     }
-    writer.Checkpoint(pages < kHugeLogPages ? SQLITE_CHECKPOINT_PASSIVE : SQLITE_CHECKPOINT_RESTART);
+    if (!writer.Checkpoint(waits ? SQLITE_CHECKPOINT_RESTART : SQLITE_CHECKPOINT_PASSIVE) && waits) {
+        const std::lock_guard lock(mutex_);
+        blocked_ = pages;
+        blocked_at_ = now;
+    }
 }
 
 void SqliteCheckpoints::Loop(const std::stop_token& stop) {

@@ -202,12 +202,13 @@ void SqliteConnection::Leave() noexcept {
     }
 }
 
-void SqliteConnection::Checkpoint(int mode) {
+bool SqliteConnection::Checkpoint(int mode) {
     sqlite3_busy_timeout(handle_, kReadersTimeoutMs);
     const int result = sqlite3_wal_checkpoint_v2(handle_, nullptr, mode, nullptr, nullptr);
     if (result != SQLITE_OK && (result & 0xff) != SQLITE_BUSY)
         base::log::Error("storage: moving changes into the file: {}", sqlite3_errmsg(handle_));
     sqlite3_busy_timeout(handle_, kBusyMilliseconds);
+    return result == SQLITE_OK;
 }
 
 void SqliteConnection::Define(const std::string& sql) {

@@ -26,7 +26,8 @@ public:
     // Begins and ends transactions and savepoints.
     void Control(std::string_view sql);
     // `mode` is one of SQLITE_CHECKPOINT_...; it never waits long for a slow reader.
-    void Checkpoint(int mode);
+    // False when another connection held it up.
+    bool Checkpoint(int mode);
     // The length of the write-ahead log after this connection's last commit.
     int LogPages() const { return log_pages_; }
     // Pragmas and table definitions: statements that are not worth keeping.
