@@ -12,6 +12,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr std::int64_t kCountedAtOnce = 1000;
+
 // Files that vanish during the walk don't count, and neither do symbolic links: they may lead anywhere.
 Usage::Figures Measure(const fs::path& top) {
     Usage::Figures figures;
@@ -42,11 +44,17 @@ struct Place {
     std::string sizeKey;
 };
 
+// The project with its figures of the last time, or an empty one.
+Project Known(storage::Databases& databases, const std::string& project) {
+    return databases.Main()
+        .Read([&](storage::Connection& connection) { return connection.Find<Project>("where uuid=?", project); })
+        .value_or(Project());
+}
+
 Usage::Figures Store(storage::Databases& databases, state::Cache& cache, const std::string& project, const Place& place,
                      const Usage::Figures& figures) {
-    const auto row = databases.Main().Read(
-        [&](storage::Connection& connection) { return connection.Find<Project>("where uuid=?", project); });
-    if (row && ((*row).*place.count != figures.count || (*row).*place.size != figures.size)) {
+    const Project row = Known(databases, project);
+    if (!row.uuid.empty() && (row.*place.count != figures.count || row.*place.size != figures.size)) {
         databases.Main().Write([&](storage::Connection& connection) {
             connection.Update<Project>(std::string(place.columns) + " where uuid=?", figures.count, figures.size,
                                        project);
@@ -84,6 +92,14 @@ Usage::Figures Usage::UpdateProjectSnippetInfo(const std::string& project) {
                   .countKey = fmt::format("snippet/{}/snippetCount", project),
                   .sizeKey = fmt::format("snippet/{}/snippetSize", project)},
                  Measure(spaces_ / project / "snippet"));
+}
+
+void Usage::FilesChanged(const std::string& project) {
+    if (Known(databases_, project).fileCount <= kCountedAtOnce) UpdateProjectFileInfo(project);
+}
+
+void Usage::SnippetsChanged(const std::string& project) {
+    if (Known(databases_, project).snippetCount <= kCountedAtOnce) UpdateProjectSnippetInfo(project);
 }
 
 void Usage::UpdateFileAndSnippetInfoMng(const std::stop_token& stop) {

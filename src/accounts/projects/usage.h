@@ -22,6 +22,10 @@ public:
 
     Figures UpdateProjectFileInfo(const std::string& project);
     Figures UpdateProjectSnippetInfo(const std::string& project);
+    // To be called after a change to some files. Counts them at once, unless there are so many that the caller would
+    // feel it: then the next round of the job does.
+    void FilesChanged(const std::string& project);
+    void SnippetsChanged(const std::string& project);
     // All projects in turn: one round of the job that repeats every 30 seconds.
     void UpdateFileAndSnippetInfoMng(const std::stop_token& stop);
 

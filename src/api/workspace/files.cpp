@@ -155,7 +155,7 @@ void FileApi::Register(Routes& routes) {
         if (request.keyList.empty()) throw caller.Refusal(kInvalidParams, "invalid_request_param");
         if (std::ranges::any_of(request.keyList, [this](const auto& key) { return IsProtected(key); }))
             throw base::Error(kPermissionDenied);
-        const auto count = [&] { usage_.UpdateProjectFileInfo(caller.project); };
+        const auto count = [&] { usage_.FilesChanged(caller.project); };
         try {
             files_.DeleteFile(caller.project, request.keyList);
         } catch (const base::Error& error) {
@@ -196,7 +196,7 @@ Result FileApi::Save(const Caller& caller, const std::string& path, std::string_
         return true;
     });
     if (!done) throw caller.Refusal(kInvalidParams, "invalid_request_param", path + " exists");
-    usage_.UpdateProjectFileInfo(caller.project);
+    usage_.FilesChanged(caller.project);
     const auto file = WithCode(kInternal, [&] { return files_.Open(caller.project, path); });
     return Ok(Written{base::SecondsText(file.changedAt), static_cast<std::int64_t>(file.size)});
 }

@@ -198,7 +198,7 @@ void SnippetApi::Register(Routes& routes) {
             snippets_.UpdateSnippet(request.id, name, request.language, request.code, caller.project);
             return request.id;
         });
-        usage_.UpdateProjectSnippetInfo(caller.project);
+        usage_.SnippetsChanged(caller.project);
         return Ok(Id{id});
     });
 
@@ -215,7 +215,7 @@ void SnippetApi::Register(Routes& routes) {
 
     routes.Post("/snippet/delete", Right::Write, [this](const Caller& caller, const Ids& request) {
         snippets_.DeleteSnippet(caller.project, request.ids);
-        usage_.UpdateProjectSnippetInfo(caller.project);
+        usage_.SnippetsChanged(caller.project);
         return Ok();
     });
 

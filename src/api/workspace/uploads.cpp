@@ -27,7 +27,7 @@ void UploadApi::Register(Routes& routes) {
             if (const auto own = projects_.GetDefaultProject(caller.user)) project = own->uuid;
         try {
             const std::string id = uploads_.Add(project, caller.user, sent.name, sent.content);
-            usage_.UpdateProjectFileInfo(project);
+            usage_.FilesChanged(project);
             return Ok(json::Object{{"fileId", id}});
         } catch (const base::Error& error) {
             // Its own words name folders of the server.
