@@ -172,6 +172,10 @@ void Look(server::TestServices& services) {
         const runs::StoredCounts stored = services.assembly.runs.archive.runCounts.CountStored(kProject);
         return fmt::format("{}, {} today, at most {} ms", stored.Total(), stored.today, stored.longest);
     });
+    Show("how the nodes of a workflow do", [&] {
+        const auto totals = services.assembly.runs.archive.nodeFigures.GetNodeTotals(kProject, 1);
+        return fmt::format("{} nodes", totals.size());
+    });
     Show("latest failures", [&] { return std::to_string(history.GetRecentErrorExecutions(kProject, 10).size()); });
 }
 

@@ -98,11 +98,12 @@ storage::Layout Config::Table() {
 storage::Layout IpRateLimit::Table() { return {.table = "ip_rate_limit", .lengths = {{"user", 100}, {"api", 255}}}; }
 
 storage::Layout Message::Table() {
-    return {.table = "message",
-            .lengths = {{"user", 128}, {"project", 128}, {"title", 1024}, {"md5", 32}, {"msg_type", 255}, {"date", 64}},
-            .indexed = {"project"},
-            .indexes = {storage::Unique("message_uniq", {"user", "md5", "date"})},
-            .uniqueIds = true};
+    return {
+        .table = "message",
+        .lengths = {{"user", 128}, {"project", 128}, {"title", 1024}, {"md5", 32}, {"msg_type", 255}, {"date", 64}},
+        .indexed = {"project"},
+        .indexes = {storage::Unique("message_uniq", {"user", "md5", "date"}), {"message_status", {"user", "status"}}},
+        .uniqueIds = true};
 }
 
 std::vector<storage::Table> Tables() {

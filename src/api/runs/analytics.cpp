@@ -218,13 +218,13 @@ Result AnalyticsApi::NodeHeat(const Caller& caller, std::int64_t workflow_id) {
     if (document->project != caller.project) throw base::Error(kPermissionDenied);
     if (document->engine != runs::kStandard) throw caller.Refusal(kInvalidParams, "notice_only_support_std_engine");
     return kept_.Get(fmt::format("heat/{}", workflow_id), [&] {
-        auto doing = archive_.nodeFigures.GetAppInstCountByStatus(caller.project, workflow_id, runs::Status::Doing);
-        auto costs = archive_.nodeFigures.GetAppInstAvgCostByStatus(caller.project, workflow_id);
+        auto totals = archive_.nodeFigures.GetNodeTotals(caller.project, workflow_id);
         Heat heat;
         std::int64_t highest = 0;
         for (const workflows::AppData& app : document->apps) {
-            heat.nodeIdToDoingCnt[app.instId] = doing[app.instId];
-            const auto cost = static_cast<std::int64_t>(costs[app.instId]);
+            runs::NodeTotals& node = totals[app.instId];
+            heat.nodeIdToDoingCnt[app.instId] = node.byStatus[std::string(Text(runs::Status::Doing))];
+            const auto cost = static_cast<std::int64_t>(node.Average());
             heat.nodeIdToCost[app.instId] = cost;
             highest = std::max(highest, cost);
         }

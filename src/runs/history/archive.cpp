@@ -10,6 +10,11 @@ namespace {
 
 constexpr unsigned kRoundsPerRenewal = 30;
 
+Stale InRound(unsigned round) {
+    if (round == 0) return Stale::RenewOld;
+    return round % kRoundsPerRenewal == 0 ? Stale::Renew : Stale::Leave;
+}
+
 }  // namespace
 
 using namespace std::chrono_literals;
@@ -22,9 +27,8 @@ void Archive::Start(bool cleans) {
     int number = 0;
     for (storage::Database* database : databases.All()) {
         duties.emplace_back(
-            locks, fmt::format("Summarise#{}", number++), 1s, [database, round = 0U](std::stop_token stop) mutable {
-                Summarise(*database, stop, round++ % kRoundsPerRenewal == 0 ? Stale::Renew : Stale::Leave);
-            });
+            locks, fmt::format("Summarise#{}", number++), 1s,
+            [database, round = 0U](std::stop_token stop) mutable { Summarise(*database, stop, InRound(round++)); });
         if (database->GetSplitting().isOn)
             tasks.emplace_back("create weekly tables", 24h,
                                [database](std::stop_token) { CreateWeekTables(*database); });

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "runs/records/status.h"
+#include "runs/history/node_totals.h"
 #include "storage/database.h"
 
 namespace runs {
@@ -36,11 +36,9 @@ public:
     std::vector<std::int64_t> GetAppInstCnt(std::int64_t workflow_id, const std::vector<std::string>& node_ids);
 
     // Over all stored runs of the workflow. "fast" runs leave no row for each node, so these don't count. What never
-    // ran is 0 or left out. They read every run of the workflow, a hundred thousand in about two seconds: an index for
-    // them would cost each run a quarter of its speed.
-    std::map<std::string, std::int64_t> GetAppInstCountByStatus(const std::string& project, std::int64_t workflow_id,
-                                                                Status status);
-    std::map<std::string, double> GetAppInstAvgCostByStatus(const std::string& project, std::int64_t workflow_id);
+    // ran is 0 or left out. Only the newest and the open runs are read: an index for all of them would cost each run a
+    // quarter of its speed.
+    TotalsByNode GetNodeTotals(const std::string& project, std::int64_t workflow_id);
     AppInstCostInfo GetAppInstCostInfo(const std::string& project, std::int64_t workflow_id,
                                        const std::string& node_id);
     AppInstStatusInfo GetAppInstStatusInfo(const std::string& project, std::int64_t workflow_id,

@@ -51,13 +51,12 @@ TEST_P(NodeFiguresTest, TellHowANodeDoes) {
     StoreInstance("done", 1000, 7, "q");
 
     EXPECT_EQ(costs(), R"({"min":40,"max":61,"avg":53})");
-    const auto average = figures_->GetAppInstAvgCostByStatus("p", 7);
-    EXPECT_EQ(average.size(), 1U);
-    EXPECT_NEAR(average.at("n"), 161 / 3.0, 0.001);
+    const TotalsByNode totals = figures_->GetNodeTotals("p", 7);
+    EXPECT_EQ(totals.size(), 1U);
+    EXPECT_NEAR(totals.at("n").Average(), 161 / 3.0, 0.001);
+    EXPECT_EQ(totals.at("n").byStatus.at("cancel"), 2);
     EXPECT_EQ(json::Text(json::ToValue(figures_->GetAppInstStatusInfo("p", 7, "n"))),
               R"({"running":3,"finished":3,"error":1})");
-    EXPECT_EQ(figures_->GetAppInstCountByStatus("p", 7, Status::Cancel),
-              (std::map<std::string, std::int64_t>{{"n", 2}}));
 }
 
 TEST_P(NodeFiguresTest, CountStepsAcrossARestart) {

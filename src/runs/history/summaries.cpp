@@ -6,6 +6,7 @@
 #include <set>
 #include <utility>
 
+#include "runs/history/node_totals.h"
 #include "runs/records/execution.h"
 #include "runs/records/execution_rows.h"
 #include "runs/records/where_clause.h"
@@ -73,12 +74,19 @@ void Add(ExecutionSummary& summary, Status status, const std::string& start, std
 // The rows are read outside the write, since they may be long. False when some came or went in between.
 bool SumUp(storage::Database& database, Week week, std::int64_t block) {
     std::map<std::pair<std::string, std::int64_t>, ExecutionSummary> summaries;
+    std::map<std::pair<std::string, std::int64_t>, TotalsByNode> nodes;
     const std::int64_t count = database.Read([&](Connection& connection) {
         summaries.clear();
-        const storage::Bound range[] = {FirstOf(block), LastOf(block)};
-        const auto rows = connection.Run("select project, workflow_id, status, start_at, end_at from " +
-                                             RunTables(connection, week).Executions() + " where id between ? and ?",
-                                         range);
+        const RunTables tables(connection, week);
+        WhereClause range;
+        range.Add("id between ? and ?", {FirstOf(block), LastOf(block)});
+        WhereClause ended = range;
+        ended.Add("status " + In(kFinalStatuses.size()), {});
+        for (const Status status : kFinalStatuses) ended.values.emplace_back(Text(status));
+        nodes = ReadNodeTotals(tables, ended);
+        const auto rows = connection.Run(
+            "select project, workflow_id, status, start_at, end_at from " + tables.Executions() + " " + range.sql,
+            range.values);
         std::int64_t read = 0;
         for (; rows->Next(); ++read) {
             const Status status = ToStatus(rows->Text(2));
@@ -98,6 +106,7 @@ bool SumUp(storage::Database& database, Week week, std::int64_t block) {
         for (auto [key, summary] : summaries) {
             std::tie(summary.project, summary.workflowId) = key;
             summary.block = block;
+            summary.nodes = json::Text(json::ToValue(key.second > 0 ? nodes[key] : TotalsByNode()));
             tables.Insert(summary);
         }
         return true;
@@ -121,6 +130,13 @@ std::set<std::int64_t> ChangedBlocks(const RunTables& tables) {
     return changed;
 }
 
+// Those that an old version wrote.
+std::set<std::int64_t> BlocksWithoutNodes(const RunTables& tables) {
+    const auto blocks = tables.Connection().List<std::int64_t>("select distinct block from " + tables.Summaries() +
+                                                               " where workflow_id=0 and nodes=''");
+    return {blocks.begin(), blocks.end()};
+}
+
 void SummariseWeek(storage::Database& database, Week week, const std::stop_token& stop, Stale stale) try {
     const auto read = [&](auto look) {
         return database.Read([&](Connection& connection) { return look(RunTables(connection, week)); });
@@ -129,9 +145,12 @@ void SummariseWeek(storage::Database& database, Week week, const std::stop_token
         const auto block = read(NextFullBlock);
         if (!block || !SumUp(database, week, *block)) break;
     }
-    if (stale == Stale::Leave) return;
-    for (const std::int64_t block : read(ChangedBlocks))
-        if (!stop.stop_requested()) SumUp(database, week, block);
+    const auto renew = [&](const std::set<std::int64_t>& blocks) {
+        for (const std::int64_t block : blocks)
+            if (!stop.stop_requested()) SumUp(database, week, block);
+    };
+    if (stale != Stale::Leave) renew(read(ChangedBlocks));
+    if (stale == Stale::RenewOld) renew(read(BlocksWithoutNodes));
 } catch (const storage::NoSuchTable&) {
     if (week.IsBase()) throw;
 }

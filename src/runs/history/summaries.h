@@ -36,12 +36,13 @@ struct ExecutionSummary {
     std::string lastStart;
     std::int64_t milliseconds = 0;  // what those that are "done" took together, and the slowest of them
     std::int64_t longest = 0;
+    std::string nodes;  // TotalsByNode of the runs that had ended, as JSON; "" in rows of old versions
 
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(ExecutionSummary, (),
                       (id, project, workflowId, block, unsettled, done, error, stop, firstStart, lastStart,
-                       milliseconds, longest))
+                       milliseconds, longest, nodes))
 
 using StatusCounts = std::map<Status, std::int64_t>;
 std::int64_t Sum(const StatusCounts& counts, std::span<const Status> statuses);
@@ -62,9 +63,10 @@ std::chrono::milliseconds Duration(const std::string& start, const std::string& 
 // Invalidates the summaries of these rows. Call it in the transaction that deletes them.
 void InvalidateSummaries(const RunTables& tables, const std::string& project, const std::vector<std::int64_t>& ids);
 
-// Finding stale summaries takes a look at every open run. Figures are exact without that, only slower.
-enum class Stale { Leave, Renew };
+// Finding stale summaries takes a look at every open run, and finding those of old versions one at every summary.
+// Figures are exact without that, only slower.
+enum class Stale { Leave, Renew, RenewOld };
 // Sums up the blocks that have become full, in the weeks that lists span.
-void Summarise(storage::Database& database, const std::stop_token& stop = {}, Stale stale = Stale::Renew);
+void Summarise(storage::Database& database, const std::stop_token& stop = {}, Stale stale = Stale::RenewOld);
 
 }  // namespace runs

@@ -11,9 +11,11 @@
 #include "runs/history/counters.h"
 #include "runs/history/date_range.h"
 #include "runs/history/history.h"
+#include "runs/history/node_figures.h"
 #include "runs/history/purge.h"
 #include "runs/history/run_counts.h"
 #include "runs/history/search_index.h"
+#include "runs/records/app_inst.h"
 #include "runs/schema.h"
 
 namespace runs {
@@ -43,6 +45,10 @@ protected:
                 row.uid = std::to_string(row.id);
                 ids.push_back(connection.Insert(row));
                 if (created != base::Time{}) connection.Update<Execution>("create_at=? where id=?", created, row.id);
+                for (const char* node : {"a", "b"}) {
+                    AppInst instance{.executionUid = row.uid, .nodeId = node, .status = row.status, .cost = row.id};
+                    connection.Insert(instance);
+                }
             }
             InsertExecutionFTS(connection, ids);
         });
@@ -82,6 +88,7 @@ protected:
             databases_->Main().Write([&](storage::Connection& connection) {
                 connection.Update<Execution>("status=?, start_at=?, end_at=? where id=?", run.status, run.startAt,
                                              run.endAt, run.id);
+                connection.Update<AppInst>("status=? where execution_uid=?", run.status, std::to_string(run.id));
             });
         }
     }
@@ -129,9 +136,23 @@ protected:
         EXPECT_EQ(stored.longest, expected.longest);
     }
 
+    void CheckNodes() {
+        NodeTotals expected;
+        for (const Execution& run : model_)
+            if (run.project == "p" && run.workflowId == 2) {
+                const bool counts = run.status == "done";
+                expected.Add({{{run.status, 1}}, counts, run.id, run.id, run.id});
+            }
+        Counters counters(*databases_);
+        TotalsByNode totals = NodeFigures(*databases_, counters).GetNodeTotals("p", 2);
+        EXPECT_EQ(totals.size(), 2U);
+        EXPECT_EQ(json::Text(json::ToValue(totals["b"])), json::Text(json::ToValue(expected)));
+    }
+
     void CheckAll(std::string_view moment) {
         SCOPED_TRACE(moment);
         CheckFigures();
+        CheckNodes();
         const accounts::Period periods[] = {
             {}, {.from = DateDaysAgo(2)}, {.to = DateDaysAgo(6)}, {DateDaysAgo(8), DateDaysAgo(1)}};
         for (const accounts::Period& period : periods)
@@ -179,6 +200,17 @@ TEST_P(SummariesTest, ListsAndFiguresAreExactAtEveryMoment) {
     MoveSomeOpenRunsOn();
     CheckAll("after both");
     summarise();
+
+    databases_->Main().Write([](storage::Connection& connection) {
+        connection.Execute("update execution_summary set nodes=? where id>?", "", 0);
+    });
+    CheckNodes();
+    Summarise(databases_->Main());
+    const auto old = databases_->Main().Read([](storage::Connection& connection) {
+        return connection.Value<std::int64_t>("select count(*) from execution_summary where nodes=?", "");
+    });
+    EXPECT_EQ(old, 0) << "summaries of an older version are renewed";
+    CheckNodes();
 }
 
 TEST_P(SummariesTest, WordsAreFoundHoweverCommonTheyAre) {

@@ -115,9 +115,9 @@ TEST_P(WeeklyTablesTest, ListsAndFiguresSpanTwoWeeksAndTheBaseTable) {
     const StoredCounts stored = RunCounts(*databases_, counters).CountStored("p");
     EXPECT_EQ(std::pair(stored.Of(Status::Done), stored.today), std::pair(4L, 2L));
     NodeFigures figures(*databases_, counters);
-    EXPECT_EQ(figures.GetAppInstCountByStatus("p", 1, Status::Error).at("a"), 3);
+    EXPECT_EQ(figures.GetNodeTotals("p", 1).at("a").byStatus.at("error"), 3);
     EXPECT_EQ(figures.GetAppInstStatusInfo("p", 1, "a").finished, 4);
-    EXPECT_EQ(figures.GetAppInstAvgCostByStatus("p", 1).at("a"), 75);
+    EXPECT_EQ(figures.GetNodeTotals("p", 1).at("a").Average(), 75);
     const AppInstCostInfo costs = figures.GetAppInstCostInfo("p", 1, "a");
     EXPECT_EQ(std::tuple(costs.min, costs.max, costs.avg), std::tuple(0, 200, 75));
 
