@@ -9,6 +9,7 @@
 #include "base/json/sort_keys.h"
 #include "base/reason.h"
 #include "base/text/values.h"
+#include "workflows/bindings/argument_schema.h"
 #include "workflows/document/live_start.h"
 
 namespace workflows {
@@ -103,36 +104,6 @@ void AddMCPTools(storage::Connection& connection, McpServer server) {
                                        tool.appinstid, tool.triggerToken, tool.serverName, tool.desc, tool.isAuto,
                                        tool.inputSchema, id, tool.name) == 0)
             connection.Insert(tool);
-}
-
-// The argument types that agents are told of.
-std::string_view ArgumentType(const json::Value& type) {
-    if (!type.is_string()) return {};
-    if (type.get_string() == "integer") return "number";
-    for (const std::string_view known : {"string", "boolean", "number", "array", "object"})
-        if (type.get_string() == known) return known;
-    return {};
-}
-
-json::Object Describe(const ToolInputSchema& schema) {
-    json::Object properties;
-    json::Array required;
-    for (const auto& [name, value] : schema.properties) {
-        const json::Object* property = value.if_object();
-        const json::Value* type = property ? property->if_contains("type") : nullptr;
-        const std::string_view known = type ? ArgumentType(*type) : std::string_view();
-        if (known.empty()) continue;
-        json::Object argument;
-        if (const json::Value* text = property->if_contains("description")) argument["description"] = *text;
-        argument["type"] = known;
-        properties[name] = std::move(argument);
-        if (std::ranges::find(schema.required, std::string_view(name)) != schema.required.end())
-            required.emplace_back(name);
-    }
-    json::Object described{{"properties", std::move(properties)}};
-    if (!required.empty()) described["required"] = std::move(required);
-    described["type"] = "object";
-    return described;
 }
 
 }  // namespace
@@ -230,7 +201,7 @@ json::Array GetMcpTools(const std::vector<MCPTool>& tools) {
                                                       {"openWorldHint", true},
                                                       {"readOnlyHint", false}}}};
         if (!tool.desc.empty()) one["description"] = tool.desc;
-        one["inputSchema"] = Describe(schema);
+        one["inputSchema"] = SchemaForAgents(schema);
         one["name"] = tool.name;
         described.push_back(std::move(one));
     }

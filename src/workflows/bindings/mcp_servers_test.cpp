@@ -131,11 +131,15 @@ TEST_P(McpServersTest, TellAgentsWhatAToolTakes) {
     const std::vector apps = {Trigger({"a", "b"}),
                               Tool("a", "find", R"({"title":"T","required":["n","word","gone"],"properties":{
                                "word":{"type":"string","enum":["b"],"description":"What"},"n":{"type":"integer"},
-                               "odd":{"type":["string","null"]}},"type":"object"})"),
+                               "odd":{"type":["string","null"]},
+                               "ids":{"type":"array"},"rows":{"items":{"properties":{"tags":{"type":"array"}}},
+                               "type":"array"}},"type":"object"})"),
                               Node("b", kMcpTool, {{"name", "bare"}})};
     const auto tools = servers_->GetServer(Save(apps, StoreEarlier(apps)).id)->tools;
     EXPECT_EQ(tools[0].inputSchema,
-              R"({"type":"object","properties":{"n":{"type":"integer"},"odd":{"type":["string","null"]},)"
+              R"({"type":"object","properties":{"ids":{"type":"array"},"n":{"type":"integer"},)"
+              R"("odd":{"type":["string","null"]},"rows":{"items":{"properties":{"tags":{"type":"array"}}},)"
+              R"("type":"array"},)"
               R"("word":{"description":"What","enum":["b"],"type":"string"}},"required":["n","word","gone"]})");
     EXPECT_EQ(tools[1].inputSchema, R"({"type":""})");
 
@@ -143,8 +147,11 @@ TEST_P(McpServersTest, TellAgentsWhatAToolTakes) {
         R"({"annotations":{"destructiveHint":true,"idempotentHint":false,"openWorldHint":true,"readOnlyHint":false},)";
     EXPECT_EQ(json::Text(GetMcpTools(tools)),
               "[" + hints +
-                  R"("description":"does find","inputSchema":{"properties":{"n":{"type":"number"},)"
-                  R"("word":{"description":"What","type":"string"}},"required":["n","word"],"type":"object"},)"
+                  R"("description":"does find","inputSchema":{"properties":{)"
+                  R"("ids":{"type":"array","items":{}},"n":{"type":"integer"},"odd":{"type":["string","null"]},)"
+                  R"("rows":{"items":{"properties":{"tags":{"type":"array","items":{}}}},"type":"array"},)"
+                  R"("word":{"description":"What","enum":["b"],"type":"string"}},"required":["n","word"],)"
+                  R"("type":"object"},)"
                   R"("name":"find"},)" +
                   hints + R"("inputSchema":{"properties":{},"type":"object"},"name":"bare"}])");
 }
