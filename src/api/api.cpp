@@ -247,12 +247,16 @@ Api::Api(const Services& services) : state_(std::make_unique<State>(services)) {
 Api::~Api() = default;
 
 void Api::Handle(http::Request request, http::Answer answer) {
-    if (auto preflight = AnswerPreflight(request)) return answer.Send(std::move(*preflight));
-    http::Headers headers = CrossOriginHeaders(request);
-
-    if (!WebFront::Owns(request.path))
-        if (auto match = state_->routes.Find(request.method, request.path))
-            return state_->frame.Serve(std::move(*match), std::move(request), std::move(answer), std::move(headers));
+    const bool asks = IsPreflight(request);
+    auto match = WebFront::Owns(request.path)
+                     ? std::nullopt
+                     : state_->routes.Find(asks ? request.headers.Get("Access-Control-Request-Method") : request.method,
+                                           request.path);
+    const bool for_pages = match && match->route.flags.forPages;
+    if (auto preflight = AnswerPreflight(request, for_pages)) return answer.Send(std::move(*preflight));
+    http::Headers headers = CrossOriginHeaders(request, for_pages);
+    if (match && !asks)
+        return state_->frame.Serve(std::move(*match), std::move(request), std::move(answer), std::move(headers));
 
     http::Response response;
     if (state_->services.settings.IsCluster()) response = AnswerWithoutEditor(request);

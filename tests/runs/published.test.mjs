@@ -59,6 +59,26 @@ const refusal = ({ body }) => {
   return `${code}: ${message}`;
 };
 
+test("pages of other origins call what is published, those on HTTPS without a cookie, and nothing else", async () => {
+  const { path } = await publish(api({ function: "from_pages" }));
+  const ask = async (origin, path) => {
+    const headers = {
+      Origin: origin,
+      "Access-Control-Request-Method": "POST",
+      "Access-Control-Request-Headers": "token",
+    };
+    const preflight = (await stranger().send("OPTIONS", path, "", headers)).headers;
+    const call = (await stranger().send("POST", path, "{}", { Origin: origin })).headers;
+    assert.equal(preflight["access-control-allow-origin"], call["access-control-allow-origin"]);
+    const named = preflight["access-control-allow-headers"]?.includes(",Token,") ?? false;
+    return [preflight["access-control-allow-origin"], preflight["access-control-allow-credentials"], named];
+  };
+  assert.deepEqual(await ask("https://shop.example", path), ["https://shop.example", undefined, true]);
+  assert.deepEqual(await ask("http://shop.example", path), ["http://shop.example", "true", true]);
+  assert.deepEqual(await ask("https://shop.example", "/v1/workflow/list"), [undefined, undefined, false]);
+  assert.deepEqual(await ask("http://shop.example", "/v1/workflow/list"), ["http://shop.example", "true", false]);
+});
+
 for (const engine of ["fast", "standard"])
   test(`a stranger calls a workflow on "${engine}" and gets its output as it is`, async () => {
     const { path } = await publish(api({ function: engine }, undefined, { engine }));

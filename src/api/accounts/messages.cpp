@@ -63,14 +63,15 @@ void MessageApi::Register(Routes& routes) {
     });
 
     // Opening a notice marks it as read.
-    routes.Get("/message/detail/:id", [this](const Caller& caller, const MessageId& request) {
-        std::int64_t id = 0;
-        ReadText(request.id, id);
-        const auto message = messages_.GetMessage(caller.user, id);
-        if (!message) return Ok(MessageDetail());
-        return Ok(
-            MessageDetail{message->title, message->content, base::TimeText(message->createAt).substr(0, kToTheSecond)});
-    });
+    routes.Get("/message/detail/:id", {Right::SignedIn, {.getActs = true}},
+               [this](const Caller& caller, const MessageId& request) {
+                   std::int64_t id = 0;
+                   ReadText(request.id, id);
+                   const auto message = messages_.GetMessage(caller.user, id);
+                   if (!message) return Ok(MessageDetail());
+                   return Ok(MessageDetail{message->title, message->content,
+                                           base::TimeText(message->createAt).substr(0, kToTheSecond)});
+               });
 
     routes.Post("/message/read", [this](const Caller& caller, const ChosenMessages& request) {
         messages_.SetMessagesRead(caller.user, request.Ids());

@@ -109,14 +109,15 @@ void ProjectApi::Register(Routes& routes) {
     });
 
     // Whoever opens the link before it expires joins as a reader.
-    routes.Get("/project/invite_url/:user/:project/:token", [this](const Caller& caller, const Invitation& link) {
-        const auto invited = cache_.GetCacheValueString(InvitationKey(link.token));
-        if (!invited) throw caller.Refusal(kInvalidParams, "notice_link_expired");
-        if (*invited != link.project) throw caller.Refusal(kInvalidParams, "notice_invalid_link");
-        if (!projects_.GetProjectByUuidAndUser(*invited, link.user)) throw base::Error(kNotExist);
-        projects_.AddProjectMember(*invited, caller.user, accounts::permissions::kRead);
-        return Ok(json::Object{{"msg", caller.Text("notice_join_project_success")}});
-    });
+    routes.Get("/project/invite_url/:user/:project/:token", {Right::SignedIn, {.getActs = true}},
+               [this](const Caller& caller, const Invitation& link) {
+                   const auto invited = cache_.GetCacheValueString(InvitationKey(link.token));
+                   if (!invited) throw caller.Refusal(kInvalidParams, "notice_link_expired");
+                   if (*invited != link.project) throw caller.Refusal(kInvalidParams, "notice_invalid_link");
+                   if (!projects_.GetProjectByUuidAndUser(*invited, link.user)) throw base::Error(kNotExist);
+                   projects_.AddProjectMember(*invited, caller.user, accounts::permissions::kRead);
+                   return Ok(json::Object{{"msg", caller.Text("notice_join_project_success")}});
+               });
 }
 
 // A project that the caller owns, whichever one the request works in.

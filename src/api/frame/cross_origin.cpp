@@ -6,7 +6,19 @@ namespace api {
 
 namespace {
 
-bool IsAllowed(const http::Request& request) { return request.headers.Get("Origin").starts_with("http://"); }
+constexpr std::string_view kAllowOrigin = "Access-Control-Allow-Origin";
+constexpr std::string_view kAllowCredentials = "Access-Control-Allow-Credentials";
+
+// What tells the browser that a page of this origin may call; empty when it may not.
+http::Headers Permission(const http::Request& request, bool for_pages) {
+    http::Headers headers;
+    const std::string origin(request.headers.Get("Origin"));
+    const bool is_plain = origin.starts_with("http://");
+    if (!is_plain && !(for_pages && origin.starts_with("https://"))) return headers;
+    headers.Add(std::string(kAllowOrigin), origin);
+    if (is_plain) headers.Add(std::string(kAllowCredentials), "true");
+    return headers;
+}
 
 // As browsers write it: without a path, and without the port that the scheme implies. "" when there is no scheme.
 std::string_view OriginOf(std::string_view address) {
@@ -24,28 +36,31 @@ bool IsOriginOf(std::string_view origin, std::string_view address) {
 
 }  // namespace
 
-http::Headers CrossOriginHeaders(const http::Request& request) {
-    http::Headers headers;
-    if (!IsAllowed(request)) return headers;
-    headers.Add("Access-Control-Allow-Origin", std::string(request.headers.Get("Origin")));
-    headers.Add("Access-Control-Allow-Credentials", "true");
+http::Headers CrossOriginHeaders(const http::Request& request, bool for_pages) {
+    http::Headers headers = Permission(request, for_pages);
+    if (headers.Fields().empty()) return headers;
     headers.Add("Access-Control-Expose-Headers",
                 "Content-Length,Access-Control-Allow-Origin,Access-Control-Allow-Headers,Content-Type,"
                 "Access-Control-Allow-Credentials");
     return headers;
 }
 
-std::optional<http::Response> AnswerPreflight(const http::Request& request) {
-    const bool asks = !request.headers.Get("Access-Control-Request-Method").empty() ||
-                      !request.headers.Get("Access-Control-Request-Headers").empty();
-    if (request.method != "OPTIONS" || !asks || !IsAllowed(request)) return std::nullopt;
-    http::Response response;
-    response.headers.Add("Access-Control-Allow-Origin", std::string(request.headers.Get("Origin")));
-    response.headers.Add("Access-Control-Allow-Credentials", "true");
+bool IsPreflight(const http::Request& request) {
+    return request.method == "OPTIONS" && (!request.headers.Get("Access-Control-Request-Method").empty() ||
+                                           !request.headers.Get("Access-Control-Request-Headers").empty());
+}
+
+std::optional<http::Response> AnswerPreflight(const http::Request& request, bool for_pages) {
+    if (!IsPreflight(request)) return std::nullopt;
+    http::Response response{.headers = Permission(request, for_pages)};
+    if (response.headers.Fields().empty()) return std::nullopt;
     response.headers.Add("Access-Control-Allow-Methods", "GET,POST,PUT,DELETE,OPTIONS");
-    response.headers.Add("Access-Control-Allow-Headers",
-                         "Project,project,Lang,lang,Origin,Authorization,Access-Control-Allow-Origin,"
-                         "Access-Control-Allow-Credentials,Access-Control-Allow-Headers,Content-Type");
+    std::string allowed =
+        "Project,project,Lang,lang,Origin,Authorization,Access-Control-Allow-Origin,"
+        "Access-Control-Allow-Credentials,Access-Control-Allow-Headers,Content-Type";
+    // By these, callers of published workflows say who they are.
+    if (for_pages) allowed += ",Token,User,Password,Mcp-Protocol-Version,Mcp-Session-Id";
+    response.headers.Add("Access-Control-Allow-Headers", std::move(allowed));
     return response;
 }
 

@@ -7,12 +7,14 @@
 
 namespace api {
 
-// Lets pages of other plain-HTTP origins call the API. Their requests never count as signed in.
+// Lets pages of other plain-HTTP origins call the API. Their requests never count as signed in. What is published
+// `for_pages` can also be called by those on HTTPS, which send no cookies at all.
 
 // The headers that a request's answer carries for its origin.
-http::Headers CrossOriginHeaders(const http::Request& request);
+http::Headers CrossOriginHeaders(const http::Request& request, bool for_pages);
 // The response to a CORS preflight request.
-std::optional<http::Response> AnswerPreflight(const http::Request& request);
+std::optional<http::Response> AnswerPreflight(const http::Request& request, bool for_pages);
+bool IsPreflight(const http::Request& request);
 
 // Whether a page of another origin made the browser send the request. It must not sign anybody in, and its cookie is
 // ignored: SameSite keeps the cookie from other sites, but not from another port or a sibling subdomain. Following a

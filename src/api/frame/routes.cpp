@@ -65,6 +65,11 @@ void Routes::Add(std::string_view method, std::string_view path, RouteOptions op
 }
 
 std::optional<Routes::Match> Routes::Find(std::string_view method, std::string_view path) const {
+    if (method == "HEAD") {
+        auto read = Find("GET", path);
+        const bool acts = read && (read->route.right == Right::Public || read->route.flags.getActs);
+        return acts ? std::nullopt : std::move(read);
+    }
     const auto root = methods_.find(method);
     if (root == methods_.end()) return std::nullopt;
     std::vector<std::string> values;

@@ -49,6 +49,8 @@ struct RouteFlags {
     bool projectInPath = false;  // the first parameter of the path names the project
     bool retried = false;        // callers look only at the status, and repeat a request that fails: it has 503
     bool largeBody = false;      // without it, a public route takes only http::kSmallBodyLimit
+    bool forPages = false;       // pages of every origin may call it, as other programs do
+    bool getActs = false;        // its GET changes something
 };
 
 struct Call;
@@ -127,7 +129,8 @@ public:
         const Route& route;
         std::vector<std::string> values;
     };
-    // Compares the decoded path as it stands: case counts, and so does a "/" at the end.
+    // Compares the decoded path as it stands: case counts, and so does a "/" at the end. HEAD leads to what GET reads;
+    // public routes and those whose GET acts have none.
     std::optional<Match> Find(std::string_view method, std::string_view path) const;
     // "POST /v1/user/login" and the like, in the order of registration.
     const std::vector<std::string>& PublicRoutes() const { return public_routes_; }

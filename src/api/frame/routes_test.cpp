@@ -35,7 +35,8 @@ TEST(Routes, PicksOneRouteForMethodAndPath) {
         {"GET", "/v1/agent/scheduled-tasks/preview", "/v1/agent/scheduled-tasks/:taskUid preview"},
         {"POST", "/v1/agent/scheduled-tasks/preview", "/v1/agent/scheduled-tasks/preview"},
         {"POST", "/v1/agent/list", ""},
-        {"HEAD", "/v1/agent/list", ""},
+        {"HEAD", "/v1/agent/list", "/v1/agent/list"},
+        {"HEAD", "/v1/agent/scheduled-tasks/preview", "/v1/agent/scheduled-tasks/:taskUid preview"},
         {"GET", "/v1/Agent/list", ""},
         {"GET", "/v1/agent/list/", ""},
         {"GET", "/v1/agent/", ""},
@@ -53,6 +54,16 @@ TEST(Routes, ArePublicOnlyWhenTheySaySo) {
     for (const char* path : {"/user/login_history", "/webhook/list", "/api/keys"}) routes.Post(path, handler);
     routes.Get("/status", Right::Public, handler);
     EXPECT_EQ(routes.PublicRoutes(), std::vector<std::string>{"GET /v1/status"});
+}
+
+TEST(Routes, HaveNoHeadWhereAGetActs) {
+    Routes routes;
+    const auto handler = [] { return Ok(); };
+    routes.Get("/start", Right::Public, handler);
+    routes.Get("/accept", {Right::SignedIn, {.getActs = true}}, handler);
+    routes.Get("/look", Right::Read, handler);
+    for (const char* path : {"/v1/start", "/v1/accept"}) EXPECT_FALSE(routes.Find("HEAD", path)) << path;
+    EXPECT_TRUE(routes.Find("HEAD", "/v1/look"));
 }
 
 }  // namespace

@@ -57,7 +57,7 @@ void WebHookApi::Register(Routes& routes) {
         Check(runs_.Answer(id, request.body));
         return Ok();
     };
-    const RouteOptions options{Right::Public, {.session = SessionUse::Ignore, .largeBody = true}};
+    const RouteOptions options{Right::Public, {.session = SessionUse::Ignore, .largeBody = true, .forPages = true}};
     routes.Get("/webhook/callback/:callback_id", options, callback);
     routes.Post("/webhook/callback/:callback_id", options, callback);
 

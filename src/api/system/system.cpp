@@ -47,16 +47,17 @@ void SystemApi::Register(Routes& routes) {
     });
 
     // A link on another page must not start it: it can't send this header, as the editor does.
-    routes.Get("/system/upgrade", Right::Administrator, [this](const Caller& caller, const http::Request& request) {
-        if (settings_.isCloudQuenriftHost || request.headers.Get("Project").empty())
-            throw base::Error(base::codes::kPermissionDenied);
-        // Only the process that happens to answer would be upgraded.
-        if (settings_.IsCluster())
-            base::ThrowInvalid("each process of a cluster is upgraded by itself",
-                               base::OnPages("system.newer_for_each"));
-        upgrade_.DoUpgrade(caller.user);
-        return Ok(json::Object{{"data", ""}, {"isUpgradeSuccess", false}});
-    });
+    routes.Get("/system/upgrade", {Right::Administrator, {.getActs = true}},
+               [this](const Caller& caller, const http::Request& request) {
+                   if (settings_.isCloudQuenriftHost || request.headers.Get("Project").empty())
+                       throw base::Error(base::codes::kPermissionDenied);
+                   // Only the process that happens to answer would be upgraded.
+                   if (settings_.IsCluster())
+                       base::ThrowInvalid("each process of a cluster is upgraded by itself",
+                                          base::OnPages("system.newer_for_each"));
+                   upgrade_.DoUpgrade(caller.user);
+                   return Ok(json::Object{{"data", ""}, {"isUpgradeSuccess", false}});
+               });
     routes.Get("/system/upgrade_progress", [this] { return Ok(upgrade_.GetProgress()); });
 
     routes.Get("/system/changelog", [](const http::Request& request) {

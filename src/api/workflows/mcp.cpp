@@ -147,7 +147,7 @@ void McpApi::Register(Routes& routes) {
     const auto serve = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
         Serve(caller, request, reply);
     };
-    const RouteOptions options{Right::Public, {.session = SessionUse::Read, .largeBody = true}};
+    const RouteOptions options{Right::Public, {.session = SessionUse::Read, .largeBody = true, .forPages = true}};
     routes.Get("/workflow/mcp/:token", options, serve);
     routes.Post("/workflow/mcp/:token", options, serve);
 

@@ -126,8 +126,8 @@ void PublishedApi::Register(Routes& routes) {
             reply.SendRaw(std::move(response));
         });
     };
-    const RouteOptions options{Right::Public,
-                               {.session = SessionUse::Ignore, .projectInPath = true, .largeBody = true}};
+    const RouteOptions options{
+        Right::Public, {.session = SessionUse::Ignore, .projectInPath = true, .largeBody = true, .forPages = true}};
     routes.Get("/api/:user/:module/:function", options, call);
     routes.Post("/api/:user/:module/:function", options, call);
 
