@@ -193,8 +193,15 @@ test("a remote server may keep its streams open, and its failures are told", asy
     if (message.id === undefined) return;
     response.write('data: {"jsonrpc":"2.0","method":"notifications/progress"}\n\n');
     const tools = [{ name: "look" }, { name: "x\n## http://other/" }, { name: " " }];
-    const result = message.method === "tools/list" ? { tools } : { content: [] };
-    response.write(`data: ${JSON.stringify({ jsonrpc: "2.0", id: message.id, result })}\n\n`);
+    const content = [
+      { type: "text", text: "Found:" },
+      { type: "resource_link", uri: "https://tea.example/green", name: "Green" },
+      { type: "resource", resource: { uri: "tea:1", mimeType: "text/plain", text: "Steep it briefly." } },
+      { type: "image", mimeType: "image/png", data: Buffer.alloc(70).toString("base64") },
+    ];
+    const result = message.method === "tools/list" ? { tools } : { content };
+    const lines = JSON.stringify({ jsonrpc: "2.0", id: message.id, result }, null, 1).split("\n");
+    response.write(`${lines.map((line) => `data: ${line}`).join("\n")}\n\n`);
   }).listen(0, "127.0.0.1");
   await once(remote, "listening");
   const url = `http://127.0.0.1:${remote.address().port}`;
@@ -224,6 +231,8 @@ test("a remote server may keep its streams open, and its failures are told", asy
         ["open", "connected", "sec****en-1"],
       ],
     );
+    const { said } = await call(`${url}/open`, "look");
+    assert.match(said, /Output:\nFound:\nhttps:\/\/tea.example\/green\nSteep it briefly.\n\[image\/png, 70 bytes\]\n/);
     assert.ok(!server.output.includes("secret-token"));
   } finally {
     remote.close();
@@ -264,6 +273,13 @@ test("people and agents may write the file by hand", async () => {
     [{ mcpServers: { a: { type: "stdio" } } }, /^invalid external mcp config: a command required$/],
     [{ mcpServers: { a: { url: "ftp://x" } } }, /^invalid external mcp config: a invalid url$/],
     [{ mcpServers: { a: { url: "http://x" }, b: { url: "http://x" } } }, /^external mcp url exists: a and b$/],
+    [{ mcpServers: { a: { url: "http://x", type: "sse" } } }, /: a: “type: sse” isn't supported$/],
+    [
+      { mcpServers: { a: { url: "http://x", headers: { "X-Api-Key": "k" } } } },
+      /“headers: X-Api-Key” isn't supported$/,
+    ],
+    [{ mcpServers: { a: { url: "http://x", headers: { Authorization: "Basic b" } } } }, /“Authorization: Basic” isn't/],
+    [{ mcpServers: { a: { url: "http://x", token: "open sesame" } } }, /: a: the token contains a space$/],
   ]) {
     const { error } = await put("config", { content: JSON.stringify(config) });
     assert.equal(error.code, "requestError.invalidParams");

@@ -22,6 +22,30 @@ constexpr std::string_view kInvalid = "invalid external mcp config";
 
 void TrimText(std::string& text) { text = std::string(base::Trim(text)); }
 
+// Other programs know more settings. One that was dropped in silence would only show when nothing works.
+void RefuseUnsupported(std::string_view name, const json::Object& entry) {
+    const auto refuse = [&](std::string_view key, std::string_view value) {
+        const std::string part = fmt::format("“{}: {}”", key, value);
+        base::ThrowInvalid(fmt::format("{}: {}: {} isn't supported", kInvalid, name, part),
+                           base::OnPages("external_servers.unsupported").With("name", name).With("part", part));
+    };
+    if (const json::Value* type = json::Find(entry, "type"); type && *type == "sse") refuse("type", "sse");
+    if (const json::Value* token = json::Find(entry, "token");
+        token && token->is_string() && base::Trim(std::string_view(token->get_string())).find(' ') != std::string::npos)
+        base::ThrowInvalid(fmt::format("{}: {}: the token contains a space", kInvalid, name),
+                           base::OnPages("error.token_blank").With("name", name));
+    const json::Value* const headers = json::Find(entry, "headers");
+    if (!headers || !headers->is_object()) return;
+    for (const auto& [header, value] : headers->get_object()) {
+        const std::string key = base::Lower(header);
+        if (key == "content-type" || key == "accept") continue;
+        if (key != "authorization") refuse("headers", header);
+        const std::string_view text = value.is_string() ? base::Trim(std::string_view(value.get_string())) : "";
+        const std::string_view scheme = text.substr(0, text.find(' '));
+        if (scheme != text && base::Lower(scheme) != "bearer") refuse(header, scheme);
+    }
+}
+
 // Other programs' files have the token among the headers.
 std::string TokenOf(const json::Object& entry) {
     const json::Value* const headers = json::Find(entry, "headers");
@@ -113,6 +137,7 @@ McpServerConfigs ServersOf(const json::Object& document, WrongEntries wrong) {
     for (const auto& [name, value] : entries) {
         try {
             McpServerConfig server = ServerOf(name, *value);
+            if (wrong == WrongEntries::Refused && !server.IsLocal()) RefuseUnsupported(name, value->get_object());
             if (!server.IsLocal())
                 if (const auto [other, is_new] = names.emplace(server.url, name); !is_new)
                     base::ThrowInvalid(

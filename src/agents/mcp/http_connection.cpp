@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text/utf8.h"
 #include "base/text/values.h"
@@ -33,8 +34,10 @@ public:
 
     McpAnswer Finish(const http::Response& response, std::string_view method) {
         if (!HasResponse(response)) {
-            if (IsStream(response)) TakeLine(std::string_view(response.body).substr(begin_));
-            else if (!base::Trim(response.body).empty()) TakePayload(response.body);
+            if (IsStream(response)) {
+                TakeLine(std::string_view(response.body).substr(begin_));
+                EndEvent();
+            } else if (!base::Trim(response.body).empty()) TakePayload(response.body);
         }
         if (!found_.response) found_.problem = Problem(response, method);
         return std::move(found_);
@@ -44,25 +47,35 @@ private:
     void TakeLine(std::string_view line) {
         constexpr std::string_view kData = "data:";
         line = base::Trim(line);
+        if (line.empty()) EndEvent();
         if (!line.starts_with(kData)) return;
         const std::string_view payload = base::Trim(line.substr(kData.size()));
-        if (!payload.empty() && payload != "[DONE]") TakePayload(payload);
+        if (payload.empty() || payload == "[DONE]") return;
+        // Nearly all events have one line. It counts at once, since some servers forget the empty line behind it.
+        if (event_.empty() && TakePayload(payload)) return;
+        event_ += payload;
+        event_ += '\n';
     }
-    void TakePayload(std::string_view payload) {
+    void EndEvent() {
+        if (!event_.empty()) TakePayload(std::exchange(event_, {}));
+    }
+    // False when it isn't JSON, or not yet.
+    bool TakePayload(std::string_view payload) {
         has_payload_ = true;
         json::Value value;
         try {
             value = json::Parse(payload);
         } catch (const base::Error& error) {
             broken_ = error.what();
-            return;
+            return false;
         }
         json::Object* const message = value.if_object();
-        if (!message || !IsResponse(*message)) return;
+        if (!message || !IsResponse(*message)) return true;
         const json::Value* const id = message->if_contains("id");
         is_certain_ = id && *id == id_;
         // Some servers leave out the id: then the first response counts.
         if (is_certain_ || !found_.response) found_ = {std::move(*message), std::string(payload), {}};
+        return true;
     }
     std::string Problem(const http::Response& response, std::string_view method) {
         if (method == "tools/call") {
@@ -77,6 +90,7 @@ private:
     const std::int64_t id_;
     std::size_t begin_ = 0;  // of the line that is incomplete
     std::size_t searched_ = 0;
+    std::string event_;  // the lines of one that isn't complete
     McpAnswer found_;
     bool is_certain_ = false;
     bool has_payload_ = false;

@@ -43,19 +43,43 @@ base::Reason NoConnection(std::string_view cause) {
     return base::OnPages("external_servers.failed").With("cause", cause);
 }
 
-// Of several texts each is a part of the answer.
+std::string_view TextAt(const json::Object& members, std::string_view key) {
+    const json::Value* const value = members.if_contains(key);
+    return value && value->is_string() ? std::string_view(value->get_string()) : std::string_view();
+}
+
+// "[image/png, 70 bytes]", in place of letters that a model can't read.
+std::string Named(const json::Object& item, std::string_view base64) {
+    const std::string_view type = TextAt(item, "mimeType");
+    const std::size_t padding = base64.ends_with("==") ? 2 : base64.ends_with('=') ? 1 : 0;
+    return fmt::format("[{}, {} bytes]", type.empty() ? "data" : type, base64.size() / 4 * 3 - padding);
+}
+
+std::string Readable(const json::Object& item) {
+    const std::string_view type = TextAt(item, "type");
+    if (type == "text") return std::string(TextAt(item, "text"));
+    if (type == "resource_link") return std::string(TextAt(item, "uri"));
+    if (type == "resource") {
+        const json::Value* const found = item.if_contains("resource");
+        if (!found || !found->is_object()) return {};
+        const json::Object& resource = found->get_object();
+        return resource.contains("text") ? std::string(TextAt(resource, "text"))
+                                         : Named(resource, TextAt(resource, "blob"));
+    }
+    return Named(item, TextAt(item, "data"));
+}
+
+// Each item is a part of the answer.
 std::string TextsOf(const json::Value& result) {
     const json::Object* const members = result.if_object();
     const json::Value* const content = members ? members->if_contains("content") : nullptr;
     std::string texts;
     if (!content || !content->is_array()) return texts;
     for (const json::Value& value : content->get_array()) {
-        const json::Object* const item = value.if_object();
-        const json::Value* const type = item ? item->if_contains("type") : nullptr;
-        const json::Value* const text = item ? item->if_contains("text") : nullptr;
-        if (!type || *type != "text" || !text || !text->is_string() || text->get_string().empty()) continue;
+        const std::string text = value.is_object() ? Readable(value.get_object()) : "";
+        if (text.empty()) continue;
         if (!texts.empty()) texts += '\n';
-        texts += std::string_view(text->get_string());
+        texts += text;
     }
     return texts;
 }

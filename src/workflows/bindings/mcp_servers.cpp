@@ -91,6 +91,15 @@ void RefuseIncomplete(const MCPTool& tool, const Change& change) {
                         base::OnPages("error.tool_incomplete").With("name", app.name));
 }
 
+// Such a token can't be sent. One that was stored earlier doesn't keep its workflow from being changed.
+void RefuseBlankToken(const std::string& token, const Change& change) {
+    if (token.find_first_of(" \t\r\n") == std::string::npos) return;
+    const AppData* const old = change.oldDocument ? LiveStart(*change.oldDocument, kMcpTrigger) : nullptr;
+    if (old && TextOf(*old, "token") == token) return;
+    const std::string& name = LiveStart(*change.document, kMcpTrigger)->name;
+    base::ThrowInternal(name + ": the token contains a space", base::OnPages("error.token_blank").With("name", name));
+}
+
 void AddMCPTools(storage::Connection& connection, McpServer server) {
     const std::int64_t id = server.about.workflowId;
     connection.Delete<MCP>("where workflow_id=?", id);
@@ -118,6 +127,7 @@ void McpServers::Check(Change& change) {
     const auto server = GetMCPToolParameter(*change.after, *change.document, texts_, change.language);
     if (!server) return;
     for (const MCPTool& tool : server->tools) RefuseIncomplete(tool, change);
+    RefuseBlankToken(server->about.token, change);
     // Agents keep the address: it stays the same for as long as the workflow serves them.
     const bool has_token = change.before && change.before->triggerApp == kMcpTrigger;
     change.after->triggerToken = has_token ? change.before->triggerToken : base::Sha1(base::UUID());

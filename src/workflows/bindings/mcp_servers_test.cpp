@@ -35,8 +35,8 @@ protected:
                 .connections = std::move(connections),
                 .parameters = std::move(parameters)};
     }
-    static AppData Trigger(std::vector<std::string> connections) {
-        return Node("t", kMcpTrigger, {{"name", " Shop "}, {"token", " secret "}}, std::move(connections));
+    static AppData Trigger(std::vector<std::string> connections, const std::string& token = " secret ") {
+        return Node("t", kMcpTrigger, {{"name", " Shop "}, {"token", token}}, std::move(connections));
     }
     static AppData Tool(const std::string& id, const std::string& name,
                         const std::string& schema = R"({"properties":{"what":{}}})") {
@@ -112,6 +112,7 @@ TEST_P(McpServersTest, RefuseADocumentBeforeAnythingIsStored) {
         {{Trigger({"a"}), Tool("a", "find", R"({"required":"word"})")}, "find: "},
         {{Trigger({"a"}), Tool("a", "find", "{}")}, "a: properties is required"},
         {{Trigger({"a"}), Node("a", kMcpTool, {{"name", "find"}})}, "a: name/desc is required"},
+        {{Trigger({"a"}, "open sesame"), Tool("a", "find")}, "t: the token contains a space"},
     };
     for (const auto& [apps, refusal] : cases)
         EXPECT_TRUE(FailureOf([&] { Save(apps); }).starts_with("internalError: " + refusal)) << refusal;
