@@ -62,7 +62,7 @@ test("credentials are kept, changed and deleted", async () => {
     "internalError: Host/Password should be set",
   );
   assert.equal(await failure("create", { name: "x", template: "smtp" }), "internalError: invalid input");
-  assert.equal(await failure("create", "{"), "requestError.invalidParams: Invalid parameters");
+  assert.equal(await failure("create", "{"), "requestError.invalidParams: Invalid parameters: incomplete JSON");
   const missing = "requestError.notExist: requestError.notExist";
   assert.equal(await failure("get", { id: 4711 }), missing);
   assert.equal(await failure("modify", { id: 4711, template: "smtp", parameters: smtp }), missing);

@@ -241,9 +241,8 @@ test("people see which workflow calls which, and how often each ran", async () =
       ["call", 1],
     ],
   );
-  const invalid = "requestError.invalidParams: Invalid parameters";
   for (const path of ["statistic/0", "statistic/x", "execution_relation"])
-    assert.equal(errorOf(await get(path)), invalid);
+    assert.match(errorOf(await get(path)), /^requestError.invalidParams: Invalid parameters/);
 });
 
 test("variables have names that expressions can hold, and values of their type", async () => {

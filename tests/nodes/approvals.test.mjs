@@ -112,7 +112,7 @@ test("wrong votes are refused, and a project's key doesn't vote for a person", a
   assert.equal((await vote(ida, [], 1)).error.message, "Ids is required");
   for (const status of [0, 7, -99])
     assert.equal((await vote(ida, [id], status)).error.code, "requestError.invalidParams");
-  assert.equal((await ida.get("/v1/approval/get/abc")).error.message, "Invalid parameters");
+  assert.match((await ida.get("/v1/approval/get/abc")).error.message, /^Invalid parameters: id /);
   const path = "/v1/approval/submit";
   const signed = signature(keyOf(server, ida.project), "POST", path);
   assert.equal((await ida.post(path, { ids: [id], status: 1 }, signed)).error.code, "permissionDenied");

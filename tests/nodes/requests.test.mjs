@@ -31,11 +31,11 @@ test("only the exact path and method lead to a route", async () => {
 
 test("a body that can't be read is refused in the caller's language, and nothing else happens", async () => {
   const cases = [
-    ["/v1/role/create", "", "Invalid parameters"],
-    ["/v1/role/create", '{"name":"cl', "Invalid parameters"],
-    ["/v1/role/create", '["clerk"]', "Invalid parameters"],
-    ["/v1/role/create", '{"name":7}', "Invalid parameters"],
-    ["/v1/role/create", `{"name":"clerk","x":${"[".repeat(100_000)}`, "Invalid parameters"],
+    ["/v1/role/create", "", /^Invalid parameters: ./],
+    ["/v1/role/create", '{"name":"cl', /^Invalid parameters: ./],
+    ["/v1/role/create", '["clerk"]', /^Invalid parameters: ./],
+    ["/v1/role/create", '{"name":7}', /^Invalid parameters: name: ./],
+    ["/v1/role/create", `{"name":"clerk","x":${"[".repeat(100_000)}`, /^Invalid parameters: ./],
     ["/v1/user/create_account", "{", /^Invalid parameters:./],
   ];
   for (const [path, body, wanted] of cases) {
@@ -43,11 +43,11 @@ test("a body that can't be read is refused in the caller's language, and nothing
     const { code, message } = JSON.parse(text).response.error;
     assert.deepEqual([status, code], [200, "requestError.invalidParams"], body.slice(0, 20));
     assert.equal(headers["content-type"], "application/json; charset=utf-8");
-    assert.match(message, typeof wanted === "string" ? new RegExp(`^${wanted}$`) : wanted);
+    assert.match(message, wanted);
   }
   const german = await admin.post("/v1/role/create", "{", { Lang: "de" });
-  assert.notEqual(german.error.message, "Invalid parameters");
-  assert.equal((await admin.post("/v1/role/create", "{", { Lang: "xx" })).error.message, "Invalid parameters");
+  assert.doesNotMatch(german.error.message, /^Invalid parameters/);
+  assert.match((await admin.post("/v1/role/create", "{", { Lang: "xx" })).error.message, /^Invalid parameters: /);
   assert.equal((await admin.post("/v1/role/list")).total, 3);
 });
 

@@ -55,7 +55,9 @@ std::string Trimmed(const std::string& text) { return std::string(base::Trim(tex
 Smtp ReadSmtp(const json::Object& parameters) {
     static const re2::RE2 kAddress(R"([a-zA-Z0-9_.+-]+@[a-zA-Z0-9-]+\.[a-zA-Z0-9-.]+)");
     auto smtp = Read<Smtp>(parameters);
-    Require(AllSet(smtp.host, smtp.password), "Host/Password should be set");
+    // Some servers, such as those of a company's own network, take mail without a login.
+    const bool logs_in = !smtp.username.empty();
+    Require(!smtp.host.empty() && (!logs_in || !smtp.password.empty()), "Host/Password should be set");
     Require(IsPort(smtp.port), "invalid port");
     if (!smtp.from.empty() && !re2::RE2::FullMatch(smtp.from, kAddress))
         base::ThrowInvalid("invalid smtp credential sender mail format:" + smtp.from,

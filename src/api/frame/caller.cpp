@@ -17,4 +17,8 @@ base::Error Caller::Refusal(std::string_view code, std::string_view key, std::st
     return base::Error(code, Text(key), std::move(cause));
 }
 
+base::Error Caller::InvalidRequest(const std::string& cause) const {
+    return base::Error(base::codes::kInvalidParams, Text("invalid_request_param") + ": " + cause);
+}
+
 }  // namespace api

@@ -35,6 +35,8 @@ struct Caller {
     std::string Text(std::string_view key, std::string_view value) const;
     // An error that tells the caller such a text: throw caller.Refusal(kPermissionDenied, "notice_not_project_owner").
     base::Error Refusal(std::string_view code, std::string_view key, std::string cause = {}) const;
+    // For a request that can't be understood. The caller learns the cause, which must quote nothing but the request.
+    base::Error InvalidRequest(const std::string& cause) const;
 };
 
 }  // namespace api

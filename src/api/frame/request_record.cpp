@@ -26,7 +26,7 @@ bool ReadNumber(std::string_view text, Number& target) {
             throw base::Error(base::codes::kInvalidParams,
                               std::string(format) + " parsing failed, error reason：" + cause);
     }
-    throw call.caller.Refusal(base::codes::kInvalidParams, "invalid_request_param", cause);
+    throw call.caller.InvalidRequest(cause);
 }
 
 void ReadBody(const Call& call, const Target& target) {
@@ -71,7 +71,7 @@ void ReadRequest(const Call& call, const Target& target) {
     for (std::size_t at = 0; at < call.values.size(); ++at)
         parameters.emplace_back(call.route.parameters[at], call.values[at]);
     if (const std::string wrong = target.readTexts(parameters, target.record); !wrong.empty())
-        throw call.caller.Refusal(base::codes::kInvalidParams, "invalid_request_param", wrong + " has the wrong type");
+        throw call.caller.InvalidRequest(wrong + " has the wrong type");
 }
 
 }  // namespace api

@@ -195,7 +195,7 @@ Result FileApi::Save(const Caller& caller, const std::string& path, std::string_
         files_.UpdateFileContent(caller.project, path, content);
         return true;
     });
-    if (!done) throw caller.Refusal(kInvalidParams, "invalid_request_param", path + " exists");
+    if (!done) throw caller.InvalidRequest(path + " exists");
     usage_.FilesChanged(caller.project);
     const auto file = WithCode(kInternal, [&] { return files_.Open(caller.project, path); });
     return Ok(Written{base::SecondsText(file.changedAt), static_cast<std::int64_t>(file.size)});

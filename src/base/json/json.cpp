@@ -226,6 +226,8 @@ std::string WithoutLoneSurrogates(std::string text) {
 }  // namespace
 
 Value Parse(std::string_view text) {
+    if (constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF"; text.starts_with(kByteOrderMark))
+        text.remove_prefix(kByteOrderMark.size());  // programs on Windows write it
     boost::system::error_code failure;
     Value value = TryParse(text, failure);
     if (!failure) return value;

@@ -60,6 +60,7 @@ TEST(Json, TextIsAlwaysValidUtf8) {
 TEST(Json, HalfACharacterIsReplaced) {
     const std::string whole = R"("\ud83d\ude00 \\ud83d")";
     EXPECT_EQ(json::Parse(whole), "\xF0\x9F\x98\x80 \\ud83d");
+    EXPECT_EQ(json::Parse("\xEF\xBB\xBF" + whole), json::Parse(whole)) << "behind a byte order mark";
     for (const char* const half : {R"(\ud83d)", R"(\uDE00)", R"(\ud83d\n)", R"(\ud83d\ud83d\ude00)"}) {
         const json::Value list = json::Parse("[" + whole + ",\"" + half + "\"]");
         EXPECT_EQ(list.at(0), json::Parse(whole));

@@ -178,7 +178,7 @@ CURLcode MailClient::State::Try(const Mail& mail, std::chrono::milliseconds time
     List recipients;
     Add(recipients, "<" + mail.to + ">");
     const auto body = BodyOf(handle, mail);
-    const bool logs_in = !user.empty() && !lacksTls;
+    const bool logs_in = !user.empty() && !server.password.empty() && !lacksTls;
 
     curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, words);
     curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);

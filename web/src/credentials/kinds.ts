@@ -71,7 +71,7 @@ export const credentialKinds = withKeys([
     fields: [
       ...server(465),
       { ...optional(text("username")), hint: "credentials.mail_user_hint" },
-      secret("password"),
+      optional(secret("password")),
       optional(text("from")),
       { key: "https", kind: "switch", initial: true },
     ],
