@@ -37,7 +37,7 @@ test("an agent builds, publishes, tests and changes a workflow, which its user t
   const made = await ask("create_workflow", { workflow_json: greeting("hello", "Hello {{api.output.0.Body}}") });
   assert.equal(made.enabled, false);
   assert.match(await call(owner, "execute_workflow", { workflow_id: made.id }), /workflow is disabled/);
-  await ask("enable_workflow", { id: String(made.id) });
+  await ask("enable_workflow", { id: String(made.id), enabled: true });
   assert.match(await call(owner, "execute_workflow", { workflow_id: made.id, params: { a: 1 } }), /Hello .*a.*1/);
 
   const document = await ask("get_workflow", { id: made.id });
@@ -177,7 +177,7 @@ test("an agent can do no more than its user", async () => {
   const done = [
     ["create_workflow", { workflow_json: greeting("ho", "Ho") }],
     ["modify_workflow", { workflow_json }],
-    ["enable_workflow", { id: workflow }],
+    ["enable_workflow", { id: workflow, enabled: true }],
     ["execute_workflow", { workflow_id: workflow }],
     ["retry_execution", { uid: run }],
     ["stop_execution", { uid: run }],

@@ -129,6 +129,17 @@ std::int64_t PlatformCall::Id(std::string_view name, const char* error) const {
     return *id;
 }
 
+bool PlatformCall::Flag(std::string_view name) const {
+    const std::string word = base::Lower(Text(name));
+    const auto is_one_of = [&](std::initializer_list<std::string_view> words) {
+        return std::ranges::find(words, word) != words.end();
+    };
+    if (is_one_of({"1", "on", "yes", "true"})) return true;
+    if (!is_one_of({"0", "no", "off", "false"}))
+        base::ThrowInvalid(fmt::format("{} is required, must be true or false", name));
+    return false;
+}
+
 std::int64_t PlatformCall::Limit(std::int64_t usual) const {
     const std::int64_t limit = WholeNumber(Text("limit")).value_or(0);
     return limit < 1 ? usual : limit;

@@ -47,6 +47,8 @@ public:
     const std::string& Required(std::string_view name, const char* error = nullptr) const;
     // Throws `error` unless the argument is a whole number.
     std::int64_t Id(std::string_view name, const char* error) const;
+    // Throws Error unless it says yes or no.
+    bool Flag(std::string_view name) const;
     // A number of results; `usual` unless it is a whole number above 0.
     std::int64_t Limit(std::int64_t usual) const;
     std::vector<std::string> Pieces(std::string_view name) const;  // between commas; one may be empty

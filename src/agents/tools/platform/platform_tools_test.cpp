@@ -79,6 +79,9 @@ constexpr Case kCases[] = {
     {"get_workflow", R"({"id": 9007199254740993})", R"(POST /v1/workflow/get {"id":9007199254740993})"},
     {"get_workflow", R"({"id": "7 or so"})", R"({"error": "invalid workflow id"})"},
     {"list_executions", "{}", R"(POST /v1/execution/list {"workflowId":0,"status":[""],"limit":10,"offset":0})"},
+    {"list_executions", R"({"status": "failed"})",
+     R"({"error": "unknown status: failed. Use done, error, doing, todo, pause, or stop"})"},
+    {"enable_workflow", R"({"id": 7})", R"({"error": "enabled is required, must be true or false"})"},
     {"get_execution", "{}", R"({"error": "uid is required"})"},
     {"get_execution", R"({"uid": 1234567890123456789})", R"(POST /v1/execution/get {"uid":"1234567890123456789"})"},
     {"stop_execution", "{}", R"(POST /v1/execution/stop {"uid":""})"},
@@ -187,6 +190,46 @@ TEST_P(PlatformToolsTest, ARefusalOnTheWayIsTheAnswer) {
         EXPECT_TRUE(peer_.answers.empty());
         EXPECT_EQ(std::ranges::count(peer_.requests, '\n'), before ? 1 : 0) << peer_.requests;
     }
+}
+
+TEST_P(PlatformToolsTest, AWorkflowIsSwitchedOnlyWhenItMust) {
+    const std::string on = R"({"response":{"workflowId":7,"enabled":true}})";
+    for (const auto& [wanted, requests] : {std::pair("true", 1), std::pair("false", 2)}) {
+        peer_.answers = {on};
+        EXPECT_EQ(Call("enable_workflow", fmt::format(R"({{"id": 7, "enabled": {}}})", wanted)).observation,
+                  fmt::format(R"({{"response":{{"id":7,"enabled":{}}}}})", wanted));
+        EXPECT_EQ(std::ranges::count(peer_.requests, '\n') + 1, requests) << peer_.requests;
+    }
+    peer_.answers = {R"({"response":{"total":1,"list":[{"uid":"1","enabled":false,"status":"error"}]}})"};
+    EXPECT_EQ(Call("list_executions", "{}").observation,
+              R"({"response":{"total":1,"list":[{"uid":"1","status":"error"}]}})");
+}
+
+// What is left out must mean the same when the model stores the document.
+TEST_P(PlatformToolsTest, ModelsReadWorkflowsAndRunsWithoutWhatSaysNothing) {
+    const std::string handlers =
+        R"("exprNodeList":[],"isInLoop":false,"errorHandler":{"operation":"","retryCount":0,"retryInterval":0},)"
+        R"("loopHandler":{"loopType":"","maxIteration":0,"enableStopCond":false,"stopCond":{"index":0,"type":""}},)";
+    const std::string node = R"({"instId":"a","name":"Sum","template":"script-task","positions":[80,160],)"
+                             R"("connections":[],"parameters":{"code":"total","strict":false,"params":[]},)" +
+                             handlers;
+    peer_.answers = {R"({"response":{"workflowId":7,"name":"W","enabled":false,"desc":"","apps":[)" + node +
+                     R"("runtime":{"parameters":{},"output":[],"cost":0}}]}})"};
+    EXPECT_EQ(Call("get_workflow", R"({"id": 7})").observation,
+              R"({"response":{"workflowId":7,"name":"W","enabled":false,"apps":[{"instId":"a","name":"Sum",)"
+              R"("template":"script-task","positions":[80,160],)"
+              R"("parameters":{"code":"total","strict":false,"params":[]}}]}})");
+
+    const std::string record = R"({\"ErrorAppName\":\"Sum\",\"Error\":\"no tea\"})";
+    peer_.answers = {
+        R"({"response":{"uid":"1","status":"error","enabled":true,"apps":[)" + node +
+        R"("runtime":{"parameters":{"code":"total","strict":false,"params":null,"more":"x"},"output":[null],)"
+        R"("status":"error","name":"Sum","error":")" +
+        record + R"("}}],"failure":")" + record + R"("}})"};
+    EXPECT_EQ(Call("get_execution", R"({"uid": 1})").observation,
+              R"({"response":{"uid":"1","status":"error","apps":[{"instId":"a","name":"Sum","template":"script-task",)"
+              R"("parameters":{"code":"total","strict":false,"params":[]},)"
+              R"("runtime":{"parameters":{"more":"x"},"status":"error","error":"no tea"}}]}})");
 }
 
 TEST_P(PlatformToolsTest, StoredValuesFillInWhatTheCallLeavesOut) {

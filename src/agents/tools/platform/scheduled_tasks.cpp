@@ -18,16 +18,6 @@ std::string PathOf(const Call& call, const char* what = "") {
 
 std::string PageSize(const Call& call) { return std::to_string(std::min(call.Limit(20), std::int64_t{200})); }
 
-bool IsEnabled(const Call& call) {
-    const std::string word = base::Lower(call.Text("enabled"));
-    const auto is_one_of = [&](std::initializer_list<std::string_view> words) {
-        return std::ranges::find(words, word) != words.end();
-    };
-    if (is_one_of({"1", "on", "yes", "true"})) return true;
-    if (!is_one_of({"0", "no", "off", "false"})) base::ThrowInvalid("enabled is required, must be true or false");
-    return false;
-}
-
 }  // namespace
 
 std::vector<PlatformTool> ScheduledTaskTools() {
@@ -86,7 +76,7 @@ std::vector<PlatformTool> ScheduledTaskTools() {
          [](const Call& call) {
              return call.Send({.method = "PUT",
                                .path = PathOf(call, "/enable"),
-                               .body = json::Text({{"enabled", IsEnabled(call)}})});
+                               .body = json::Text({{"enabled", call.Flag("enabled")}})});
          }},
         {kPlatformSkill,
          "delete_scheduled_task",

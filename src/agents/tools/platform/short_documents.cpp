@@ -1,0 +1,128 @@
+#include "agents/tools/platform/short_documents.h"
+
+#include <functional>
+
+#include "agents/tools/platform/platform_call.h"
+
+namespace agents {
+namespace {
+
+bool IsEmpty(const json::Value& value) {
+    switch (value.kind()) {
+        case boost::json::kind::null: return true;
+        case boost::json::kind::bool_: return !value.get_bool();
+        case boost::json::kind::string: return value.get_string().empty();
+        case boost::json::kind::array: return value.get_array().empty();
+        case boost::json::kind::object: return value.get_object().empty();
+        default: return value.to_number<double>() == 0;
+    }
+}
+
+void DropEmpty(json::Object& members, std::string_view kept = {}) {
+    for (auto member = members.begin(); member != members.end();) {
+        const bool stays = !IsEmpty(member->value()) || std::string_view(member->key()) == kept;
+        member = stays ? member + 1 : members.stable_erase(member);
+    }
+}
+
+json::Object* ObjectIn(json::Object& members, std::string_view key) {
+    json::Value* const value = members.if_contains(key);
+    return value ? value->if_object() : nullptr;
+}
+
+void Drop(json::Object& members, std::initializer_list<std::string_view> keys) {
+    for (const std::string_view key : keys)
+        if (const auto found = members.find(key); found != members.end()) members.stable_erase(found);
+}
+
+std::string TextIn(const json::Object& members, std::string_view key) {
+    const json::Value* const value = members.if_contains(key);
+    return value && value->is_string() ? std::string(value->get_string()) : std::string();
+}
+
+// A failure's message alone. The record around it names the run and the node, which stand beside it.
+std::string MessageOf(const std::string& error) {
+    try {
+        const json::Value record = json::Parse(error);
+        if (const json::Object* members = record.if_object())
+            if (std::string message = TextIn(*members, "Error"); !message.empty()) return message;
+    } catch (const base::Error&) {
+        // It is the message.
+    }
+    return error;
+}
+
+void ForEachNode(json::Object& document, const std::function<void(json::Object&)>& work) {
+    json::Value* const nodes = document.if_contains("apps");
+    if (nodes && nodes->is_array())
+        for (json::Value& node : nodes->get_array())
+            if (node.is_object()) work(node.get_object());
+}
+
+void ShortenNode(json::Object& node) {
+    if (json::Object* loop = ObjectIn(node, "loopHandler")) {
+        if (json::Object* condition = ObjectIn(*loop, "stopCond")) DropEmpty(*condition);
+        DropEmpty(*loop);
+    }
+    if (json::Object* handler = ObjectIn(node, "errorHandler")) DropEmpty(*handler);
+    Drop(node, {"exprNodeList", "isInLoop"});  // follow from the rest
+    DropEmpty(node);
+}
+
+// What the node did, without what it was told to do.
+void ShortenStep(json::Object& node) {
+    json::Object* const step = ObjectIn(node, "runtime");
+    if (!step) return;
+    Drop(*step, {"name", "template"});
+    json::Object* const used = ObjectIn(*step, "parameters");
+    if (const json::Object* given = ObjectIn(node, "parameters"); used && given)
+        for (const auto& [key, value] : *given)
+            if (const json::Value* same = used->if_contains(key))
+                if (*same == value || (IsEmpty(*same) && IsEmpty(value))) Drop(*used, {key});
+    if (std::string error = TextIn(*step, "error"); !error.empty()) {
+        const json::Object* const reason = ObjectIn(*step, "reason");
+        const std::string detail = reason ? TextIn(*reason, "detail") : "";
+        (*step)["error"] = detail.empty() ? MessageOf(error) : detail;
+        Drop(*step, {"reason"});
+    }
+    if (const json::Value* output = step->if_contains("output"); output && *output == json::Array{nullptr})
+        Drop(*step, {"output"});
+    DropEmpty(*step);
+}
+
+std::string Changed(const std::string& answer, const std::function<void(json::Object&)>& shorten) {
+    json::Value result = ResultIn(answer);
+    if (!result.is_object() || !result.get_object().contains("apps")) return answer;
+    shorten(result.get_object());
+    return json::Text({{"response", std::move(result)}});
+}
+
+}  // namespace
+
+void ShortenWorkflow(json::Object& workflow) {
+    ForEachNode(workflow, [](json::Object& node) {
+        Drop(node, {"runtime"});
+        ShortenNode(node);
+    });
+    DropEmpty(workflow, "enabled");
+}
+
+std::string WithShortWorkflow(const std::string& answer) { return Changed(answer, ShortenWorkflow); }
+
+std::string WithShortRun(const std::string& answer) {
+    return Changed(answer, [](json::Object& run) {
+        bool has_failed_node = false;
+        ForEachNode(run, [&](json::Object& node) {
+            ShortenStep(node);
+            if (const json::Object* step = ObjectIn(node, "runtime")) has_failed_node |= step->contains("error");
+            Drop(node, {"positions"});
+            ShortenNode(node);
+        });
+        if (const std::string failure = TextIn(run, "failure"); has_failed_node) Drop(run, {"failure"});
+        else if (!failure.empty()) run["failure"] = MessageOf(failure);
+        Drop(run, {"enabled", "agentEnabled", "storeInDb"});  // of the workflow when the run began
+        DropEmpty(run);
+    });
+}
+
+}  // namespace agents
