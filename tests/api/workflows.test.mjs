@@ -86,7 +86,7 @@ test("what is refused leaves everything as it was", async () => {
   const id = await create(published("taken"));
   const { name, ...nameless } = published("x");
   const refusals = [
-    ["create", nameless, "requestError.invalidParams: namefield is required"],
+    ["create", nameless, "requestError.invalidParams: name field is required"],
     ["create", { ...byHand("x"), apps: [] }, "requestError.invalidParams: Invalid workflow (trigger app is required)"],
     ["create", { ...byHand("x"), apps: "none" }, "requestError.invalidParams: Invalid parameters"],
     ["create", published("y", { login_verification: "Token" }), "internalError: Token is required"],

@@ -223,6 +223,6 @@ test("a document that can't run is refused in the caller's words", async () => {
     workflow("fast", node("start", "start-trigger"), node("x", "nonsense")),
   );
   assert.deepEqual(error, { code: "requestError.invalidParams", message: "[APP]:x[nonsense] is invalid" });
-  assert.equal((await owner.post("/v1/workflow/test", "null")).error.message, "namefield is required");
+  assert.equal((await owner.post("/v1/workflow/test", "null")).error.message, "name field is required");
   assert.equal((await owner.post("/v1/workflow/test", "{")).error.message, "Invalid parameters");
 });

@@ -23,7 +23,8 @@ public:
 
     void Members(const json::Object& body) const {
         for (const std::string_view member : {"name", "desc", "engine", "apps"})
-            if (!json::Find(body, member)) base::ThrowInvalid(std::string(member) + Text("notice_field_is_required"));
+            if (!json::Find(body, member))
+                base::ThrowInvalid(fmt::format("{} {}", member, Text("notice_field_is_required")));
     }
 
     void Nodes() const {

@@ -35,8 +35,8 @@ TEST(Verify, NamesTheFirstFault) {
     const std::string longest(100, 'x');
     const std::pair<std::string, std::string> cases[] = {
         {Apps(App("s", "start-trigger", R"("a")") + "," + App("a", "IF", R"("s","a")")), ""},
-        {R"({"name":"w","engine":"","apps":[]})", "descfield is required"},
-        {R"({"desc":null,"engine":"","apps":[]})", "namefield is required"},
+        {R"({"name":"w","engine":"","apps":[]})", "desc field is required"},
+        {R"({"desc":null,"engine":"","apps":[]})", "name field is required"},
         {Apps(App("   ", "start-trigger")), "N    InstId is required"},
         {Apps(start + App(longest, "do-nothing")), ""},
         {Apps(start + App(longest + "x", "do-nothing")), "N" + longest + "x: the InstId is longer than 100 characters"},

@@ -216,8 +216,8 @@ TEST_P(PlatformToolsTest, ModelsReadWorkflowsAndRunsWithoutWhatSaysNothing) {
     peer_.answers = {R"({"response":{"workflowId":7,"name":"W","enabled":false,"desc":"","apps":[)" + node +
                      R"("runtime":{"parameters":{},"output":[],"cost":0}}]}})"};
     EXPECT_EQ(Call("get_workflow", R"({"id": 7})").observation,
-              R"({"response":{"workflowId":7,"name":"W","enabled":false,"apps":[{"instId":"a","name":"Sum",)"
-              R"("template":"script-task","positions":[80,160],)"
+              R"({"response":{"workflowId":7,"name":"W","enabled":false,"desc":"","apps":[)"
+              R"({"instId":"a","name":"Sum","template":"script-task","positions":[80,160],)"
               R"("parameters":{"code":"total","strict":false,"params":[]}}]}})");
 
     const std::string record = R"({\"ErrorAppName\":\"Sum\",\"Error\":\"no tea\"})";

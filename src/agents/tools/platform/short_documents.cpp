@@ -1,6 +1,8 @@
 #include "agents/tools/platform/short_documents.h"
 
+#include <algorithm>
 #include <functional>
+#include <span>
 
 #include "agents/tools/platform/platform_call.h"
 
@@ -18,9 +20,10 @@ bool IsEmpty(const json::Value& value) {
     }
 }
 
-void DropEmpty(json::Object& members, std::string_view kept = {}) {
+void DropEmpty(json::Object& members, std::span<const std::string_view> kept = {}) {
     for (auto member = members.begin(); member != members.end();) {
-        const bool stays = !IsEmpty(member->value()) || std::string_view(member->key()) == kept;
+        const bool stays =
+            !IsEmpty(member->value()) || std::ranges::find(kept, std::string_view(member->key())) != kept.end();
         member = stays ? member + 1 : members.stable_erase(member);
     }
 }
@@ -104,7 +107,9 @@ void ShortenWorkflow(json::Object& workflow) {
         Drop(node, {"runtime"});
         ShortenNode(node);
     });
-    DropEmpty(workflow, "enabled");
+    // It can't be stored without these, but for the switch, which a reader wants to know.
+    static constexpr std::string_view kKept[] = {"name", "desc", "engine", "apps", "enabled"};
+    DropEmpty(workflow, kKept);
 }
 
 std::string WithShortWorkflow(const std::string& answer) { return Changed(answer, ShortenWorkflow); }
