@@ -159,6 +159,8 @@ void Look(server::TestServices& services) {
         return fmt::format("{} of {}", page.list.size(), page.total);
     });
     const std::string uid = history.GetExecutionList({.project = kProject, .status = "error"}).list.at(0).uid;
+    list("search, a few letters in one workflow", {.workflowId = 7, .keyword = "zeb"});
+    list("search, a letter that few have", {.workflowId = 7, .keyword = "invoice q"});
     Show("one run", [&] {
         const runs::RunPtr run = services.runs.Load(kProject, uid);
         return fmt::format("{} nodes", runs::Document(*run).apps.size());

@@ -14,6 +14,8 @@ namespace {
 // Texts are scanned for as long as at least one in this many matches, after an initial number that may all miss.
 constexpr std::size_t kReadForOne = 4;
 constexpr std::size_t kReadAtLeast = 1000;
+// So few runs are read to the last one: the index would collect the words of all other projects and workflows, too.
+constexpr std::int64_t kFew = 10'000;
 
 // Gets rows, newest first, until it returns false.
 using Take = std::function<bool(std::int64_t id)>;
@@ -51,7 +53,8 @@ void ForEachHit(const Selection& selection, std::int64_t last, const std::string
 void ForEachWithPhrase(const Selection& selection, const std::string& keyword, const Take& take) {
     storage::Connection& connection = selection.Connection();
     storage::Phrase phrase(keyword);
-    std::size_t allowed = kReadAtLeast;
+    const std::int64_t runs = selection.Count();
+    std::size_t allowed = runs <= kFew ? static_cast<std::size_t>(runs) : kReadAtLeast;
     std::optional<std::int64_t> given_up;  // at this row
     const Take read = [&](std::int64_t id) {
         if (allowed-- == 0) {

@@ -18,6 +18,12 @@ Selection::Selection(const RunTables& tables, const ExecutionFilter& filter) : t
         if (const std::int64_t count = Count(block); count > 0) stretches_.push_back({block.first, block.last, count});
 }
 
+std::int64_t Selection::Count() const {
+    std::int64_t count = 0;
+    for (const Stretch& stretch : stretches_) count += stretch.count;
+    return count;
+}
+
 // Looks at rows only where the block's summary can't tell.
 std::int64_t Selection::Count(const Block& block) const {
     const accounts::Period& period = filter_.period;

@@ -39,6 +39,8 @@ public:
 
     storage::Connection& Connection() const { return tables_.Connection(); }
     const ExecutionFilter& Filter() const { return filter_; }
+    // All that pass.
+    std::int64_t Count() const;
     // Newest first, none of them empty.
     const std::vector<Stretch>& Stretches() const { return stretches_; }
 
