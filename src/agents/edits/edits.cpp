@@ -103,10 +103,16 @@ std::string Normalized(std::string_view text) {
     return normalized;
 }
 
+// Also of places that overlap, since each of them may be meant.
 std::size_t Count(std::string_view text, std::string_view wanted) {
     std::size_t count = 0;
-    for (std::size_t at = 0; (at = text.find(wanted, at)) != text.npos; at += wanted.size()) ++count;
+    for (std::size_t at = 0; (at = text.find(wanted, at)) != text.npos; ++at) ++count;
     return count;
+}
+
+// Where this place of the text lies in its normalised form.
+std::size_t NormalizedPlace(std::string_view text, std::size_t place) {
+    return Normalized(std::string(text.substr(0, place)) + "x").size() - 1;
 }
 
 // An old text in its normalised form. The blanks at its end are found before more text, and the end of a line, which
@@ -125,7 +131,7 @@ struct Wanted {
     std::vector<Place> FindIn(std::string_view text) const {
         std::vector<Place> places;
         if (form.empty()) return places;
-        for (std::size_t at = 0; (at = text.find(form, at)) != text.npos; at += form.size()) {
+        for (std::size_t at = 0; (at = text.find(form, at)) != text.npos; ++at) {
             const std::string_view behind = text.substr(at + form.size());
             if (behind.starts_with(blanks)) places.push_back({at, form.size() + blanks.size()});
             else if (behind.empty() || behind.starts_with('\n')) places.push_back({at, form.size()});
@@ -200,9 +206,14 @@ std::string ApplyEdits(std::string_view content, std::vector<TextEdit> edits, st
     for (std::size_t at = 0; at < edits.size(); ++at) {
         const std::string& old_text = edits[at].oldText;
         const Wanted wanted(old_text);
-        const std::vector<Wanted::Place> places = wanted.FindIn(normalized);
-        // A text of blanks alone has no other form.
-        const std::size_t count = std::max(Count(content, old_text), places.size());
+        std::vector<Wanted::Place> places = wanted.FindIn(normalized);
+        const std::size_t exact = Count(content, old_text);
+        // What stands there to the letter is meant, and no line that only resembles it.
+        if (exact == 1 && !places.empty()) {
+            const std::size_t place = NormalizedPlace(content, content.find(old_text));
+            std::erase_if(places, [&](const Wanted::Place& each) { return each.begin != place; });
+        }
+        const std::size_t count = exact > 0 ? exact : places.size();
         if (count > 1)
             base::ThrowInternal(
                 is_one ? fmt::format("found {} occurrences of the text in {}. The text must be unique. Please provide "

@@ -54,8 +54,17 @@ TEST(Edits, ReplaceWhatIsThereOnce) {
          {{"  ", "x"}},
          "[found 2 occurrences of the text in f. The text must be unique. Please provide more "
          "context to make it unique]"},
-        {"'a'\n‘a’",
+        // What stands there to the letter is meant, also beside an edit that doesn't.
+        {"'a'\n‘a’", {{"'a'", "x"}}, "x\n‘a’"},
+        {"go \ngo\n", {{"go\n", "1\n"}}, "go \n1\n"},
+        {"go \ngo\n“w”", {{"go\n", "1\n"}, {"\"w\"", "3"}}, "go \n1\n3"},
+        {"f( \nf(\t\n“w”", {{"f( ", "g("}, {"\"w\"", "3"}}, "g(\nf(\t\n3"},
+        {"‘a’\n‘a’",
          {{"'a'", "x"}},
+         "[found 2 occurrences of the text in f. The text must be unique. Please provide "
+         "more context to make it unique]"},
+        {"}\n}\n}\n",
+         {{"}\n}\n", "x"}},
          "[found 2 occurrences of the text in f. The text must be unique. Please provide "
          "more context to make it unique]"},
         {"abc",
