@@ -48,6 +48,7 @@ std::string_view WholeCharacters(std::string_view text) {
 }
 
 std::string ToUtf8(std::string_view text) {
+    if (IsUtf8(text)) return std::string(text);
     std::string valid;
     valid.reserve(text.size());
     while (!text.empty()) {
