@@ -44,8 +44,11 @@ test("a new table takes its columns from a file, and a broken one changes nothin
   await expectVisible(page.getByText("This table is still empty."));
 
   const rows = ["ada@example.com,12.5,yes,2025-03-15", "<i>alan</i>,3,no,2024-01-31 14:30", "grace@example.com,,yes,"];
-  await importFile("people.csv", ["email,orders,regular,since", ...rows].join("\n"));
+  const numbered = rows.map((row, at) => `${row},${at + 7}`);
+  await importFile("people.csv", ["email,orders,regular,since,id", ...numbered].join("\n"));
   await expectGone(dialog());
+  await expectVisible(page.getByText("“id”: every table has a column of its own with this name."));
+  await button("Close").click();
   await expectCells(0, ["grace@example.com", "<i>alan</i>", "ada@example.com"]);
   await expectCells(1, ["", "3", "12.5"]);
   await expectCells(3, ["", "Jan 31, 2024, 2:30 PM", "Mar 15, 2025"]);

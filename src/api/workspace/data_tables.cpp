@@ -186,10 +186,10 @@ void DataTableApi::Register(Routes& routes) {
                     const http::Part* file = http::FindPart(form, "file");
                     if (!file) base::ThrowInvalid("no file was sent");
                     const workspace::Sheet sheet = workspace::ReadSheet(file->filename, file->content);
-                    tables_.Write(caller.project, uid, [&](OpenDataTable& table) {
-                        workspace::ImportDataTableRows(table, sheet, text("mode") == "overwrite");
+                    const auto left_out = tables_.Write(caller.project, uid, [&](OpenDataTable& table) {
+                        return workspace::ImportDataTableRows(table, sheet, text("mode") == "overwrite");
                     });
-                    return Ok();
+                    return left_out.empty() ? Ok() : Ok(json::Object{{"leftOut", json::ToValue(left_out)}});
                 });
 }
 

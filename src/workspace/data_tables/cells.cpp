@@ -1,22 +1,27 @@
 #include "workspace/data_tables/cells.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <limits>
 
 #include "base/reason.h"
+#include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "engine/date_time.h"
 #include "engine/number.h"
+#include "engine/parameters/path.h"
 
 namespace workspace {
 namespace {
 
 constexpr std::size_t kDateLength = std::string_view("2026-03-02").size();
 // Beyond it, a number of seconds would lie 30,000 years ahead: it counts milliseconds.
-constexpr std::int64_t kMaxSeconds = 1'000'000'000'000;
+constexpr double kMaxSeconds = 1e12;
+constexpr double kMaxMilliseconds = 253402300799999;  // the end of the year 9999
 
 bool Fits(std::string_view text, std::string_view pattern) {
     if (text.size() != pattern.size()) return false;
@@ -51,13 +56,16 @@ std::string ShownTime(std::string_view text) {
         shown += fraction;
     }
     if (text.empty() || text == "Z" || text == "+00:00") return shown + 'Z';
-    return Fits(text, "+00:00") || Fits(text, "-00:00") ? shown.append(text) : std::string();
+    constexpr std::string_view kFurthestZone = "14:00";
+    const bool is_offset = (Fits(text, "+00:00") || Fits(text, "-00:00")) && text.substr(1) <= kFurthestZone;
+    return is_offset ? shown.append(text) : std::string();
 }
 
-std::string ShownTime(std::int64_t since_1970) {
-    const bool in_seconds = since_1970 >= -kMaxSeconds && since_1970 <= kMaxSeconds;
+std::string ShownTime(double since_1970) {
+    if (std::abs(since_1970) > kMaxMilliseconds) return {};
+    const bool in_seconds = std::abs(since_1970) <= kMaxSeconds;
     const std::chrono::sys_time<std::chrono::milliseconds> time(
-        std::chrono::milliseconds(in_seconds ? since_1970 * 1000 : since_1970));
+        std::chrono::milliseconds(std::llround(in_seconds ? since_1970 * 1000 : since_1970)));
     const auto days = std::chrono::floor<std::chrono::days>(time);
     const std::chrono::year_month_day date(days);
     const std::chrono::hh_mm_ss clock(time - days);
@@ -66,35 +74,93 @@ std::string ShownTime(std::int64_t since_1970) {
                                  clock.seconds().count(), clock.subseconds().count()));
 }
 
-}  // namespace
-
-storage::Bound ToCell(std::string_view column, const json::Value& value) {
-    switch (value.kind()) {
-        case boost::json::kind::null: return {};
-        case boost::json::kind::bool_: return std::int64_t(value.get_bool());
-        case boost::json::kind::int64: return value.get_int64();
-        case boost::json::kind::uint64: return static_cast<double>(value.get_uint64());
-        case boost::json::kind::double_: return value.get_double();
-        case boost::json::kind::string: return std::string_view(value.get_string());
-        default: break;
-    }
-    base::ThrowInternal(fmt::format("column '{}' takes no {}", column, value.is_array() ? "list" : "object"));
+// The same for what spreadsheets, databases and people write: "2026/3/2 9:05", "2026-03-02 09:05:07+01".
+std::string PlainTime(std::string_view text) {
+    static const RE2 kPattern(
+        R"((\d{4})[-/](\d{1,2})[-/](\d{1,2})(?:(?:[Tt]|\s+)(\d{1,2}):(\d{2})(?::(\d{2}(?:\.\d+)?))?)"
+        R"(\s*(?:[Zz]|UTC|([-+]\d{2}):?(\d{2})?)?)?)");
+    std::string year, month, day, hour, minute, second, zone_hours, zone_minutes;
+    if (!RE2::FullMatch(text, kPattern, &year, &month, &day, &hour, &minute, &second, &zone_hours, &zone_minutes))
+        return {};
+    std::string plain = fmt::format("{}-{:0>2}-{:0>2}", year, month, day);
+    if (!hour.empty()) plain += fmt::format(" {:0>2}:{}:{:0>2}", hour, minute, second);
+    if (!zone_hours.empty()) plain += fmt::format("{}:{:0>2}", zone_hours, zone_minutes);
+    return ShownTime(plain);
 }
 
-void CheckKeepsDigits(const storage::Bound& cell) {
-    std::string text;
-    if (const auto* number = std::get_if<std::int64_t>(&cell)) text = fmt::to_string(*number);
-    else if (const auto* typed = std::get_if<std::string_view>(&cell)) text = base::Trim(*typed);
-    std::string_view digits = text;
+// A smaller number is more likely a year, or a date without its dashes.
+constexpr double kMinSeconds = 100'000'000;
+
+// Empty when the text is no time.
+std::string StoredTime(std::string_view text) {
+    std::string time = ShownTime(text);
+    if (time.empty()) time = PlainTime(text);
+    if (!time.empty()) return time;
+    const auto since_1970 = engine::ToNumber(text);
+    return since_1970 && std::abs(*since_1970) >= kMinSeconds ? ShownTime(*since_1970) : std::string();
+}
+
+std::optional<std::int64_t> ToSwitch(std::string_view text) {
+    const auto is_one = [text](std::initializer_list<std::string_view> words) {
+        return std::ranges::any_of(words, [&](std::string_view word) { return base::SameIgnoringCase(text, word); });
+    };
+    if (is_one({"1", "true", "yes", "t"})) return 1;
+    if (is_one({"0", "false", "no", "f"})) return 0;
+    return std::nullopt;
+}
+
+// Whether it is a whole number of which a double would lose digits, such as a long id.
+bool LosesDigits(std::string_view digits, double number) {
     if (digits.starts_with('-') || digits.starts_with('+')) digits.remove_prefix(1);
     digits.remove_prefix(std::min(digits.find_first_not_of('0'), digits.size()));
-    if (digits.size() <= std::numeric_limits<double>::digits10) return;
-    if (digits.find_first_not_of("0123456789") != digits.npos) return;
+    if (digits.size() <= std::numeric_limits<double>::digits10) return false;
+    if (digits.find_first_not_of("0123456789") != digits.npos) return false;
     // What the column shows may also be written back, though it stands for a number next to it.
-    const auto number = engine::ToNumber(digits);
-    if (number && (fmt::format("{:.0f}", *number) == digits || json::Text(*number) == digits)) return;
-    base::ThrowInvalid(fmt::format("a number column can't keep all digits of {}: use a text column", text),
-                       base::OnPages("data_tables.long_number").With("value", text));
+    const double size = std::abs(number);
+    return fmt::format("{:.0f}", size) != digits && json::Text(size) != digits;
+}
+
+}  // namespace
+
+storage::Bound ToCell(const DataTableColumn& column, std::string_view text, std::string& made) {
+    const std::string_view word = base::Trim(text);
+    if (word.empty() && (column.unique || column.type != "string")) return {};
+    const auto refuse = [&](std::string_view why, base::Reason reason) {
+        constexpr std::size_t kMaxCharacters = 200;
+        base::ThrowInvalid(
+            fmt::format("column '{}': '{}' {}", column.name, base::FirstCharacters(word, kMaxCharacters), why),
+            std::move(reason).With("column", column.name).With("value", word));
+    };
+    if (column.type == "number") {
+        const auto number = engine::ToNumber(word);
+        if (!number) refuse("is no number", base::Because("no_number").OnPages("data_tables.no_number"));
+        if (LosesDigits(word, *number))
+            refuse("has more digits than a number column keeps: use a text column",
+                   base::Because("long_number").OnPages("data_tables.long_number"));
+        return *number;
+    }
+    if (column.type == "boolean") {
+        const auto is_on = ToSwitch(word);
+        if (!is_on) refuse("is neither true nor false", base::Because("no_boolean").OnPages("data_tables.no_switch"));
+        return *is_on;
+    }
+    if (column.type == "datetime") {
+        std::string time = StoredTime(word);
+        if (time.empty())
+            refuse("isn't written like 2026-01-31 18:00:00", base::Because("no_date").OnPages("data_tables.no_date"));
+        made = std::move(time);  // only now: it may hold the text itself
+        return std::string_view(made);
+    }
+    return text;
+}
+
+storage::Bound ToCell(const DataTableColumn& column, const json::Value& value, std::string& made) {
+    if (value.is_null()) return {};
+    if (value.is_string()) return ToCell(column, std::string_view(value.get_string()), made);
+    if (value.is_structured())
+        base::ThrowInternal(fmt::format("column '{}' takes no {}", column.name, value.is_array() ? "list" : "object"));
+    made = value.is_bool() ? (value.get_bool() ? "1" : "0") : engine::TextOf(value);
+    return ToCell(column, std::string_view(made), made);
 }
 
 // SQLite has turned every text that is a number into one where the column's type asks for it, so the text alone tells
@@ -104,8 +170,7 @@ json::Value ShownCell(const storage::Rows& rows, int column, std::string_view ty
     std::string text = rows.Text(column);
     if (type == "number" && engine::ToNumber(text)) return json::Value(json::Text(rows.Real(column)));
     if (type == "datetime") {
-        const auto count = engine::ToInteger(text);
-        std::string time = count ? ShownTime(*count) : ShownTime(text);
+        std::string time = StoredTime(text);
         if (!time.empty()) text = std::move(time);
     }
     return json::Value(text);

@@ -4,17 +4,28 @@
 #include <string_view>
 
 #include "storage/connection.h"
+#include "workspace/data_tables/data_table.h"
 
 // How the cells of data tables are stored and shown.
 namespace workspace {
 
-// The value to store, valid as long as `value` is. Throws Error for a list or an object.
-storage::Bound ToCell(std::string_view column, const json::Value& value);
+// The one way into a column, and to a comparison with its cells: every value from a file, a node or a request passes
+// it.
+//
+//   string    the text as it is
+//   number    a double, of which no whole number loses digits
+//   boolean   1 or 0; "true", "yes" and "t" also mean 1
+//   datetime  the text that is shown: "2026-03-02T09:05:00+01:00"; without an offset it is UTC. A number of at least
+//   nine
+//             digits counts the seconds since 1970, or the milliseconds.
+//
+// An empty text is null, except among texts; where no two may be alike, it is null there, too. Throws Failure for a
+// value that doesn't fit, with `column` and `value` among its reason's values. What it returns is valid as long as the
+// value and `made`, in which it keeps what it had to convert.
+storage::Bound ToCell(const DataTableColumn& column, std::string_view text, std::string& made);
+storage::Bound ToCell(const DataTableColumn& column, const json::Value& value, std::string& made);
 
-// Throws Error for a whole number of which a column of numbers would lose digits, such as a long id.
-void CheckKeepsDigits(const storage::Bound& cell);
-
-// The cell as text, or null. Times have the form of JSON answers; what is no time stays as it is.
+// The cell as text, or null. Tables of other programs may hold what ToCell would refuse: it stays as it is.
 json::Value ShownCell(const storage::Rows& rows, int column, std::string_view type);
 
 // The time of a row's change as it is stored, local with its offset: SQLite compares such times by their instant.

@@ -1,7 +1,10 @@
 #include "workspace/data_tables/data_table.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
+#include "base/reason.h"
 #include "base/text/values.h"
 
 namespace workspace {
@@ -25,10 +28,15 @@ bool IsKeptTime(std::string_view name) {
     return std::ranges::any_of(kTimes, [&](std::string_view time) { return base::SameIgnoringCase(name, time); });
 }
 
+void RefuseUnknownColumn(std::string_view name) {
+    base::ThrowInternal(fmt::format("the table has no column '{}'", name),
+                        base::Because("unknown_column").With("value", name));
+}
+
 std::string QuotedName(std::string_view name) {
-    std::string quoted = "\"";
-    for (const char character : name) quoted.append(character == '"' ? 2 : 1, character);
-    return quoted + '"';
+    std::string quoted = "`";
+    for (const char character : name) quoted.append(character == '`' ? 2 : 1, character);
+    return quoted + '`';
 }
 
 }  // namespace workspace

@@ -26,6 +26,7 @@ struct DataTable {
     std::string uid;            // names the table to workflows and callers, and its SQL table
     std::string columns;        // a list of DataTableColumn, as JSON
     std::int64_t rowCount = 0;  // SQLite would have to count a million rows one by one
+    bool cellsChecked = false;  // they are in the form that ToCell gives them, as far as they fit their columns
     base::Time createAt;
     base::Time updateAt;  // of this description, not of the rows
 
@@ -35,7 +36,8 @@ struct DataTable {
 
     static storage::Layout Table();
 };
-BOOST_DESCRIBE_STRUCT(DataTable, (), (id, name, project, user, uid, columns, rowCount, createAt, updateAt))
+BOOST_DESCRIBE_STRUCT(DataTable, (),
+                      (id, name, project, user, uid, columns, rowCount, cellsChecked, createAt, updateAt))
 
 bool IsDataTableType(std::string_view type);
 // Whether every table has a column of this name, in whatever letter case.
@@ -43,24 +45,7 @@ bool IsReservedColumn(std::string_view name);
 // Whether it is one of the two times that the table itself keeps for each row.
 bool IsKeptTime(std::string_view name);
 
-// A condition on the rows to read.
-struct RowFilter {
-    std::string column;  // also "id", "createdAt" or "updatedAt"
-    std::string operator_;
-    std::string value;
-    std::string value2;  // the upper end of "between"
-};
-
-// Numbers and switches count as the text that they are; what is no condition is left out.
-std::vector<RowFilter> ReadRowFilters(const json::Value& list);
-
-// Selects the rows that meet all conditions: " where ..." with the values to bind, or nothing. Conditions on unknown
-// columns, and those that the column's type doesn't take, are left out.
-struct RowSelection {
-    std::string sql;
-    std::vector<std::string> values;
-};
-RowSelection BuildFilterSql(const std::vector<RowFilter>& filters, const std::vector<DataTableColumn>& columns);
+[[noreturn]] void RefuseUnknownColumn(std::string_view name);
 
 // A name as part of a statement, whatever it consists of.
 std::string QuotedName(std::string_view name);

@@ -1,7 +1,7 @@
 #include "workspace/data_tables/data_tables.h"
 
 #include "base/crypto/crypto.h"
-#include "workspace/data_tables/cells.h"
+#include "workspace/data_tables/take_over.h"
 
 namespace workspace {
 namespace {
@@ -24,33 +24,6 @@ BOOST_DESCRIBE_STRUCT(DataTableStep, (), (id, step, result, createAt))
 // A crash loses the list of those that can be forgotten. No run waits this long to be taken up again.
 constexpr std::chrono::days kMaxAgeOfStep{90};
 
-// The file may come from a program whose catalogue counts no rows, and whose times have offsets and are therefore
-// longer or, at the least, not as long as ours.
-void TakeOverCatalogue(storage::Connection& connection) {
-    struct Foreign {
-        std::int64_t id;
-        std::string uid;
-        base::Time createAt;
-        base::Time updateAt;
-    };
-    std::vector<Foreign> tables;
-    for (const auto rows = connection.Run("select id, uid, create_at, update_at from data_table_meta "
-                                          "where length(create_at)<>?",
-                                          {{std::int64_t(base::TimeText(base::Now()).size())}});
-         rows->Next();)
-        tables.push_back({rows->Integer(0), rows->Text(1), TimeOfCell(rows->Text(2)), TimeOfCell(rows->Text(3))});
-    for (const Foreign& table : tables) {
-        const std::string name = "dt_" + table.uid;
-        const bool exists =
-            connection.Value<std::int64_t>("select 1 from sqlite_master where type='table' and name=?", name)
-                .has_value();
-        const auto count =
-            exists ? connection.Value<std::int64_t>("select count(*) from " + QuotedName(name)) : std::nullopt;
-        connection.Execute("update data_table_meta set row_count=?, create_at=?, update_at=? where id=?",
-                           count.value_or(0), table.createAt, table.updateAt, table.id);
-    }
-}
-
 }  // namespace
 
 storage::Database& DataTables::Database() {
@@ -59,7 +32,7 @@ storage::Database& DataTables::Database() {
         auto opened = storage::OpenSqlite(file_);
         opened->Prepare({storage::TableOf<DataTable>(), storage::TableOf<DataTableStep>()});
         opened->Write([](storage::Connection& connection) {
-            TakeOverCatalogue(connection);
+            TakeOverDataTables(connection);
             connection.Delete<DataTableStep>("where create_at<?", base::Now() - kMaxAgeOfStep);
         });
         database_ = std::move(opened);
@@ -75,7 +48,12 @@ DataTable DataTables::Need(storage::Connection& connection, const std::string& p
 
 std::string DataTables::CreateDataTable(const std::string& project, const std::string& user, const std::string& name,
                                         const std::vector<DataTableColumn>& columns) {
-    DataTable table{.name = name, .project = project, .user = user, .uid = base::RandomHex(16), .columns = "[]"};
+    DataTable table{.name = name,
+                    .project = project,
+                    .user = user,
+                    .uid = base::RandomHex(16),
+                    .columns = "[]",
+                    .cellsChecked = true};
     Guarded([&] {
         Database().Write([&](storage::Connection& connection) {
             connection.Insert(table);

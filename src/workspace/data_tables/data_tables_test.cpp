@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include "base/reason.h"
 #include "storage/test_database.h"
 #include "workspace/data_tables/import.h"
 #include "workspace/data_tables/sheet.h"
@@ -30,8 +31,10 @@ protected:
         return tables_->Write(
             "p", uid, [&](OpenDataTable& table) { return table.AddDataTableRow(json::Parse(values).as_object()); });
     }
-    void Import(const std::string& uid, std::string_view csv, bool overwrite = false) {
-        tables_->Write("p", uid, [&](OpenDataTable& table) { ImportDataTableRows(table, ReadCsv(csv), overwrite); });
+    // Returns what was left out.
+    std::string Import(const std::string& uid, std::string_view csv, bool overwrite = false) {
+        return json::Text(json::ToValue(tables_->Write(
+            "p", uid, [&](OpenDataTable& table) { return ImportDataTableRows(table, ReadCsv(csv), overwrite); })));
     }
     OpenDataTable::RowPage Page(const std::string& uid, std::string_view filters = "[]", std::int64_t limit = 100) {
         return tables_->Read("p", uid, [&](OpenDataTable& table) {
@@ -65,19 +68,64 @@ protected:
 TEST_F(DataTablesTest, KeepsRowsOfEveryType) {
     const auto uid = Create({"name:string", "amount:number", "paid:boolean", "due:datetime"});
     Add(uid, R"({"name": "Ada", "amount": 1234567.5, "paid": true, "due": "2026-03-02 09:05+01:00"})");
-    Add(uid, R"({"amount": "20000000", "NAME": 7, "due": "2026-02-30"})");
-    Add(uid, R"({"amount": "none", "due": "soon", "paid": null})");
-    EXPECT_EQ(Rows(uid), R"([{"id":3,"name":null,"amount":"none","paid":null,"due":"soon"},)"
-                         R"({"id":2,"name":"7","amount":"20000000","paid":null,"due":"2026-02-30"},)"
+    Add(uid, R"({"amount": "20000000", "NAME": 7, "due": "2026-02-28"})");
+    EXPECT_EQ(Rows(uid), R"([{"id":2,"name":"7","amount":"20000000","paid":null,"due":"2026-02-28T00:00:00Z"},)"
                          R"({"id":1,"name":"Ada","amount":"1234567.5","paid":"1","due":"2026-03-02T09:05:00+01:00"}])");
 
     Open();
     tables_->Write("p", uid, [](OpenDataTable& table) {
-        table.UpdateDataTableRow(1, {{"paid", false}});
+        EXPECT_TRUE(table.UpdateDataTableRow(1, {{"paid", false}}));
+        EXPECT_FALSE(table.UpdateDataTableRow(4711, {{"paid", false}}));
         table.DeleteDataTableRows({2, 3, 4711});
     });
     EXPECT_EQ(Rows(uid),
               R"([{"id":1,"name":"Ada","amount":"1234567.5","paid":"0","due":"2026-03-02T09:05:00+01:00"}])");
+}
+
+// Whoever adds a value finds the row by the same value.
+TEST_F(DataTablesTest, AValueTakesTheFormOfItsColumnOrIsRefused) {
+    struct Case {
+        std::string_view type;
+        std::string_view value;
+        std::string_view shown;  // "": refused
+    };
+    constexpr Case kCases[] = {
+        {"string", R"("")", R"("")"},
+        {"string", "true", R"("1")"},
+        {"string", "18446744073709551615", R"("18446744073709551615")"},
+        {"string", "0.1", R"("0.1")"},
+        {"string", "[1]", ""},
+        {"number", R"("18.443384")", R"("18.443384")"},
+        {"number", R"(" 5 ")", R"("5")"},
+        {"number", R"(" ")", "null"},
+        {"number", R"("abc")", ""},
+        {"number", R"("1,5")", ""},
+        {"boolean", R"("t")", R"("1")"},
+        {"boolean", R"("No")", R"("0")"},
+        {"boolean", "1", R"("1")"},
+        {"boolean", R"("")", "null"},
+        {"boolean", "7", ""},
+        {"datetime", R"("2024-03-05 00:30:00+00")", R"("2024-03-05T00:30:00Z")"},
+        {"datetime", R"("2024-03-05 00:30:00.120-0330")", R"("2024-03-05T00:30:00.12-03:30")"},
+        {"datetime", R"("2026/3/2 9:05")", R"("2026-03-02T09:05:00Z")"},
+        {"datetime", "1772442307", R"("2026-03-02T09:05:07Z")"},
+        {"datetime", R"("1772442307000")", R"("2026-03-02T09:05:07Z")"},
+        {"datetime", R"("")", "null"},
+        {"datetime", R"("20260302")", ""},
+        {"datetime", R"("2026-02-30")", ""},
+        {"datetime", R"("2026-03-02 09:05+25:00")", ""},
+        {"datetime", R"("soon")", ""},
+    };
+    for (const auto& [type, value, shown] : kCases) {
+        const auto uid = Create({"c:" + std::string(type)});
+        const std::string failure = FailureOf([&] { Add(uid, fmt::format(R"({{"c": {}}})", value)); });
+        EXPECT_EQ(failure.empty(), !shown.empty()) << type << value << failure;
+        EXPECT_EQ(Rows(uid), shown.empty() ? "[]" : fmt::format(R"([{{"id":1,"c":{}}}])", shown));
+        if (type == "boolean" || shown.empty()) continue;
+        const std::string same = fmt::format(R"([{{"column":"c","operator":"equals","value":{}}}])", value);
+        // In a condition, a switch counts as the text that it is.
+        EXPECT_EQ(Page(uid, same).total, shown != "null" && value != "true") << type << value;
+    }
 }
 
 TEST_F(DataTablesTest, NumbersKeepTheirDigitsOrAreRefused) {
@@ -124,7 +172,7 @@ TEST_F(DataTablesTest, ConditionsFollowTheColumnsType) {
     const auto uid = Create({"name:string", "age:number", "here:boolean", "born:datetime"});
     Add(uid, R"({"name": "a_b", "age": 5, "here": true, "born": "2020-01-01 10:00"})");
     Add(uid, R"({"name": "axb", "age": 20, "here": "false", "born": "2021-01-01T10:00:00+02:00"})");
-    Add(uid, R"({"name": "", "age": "", "here": 0, "born": "?"})");
+    Add(uid, R"({"name": "", "age": "", "here": 0, "born": ""})");
     Add(uid, R"({})");
     const std::pair<std::string_view, std::string_view> cases[] = {
         {R"("id","operator":"lte","value":"2")", "2 1"},
@@ -139,6 +187,10 @@ TEST_F(DataTablesTest, ConditionsFollowTheColumnsType) {
         {R"("age","operator":"lt","value":"")", ""},
         {R"("age","operator":"between","value":5,"value2":20)", "2 1"},
         {R"("age","operator":"between","value":5)", ""},
+        {R"("age","operator":"is_null")", "4 3"},
+        {R"("age","operator":"not_equals","value":5)", "2"},
+        {R"("age","operator":"not_equals","value":"")", "2 1"},
+        {R"("age","operator":"equals","value":"many")", ""},
         {R"("here","operator":"is_true")", "1"},
         {R"("here","operator":"is_false")", "4 3 2"},
         {R"("born","operator":"gt","value":"2020-06-01")", "2"},
@@ -156,6 +208,24 @@ TEST_F(DataTablesTest, ConditionsFollowTheColumnsType) {
     }
     EXPECT_EQ(Page(uid, R"([{"column":"age","operator":"lt","value":9},{"column":"here","operator":"is_true"}])").total,
               1);
+}
+
+TEST_F(DataTablesTest, AConditionThatCannotBeAppliedIsNamed) {
+    const std::vector<DataTableColumn> columns{{"name", "string"}, {"age", "number"}, {"here", "boolean"}};
+    const std::pair<RowFilter, std::string_view> cases[] = {
+        {{}, ""},
+        {{"age", "gt", "5"}, ""},
+        {{"age", "equals", ""}, ""},
+        {{"createdAt", "between", "2026-03-02", "2026-03-03"}, ""},
+        {{"nobody", "equals", "5"}, "the table has no column 'nobody'"},
+        {{"name", "gt", "5"}, "column 'name' is of the type string, which has no operator 'gt'"},
+        {{"here", "equals", "1"}, "column 'here' is of the type boolean, which has no operator 'equals'"},
+        {{"age", ""}, "column 'age' is of the type number, which has no operator ''"},
+        {{"age", "gt", "many"}, "column 'age': 'many' is no number"},
+        {{"age", "between", "1", "many"}, "column 'age': 'many' is no number"},
+    };
+    for (const auto& [filter, wanted] : cases)
+        EXPECT_EQ(FailureOf([&] { CheckRowFilter(filter, columns); }), wanted) << filter.column << filter.operator_;
 }
 
 TEST_F(DataTablesTest, ColumnsChangeWithTheirTableOrNotAtAll) {
@@ -232,6 +302,18 @@ TEST_F(DataTablesTest, TakesOverAFileOfAnotherProgram) {
                      "('2026-03-02 10:15:30.5+02:00', '2026-03-02 10:15:30.5+02:00', 'b@b', '2'), "
                      "('2026-03-02 10:15:30.5+02:00', '2026-03-02 10:15:30.5+02:00', 'c@b', '3')",
                      "delete from dt_x1 where id=3",
+                     "insert into data_table_meta (name, project, user, uid, columns, create_at, update_at) values "
+                     "('Cells', 'p', 'u', 'x3', '[{\"name\":\"age\",\"type\":\"number\",\"unique\":false},"
+                     "{\"name\":\"here\",\"type\":\"boolean\",\"unique\":false},"
+                     "{\"name\":\"born\",\"type\":\"datetime\",\"unique\":false}]', "
+                     "'2026-03-02 08:15:30', '2026-03-02 08:15:30')",
+                     "create table dt_x3 (id integer primary key autoincrement, created_at timestamp, "
+                     "updated_at timestamp, age real, here integer, born timestamp)",
+                     "insert into dt_x3 (created_at, updated_at, age, here, born) values "
+                     "('2026-03-02 10:15:30', '2026-03-02 10:15:30', '', 't', '2024-03-05 00:30:00+00'), "
+                     "('2026-03-02 10:15:30', '2026-03-02 10:15:30', 'old', '', 1709598600), "
+                     // Some versions of SQLite read it as the number below it.
+                     "('2026-03-02 10:15:30', '2026-03-02 10:15:30', '18.443384', null, null)",
                  })
                 connection.Execute(sql);
         });
@@ -244,12 +326,18 @@ TEST_F(DataTablesTest, TakesOverAFileOfAnotherProgram) {
         EXPECT_EQ(table.updateAt, base::TimeFromRfc3339("2026-03-02T08:15:30Z"));
         EXPECT_EQ(tables_->GetDataTable("p", "x2").value().createAt, table.updateAt);
     }
+    EXPECT_EQ(Rows("x3", R"([{"column":"age","operator":"equals","value":"18.443384"}])"),
+              R"([{"id":3,"age":"18.443384","here":null,"born":null}])");
+    tables_->Write("p", "x3", [](OpenDataTable& table) { table.DeleteDataTableRows({3}); });
+    EXPECT_EQ(Rows("x3"), R"([{"id":2,"age":"old","here":null,"born":"2024-03-05T00:30:00Z"},)"
+                          R"({"id":1,"age":null,"here":"1","born":"2024-03-05T00:30:00Z"}])");
+    EXPECT_EQ(Page("x3", R"([{"column":"born","operator":"lt","value":"2024-03-06"}])").total, 2);
     tables_->Write("p", "x1", [](OpenDataTable& table) { table.DeleteDataTableColumn("mail"); });
     EXPECT_EQ(Rows("x1"), R"([{"id":2,"code":"2"},{"id":1,"code":"1"}])");
     EXPECT_NE(FailureOf([&] { Add("x1", R"({"code": "1"})"); }), "");
     EXPECT_EQ(Add("x1", R"({"code": "3"})"), 4) << "ids of deleted rows must not come back";
     tables_->DeleteDataTable("p", "x2");
-    EXPECT_EQ(tables_->GetDataTableList("p", "", 0, 0).total, 1);
+    EXPECT_EQ(tables_->GetDataTableList("p", "", 0, 0).total, 2);
 }
 
 TEST_F(DataTablesTest, BelongsToItsProject) {
@@ -266,30 +354,59 @@ TEST_F(DataTablesTest, BelongsToItsProject) {
 
 TEST_F(DataTablesTest, AnImportGuessesTypesWithoutLosingAnything) {
     const auto uid = Create({"Known:string"});
-    Import(uid,
-           "\xEF\xBB\xBF"
-           "known,Id, amount ,zip,phone,ok,day,late,long,amount,,x,later\n"
-           "a,9,1.50,01067,+49170,yes,2026/3/2 9:05,2/3/2026,12345678901234567890,z,z,,2/3/2026\n"
-           ",,,,,,,,,,,,\n"
-           "b,9,-2,10115,+49171,No,2026-11-12,3/4/2026,1,z,z,,13/3/2026\n");
+    EXPECT_EQ(Import(uid,
+                     "\xEF\xBB\xBF"
+                     "known,Id, amount ,zip,phone,ok,day,late,long,amount,,x,later,,count\n"
+                     "a,9,1.50,01067,+49170,yes,2026/3/2 9:05,2/3/2026,12345678901234567890,z,z,,2/3/2026,,0\n"
+                     ",,,,,,,,,,,,,,\n"
+                     "b,9,,10115,+49171,No,,3/4/2026,1,z,z,,13/3/2026,,1\n"
+                     "c,9,-2,10115,+49171,No,2026-11-12,3/4/2026,1,z,z,,13/3/2026,,12\n"),
+              R"([{"name":"Id","number":2,"reason":"reserved"},{"name":"amount","number":10,"reason":"repeated"},)"
+              R"({"name":"","number":11,"reason":"unnamed"}])");
     EXPECT_EQ(
         Rows(uid),
-        R"([{"id":2,"Known":"b","amount":"-2","zip":"10115","phone":"+49171","ok":"0","day":"2026-11-12T00:00:00Z",)"
-        R"("late":"3/4/2026","long":"1","x":"","later":"2026-03-13T00:00:00Z"},)"
+        R"([{"id":3,"Known":"c","amount":"-2","zip":"10115","phone":"+49171","ok":"0","day":"2026-11-12T00:00:00Z",)"
+        R"("late":"3/4/2026","long":"1","x":"","later":"2026-03-13T00:00:00Z","count":"12"},)"
+        R"({"id":2,"Known":"b","amount":null,"zip":"10115","phone":"+49171","ok":"0","day":null,)"
+        R"("late":"3/4/2026","long":"1","x":"","later":"2026-03-13T00:00:00Z","count":"1"},)"
         R"({"id":1,"Known":"a","amount":"1.5","zip":"01067","phone":"+49170","ok":"1","day":"2026-03-02T09:05:00Z",)"
-        R"("late":"2/3/2026","long":"12345678901234567890","x":"","later":"2026-03-02T00:00:00Z"}])");
+        R"("late":"2/3/2026","long":"12345678901234567890","x":"","later":"2026-03-02T00:00:00Z","count":"0"}])");
+    std::string types;
+    for (const DataTableColumn& column : tables_->GetDataTable("p", uid).value().Columns())
+        types += column.name + ":" + column.type + " ";
+    EXPECT_EQ(types,
+              "Known:string amount:number zip:string phone:string ok:boolean day:datetime late:string "
+              "long:string x:string later:datetime count:number ");
     Import(uid, "known\nc\n", true);
     EXPECT_EQ(Page(uid).total, 1);
     Import(uid, "known\n", true);
     EXPECT_EQ(Page(uid).total, 1) << "a file without rows clears nothing";
 }
 
+TEST_F(DataTablesTest, AnImportNamesTheCellThatItRefuses) {
+    const auto uid = Create({"mail:string!", "age:number", "born:datetime"});
+    Add(uid, R"({"mail": "ada"})");
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"mail,age\n\n\"b\nc\",1\nbob,n/a\n", "line 5: column 'age': 'n/a' is no number"},
+        {"mail,born\nbob,2/3/2026\n", "line 2: column 'born': '2/3/2026' isn't written like 2026-01-31 18:00:00"},
+        {"mail\nbob\nada\n", "line 3: column 'mail' is unique, and another row has this value already"},
+    };
+    for (const auto& [content, wanted] : cases) try {
+            Import(uid, content);
+            ADD_FAILURE() << content;
+        } catch (const base::Failure& failure) {
+            EXPECT_EQ(failure.what(), wanted);
+            EXPECT_FALSE(failure.Why().values.at("value").empty());
+        }
+    EXPECT_EQ(Rows(uid), R"([{"id":1,"mail":"ada","age":null,"born":null}])");
+}
+
 TEST_F(DataTablesTest, AnyTextMayNameAnImportedColumn) {
     const auto uid = Create({});
-    Import(uid, "\"a\"\"; drop table data_table_meta; --\",\"two\nlines\",`x`,?1,名\n1,2,3,4,5\n");
+    Import(uid, "\"a\"\"; drop table data_table_meta; --\",\"two\nlines\",`x`,?1,名\na,b,c,d,e\n");
     const auto columns = tables_->GetDataTable("p", uid).value().Columns();
     ASSERT_EQ(columns.size(), 5u);
-    EXPECT_EQ(Page(uid, R"([{"column":"two\nlines","operator":"equals","value":"2"}])").total, 1);
+    EXPECT_EQ(Page(uid, R"([{"column":"two\nlines","operator":"equals","value":"b"}])").total, 1);
     tables_->Write("p", uid, [&](OpenDataTable& table) {
         for (const DataTableColumn& column : columns) {
             table.UpdateDataTableRow(1, {{column.name, "new"}});

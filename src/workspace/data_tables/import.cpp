@@ -12,25 +12,59 @@
 #include "base/reason.h"
 #include "base/text/values.h"
 #include "engine/number.h"
+#include "workspace/data_tables/cells.h"
 #include "workspace/data_tables/open_data_table.h"
 #include "workspace/data_tables/sheet.h"
 
 namespace workspace {
 namespace {
 
-constexpr std::size_t kRowsForType = 100;
 // A double keeps this many digits of any whole number.
 constexpr std::size_t kExactDigits = 15;
 
-// Visits the filled cells of a column below its heading, until one fails the test.
-template <class Test>
-bool All(const Sheet& sheet, std::size_t column, std::size_t rows, Test&& test) {
-    for (std::size_t row = 1; row < std::min(rows + 1, sheet.Rows()); ++row) {
-        const std::string_view text = base::Trim(sheet.Cell(row, column));
-        if (!text.empty() && !test(text)) return false;
+// A file's rows below the names of its columns.
+class FileRows {
+public:
+    explicit FileRows(const Sheet& sheet) : sheet_(sheet), heading_(HeadingRow(sheet)) {}
+
+    std::size_t Columns() const { return columns_; }
+    std::string_view Name(std::size_t column) const { return base::Trim(sheet_.Cell(heading_, column)); }
+    std::size_t FirstRow() const { return heading_ + 1; }
+    std::size_t EndRow() const { return sheet_.Rows(); }
+    std::size_t Line(std::size_t row) const { return sheet_.Line(row); }
+    std::string_view Cell(std::size_t row, std::size_t column) const { return sheet_.Cell(row, column); }
+
+    // The first column of this name, in whatever letter case.
+    std::optional<std::size_t> Find(std::string_view name) const {
+        for (std::size_t column = 0; column < columns_; ++column)
+            if (base::SameIgnoringCase(Name(column), name)) return column;
+        return std::nullopt;
     }
-    return true;
-}
+
+    // Visits the filled cells of a column, until one fails the test.
+    template <class Test>
+    bool All(std::size_t column, Test&& test) const {
+        for (std::size_t row = FirstRow(); row < EndRow(); ++row) {
+            const std::string_view text = base::Trim(Cell(row, column));
+            if (!text.empty() && !test(text)) return false;
+        }
+        return true;
+    }
+    bool IsEmpty(std::size_t column) const {
+        return All(column, [](std::string_view) { return false; });
+    }
+
+private:
+    std::size_t LongestRow() const {
+        std::size_t longest = 0;
+        for (std::size_t row = heading_; row < sheet_.Rows(); ++row) longest = std::max(longest, sheet_.Cells(row));
+        return longest;
+    }
+
+    const Sheet& sheet_;
+    const std::size_t heading_;
+    const std::size_t columns_ = LongestRow();
+};
 
 bool IsSwitch(std::string_view text) {
     constexpr std::string_view kWords[] = {"true", "false", "1", "0", "yes", "no"};
@@ -38,11 +72,11 @@ bool IsSwitch(std::string_view text) {
 }
 
 // Postal codes, phone numbers and long ids look like numbers, and would lose digits as such.
-bool LosesDigits(std::string_view text) {
-    if (text.starts_with('+')) return true;
+bool IsPlainNumber(std::string_view text) {
+    if (!engine::ToNumber(text) || text.starts_with('+')) return false;
     if (text.starts_with('-')) text.remove_prefix(1);
-    if (text.find_first_not_of("0123456789") != text.npos) return false;
-    return text.size() > kExactDigits || (text.size() > 1 && text[0] == '0');
+    if (text.find_first_not_of("0123456789") != text.npos) return true;
+    return text.size() <= kExactDigits && (text.size() == 1 || text[0] != '0');
 }
 
 bool IsDate(std::string_view text) {
@@ -50,37 +84,17 @@ bool IsDate(std::string_view text) {
     return RE2::FullMatch(text, pattern);
 }
 
-std::string TypeOfColumn(const Sheet& sheet, std::size_t column) {
-    const auto first_are = [&](auto&& test) { return All(sheet, column, kRowsForType, test); };
-    if (first_are([](std::string_view) { return false; })) return "string";
-    if (first_are(IsSwitch)) return "boolean";
-    if (first_are([](std::string_view text) { return engine::ToNumber(text).has_value(); })) {
-        const bool is_exact =
-            All(sheet, column, sheet.Rows(), [](std::string_view text) { return !LosesDigits(text); });
-        return is_exact ? "number" : "string";
-    }
-    return first_are(IsDate) ? "datetime" : "string";
-}
-
-// Where the file has a column of the table.
-struct Source {
-    int column = -1;  // -1: it lacks this one
-    std::string type = {};
-    bool unique = false;
-    std::optional<bool> beginsWithDay = {};  // its dates, if they end with the year
-    std::string made = {};                   // the latest cell, where it was converted
-};
-
 // Whether "2/3/2026" is in March, if another cell of the column tells.
-std::optional<bool> BeginsWithDay(const Sheet& sheet, std::size_t column) {
+std::optional<bool> BeginsWithDay(const FileRows& file, std::size_t column) {
     static const RE2 pattern(R"((\d{1,2})[-/](\d{1,2})[-/]\d{4})");
     constexpr int kMonths = 12;
     bool day_is_first = false;
     bool day_is_second = false;
-    All(sheet, column, sheet.Rows(), [&](std::string_view text) {
+    file.All(column, [&](std::string_view text) {
+        const bool begins_with_year = text.size() == 10 && text[4] == '-';  // as most do, which saves the match
         int first = 0;
         int second = 0;
-        if (RE2::FullMatch(text, pattern, &first, &second)) {
+        if (!begins_with_year && RE2::FullMatch(text, pattern, &first, &second)) {
             day_is_first |= first > kMonths;
             day_is_second |= second > kMonths;
         }
@@ -89,76 +103,119 @@ std::optional<bool> BeginsWithDay(const Sheet& sheet, std::size_t column) {
     return day_is_first == day_is_second ? std::nullopt : std::optional(day_is_first);
 }
 
-bool IsPlainDate(std::string_view text) { return text.size() == 10 && text[4] == '-' && text[7] == '-'; }
-
-// "2026/3/2 9:05" becomes "2026-03-02 09:05", which the database can compare. What is no certain date stays as it is.
-std::string PlainDate(std::string_view text, std::optional<bool> begins_with_day) {
-    static const RE2 year_first(R"((\d{4})[-/](\d{1,2})[-/](\d{1,2})(?:\s+(\d{1,2})(:\d{2}(?::\d{2})?))?)");
-    static const RE2 year_last(R"((\d{1,2})[-/](\d{1,2})[-/](\d{4}))");
-    std::string year, month, day, hour, rest;
-    if (begins_with_day && RE2::FullMatch(text, year_last, &day, &month, &year)) {
-        if (!*begins_with_day) day.swap(month);
-    } else if (!RE2::FullMatch(text, year_first, &year, &month, &day, &hour, &rest)) {
-        return std::string(text);
+// Where the cells of a column come from.
+class Source {
+public:
+    Source(const FileRows& file, std::optional<std::size_t> place, DataTableColumn column)
+        : file_(file), place_(place), column_(std::move(column)) {
+        if (place_ && column_.type == "datetime") begins_with_day_ = BeginsWithDay(file_, *place_);
     }
-    std::string plain = fmt::format("{}-{:0>2}-{:0>2}", year, month, day);
-    return rest.empty() ? plain : plain + fmt::format(" {:0>2}{}", hour, rest);
+
+    std::string_view Text(std::size_t row) const { return place_ ? file_.Cell(row, *place_) : std::string_view(); }
+    // What the table stores, until the next call. Throws Failure for what the column can't take.
+    storage::Bound Cell(std::size_t row) {
+        return place_ ? ToCell(column_, Plain(Text(row)), made_) : storage::Bound();
+    }
+
+private:
+    // With the year in front. Where the column doesn't tell the day from the month, such a date stays as it is.
+    std::string_view Plain(std::string_view text) {
+        static const RE2 year_last(R"(\s*(\d{1,2})[-/](\d{1,2})[-/](\d{4})\s*)");
+        std::string day, month, year;
+        if (!begins_with_day_ || !RE2::FullMatch(text, year_last, &day, &month, &year)) return text;
+        if (!*begins_with_day_) day.swap(month);
+        return made_ = fmt::format("{}-{:0>2}-{:0>2}", year, month, day);
+    }
+
+    const FileRows& file_;
+    std::optional<std::size_t> place_;  // nothing: the file has no such column
+    DataTableColumn column_;
+    std::optional<bool> begins_with_day_;  // of dates that end with the year
+    std::string made_;
+};
+
+bool AreDates(const FileRows& file, std::size_t column) {
+    if (!file.All(column, IsDate)) return false;
+    Source source(file, column, {.name = "", .type = "datetime"});
+    try {
+        for (std::size_t row = file.FirstRow(); row < file.EndRow(); ++row) source.Cell(row);
+        return true;
+    } catch (const base::Failure&) {
+        return false;
+    }
 }
 
-// What the table stores for a cell.
-storage::Bound Converted(std::string_view text, Source& source) {
-    const std::string_view word = base::Trim(text);
-    // Two empty texts would be the same value twice.
-    if (source.unique && word.empty()) return {};
-    if (source.type == "datetime" && !IsPlainDate(text)) return source.made = PlainDate(word, source.beginsWithDay);
-    if (source.type != "boolean") return text;
-    if (base::SameIgnoringCase(word, "true") || base::SameIgnoringCase(word, "yes")) return "1";
-    if (base::SameIgnoringCase(word, "false") || base::SameIgnoringCase(word, "no")) return "0";
-    return text;
+std::string TypeOfColumn(const FileRows& file, std::size_t column) {
+    if (file.IsEmpty(column)) return "string";
+    if (file.All(column, IsSwitch)) return "boolean";
+    if (file.All(column, IsPlainNumber)) return "number";
+    return AreDates(file, column) ? "datetime" : "string";
+}
+
+// Adds the columns that the table lacks, and returns those of the file that it doesn't take.
+std::vector<LeftOutColumn> TakeColumns(OpenDataTable& table, const FileRows& file) {
+    std::vector<LeftOutColumn> left_out;
+    bool has_columns = false;
+    for (std::size_t column = 0; column < file.Columns(); ++column) {
+        const std::string name(file.Name(column));
+        std::string_view reason;
+        if (name.empty()) reason = "unnamed";
+        else if (IsReservedColumn(name)) reason = "reserved";
+        else if (file.Find(name) != column) reason = "repeated";
+        if (reason.empty()) {
+            has_columns = true;
+            if (!table.FindColumn(name)) table.AddDataTableColumn({.name = name, .type = TypeOfColumn(file, column)});
+        } else if (!file.IsEmpty(column)) {
+            left_out.push_back({name, static_cast<std::int64_t>(column) + 1, std::string(reason)});
+        }
+    }
+    if (!has_columns) base::ThrowInvalid("no valid columns found in file", base::OnPages("data_import.no_columns"));
+    return left_out;
+}
+
+// Says in which line of the file a cell was refused.
+[[noreturn]] void RefuseLine(std::size_t line, std::string_view text, const base::Failure& failure) {
+    const base::Reason& why = failure.Why();
+    base::Reason reason = why.page == "data_tables.taken"         ? base::OnPages("data_import.taken")
+                          : why.page == "data_tables.long_number" ? base::OnPages("data_import.long_number")
+                                                                  : base::OnPages("data_import.misfit");
+    base::ThrowInternal(fmt::format("line {}: {}", line, failure.what()), std::move(reason)
+                                                                              .With("line", std::to_string(line))
+                                                                              .With("column", why.values.at("column"))
+                                                                              .With("value", text));
 }
 
 }  // namespace
 
-void ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overwrite) {
+std::vector<LeftOutColumn> ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overwrite) {
     if (sheet.Rows() == 0) base::ThrowInvalid("empty file", base::OnPages("data_import.empty"));
-    // Of two columns with one name, the first counts.
-    const auto place_of = [&](std::string_view name) {
-        for (std::size_t column = 0; column < sheet.Cells(0); ++column)
-            if (base::SameIgnoringCase(base::Trim(sheet.Cell(0, column)), name)) return static_cast<int>(column);
-        return -1;
-    };
-
-    bool has_columns = false;
-    for (std::size_t column = 0; column < sheet.Cells(0); ++column) {
-        const std::string name(base::Trim(sheet.Cell(0, column)));
-        if (name.empty() || IsReservedColumn(name) || place_of(name) != static_cast<int>(column)) continue;
-        has_columns = true;
-        if (!table.FindColumn(name)) table.AddDataTableColumn({.name = name, .type = TypeOfColumn(sheet, column)});
-    }
-    if (!has_columns) base::ThrowInvalid("no valid columns found in file", base::OnPages("data_import.no_columns"));
+    const FileRows file(sheet);
+    std::vector<LeftOutColumn> left_out = TakeColumns(table, file);
 
     std::vector<Source> sources;
-    for (const DataTableColumn& column : table.Columns()) {
-        Source& source = sources.emplace_back(Source{place_of(column.name), column.type, column.unique});
-        if (source.column >= 0 && source.type == "datetime") source.beginsWithDay = BeginsWithDay(sheet, source.column);
-    }
+    for (const DataTableColumn& column : table.Columns()) sources.emplace_back(file, file.Find(column.name), column);
     const auto is_filled = [&](std::size_t row) {
-        return std::ranges::any_of(sources, [&](const Source& source) {
-            return source.column >= 0 && !base::Trim(sheet.Cell(row, source.column)).empty();
-        });
+        return std::ranges::any_of(sources,
+                                   [&](const Source& source) { return !base::Trim(source.Text(row)).empty(); });
     };
 
     bool clears = overwrite;
     std::vector<storage::Bound> cells(sources.size());
-    for (std::size_t row = 1; row < sheet.Rows(); ++row) {
+    for (std::size_t row = file.FirstRow(); row < file.EndRow(); ++row) {
         if (!is_filled(row)) continue;
         // A file without rows leaves the table as it is.
         if (std::exchange(clears, false)) table.ClearDataTableRows();
-        for (std::size_t at = 0; at < sources.size(); ++at)
-            if (Source& source = sources[at]; source.column >= 0)
-                cells[at] = Converted(sheet.Cell(row, source.column), source);
-        table.InsertRow(cells);
+        try {
+            for (std::size_t at = 0; at < sources.size(); ++at) cells[at] = sources[at].Cell(row);
+            table.InsertRow(cells);
+        } catch (const base::Failure& failure) {
+            const auto column = failure.Why().values.find("column");
+            if (column == failure.Why().values.end()) throw;
+            const auto place = file.Find(column->second);
+            RefuseLine(file.Line(row), place ? file.Cell(row, *place) : std::string_view(), failure);
+        }
     }
+    return left_out;
 }
 
 }  // namespace workspace

@@ -1,12 +1,27 @@
 #pragma once
 
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "base/json/json.h"
+
 namespace workspace {
 
 class OpenDataTable;
 class Sheet;
 
-// Adds the rows of a file to a table, or puts them in the place of its rows. The file's first row names the columns;
-// those that the table lacks are added, with types that follow from their cells.
-void ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overwrite);
+// A column of a file that an import didn't take, though it holds something.
+struct LeftOutColumn {
+    std::string name;         // in the file; "": it has none
+    std::int64_t number = 0;  // in the file, from 1
+    std::string reason;       // "reserved": every table has such a column of its own; "unnamed"; "repeated"
+};
+BOOST_DESCRIBE_STRUCT(LeftOutColumn, (), (name, number, reason))
+
+// Adds the rows of a file to a table, or puts them in the place of its rows. The file's heading names the columns;
+// those that the table lacks are added, with types that all their cells fit. Throws Error for a cell that doesn't fit
+// the column that the table has, or that must be unique and isn't. Returns the columns that were left out.
+std::vector<LeftOutColumn> ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overwrite);
 
 }  // namespace workspace

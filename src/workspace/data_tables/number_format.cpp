@@ -19,10 +19,18 @@ std::string ShownDate(std::int64_t days) {
     return fmt::format("{:04}-{:02}-{:02}", int(date.year()), unsigned(date.month()), unsigned(date.day()));
 }
 
+// Whether it begins with "[h]", "[mm]" and the like; "[Magenta]" and "[$-409]" say nothing about the value.
+bool CountsBeyondDay(std::string_view code) {
+    const std::string word = base::Lower(code.substr(1, std::min(code.find(']'), code.size()) - 1));
+    return word.find_first_of("hms") == 0 && word.find_first_not_of(word[0]) == word.npos;
+}
+
 }  // namespace
 
 NumberKind KindOfFormat(std::int64_t id) {
     const auto is_within = [id](int first, int last) { return id >= first && id <= last; };
+    constexpr std::int64_t kHoursBeyondDay = 46;
+    if (id == kHoursBeyondDay) return NumberKind::Duration;
     if (is_within(18, 21) || is_within(45, 47)) return NumberKind::Time;
     // Those from 27 on are the dates of East Asian languages.
     if (is_within(14, 17) || id == 22 || is_within(27, 36) || is_within(50, 58)) return NumberKind::Date;
@@ -36,9 +44,8 @@ NumberKind KindOfFormat(std::string_view code) {
         if (character == ';') break;  // the rest is for negative numbers
         if (character == '"') at = std::min(code.find('"', at + 1), code.size());
         else if (character == '\\' || character == '_' || character == '*') ++at;
-        // "[Red]" and the like, but "[h]" counts hours.
-        else if (character == '[' && code.substr(at + 1).find_first_of("hHmMsS") != 0)
-            at = std::min(code.find(']', at), code.size());
+        else if (character == '[' && CountsBeyondDay(code.substr(at))) return NumberKind::Duration;
+        else if (character == '[') at = std::min(code.find(']', at), code.size());
         else if (character == 'd' || character == 'y') return NumberKind::Date;
         else if (character == 'h' || character == 's') kind = NumberKind::Time;
         else if (character == 'm' && kind == NumberKind::Plain) kind = NumberKind::Date;
@@ -51,7 +58,9 @@ std::string ShownNumber(double number, NumberKind kind, bool counts_from_1904) {
     if (kind == NumberKind::Plain || !(number >= 0 && number < kDaysUntilYear10000))
         return std::isfinite(number) ? json::Text(std::stod(fmt::format("{:.15g}", number))) : std::string();
     const std::int64_t seconds = std::llround(number * kSecondsOfDay);
-    const std::string clock = fmt::format("{:02}:{:02}:{:02}", seconds / 3600 % 24, seconds / 60 % 60, seconds % 60);
+    const std::int64_t hours = kind == NumberKind::Duration ? seconds / 3600 : seconds / 3600 % 24;
+    const std::string clock = fmt::format("{:02}:{:02}:{:02}", hours, seconds / 60 % 60, seconds % 60);
+    if (kind == NumberKind::Duration) return clock;
     const std::int64_t days = seconds / kSecondsOfDay;
     if (kind == NumberKind::Time && days == 0) return clock;
     // The days before March 1900 are one off, because the first spreadsheets took that year for a leap year.

@@ -34,6 +34,13 @@ std::string Definition(const DataTableColumn& column) {
 constexpr std::string_view kFixedColumns =
     "id integer primary key autoincrement, created_at timestamp, updated_at timestamp";
 
+// SQLite says "UNIQUE constraint failed: dt_<uid>.<column>".
+std::string ColumnOf(const storage::DuplicateKey& error, std::string_view uid) {
+    const std::string& cause = error.Cause();
+    const std::size_t end = cause.rfind(fmt::format("{}.", uid));
+    return end == cause.npos ? "id" : cause.substr(end + uid.size() + 1);
+}
+
 }  // namespace
 
 OpenDataTable::OpenDataTable(storage::Connection& connection, const DataTable& table)
@@ -48,7 +55,7 @@ OpenDataTable::OpenDataTable(storage::Connection& connection, const DataTable& t
 OpenDataTable::RowPage OpenDataTable::GetDataTableRows(std::int64_t limit, std::int64_t offset,
                                                        const std::vector<RowFilter>& filters) {
     const RowSelection selection = BuildFilterSql(filters, columns_);
-    std::vector<storage::Bound> values(selection.values.begin(), selection.values.end());
+    std::vector<storage::Bound> values = selection.values;
     RowPage page{.total = row_count_};
     if (!selection.sql.empty()) {
         const auto rows = connection_.Run("select count(*) from " + table_ + selection.sql, values);
@@ -80,8 +87,12 @@ OpenDataTable::RowPage OpenDataTable::GetDataTableRows(std::int64_t limit, std::
 
 std::int64_t OpenDataTable::AddDataTableRow(const json::Object& values) {
     std::vector<storage::Bound> cells(columns_.size());
-    for (const auto& [name, value] : values)
-        if (!IsKeptTime(name)) cells[&NeedColumn(name) - columns_.data()] = ToCell(name, value);
+    std::vector<std::string> made(values.size());
+    for (std::size_t at = 0; const auto& [name, value] : values) {
+        if (IsKeptTime(name)) continue;
+        const DataTableColumn& column = NeedColumn(name);
+        cells[&column - columns_.data()] = ToCell(column, value, made[at++]);
+    }
     return InsertRow(cells);
 }
 
@@ -95,26 +106,24 @@ std::int64_t OpenDataTable::InsertRow(std::span<const storage::Bound> cells) {
         }
         insert_sql_ = fmt::format("insert into {} ({}) values ({})", table_, names, places);
     }
-    for (std::size_t at = 0; at < cells.size(); ++at)
-        if (columns_[at].type == "number") CheckKeepsDigits(cells[at]);
     inserted_.assign({std::string_view(now_), std::string_view(now_)});
     inserted_.insert(inserted_.end(), cells.begin(), cells.end());
     added_rows_ += Change(insert_sql_, inserted_);
     return connection_.LastId();
 }
 
-void OpenDataTable::UpdateDataTableRow(std::int64_t id, const json::Object& values) {
+bool OpenDataTable::UpdateDataTableRow(std::int64_t id, const json::Object& values) {
     std::string changes = "updated_at=?";
     std::vector<storage::Bound> bound{std::string_view(now_)};
+    std::vector<std::string> made(values.size());
     for (const auto& [name, value] : values) {
         if (IsKeptTime(name)) continue;
         const DataTableColumn& column = NeedColumn(name);
         changes += fmt::format(", {}=?", QuotedName(column.name));
-        bound.push_back(ToCell(name, value));
-        if (column.type == "number") CheckKeepsDigits(bound.back());
+        bound.push_back(ToCell(column, value, made[bound.size() - 1]));
     }
     bound.push_back(id);
-    Change(fmt::format("update {} set {} where id=?", table_, changes), bound);
+    return Change(fmt::format("update {} set {} where id=?", table_, changes), bound) > 0;
 }
 
 void OpenDataTable::DeleteDataTableRows(const std::vector<std::int64_t>& ids) {
@@ -166,7 +175,7 @@ const DataTableColumn* OpenDataTable::FindColumn(std::string_view name) const {
 
 const DataTableColumn& OpenDataTable::NeedColumn(std::string_view name) const {
     if (const DataTableColumn* column = FindColumn(name)) return *column;
-    base::ThrowInternal(fmt::format("the table has no column '{}'", name));
+    RefuseUnknownColumn(name);
 }
 
 void OpenDataTable::Create(const std::vector<DataTableColumn>& columns) {
@@ -225,10 +234,7 @@ std::int64_t OpenDataTable::Change(const std::string& sql, std::span<const stora
     try {
         return connection_.Change(sql, values);
     } catch (const storage::DuplicateKey& error) {
-        // "UNIQUE constraint failed: dt_<uid>.<column>"
-        const std::string& cause = error.Cause();
-        const std::size_t end = cause.rfind(uid_ + ".");
-        const std::string column = end == cause.npos ? "id" : cause.substr(end + uid_.size() + 1);
+        const std::string column = ColumnOf(error, uid_);
         base::ThrowInternal(fmt::format("column '{}' is unique, and another row has this value already", column),
                             base::OnPages("data_tables.taken").With("column", column));
     }

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "storage/connection.h"
-#include "workspace/data_tables/data_table.h"
+#include "workspace/data_tables/row_filter.h"
 
 namespace workspace {
 
@@ -28,11 +28,11 @@ public:
     // The keys of `values` are names of columns. The two times that every row has may stand there, too, and stay the
     // table's own: a row that was read can be given back.
     std::int64_t AddDataTableRow(const json::Object& values);
-    // An id that no row has changes nothing.
-    void UpdateDataTableRow(std::int64_t id, const json::Object& values);
+    // False when no row has this id.
+    bool UpdateDataTableRow(std::int64_t id, const json::Object& values);
     void DeleteDataTableRows(const std::vector<std::int64_t>& ids);
     void ClearDataTableRows();
-    // One cell for each column, in their order.
+    // One cell for each column, in their order, as ToCell gives them.
     std::int64_t InsertRow(std::span<const storage::Bound> cells);
 
     void AddDataTableColumn(const DataTableColumn& column);

@@ -25,12 +25,18 @@ public:
         return column < Cells(row) ? cells_[RowBegin(row) + column] : std::string_view();
     }
 
+    std::size_t Line(std::size_t row) const { return lines_[row]; }
+
     void AddCell(std::string_view text) {
         if (OpenCells() >= kMaxColumns) base::ThrowInvalid("the file has more than 2000 columns");
         cells_.Add(text);
     }
     void ExtendCell(std::string_view text) { cells_.Extend(text); }  // the latest
-    void EndRow() { row_ends_.push_back(static_cast<std::uint32_t>(cells_.Size())); }
+    // `line` is where people find the row in the file.
+    void EndRow(std::size_t line) {
+        row_ends_.push_back(static_cast<std::uint32_t>(cells_.Size()));
+        lines_.push_back(static_cast<std::uint32_t>(line));
+    }
     // Those added since the last row ended.
     std::size_t OpenCells() const { return cells_.Size() - RowBegin(Rows()); }
 
@@ -39,13 +45,17 @@ private:
 
     TextList cells_;
     std::vector<std::uint32_t> row_ends_;  // among the cells
+    std::vector<std::uint32_t> lines_;
 };
 
 // The file's form follows from its name: ".csv" or ".xlsx". Throws Error for another one, and for a broken file.
 Sheet ReadSheet(std::string_view filename, std::string_view content);
 
-// Commas separate the cells, quotes surround those that hold commas, quotes or line breaks. Each row has as many cells
-// as the first.
+// Which row names the columns: the first, unless it is the title of a table that begins below it. 0 for an empty sheet.
+std::size_t HeadingRow(const Sheet& sheet);
+
+// Commas, semicolons or tabs separate the cells, quotes surround those that hold such a sign, quotes or line breaks.
+// Each row has as many cells as the one that names the columns.
 Sheet ReadCsv(std::string_view content);
 // The first sheet of a workbook. Dates, which are numbers there, become text: "2026-03-02 09:05:00".
 Sheet ReadXlsx(std::string_view content, std::size_t max_unpacked = std::size_t(512) << 20);

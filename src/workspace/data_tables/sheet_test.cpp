@@ -40,12 +40,32 @@ TEST(Csv, IsReadAsSpreadsheetsWriteIt) {
         {"a\n\"b\n\n", "the CSV file can't be read: line 2: a quote is never closed"},
         {"a\"b\n", "the CSV file can't be read: line 1: a quote stands within a cell that has none around it"},
         {"\"a\"b\n", "the CSV file can't be read: line 1: text follows a closing quote"},
-        {"M\xFCller\n", "the CSV file can't be read: it isn't in UTF-8"},
-        {std::string_view("a\0", 2), "the CSV file can't be read: it isn't in UTF-8"},
+        {"SEP=;\r\na,b;c\r\n", "a,b|c"},
+        {"a\tb, c\n1\t2\n", "a|b, c/1|2"},
+        {"Report\n\nas of May\na;b;c\n1;2,5;3\n", "Report/as of May/a|b|c/1|2,5|3"},
+        {"text\na; b; c\n", "text/a; b; c"},
+        {"name\nDoe, John\nRoe, Jane\n", "the CSV file can't be read: line 2: it has 2 cells, the first row has 1"},
+        {"K\xF6ln,b\n", "K\xC3\xB6ln|b"},
+        {std::string_view("\xFF\xFE\xF6\0,\0b\0\n\0", 10), "\xC3\xB6|b"},
+        {std::string_view("a\0", 2), "the CSV file can't be read: it holds no text"},
     };
     for (const auto& [content, wanted] : cases) EXPECT_EQ(Read("a.CSV", content), wanted) << content;
     EXPECT_EQ(Read("a.csv", std::string(2000, ',')), "the file has more than 2000 columns");
     EXPECT_EQ(Read("a.xls", ""), "unsupported file format");
+}
+
+TEST(Sheet, ATitleNamesNoColumns) {
+    const std::pair<std::string_view, std::size_t> cases[] = {
+        {"", 0},
+        {"a,b\n1,2\n", 0},
+        {",,\nname,,\n1,2,3\n", 1},
+        {"Sales,,\n,,\nregion,2024,2025\nnorth,1,2\n", 2},
+        {"Budget,\nitem,cost\nrent,800\n", 1},
+        // The first column alone has a name.
+        {"name,\nDoe,John\nRoe,Jane\n", 0},
+        {"name,,\nAda,3,4\n", 0},
+    };
+    for (const auto& [content, wanted] : cases) EXPECT_EQ(HeadingRow(ReadCsv(content)), wanted) << content;
 }
 
 using Parts = std::map<std::string, std::string>;
@@ -91,6 +111,22 @@ TEST(Xlsx, ReadsTheFirstSheet) {
     EXPECT_EQ(Read("a.xlsx", Workbook(rows)), "b\r _x000D_c_x00||x//0.3|true|");
 }
 
+TEST(Xlsx, CountsDaysFromTheYearThatTheWorkbookNames) {
+    const std::string rows = R"(<row r="7"><c s="1"><v>44621</v></c></row>)";
+    const std::string styles = R"(<styleSheet><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/></cellXfs></styleSheet>)";
+    const std::string relations =
+        R"(<Relationships><Relationship Id="r1" Type="x/worksheet" Target="first.xml"/><Relationship Id="r2" )"
+        R"(Type="x/styles" Target="styles.xml"/></Relationships>)";
+    const std::string content = Workbook(
+        rows,
+        {{"xl/styles.xml", styles},
+         {"xl/_rels/workbook.xml.rels", relations},
+         {"xl/workbook.xml", R"(<workbook xmlns:r="x" xmlns:y="y"><workbookPr date1904="1"/><sheets><sheet r:id="r1"/>)"
+                             R"(</sheets><extLst><y:workbookPr chartTrackingRefBase="1"/></extLst></workbook>)"}});
+    EXPECT_EQ(Read("a.xlsx", content), "2026-03-02");
+    EXPECT_EQ(ReadXlsx(content).Line(0), 7u);
+}
+
 TEST(Xlsx, RefusesWhatIsBrokenOrHostile) {
     constexpr std::string_view kDamaged = "the workbook can't be read: the file is damaged";
     constexpr std::string_view kTooLarge = "the workbook can't be read: it unpacks to more than 1 MB";
@@ -126,9 +162,9 @@ TEST(NumberFormat, TellsDatesFromNumbers) {
         {"General", NumberKind::Plain},           {"#,##0.00 \"days\"", NumberKind::Plain},
         {"[Red]0;[Yellow]-0", NumberKind::Plain}, {"0.00\\d", NumberKind::Plain},
         {"dd.mm.yyyy", NumberKind::Date},         {"[$-409]mmm-yy", NumberKind::Date},
-        {"yyyy-mm-dd hh:mm", NumberKind::Date},   {"[h]:mm", NumberKind::Time},
+        {"yyyy-mm-dd hh:mm", NumberKind::Date},   {"[h]:mm", NumberKind::Duration},
         {"h:mm AM/PM", NumberKind::Time},         {"mmm", NumberKind::Date},
-        {"0.00E+00", NumberKind::Plain}};
+        {"0.00E+00", NumberKind::Plain},          {"[Magenta]0.0", NumberKind::Plain}};
     for (const auto& [code, kind] : codes) EXPECT_EQ(KindOfFormat(code), kind) << code;
 
     EXPECT_EQ(ShownNumber(46083, NumberKind::Date, false), "2026-03-02");
@@ -136,6 +172,7 @@ TEST(NumberFormat, TellsDatesFromNumbers) {
     EXPECT_EQ(ShownNumber(44621, NumberKind::Date, true), "2026-03-02");
     EXPECT_EQ(ShownNumber(1, NumberKind::Date, false), "1900-01-01");
     EXPECT_EQ(ShownNumber(0.5, NumberKind::Time, false), "12:00:00");
+    EXPECT_EQ(ShownNumber(38.5 / 24, NumberKind::Duration, false), "38:30:00");
     EXPECT_EQ(ShownNumber(-1.5, NumberKind::Date, false), "-1.5");
     EXPECT_EQ(ShownNumber(1e300, NumberKind::Date, false), "1e+300");
     EXPECT_EQ(ShownNumber(12345678901234, NumberKind::Plain, false), "12345678901234");

@@ -93,9 +93,10 @@ private:
         std::vector<SheetName> sheets;
         XmlStream xml(archive_.Open(part));
         while (xml.Next()) {
+            // Extensions have elements of the same name, without this attribute.
             if (xml.Begins("workbookPr")) {
                 const std::string from_1904 = xml.Attribute("date1904");
-                counts_from_1904_ = from_1904 == "1" || from_1904 == "true";
+                if (!from_1904.empty()) counts_from_1904_ = from_1904 == "1" || from_1904 == "true";
             }
             if (xml.Begins("sheet")) sheets.push_back({xml.Attribute("id"), xml.Attribute("name")});
         }
@@ -140,8 +141,12 @@ private:
     Sheet ReadSheet(const std::string& part) {
         XmlStream xml(archive_.Open(part));
         Sheet sheet;
+        std::size_t line = 0;
         while (xml.Next()) {
-            if (xml.Ends("row")) sheet.EndRow();
+            // Empty rows may be left out.
+            if (xml.Begins("row"))
+                line = static_cast<std::size_t>(engine::ToInteger(xml.Attribute("r")).value_or(std::int64_t(line) + 1));
+            if (xml.Ends("row")) sheet.EndRow(line);
             if (!xml.Begins("c")) continue;
             const std::string reference = xml.Attribute("r");
             const std::size_t column = reference.empty() ? sheet.OpenCells() : ColumnOf(reference);

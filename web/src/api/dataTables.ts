@@ -59,10 +59,17 @@ export const changeCell = (uid: string, rowId: number, column: string, cell: Cel
   ask("update_row", { uid, rowId, data: { [column]: cell } });
 export const deleteRows = (uid: string, rowIds: number[]) => ask("delete_rows", { uid, rowIds });
 
-export function importFile(uid: string, file: File, overwrite: boolean) {
+// A column that the table didn't take from a file, by its place there, from 1.
+export interface LeftOutColumn {
+  name: string;
+  number: number;
+  reason: "reserved" | "unnamed" | "repeated";
+}
+
+export async function importFile(uid: string, file: File, overwrite: boolean): Promise<LeftOutColumn[]> {
   const body = new FormData();
   body.append("uid", uid);
   body.append("mode", overwrite ? "overwrite" : "append");
   body.append("file", file);
-  return call("data_table/import", { body });
+  return (await call<{ leftOut?: LeftOutColumn[] }>("data_table/import", { body })).leftOut ?? [];
 }

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "storage/connection.h"
+#include "workspace/data_tables/data_table.h"
+
+namespace workspace {
+
+// A condition on the rows to read.
+struct RowFilter {
+    std::string column;  // also "id", "createdAt" or "updatedAt"
+    std::string operator_;
+    std::string value;
+    std::string value2;  // the upper end of "between"
+
+    bool operator==(const RowFilter&) const = default;
+};
+
+// Numbers and switches count as the text that they are; what is no condition is left out.
+std::vector<RowFilter> ReadRowFilters(const json::Value& list);
+
+// Throws Error for a condition on an unknown column, one that the column's type doesn't take, and a value that no cell
+// of the column can have. A wholly blank condition is none.
+void CheckRowFilter(const RowFilter& filter, const std::vector<DataTableColumn>& columns);
+
+// Selects the rows that meet all conditions: " where ..." with the values to bind, or nothing. Conditions on unknown
+// columns, and those that the column's type doesn't take, are left out. Valid as long as the filters are.
+struct RowSelection {
+    std::string sql;
+    std::vector<storage::Bound> values;
+    std::deque<std::string> made;  // what the values refer to
+};
+RowSelection BuildFilterSql(const std::vector<RowFilter>& filters, const std::vector<DataTableColumn>& columns);
+
+}  // namespace workspace
