@@ -5,7 +5,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague } from "../api/people.mjs";
-import { startNode, tryNode, until } from "../api/trials.mjs";
+import { node, startNode, tryNode, until } from "../api/trials.mjs";
 
 const { Workbook } = createRequire(new URL("../../web/package.json", import.meta.url))("exceljs");
 
@@ -15,7 +15,8 @@ let reader;
 let stranger;
 
 before(async () => {
-  server = await startServer();
+  // Schedules give the server's local time.
+  server = await startServer({ env: { TZ: "Asia/Kolkata" } });
   const admin = await administrator(server);
   owner = await colleague(server, admin, "owner");
   reader = await colleague(server, admin, "reader");
@@ -66,7 +67,7 @@ test("a table is filled, changed and removed", async () => {
 });
 
 test("what can't be is refused, and changes nothing", async () => {
-  const uid = await create({ name: "name", unique: true });
+  const uid = await create({ name: "name", unique: true }, { name: "age", type: "number" });
   await call(owner, "add_row", { uid, data: { name: "Ada" } });
   const refusals = [
     ["create", { name: "", columns: [] }, "requestError.invalidParams"],
@@ -75,6 +76,7 @@ test("what can't be is refused, and changes nothing", async () => {
     ["create", { name: "x", columns: columns({ name: "a" }, { name: "A" }) }, "internalError"],
     ["add_column", { uid, name: "Id", type: "string" }, "internalError"],
     ["add_row", { uid, data: { name: "Ada" } }, "internalError"],
+    ["add_row", { uid, data: { age: "many" } }, "requestError.invalidParams"],
     ["add_row", { uid, data: { 'name") values (1); --': "x" } }, "internalError"],
     ["update_row", { uid, rowId: 1, data: { name: ["x"] } }, "internalError"],
     ["delete_rows", { uid, rowIds: [] }, "requestError.invalidParams"],
@@ -83,7 +85,7 @@ test("what can't be is refused, and changes nothing", async () => {
   for (const [route, body, code] of refusals)
     assert.equal((await call(owner, route, body)).error?.code, code, JSON.stringify(body));
   assert.equal((await call(owner, "list", {})).total, total);
-  assert.deepEqual(await rowsOf(uid), [{ name: "Ada" }]);
+  assert.deepEqual(await rowsOf(uid), [{ name: "Ada", age: null }]);
 });
 
 test("a table is closed to other projects, and readers only read it", async () => {
@@ -134,6 +136,17 @@ test("a workbook keeps its texts, numbers and dates", async () => {
   assert.deepEqual([second.Customer, second.Total, second.Rich], ["東京\nsecond line", "-1234567.5", "bold and plain"]);
 });
 
+test("an import says which columns of the file it has left out", async () => {
+  const uid = await create();
+  assert.deepEqual(await importFile(uid, "a.csv", "sep=;\r\nid;name;;\r\n7;Ada;;x\r\n"), {
+    leftOut: [
+      { name: "id", number: 1, reason: "reserved" },
+      { name: "", number: 4, reason: "unnamed" },
+    ],
+  });
+  assert.deepEqual(await rowsOf(uid), [{ name: "Ada" }]);
+});
+
 test("a broken file changes nothing, not even when it was to replace the rows", async () => {
   const uid = await create({ name: "name", unique: true });
   await call(owner, "add_row", { uid, data: { name: "Ada" } });
@@ -182,7 +195,7 @@ test("workflows add, find, change and delete rows", async () => {
   const { output } = await work("query", { filters, limit: 1 }, { age: 18 });
   assert.deepEqual([output.total, output.rows.map(({ name }) => name)], [2, ['Dear Eve "E" \\']]);
 
-  const changes = [{ id: value("id"), age: null }, { id: 2, name: "Rob" }, { id: 3 }];
+  const changes = [{ id: value("id"), age: null }, { id: 2, name: "Rob" }, { id: 3 }, { id: 99, name: "Nobody" }];
   assert.deepEqual((await work("update", { rows: changes }, { id: 1 })).output, { updatedIds: [1, 2], count: 2 });
   assert.deepEqual((await work("delete", { row_ids: [value("id"), 4] }, { id: 3 })).output, { deletedCount: 2 });
   assert.deepEqual(await rowsOf(uid), [
@@ -192,11 +205,16 @@ test("workflows add, find, change and delete rows", async () => {
 
   const failures = [
     ["insert", { rows: [{ name: "x" }, { nobody: 1 }] }, "failed to insert row[1]: the table has no column 'nobody'"],
-    ["insert", { rows: [] }, "rows is required and cannot be empty"],
+    ["insert", { rows: "" }, "rows is required and cannot be empty"],
     ["insert", { rows: "{" }, /^invalid rows format: /],
+    ["insert", { rows: [{ age: "many" }] }, "failed to insert row[0]: column 'age': 'many' is no number"],
     ["update", { rows: [{ id: 1, age: 1 }, { age: 2 }] }, "rows[1] must contain 'id' field"],
     ["update", { rows: [{ id: "x", age: 1 }] }, "rows[0] 'id' is invalid"],
     ["delete", { row_ids: [1, "two"] }, "row_ids[1] is no number"],
+    ["query", { filters: [{ column: "ages", operator: "gt", value: "5" }] }, /no column 'ages'/],
+    ["query", { filters: [{ column: "name", operator: "gt", value: "5" }] }, /no operator 'gt'/],
+    ["query", { filters: '{"column": "age"}' }, /^invalid filters format: /],
+    ["query", { filters: "all" }, /^invalid filters format: /],
   ];
   for (const [kind, parameters, message] of failures) {
     const { error, reason } = await work(kind, parameters);
@@ -229,7 +247,28 @@ test("what one node finds, the others change, delete and add as it is", async ()
   assert.deepEqual(await work("delete", { row_ids: [rows] }, { rows: [] }), { deletedCount: 0 });
   assert.deepEqual(await work("insert", { rows }, { rows: [] }), { insertedIds: [], count: 0 });
   assert.deepEqual(await work("update", { rows }, { rows: [] }), { updatedIds: null, count: 0 });
-  assert.match(await work("delete", { row_ids: [] }), /cannot be empty/);
+  assert.deepEqual(await work("delete", { row_ids: [] }), { deletedCount: 0 });
+  assert.equal((await work("query", { filters: [{ column: "", operator: "", value: "", value2: "" }] })).total, 1);
+});
+
+test("the time of a schedule is read as the server's local time", async () => {
+  const uid = await create({ name: "at", type: "datetime" }, { name: "text" });
+  const time = "{{clock.output.0}}";
+  const insert = { table_uid: uid, rows: [{ at: time, text: time }] };
+  const query = { table_uid: uid, filters: [{ column: "at", operator: "equals", value: time }] };
+  const apps = [
+    node("clock", "crontab", { expr: "0 0 1 1 *" }, "add"),
+    node("add", "data-table-insert", insert, "find"),
+    node("find", "data-table-query", query),
+  ];
+  const run = await owner.post("/v1/workflow/test", { name: "Clock", desc: "", engine: "standard", apps });
+  const result = async () => (await owner.post("/v1/execution/result", { uid: run.uid })).status;
+  await until(async () => !["todo", "doing"].includes(await result()), "the run doesn't end");
+  const [{ at, text }] = await rowsOf(uid);
+  assert.equal(at, `${text.replace(" ", "T")}+05:30`);
+  assert.ok(Math.abs(Date.now() - new Date(at)) < 60_000, at);
+  const { runtime } = (await owner.post("/v1/execution/get", run)).apps.find(({ instId }) => instId === "find");
+  assert.equal(runtime.output[0].total, 1);
 });
 
 test("a run whose server is killed adds its rows once", async () => {

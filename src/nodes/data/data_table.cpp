@@ -2,6 +2,7 @@
 
 #include "base/text/values.h"
 #include "engine/number.h"
+#include "nodes/data/schedule_times.h"
 #include "nodes/nodes.h"
 #include "workspace/bundle.h"
 #include "workspace/data_tables/data_tables.h"
@@ -21,14 +22,16 @@ std::optional<std::int64_t> ToInt64(const json::Value& value) {
     return value.is_string() ? engine::ToInteger(base::Trim(value.get_string())) : std::nullopt;
 }
 
-// Says in front of a failure where it happened.
+// Says in front of a failure where in a setting it happened.
 template <class Work>
-auto WithPlace(const std::function<std::string()>& place, Work&& work) {
+auto WithPlace(std::string_view setting, const std::function<std::string()>& place, Work&& work) {
     try {
         return work();
+    } catch (const storage::Unavailable&) {
+        throw;  // nothing is wrong with the setting, and the database may repeat the transaction
     } catch (const base::Error& error) {
         base::ThrowInternal(fmt::format("{}: {}", place(), error.what()),
-                            base::Because("other").At("rows").Quoting(error.what()));
+                            base::ReasonOf(error, base::Because("other").Quoting(error.what())).At(setting));
     }
 }
 
@@ -56,25 +59,28 @@ protected:
 
     const std::string& Project() const { return Execution().Record().project; }
 
-    // What the setting lists. Expressions give texts, so the text of a list, such as all rows that another node has
-    // found, stands for its elements. Only such a text may list nothing.
+    // What the setting lists, possibly nothing. Expressions give texts, so the text of a list, such as all rows that
+    // another node has found, stands for its elements.
     json::Array NeedList(std::string_view key) const {
-        json::Array entries;
         const json::Value* const value = Settings().Find(key);
-        const bool is_list = value && AddEntries(key, *value, entries);
-        if (!is_list || (entries.empty() && value->is_array() && value->get_array().empty()))
+        if (!value || (value->is_string() && base::Trim(value->get_string()).empty()))
             base::ThrowInvalid(fmt::format("{} is required and cannot be empty", key), base::Because("empty").At(key));
+        const auto with_offsets = WithOffsets(key, *value, Execution().Definition(), Node(),
+                                              [this](std::string_view name) { return IsTimeColumn(name); });
+        json::Array entries;
+        AddEntries(key, with_offsets ? *with_offsets : *value, entries);
         return entries;
     }
 
-    std::vector<json::Object> NeedRows() const {
-        std::vector<json::Object> rows;
-        for (json::Value& row : NeedList("rows")) {
-            if (row.is_string()) row = Parsed("rows", row.get_string());
-            if (!row.is_object()) RefuseFormat("rows", fmt::format("rows[{}] is no object", rows.size()));
-            rows.push_back(std::move(row.get_object()));
+    // The same for a list of objects: rows, or conditions on them.
+    std::vector<json::Object> NeedObjects(std::string_view key) const {
+        std::vector<json::Object> objects;
+        for (json::Value& entry : NeedList(key)) {
+            if (entry.is_string()) entry = Parsed(key, entry.get_string());
+            if (!entry.is_object()) RefuseFormat(key, fmt::format("{}[{}] is no object", key, objects.size()));
+            objects.push_back(std::move(entry.get_object()));
         }
-        return rows;
+        return objects;
     }
 
     // All that `work` changes is stored at once, and never twice: a crash may repeat this step.
@@ -88,24 +94,14 @@ protected:
             });
     }
 
+    [[noreturn]] static void RefuseFormat(std::string_view key, std::string_view why) {
+        base::ThrowInvalid(fmt::format("invalid {} format: {}", key, why), base::Because("other").At(key).Quoting(why));
+    }
+
     DataTables& tables_;
     const std::string uid_;
 
 private:
-    // False if the value is no list.
-    static bool AddEntries(std::string_view key, const json::Value& value, json::Array& entries) {
-        if (value.is_string()) {
-            const std::string_view text = base::Trim(value.get_string());
-            return !text.empty() && AddEntries(key, Parsed(key, text), entries);
-        }
-        if (!value.is_array()) return false;
-        for (const json::Value& entry : value.get_array()) {
-            const bool is_text_of_list = entry.is_string() && base::Trim(entry.get_string()).starts_with('[');
-            if (!is_text_of_list || !AddEntries(key, entry, entries)) entries.push_back(entry);
-        }
-        return true;
-    }
-
     static json::Value Parsed(std::string_view key, std::string_view text) {
         try {
             return json::Parse(text);
@@ -113,8 +109,25 @@ private:
             RefuseFormat(key, error.what());
         }
     }
-    [[noreturn]] static void RefuseFormat(std::string_view key, std::string_view why) {
-        base::ThrowInvalid(fmt::format("invalid {} format: {}", key, why), base::Because("other").At(key).Quoting(why));
+
+    // An empty list may be null.
+    static void AddEntries(std::string_view key, const json::Value& value, json::Array& entries) {
+        if (value.is_null()) return;
+        if (value.is_string()) return AddEntries(key, Parsed(key, value.get_string()), entries);
+        if (!value.is_array()) RefuseFormat(key, "it is no list");
+        for (const json::Value& entry : value.get_array()) {
+            if (entry.is_string() && base::Trim(entry.get_string()).starts_with('[')) AddEntries(key, entry, entries);
+            else entries.push_back(entry);
+        }
+    }
+
+    bool IsTimeColumn(std::string_view name) const {
+        if (workspace::IsKeptTime(name)) return true;
+        const auto table = tables_.GetDataTable(Project(), uid_);
+        if (!table) return false;
+        const auto columns = table->Columns();
+        const auto column = std::ranges::find(columns, name, &workspace::DataTableColumn::name);
+        return column != columns.end() && column->type == "datetime";
     }
 };
 
@@ -128,17 +141,29 @@ private:
         constexpr std::int64_t kMaxLimit = 1000;
         const std::int64_t limit = Settings().Integer("limit");
         const std::int64_t offset = std::max<std::int64_t>(Settings().Integer("offset"), 0);
+        const std::vector<workspace::RowFilter> filters = Filters();
         const auto page = tables_.Read(Project(), uid_, [&](OpenDataTable& table) {
-            return table.GetDataTableRows(limit > 0 ? std::min(limit, kMaxLimit) : kDefaultLimit, offset, Filters());
+            // A condition that can't be applied would let every row pass, for whatever node comes next.
+            for (std::size_t at = 0; at < filters.size(); ++at)
+                WithPlace(
+                    "filters", [&] { return fmt::format("filters[{}]", at); },
+                    [&] { workspace::CheckRowFilter(filters[at], table.Columns()); });
+            return table.GetDataTableRows(limit > 0 ? std::min(limit, kMaxLimit) : kDefaultLimit, offset, filters);
         });
         return Done(json::Object{{"rows", json::ToValue(page.rows)}, {"total", page.total}});
     }
 
     std::vector<workspace::RowFilter> Filters() const {
-        const json::Value* value = Settings().Find("filters");
-        if (!value) return {};
-        return workspace::ReadRowFilters(value->is_string() ? engine::StrToJsonObj(Settings().Text("filters"))
-                                                            : *value);
+        if (Settings().Trimmed("filters").empty()) return {};
+        json::Array conditions;
+        for (json::Object& condition : NeedObjects("filters")) {
+            for (const auto& [member, value] : condition)
+                if (value.is_structured())
+                    RefuseFormat("filters", fmt::format("the {} of filters[{}] is no text", std::string_view(member),
+                                                        conditions.size()));
+            conditions.emplace_back(std::move(condition));
+        }
+        return workspace::ReadRowFilters(conditions);
     }
 };
 
@@ -148,11 +173,12 @@ public:
 
 private:
     engine::Outcome Work() override {
-        return Write([rows = NeedRows()](OpenDataTable& table) {
+        return Write([rows = NeedObjects("rows")](OpenDataTable& table) {
             json::Array ids;
             for (const json::Object& row : rows)
-                ids.push_back(WithPlace([&] { return fmt::format("failed to insert row[{}]", ids.size()); },
-                                        [&] { return table.AddDataTableRow(row); }));
+                ids.push_back(WithPlace(
+                    "rows", [&] { return fmt::format("failed to insert row[{}]", ids.size()); },
+                    [&] { return table.AddDataTableRow(row); }));
             const std::size_t count = ids.size();
             return json::Object{{"insertedIds", std::move(ids)}, {"count", count}};
         });
@@ -174,9 +200,10 @@ private:
         return Write([changes = Changes()](OpenDataTable& table) {
             json::Array ids;
             for (const auto& [number, id, values] : changes) {
-                WithPlace([&] { return fmt::format("failed to update row[{}] id={}", number, id); },
-                          [&] { table.UpdateDataTableRow(id, values); });
-                ids.emplace_back(id);
+                const bool exists = WithPlace(
+                    "rows", [&] { return fmt::format("failed to update row[{}] id={}", number, id); },
+                    [&] { return table.UpdateDataTableRow(id, values); });
+                if (exists) ids.emplace_back(id);
             }
             const std::size_t count = ids.size();
             return json::Object{{"updatedIds", count > 0 ? json::Value(std::move(ids)) : nullptr}, {"count", count}};
@@ -189,7 +216,7 @@ private:
         const auto refuse = [](const std::string& message) {
             base::ThrowInvalid(message, base::Because("other").At("rows").Quoting(message));
         };
-        std::vector<json::Object> rows = NeedRows();
+        std::vector<json::Object> rows = NeedObjects("rows");
         for (std::size_t number = 0; number < rows.size(); ++number)
             if (!rows[number].contains("id")) refuse(fmt::format("rows[{}] must contain 'id' field", number));
         for (std::size_t number = 0; number < rows.size(); ++number) {
