@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <map>
 #include <set>
 
@@ -60,25 +61,16 @@ std::string CheckParameters(const json::Value* value) {
 
 bool StartsByText(const ChatBot& command) { return command.keyword == kAnyText || command.msgType == "text"; }
 
-bool IsSameCommand(const ChatBot& one, const ChatBot& other) {
-    return one.bot == other.bot && one.botId == other.botId && one.keyword == other.keyword && StartsByText(one) &&
-           StartsByText(other);
-}
-
 std::optional<ChatBot> FindOf(storage::Connection& connection, std::int64_t workflow_id) {
     return connection.Find<ChatBot>("where workflow_id=? order by id", workflow_id);
 }
 
-// Other workflows that the same texts would start, the oldest first. Of those for any text, a bot has only one, even if
-// it is switched off.
-std::vector<ChatBot> RivalsOf(storage::Connection& connection, const ChatBot& command) {
-    if (!StartsByText(command) || !(command.enabled || command.keyword == kAnyText)) return {};
-    auto rivals = connection.Select<ChatBot>("where bot=? and bot_id=? and keyword=? and workflow_id<>? order by id",
-                                             command.bot, command.botId, command.keyword, command.workflowId);
-    std::erase_if(rivals, [&](const ChatBot& other) {
-        return !IsSameCommand(other, command) || !(other.enabled || other.keyword == kAnyText);
-    });
-    return rivals;
+// Those of a bot with this one at its place among them: the oldest first.
+std::vector<ChatBot> With(std::vector<ChatBot> commands, const ChatBot& command) {
+    const auto place =
+        command.id > 0 ? std::ranges::upper_bound(commands, command.id, {}, &ChatBot::id) : commands.end();
+    commands.insert(place, command);
+    return commands;
 }
 
 }  // namespace
@@ -120,7 +112,10 @@ void BotCommands::Check(workflows::Change& change) {
     const ChatBot command = Read(*platform, change);
     if (command.keyword.empty() && command.msgType == "text")
         base::ThrowInvalid("command is required", base::Because("empty").At("command"));
-    if (IsBuiltInWord(command.keyword))
+    // "/help me" begins with a word to which the bot itself may answer.
+    const auto bot = bots_.Find(*platform, command.project, command.credId);
+    if (IsBuiltInWord(command.keyword) ||
+        (bot && bot->Help().enableBuiltinCmd && FindCommand({}, true, command.keyword).isBuiltIn))
         base::ThrowInvalid(std::string(texts_.Text(change.language, "conflict_with_builtin_cmd")),
                            base::Because("other").At("command"));
     // Such as an "exact" one of two words.
@@ -145,29 +140,36 @@ void BotCommands::Write(storage::Connection& connection, const workflows::Change
         connection.Delete<ChatBot>("where workflow_id=? and bot=?", change.Id(), each->key);
     if (!platform || !platform->HasCommands()) return;
     ChatBot command = Read(*platform, change);
-    RefuseHidden(connection, command, old, change.language);
     // By its id, people find its figures, and it keeps its place before newer ones.
     if (old.bot == command.bot) command.id = old.id;
+    RefuseHidden(connection, command, old, change.language);
     connection.Insert(command);
 }
 
-// A text starts the oldest workflow with its command, so a newer one would wait in vain. One that had the command
-// before the others did keeps it.
+// Of the commands that fit a text, the oldest takes it. Neither this one nor one that has started until now may wait in
+// vain for the texts of the others.
 void BotCommands::RefuseHidden(storage::Connection& connection, const ChatBot& command, const ChatBot& old,
                                std::string_view language) const {
-    const std::vector<ChatBot> rivals = RivalsOf(connection, command);
-    const bool had_it = old.enabled && IsSameCommand(old, command);
-    if (rivals.empty() || (had_it && old.id < rivals.front().id)) return;
-    const ChatBot& other = rivals.front();
+    if (!command.enabled || !StartsByText(command)) return;
+    const auto others = connection.Select<ChatBot>("where bot=? and bot_id=? and workflow_id<>? order by id",
+                                                   command.bot, command.botId, command.workflowId);
+    const std::vector<ChatBot> now = With(others, command);
+    const bool was_there = old.enabled && old.bot == command.bot && old.botId == command.botId;
+    const std::vector<ChatBot> before = was_there ? With(others, old) : others;
+    const ChatBot* rival = TakerOf(now, command);
+    for (const ChatBot& other : others)
+        if (!rival && other.enabled && StartsByText(other) && TakerOf(now, other) && !TakerOf(before, other))
+            rival = &other;
+    if (!rival) return;
     const auto refuse = [](std::string text) {
         base::ThrowInvalid(std::move(text), base::Because("other").At("command"));
     };
-    if (other.project != command.project) refuse(std::string(texts_.Text(language, "command_taken_elsewhere")));
-    if (command.keyword != kAnyText) refuse(texts_.Text(language, "command_taken", other.name));
+    if (rival->project != command.project) refuse(std::string(texts_.Text(language, "command_taken_elsewhere")));
+    if (command.keyword != kAnyText) refuse(texts_.Text(language, "command_taken", rival->name));
     refuse(texts_.Text(
         language,
         command.isDefaultCred ? "default_credential_bindonce_global_trigger" : "credential_bindonce_global_trigger",
-        other.name));
+        rival->name));
 }
 
 void BotCommands::Follow(const workflows::Change& change) {
@@ -207,27 +209,26 @@ void BotCommands::Write(storage::Connection& connection, const accounts::Credent
         connection.Update<ChatBot>("bot_id=? where cred_id=? and bot=?", bot->id, after->id, platform->key);
 }
 
-// Workflows that come to a bot by a change of its credential must not meet their own command there.
+// Workflows that come to a bot by a change of its credential must not take the texts of others there, nor lose their
+// own.
 void BotCommands::RefuseJoined(storage::Connection& connection, const Platform& platform, const Bot& bot,
                                const accounts::Credential& credential) const {
-    const auto coming = connection.Select<ChatBot>(
-        "where project=? and bot=? and bot_id<>? and (cred_id=? or (is_default_cred=? and 1=?)) order by id",
-        credential.project, platform.key, bot.id, credential.id, true, credential.default_);
-    for (ChatBot command : coming) {
-        command.botId = bot.id;
-        const std::vector<ChatBot> rivals = RivalsOf(connection, command);
-        if (rivals.empty()) {
-            // The next ones must not meet this one either.
-            connection.Update<ChatBot>("bot_id=? where id=?", bot.id, command.id);
-            continue;
-        }
-        const ChatBot& other = rivals.front();
-        if (other.project != command.project)
-            base::ThrowInvalid(fmt::format("another project's workflow has the command of \"{}\"", command.name),
-                               base::OnPages("credentials.same_command_elsewhere").With("name", command.name));
+    const auto all = connection.Select<ChatBot>(
+        "where bot=? and (bot_id=? or (project=? and (cred_id=? or (is_default_cred=? and 1=?)))) order by id",
+        platform.key, bot.id, credential.project, credential.id, true, credential.default_);
+    for (const ChatBot& command : all) {
+        const ChatBot* const taker = command.enabled && StartsByText(command) ? TakerOf(all, command) : nullptr;
+        // Those that have shared a bot before may go on so.
+        if (!taker || taker->botId == command.botId) continue;
+        const bool comes = command.botId != bot.id;
+        const ChatBot& coming = comes ? command : *taker;
+        const ChatBot& other = comes ? *taker : command;
+        if (other.project != coming.project)
+            base::ThrowInvalid(fmt::format("another project's workflow has the command of \"{}\"", coming.name),
+                               base::OnPages("credentials.same_command_elsewhere").With("name", coming.name));
         base::ThrowInvalid(
-            fmt::format("the workflows \"{}\" and \"{}\" would have the same command", other.name, command.name),
-            base::OnPages("credentials.same_command").With("first", other.name).With("second", command.name));
+            fmt::format("the workflows \"{}\" and \"{}\" would have the same command", other.name, coming.name),
+            base::OnPages("credentials.same_command").With("first", other.name).With("second", coming.name));
     }
 }
 

@@ -19,6 +19,11 @@ namespace {
 constexpr std::string_view kParseError = "parse error";
 constexpr std::string_view kOutOfRange = "value out of range";
 
+class HelpRequested final : public base::Error {
+public:
+    HelpRequested() : Error(base::codes::kInvalidParams, "flag: help requested") {}
+};
+
 [[noreturn]] void Refuse(std::string message) { base::ThrowInvalid(std::move(message)); }
 
 // Underscores may stand between the digits of a number.
@@ -124,8 +129,9 @@ json::Value DefaultOf(const ChatBotParameter& parameter) {
 }
 
 json::Object GetParsedFlagFromCmdInput(std::string_view text, const ChatBot& command) {
-    const std::vector<std::string_view> words = WordsOf(text);
-    if (words.empty() || CommandWord(words.front()) != command.keyword) return {};
+    const std::vector<std::string_view> first = WordsOf(text);
+    if (first.empty() || CommandWord(first.front()) != command.keyword) return {};
+    const std::vector<std::string> words = ArgumentsOf(text);
     const std::vector<ChatBotParameter> parameters = ParametersOf(command);
     json::Object values;
     for (const ChatBotParameter& parameter : parameters) values[parameter.short_] = DefaultOf(parameter);
@@ -141,15 +147,23 @@ json::Object GetParsedFlagFromCmdInput(std::string_view text, const ChatBot& com
             name = name.substr(0, sign);
         }
         const auto flag = std::ranges::find(parameters, name, &ChatBotParameter::short_);
-        if (flag == parameters.end())
-            Refuse(name == "help" || name == "h" ? "flag: help requested"
-                                                 : fmt::format("flag provided but not defined: -{}", name));
+        if (flag == parameters.end() && (name == "help" || name == "h")) throw HelpRequested();
+        if (flag == parameters.end()) Refuse(fmt::format("flag provided but not defined: -{}", name));
         std::optional<std::string> next;
         if (at + 1 < words.size()) next = words[at + 1];
         values[flag->short_] = ValueOf(*flag, given, next);
         if (!given && flag->type != "Boolean") ++at;
     }
     return values;
+}
+
+bool AsksForFlags(std::string_view text, const ChatBot& command) try {
+    GetParsedFlagFromCmdInput(text, command);
+    return false;
+} catch (const HelpRequested&) {
+    return true;
+} catch (const base::Error&) {
+    return false;  // its workflow tells what is wrong
 }
 
 }  // namespace chat

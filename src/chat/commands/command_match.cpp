@@ -48,4 +48,17 @@ Wish FindCommand(const std::vector<ChatBot>& commands, bool knows_built_ins, std
     return wish;
 }
 
+const ChatBot* TakerOf(const std::vector<ChatBot>& commands, const ChatBot& command) {
+    const bool takes_any = command.keyword == kAnyText;
+    const ChatBot* taker = nullptr;
+    // The command alone and with more behind it; for any text, one that names no command.
+    for (const std::string& text : {takes_any ? "" : command.keyword, takes_any ? "" : command.keyword + " more"}) {
+        if (!takes_any && !MatchesKeyword(command, text)) continue;
+        const ChatBot* const found = FindCommand(commands, false, text).command;
+        if (!found || found->workflowId == command.workflowId) return nullptr;
+        taker = found;
+    }
+    return taker;
+}
+
 }  // namespace chat

@@ -25,6 +25,9 @@ bool IsBuiltInWord(std::string_view word);
 // commands with a keyword, then the one for any text. One that is switched off fits only when no other does.
 Wish FindCommand(const std::vector<ChatBot>& commands, bool knows_built_ins, std::string_view text);
 
+// The command that takes every text meant for this one of them, which then never starts; null when some text starts it.
+const ChatBot* TakerOf(const std::vector<ChatBot>& commands, const ChatBot& command);
+
 // "exact": the first word is the keyword. "fuzzy": or the whole text is.
 bool MatchesKeyword(const ChatBot& command, std::string_view text);
 

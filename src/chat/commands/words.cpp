@@ -1,11 +1,39 @@
 #include "chat/commands/words.h"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 namespace chat {
 
+namespace {
+
+constexpr std::string_view kBlanks = " \t\n\f\r";
+// Phones replace the plain ones.
+constexpr std::pair<std::string_view, std::string_view> kQuotes[] = {
+    {"\"", "\""}, {"'", "'"}, {"“", "”"}, {"„", "“"}, {"„", "”"}, {"«", "»"}, {"‘", "’"}, {"「", "」"}};
+
+struct Quoted {
+    std::string_view inner;
+    std::size_t size = 0;  // with its quotes
+};
+
+// What stands between quotes at the front of a text. A single one is a letter like others.
+std::optional<Quoted> QuotedAt(std::string_view text) {
+    for (const auto& [opens, closes] : kQuotes) {
+        if (!text.starts_with(opens)) continue;
+        for (std::size_t end = opens.size(); (end = text.find(closes, end)) != text.npos; end += closes.size()) {
+            const std::size_t size = end + closes.size();
+            if (size == text.size() || kBlanks.find(text[size]) != kBlanks.npos)
+                return Quoted{text.substr(opens.size(), end - opens.size()), size};
+        }
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
 std::vector<std::string_view> WordsOf(std::string_view text) {
-    constexpr std::string_view kBlanks = " \t\n\f\r";
     std::vector<std::string_view> words;
     for (std::size_t begin = text.find_first_not_of(kBlanks); begin != text.npos;) {
         const std::size_t end = std::min(text.find_first_of(kBlanks, begin), text.size());
@@ -13,6 +41,20 @@ std::vector<std::string_view> WordsOf(std::string_view text) {
         begin = text.find_first_not_of(kBlanks, end);
     }
     return words;
+}
+
+std::vector<std::string> ArgumentsOf(std::string_view text) {
+    std::vector<std::string> arguments;
+    for (std::size_t begin = 0; (begin = text.find_first_not_of(kBlanks, begin)) != text.npos;) {
+        const std::string_view rest = text.substr(begin);
+        const std::string_view word = rest.substr(0, rest.find_first_of(kBlanks));
+        const std::size_t sign = word.starts_with('-') ? word.find('=') : word.npos;
+        const std::size_t value = sign == word.npos ? 0 : sign + 1;
+        const auto quoted = QuotedAt(rest.substr(value));
+        arguments.push_back(quoted ? std::string(rest.substr(0, value)).append(quoted->inner) : std::string(word));
+        begin += quoted ? value + quoted->size : word.size();
+    }
+    return arguments;
 }
 
 std::string_view CommandWord(std::string_view word) {
