@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "agents/loop/fair_share.h"
+#include "agents/stream/stream_sanitizer.h"
 #include "ai/models/model_error.h"
 #include "base/crypto/crypto.h"
 #include "base/error.h"
@@ -25,6 +26,8 @@ constexpr int kMaxTruncated = 3;
 constexpr std::size_t kMaxObservations = 200'000;
 // An agent that reads nothing is of no use, whatever its card says.
 constexpr std::size_t kMinObservations = 4000;
+// Some models take an empty result for a missing one.
+constexpr std::string_view kNoOutput = "(no output)";
 constexpr std::string_view kContinue = "You have not called a tool. Call one to continue.";
 constexpr std::string_view kTruncated =
     "Tool call was not executed: the response hit the output token limit, so its arguments may be truncated. Re-issue "
@@ -82,8 +85,11 @@ private:
             try {
                 completion = agent_.model(messages_, schemas, stop_);
             } catch (const base::Error& error) {
-                if (const auto* const failure = dynamic_cast<const ai::ModelError*>(&error)) Count(failure->usage);
-                return stop_.stop_requested() ? End(stop_reason::kStopped) : Fail(std::current_exception());
+                const auto* const failure = dynamic_cast<const ai::ModelError*>(&error);
+                if (failure) Count(failure->usage);
+                if (stop_.stop_requested()) return End(stop_reason::kStopped);
+                if (failure && failure->GetKind() == ai::ModelError::Kind::Silent && HasSaidAll()) return;
+                return Fail(std::current_exception());
             }
             Count(completion.usage);
             GiveIds(completion);
@@ -109,6 +115,18 @@ private:
             truncated_ = 0;
         }
         End(stop_reason::kMaxTurns);
+    }
+
+    // Some models say their answer beside their last call of a tool, and nothing after it.
+    bool HasSaidAll() {
+        for (std::size_t at = messages_.size(); at-- > 0 && messages_[at].role != "user";) {
+            if (messages_[at].role != "assistant") continue;
+            result_.completion = base::Trim(VisibleText(messages_[at].content));
+            if (result_.completion.empty()) continue;
+            End(stop_reason::kCompletion);
+            return true;
+        }
+        return false;
     }
 
     void End(std::string_view reason) { result_.stopReason = reason; }
@@ -152,6 +170,7 @@ private:
             const ToolCall call{wanted};
             ToolResult result;
             result.observation = kTruncated;
+            result.hasFailed = true;
             result.argsSummary = call.ArgsJson();
             Record(call, result);
             Answer(call, std::string(kTruncated));
@@ -183,6 +202,7 @@ private:
         ToolResult result;
         if (!prepared.error.empty()) {
             result.observation = prepared.error;
+            result.hasFailed = true;
         } else {
             const base::Time began = base::Now();
             try {
@@ -190,6 +210,7 @@ private:
                 result = prepared.tool->run(agent_.context, prepared.call);
             } catch (const std::exception& error) {
                 result.observation = std::string("Error: ") + error.what();
+                result.hasFailed = true;
             }
             if (result.startTime == base::Time()) result.startTime = began;
             if (result.cost == 0) result.cost = Seconds(base::Now()) - Seconds(began);
@@ -224,6 +245,7 @@ private:
         for (ToolResult& result : results) {
             // The marks that replace invalid bytes are longer than these, so they come before the cut.
             result.observation = base::ToUtf8(result.observation);
+            if (base::Trim(result.observation).empty() && !result.EndsRun()) result.observation = kNoOutput;
             sizes.push_back(result.observation.size());
         }
         const std::size_t max = FairShare(std::move(sizes), MaxObservations());

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <thread>
 
+#include "ai/models/model_error.h"
 #include "base/error.h"
 
 namespace agents {
@@ -86,6 +87,22 @@ TEST_F(AgentTest, WorksWithToolsUntilItAnswers) {
                                       "3: Error: tool 'nothing' is not available. Use one of the enabled tools.",
                                       "4: Error: tool 'strict' is missing required parameter 'path'."}));
     EXPECT_EQ(result.toolCalls.at(0).result.argsSummary, R"({"text":"a"})");
+}
+
+TEST_F(AgentTest, WhatWasSaidBesideTheLastCallIsTheAnswer) {
+    const auto run = [&](const std::string& words) {
+        int turn = 0;
+        const LLMCaller model = [&](const auto&, const auto&, const std::stop_token&) -> ai::Completion {
+            if (turn++ == 0) return Calls({Call("1", "echo", {{"text", "a"}})}, words);
+            throw ai::ModelError(ai::ModelError::Kind::Silent, "no words", {});
+        };
+        const Agent agent{
+            .profile = profile_, .tools = tools_, .context = context_, .model = model, .summaries = model};
+        return agent.Run({{"system", "s"}, {"assistant", "Earlier."}, {"user", "u"}}, {});
+    };
+    EXPECT_EQ(run("Saved.").stopReason, "completion");
+    EXPECT_EQ(run("Saved.").completion, "Saved.");
+    EXPECT_EQ(run("<think>Save it.</think>").stopReason, "error");
 }
 
 TEST_F(AgentTest, ATurnThatChangesFilesRunsInOrder) {

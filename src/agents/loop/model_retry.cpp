@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "agents/stream/stream_sanitizer.h"
 #include "ai/models/model_error.h"
 #include "base/error.h"
 #include "base/log/log.h"
@@ -29,8 +30,9 @@ bool MayPass(const ai::ModelError& error) {
     return std::ranges::any_of(kPassingWords, [&](std::string_view words) { return text.find(words) != text.npos; });
 }
 
+// Reasoning alone is no answer, in whatever form the model gives it.
 bool IsEmpty(const ai::Completion& completion) {
-    return base::Trim(completion.text).empty() && completion.toolCalls.empty();
+    return completion.toolCalls.empty() && base::Trim(VisibleText(completion.text)).empty();
 }
 
 // Adds what an attempt has cost.
@@ -63,7 +65,7 @@ ai::Completion CallLLMWithRetry(const std::function<ai::Completion()>& attempt,
                 return completion;
             }
             if (is_last(tries))
-                throw ai::ModelError(ai::ModelError::Kind::Refused,
+                throw ai::ModelError(ai::ModelError::Kind::Silent,
                                      fmt::format("模型连续 {} 次返回空响应，请稍后重试或更换模型", tries),
                                      base::OnPages("agent.empty_answers"));
             reason = "empty completion, finish_reason=" + completion.stopReason;

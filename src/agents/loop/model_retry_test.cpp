@@ -61,14 +61,16 @@ TEST(ModelRetry, WhatFailedAttemptsHaveCostIsCounted) {
     }
 }
 
-TEST(ModelRetry, AnEmptyAnswerIsAskedForAgain) {
-    int tries = 0;
-    const auto attempt = [&] {
-        ++tries;
-        return ai::Completion{.text = " ", .toolCalls = {}, .stopReason = "stop"};
-    };
-    EXPECT_ANY_THROW(CallLLMWithRetry(attempt, {}, {}, std::chrono::milliseconds(1)));
-    EXPECT_EQ(tries, 3);
+TEST(ModelRetry, AnAnswerWithoutWordsIsAskedForAgain) {
+    for (const std::string text : {" ", "<think>They want a greeting.</think>\n"}) {
+        int tries = 0;
+        const auto attempt = [&] {
+            ++tries;
+            return ai::Completion{.text = text, .toolCalls = {}, .stopReason = "stop"};
+        };
+        EXPECT_ANY_THROW(CallLLMWithRetry(attempt, {}, {}, std::chrono::milliseconds(1)));
+        EXPECT_EQ(tries, 3) << text;
+    }
 }
 
 }  // namespace

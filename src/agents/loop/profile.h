@@ -16,6 +16,7 @@ struct Env {
     std::string os;
     std::string shell;
     std::string language;
+    std::string today;  // the date alone: with the time, no two messages would have the same prompt
     std::string workDir;
     std::string homeDir;
     std::string codeSnippetPath;

@@ -20,6 +20,9 @@ std::string Rules(const Profile& profile, const Resolved& tools) {
         "- Use a tool when it can answer the request. A message with no tool call ends the turn, and that text is the "
         "reply.";
     const auto add = [&](std::string_view rule) { rules.append("\n").append(rule); };
+    if (!tools.empty())
+        add("- Calls in one message may run at the same time: send those that don't need each other together, such as "
+            "several files to read. Put a call that needs another one's effect into your next message.");
     if (Has(tools, "bash") && !Has(tools, "grep") && !Has(tools, "find") && !Has(tools, "ls"))
         add("- Use bash for file operations like ls, rg, and find.");
     if (Has(tools, "read")) add("- Use read to examine files instead of cat or sed.");
@@ -43,17 +46,6 @@ std::string Rules(const Profile& profile, const Resolved& tools) {
         rest.remove_prefix(std::min(end + 1, rest.size()));
     }
     return rules;
-}
-
-std::string ToolIndex(const Resolved& tools) {
-    if (tools.empty()) return "No tools are enabled.";
-    std::string index;
-    for (const Tool* tool : tools) {
-        index += fmt::format("{}- {}", index.empty() ? "" : "\n", tool->name);
-        const std::string text = ApplyRequires(tool->description, *tool, tools);
-        if (const auto trimmed = base::Trim(text); !trimmed.empty()) index.append(": ").append(trimmed);
-    }
-    return index;
 }
 
 std::string Guides(const Resolved& tools) {
@@ -81,6 +73,7 @@ std::string Surroundings(const Env& env) {
         add("Code Snippet Storage Directory: ", env.codeSnippetPath);
         add("File Storage Directory: ", env.fileStoragePath);
     }
+    add("Today: ", env.today);
     add("Language: reply in ", env.language);
     return lines;
 }
@@ -103,7 +96,9 @@ std::string BuildSystemPrompt(const Profile& profile, const Tools& all) {
     const Resolved tools = profile.ResolveTools(all);
     std::string prompt;
     if (const auto identity = base::Trim(profile.identity); !identity.empty()) prompt.append(identity).append("\n\n");
-    prompt += fmt::format("====\n\n# Rules\n\n{}\n\n# Tools\n\n{}", Rules(profile, tools), ToolIndex(tools));
+    prompt += fmt::format("====\n\n# Rules\n\n{}", Rules(profile, tools));
+    // Else the request describes each of them.
+    if (profile.CallableTools(all).empty()) prompt += "\n\n# Tools\n\nNo tools are enabled.";
     if (const std::string guides = Guides(tools); !guides.empty()) prompt += "\n\n# Tool Guidelines\n\n" + guides;
     if (const std::string env = Surroundings(profile.env); !env.empty()) prompt += "\n\n# Environment\n\n" + env;
     for (const Section& section : profile.sections) {

@@ -39,8 +39,9 @@ struct AskUserPayload {
 };
 
 struct ToolResult {
-    std::string observation;      // what the model reads
-    std::string argsSummary;      // for people; "": the arguments
+    std::string observation;  // what the model reads
+    std::string argsSummary;  // for people; "": the arguments
+    bool hasFailed = false;
     std::int64_t cost = 0;        // whole seconds
     std::string subExecutionUid;  // of a run that the tool has started
     base::Time startTime;

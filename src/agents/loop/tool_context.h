@@ -56,12 +56,15 @@ public:
     // Without these two, the host can't deliver files or questions.
     std::function<void(const base::NamedFile& file)> fileSender = {};
     std::function<void(const AskUserPayload& question)> followupEmitter = {};
+    // What a command prints while it runs, for who watches. On any thread.
+    std::function<void(const ToolCall& call, std::string_view piece)> outputEmitter = {};
 
     // Whole paths without links, which are compared as they stand: whoever works there may put links in their place.
     std::string workDir;  // all files that tools may change lie in it; "": anywhere
     std::vector<std::string> extraReadDirs;
     std::filesystem::path projectDir;                // what paths mean that begin with "space/" and the project
     std::vector<std::filesystem::path> closedFiles;  // that lie in these, but are not for tools
+    bool readsRuns = false;      // it has the tools that tell how a workflow's run gets on
     bool mayWrite = true;        // in the project; else what it runs may change nothing outside `workDir`
     bool staysInFolder = false;  // what it runs reaches no other files of the project
 

@@ -16,6 +16,7 @@ public:
         Canceled,    // by the caller's stop or deadline
         Connection,  // no answer, or one that broke off or went silent: another attempt may help
         Refused,     // the provider answered with an error
+        Silent,      // it answered again and again without a word
     };
 
     ModelError(Kind kind, std::string message, base::Reason reason, int status = 0)
