@@ -17,9 +17,9 @@
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/connections.h"
-#include "chat/bots/failed_agents.h"
 #include "chat/bots/message_flow.h"
 #include "chat/bots/message_log.h"
+#include "chat/bots/missing_answers.h"
 #include "chat/bots/run_chats.h"
 #include "chat/commands/bot_commands.h"
 #include "chat/commands/command_lists.h"
@@ -77,7 +77,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                 .replies = replies,
                                 .builtIns = services_.Make<BuiltInAnswers>(ai.chatHistory, texts, folder),
                                 .texts = texts})),
-      runChats(services_.Make<RunChats>(bots, runs.live, databases)),
+      runChats(services_.Make<RunChats>(bots, runs.live, databases, *state.cache)),
       inlineButtons(services_.Make<InlineButtons>(Telegram(client, settings.telegramApiUrl), databases, replies, flow)),
       approvalButtons(services_.Make<ApprovalButtons>(Telegram(client, settings.telegramApiUrl),
                                                       ApprovalButtons::Services{.bots = bots,
@@ -100,7 +100,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                              .approvals = approvalButtons,
                                                              .buttons = inlineButtons},
                                       texts)),
-      wecomKefu(bots.Add<WecomKefu>(client, settings.weComApiUrl, texts)),
+      wecomKefu(bots.Add<WecomKefu>(client, settings.weComApiUrl, *state.cache, texts)),
       kefuAccounts(services_.Make<KefuAccounts>(databases, bots, wecomKefu, files, flow)),
       kefuMessages(services_.Make<KefuMessages>(KefuMessages::Services{.databases = databases,
                                                                        .locks = *state.locks,
@@ -118,16 +118,17 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                                                    .credentials = accounts.credentials,
                                                                                    .workflows = workflows.store,
                                                                                    .files = files,
-                                                                                   .runs = runs.live},
+                                                                                   .runs = runs.live,
+                                                                                   .texts = texts},
                                                         client, settings.weChatApiUrl)),
       aibot_connections_(services_.Make<AiBotConnections>(*state.locks, *state.asks)),
       alert_delivery_(services_.Make<AlertDelivery>(databases, alertSettings, alertSenders, *state.membership)),
       state_(state),
       settings_(settings) {
     runs.live.Observe(services_.Make<FailedRuns>());
-    runs.live.Observe(services_.Make<FailedAgents>(runChats, flow, texts));
-    bots.Add<FeishuBots>(client, settings.feishuApiUrl, files, texts);
-    bots.Add<DingtalkBots>(client, settings.dingTalkApiUrl, settings.dingTalkOldApiUrl, files, texts);
+    runs.live.Observe(services_.Make<MissingAnswers>(runChats, flow, texts));
+    bots.Add<FeishuBots>(client, settings.feishuApiUrl, *state.cache, files, texts);
+    bots.Add<DingtalkBots>(client, settings.dingTalkApiUrl, settings.dingTalkOldApiUrl, *state.cache, files, texts);
     bots.Add<WecomAiBots>(settings.weComAiBotUrl, aibot_connections_, texts);
     commands.SetFlow(flow);
     workflows.saver.Bind(commands);

@@ -71,7 +71,8 @@ const platforms = {
     feishu.addApp(id, "secret");
     const cred = await addBot("feishu-app", { app_id: id, app_secret: "secret" });
     const write = (from, text) => feishu.write(id, text, { from });
-    return { start: ["feishu-bot-trigger", { cred, ...anyText }], input: "command", write, stored: "ou_ada|feishu" };
+    const start = ["feishu-bot-trigger", { cred, ...anyText }];
+    return { id, start, input: "command", write, stored: "ou_ada|feishu" };
   },
   async dingtalk() {
     const id = `ding${++bots}`;
@@ -310,6 +311,17 @@ test("customers of WeCom's customer service hear that their question has failed"
   }
 });
 
+test("a long answer of an agent arrives whole", async () => {
+  const { token, start, write } = await platforms.telegram();
+  await offer(node("start", ...start, "work"), agent("{{start.output.0.command}}"));
+  const lines = Array.from({ length: 600 }, (_, at) => `${at}. Water the plants`);
+  models.replies.push({ text: lines.join("\n") });
+  await write("ada", "What shall I do?");
+  const pieces = [];
+  while (!pieces.at(-1)?.includes(lines.at(-1))) pieces.push((await telegram.answer(token)).text);
+  assert.equal(pieces.join("\n"), lines.join("\n"));
+});
+
 test("people get an agent's words without its reasoning, and a farewell", async () => {
   const { token, start, write } = await platforms.telegram();
   const id = await offer(node("start", ...start, "work"), agent("{{start.output.0.command}}"));
@@ -328,13 +340,80 @@ test("people get an agent's words without its reasoning, and a farewell", async 
   assert.match((await telegram.answer(token)).text, /Session terminated/);
 });
 
+test("who asks an agent gets words, whatever its model keeps to itself", async () => {
+  const { token, start, write } = await platforms.telegram();
+  const more = { builtin_tools: ["write"] };
+  await offer(node("start", ...start, "work"), agent("{{start.output.0.command}}", more));
+  const silent = { text: "<think>They want a greeting.</think>" };
+  models.replies.push(silent, { text: "Good day" });
+  await write("ada", "Hi");
+  assert.equal((await telegram.answer(token)).text, "Good day");
+  models.replies.push(silent, silent, silent);
+  await write("ada", "Hello?");
+  assert.match((await telegram.answer(token)).text, /couldn't answer/);
+  // The answer may stand beside the last call of a tool.
+  const calls = [{ name: "write", args: { path: "note.txt", content: "tea" } }];
+  models.replies.push({ text: "I have noted it.", calls }, silent, silent, silent);
+  await write("ada", "Note: tea");
+  assert.equal((await telegram.answer(token)).text, "I have noted it.");
+
+  const other = await platforms.telegram();
+  const text = "{{work.output.-1.content}}";
+  const say = { cred: -1, chatid_type: "Message", msg_type: "text", parse_mode: "Html", text };
+  const work = { ...llm("{{start.output.0.command}}"), connections: ["say"] };
+  await offer(node("start", ...other.start, "work"), work, node("say", "send-telegram-bot-msg", say));
+  models.replies.push({ reasoning: "They want a greeting." });
+  await other.write("ada", "Hi");
+  assert.match((await telegram.answer(other.token)).text, /couldn't answer/);
+  const asked = models.questions.length;
+  await other.write("ada", undefined, { sticker: { emoji: "?" } });
+  await other.write("ada", undefined, { voice: { file_id: "v" } });
+  assert.match((await telegram.answer(other.token)).text, /can't listen/);
+  assert.equal(models.questions.length, asked);
+});
+
+test("when a command fails without an answer, its sender hears so, but not why", async () => {
+  const { cred, token, write } = await platforms.telegram();
+  const command = (word, ...next) => {
+    const parameters = [{ type: "Integer", short: "n", description: "", default_value: "1" }];
+    const start = { cred, text_input_scope: "command", command: word, keyword_match: "exact" };
+    return node("start", "telegram-bot-trigger", { ...start, cmd_parameters: parameters }, ...next);
+  };
+  const fail = node("fail", "api-request", { method: "GET", url: "http://127.0.0.1:1/" });
+  const say = (instId, text, ...next) =>
+    node(
+      instId,
+      "send-telegram-bot-msg",
+      { chatid_type: "Message", msg_type: "text", text, parse_mode: "Html" },
+      ...next,
+    );
+  await offer(command("/silent", "fail"), fail);
+  await offer(command("/answered", "say"), say("say", "Done", "fail"), fail);
+  const apps = [command("/caught", "fail"), fail, node("caught", "error-trigger", {}, "say"), say("say", "Sorry")];
+  await offer(...apps);
+  const heard = {
+    "/silent": /didn't work/,
+    "/answered": /^Done$/,
+    "/caught": /^Sorry$/,
+    "/silent -n x": /invalid value/,
+  };
+  for (const [text, expected] of Object.entries(heard)) {
+    await write("ada", text);
+    assert.match((await telegram.answer(token)).text, expected);
+  }
+  await write("ada", "/list");
+  assert.match((await telegram.answer(token)).text, /caught/, "somebody hears twice");
+});
+
 test("a message that says nothing asks no agent, and starts other workflows", async () => {
+  const group = { id: -100, type: "group" };
   const silent = {
     voice: { voice: { file_id: "v" } },
+    "voice in a group": { voice: { file_id: "v" }, chat: group },
     sticker: { sticker: { emoji: "?" } },
-    joined: { new_chat_members: [] },
+    joined: { new_chat_members: [], chat: group },
   };
-  const ways = { agent: [agent("{{start.output.0.command}}"), 0], other: [node("work", "do-nothing"), 3] };
+  const ways = { agent: [agent("{{start.output.0.command}}"), 0], other: [node("work", "do-nothing"), 4] };
   telegram.files.p = Buffer.from("a picture");
   for (const [way, [work, count]] of Object.entries(ways)) {
     const { token, start, write } = await platforms.telegram();
@@ -346,7 +425,18 @@ test("a message that says nothing asks no agent, and starts other workflows", as
     assert.equal(runs.length, count + 1, way);
     const { apps } = await post("/v1/execution/get", { uid: runs.at(-1).uid });
     assert.equal(apps[0].runtime.output[0].cmdParameters, null, way);
-    if (way === "agent") assert.match((await telegram.answer(token)).text, /uploaded an image/);
+    if (way !== "agent") continue;
+    assert.match((await telegram.answer(token)).text, /can't listen/);
+    assert.match((await telegram.answer(token)).text, /uploaded an image/);
+  }
+  for (const message_type of ["sticker", "system", "audio"]) {
+    const { id, start } = await platforms.feishu();
+    const workflow = await offer(node("start", ...start, "work"), agent("{{start.output.0.command}}"));
+    await feishu.write(id, { message_type, content: { file_key: "f" } });
+    await feishu.write(id, "Hello");
+    if (message_type === "audio") assert.match((await feishu.answer(id)).content, /can't listen/);
+    assert.equal((await feishu.answer(id)).content, "You said: Hello");
+    assert.equal((await runsOf(workflow)).length, 1);
   }
 });
 

@@ -158,8 +158,9 @@ test("without a robot code an agent reads texts only", async () => {
   await offer(owner, "/", { cred: client }, node("work", "quenrift-agent", agent));
   await dingtalk.write("texts", { msgtype: "picture", content: { downloadCode: "a" } });
   assert.match((await dingtalk.answer("texts")).text, /RobotCode not configured/);
-  // A voice note asks nothing, and somebody who only mentions the robot does.
+  // A voice note asks no agent, and somebody who only mentions the robot does.
   await dingtalk.write("texts", { msgtype: "audio", content: {} });
+  assert.match((await dingtalk.answer("texts")).text, /can't listen/);
   await dingtalk.write("texts", { text: { content: " " } });
   assert.match((await dingtalk.answer("texts")).text, /^You said:/);
 });

@@ -200,6 +200,7 @@ test("a wrong secret floods neither Feishu nor the log", async () => {
 test("nothing is lost when the connection drops or falls silent, or when the server is killed", async () => {
   const { connections } = feishu.apps[app];
   const before = (await runsOf(order)).length;
+  await until(() => connections[0], "no connection"); // another process may have just taken the bot over
   connections[0].drop();
   await feishu.write(app, "/order");
   connections[0].isMute = true;

@@ -88,11 +88,18 @@ test("a workflow answers each message once", async () => {
   assert.equal(rows, Array(2).fill('{"a": 1}|{"a": 1}|1').join("\n"));
 });
 
-test("a workflow that is slow, off or another project's doesn't answer", async () => {
+test("who writes in vain hears so while there is time, and a workflow that is off answers nobody", async () => {
+  const broken = node("work", "api-request", { method: "GET", url: "http://127.0.0.1:1/" });
+  await answerBy({ msg_type: "workflow", workflow_id: await workflow(owner, "standard", broken) });
+  assert.match((await say("hello")).reply.Content, /didn't work/);
+  assert.deepEqual(await wechat.send(server, wechat.letter({ MsgType: "event", Event: "subscribe" })), {
+    body: "success",
+  });
+
   const wait = node("work", "interval", { interval: 30 }, "answer");
   const slow = await workflow(owner, "standard", wait, { ...output, instId: "answer" });
   await answerBy({ msg_type: "workflow", workflow_id: slow });
-  assert.deepEqual(await say("hello"), { body: "success" });
+  assert.match((await say("hello")).reply.Content, /didn't work/);
   await until(async () => (await runsOf(slow))[0]?.status === "stop", "the run goes on");
 
   await owner.post("/v1/workflow/enabled", { id: slow });

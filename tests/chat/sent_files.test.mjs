@@ -24,7 +24,7 @@ after(async () => {
 // Saves a workflow that takes all messages, and sends it a file. Resolves to the output of each node.
 async function send(name, content, caption, ...apps) {
   const start = node("start", "telegram-bot-trigger", { cred, text_input_scope: "any" }, apps[0].instId);
-  const document = { name, desc: "", engine: "standard", enabled: true, apps: [start, ...apps] };
+  const document = { name: "Files", desc: "", engine: "standard", enabled: true, apps: [start, ...apps] };
   const { id, error } = await owner.post("/v1/workflow/create", document);
   assert.equal(error, undefined);
   telegram.files.doc = content;

@@ -78,13 +78,19 @@ const approval = (members, more) => [
 ];
 
 test("a command starts its workflow once, with its parameters", async () => {
-  const parameters = [{ type: "Integer", short: "n", description: "How many", default_value: "1" }];
+  const parameters = [
+    { type: "Integer", short: "n", description: "How many", default_value: "1" },
+    { type: "String", short: "s", description: "With", default_value: "" },
+  ];
   const id = await offer("/order", { command_desc: "Orders <lunch>", cmd_parameters: parameters });
-  await telegram.write(token, "/order@test_bot -n 2");
+  await telegram.write(token, '/order@test_bot -n 2 -s "green tea"');
   const run = await firstRunOf(id);
   await endOf(run);
   const { apps } = await owner.post("/v1/execution/get", { uid: run.uid });
-  assert.deepEqual(apps[0].runtime.output?.[0].cmdParameters, { n: 2 });
+  assert.deepEqual(apps[0].runtime.output?.[0].cmdParameters, { n: 2, s: "green tea" });
+  await telegram.write(token, "/order -n 2 --help");
+  assert.match((await telegram.answer(token)).text, /-n {2}&lt;Integer&gt; {2}How many\n/);
+  assert.equal((await runsOf(id)).length, 1);
 
   await telegram.write(token, "/help");
   assert.equal((await telegram.answer(token)).text, "<b>Write</b> /order");
@@ -291,6 +297,23 @@ test("what would never start is refused, and what works stays", async () => {
   assert.match((await owner.post("/v1/workflow/enabled", { id: draft })).error.message, /\[First\] already starts/);
   assert.match((await save("Two words", "/green tea")).error.message, /single word/);
   assert.equal((await save("Two words", "/green tea", { start: { keyword_match: "fuzzy" } })).error, undefined);
+
+  // A command of one word takes all texts that begin with it. What is older keeps its own.
+  const green = await save("Green", "/green");
+  assert.equal(green.error, undefined);
+  const mint = (name, more) => save(name, "/mint tea", { start: { keyword_match: "fuzzy" }, ...more });
+  assert.equal((await save("Mint", "/mint")).error, undefined);
+  assert.match((await mint("Late")).error.message, /\[Mint\] already starts/);
+  const off = await mint("Late", { document: { enabled: false } });
+  assert.match((await owner.post("/v1/workflow/enabled", { id: off.id })).error.message, /\[Mint\] already starts/);
+  const changed = { start: { command_desc: "Hot" }, document: { workflowId: first.id } };
+  assert.match((await save("First", "/green", changed)).error.message, /\[Two words\] already starts/);
+
+  // A workflow that is switched off holds no bot.
+  const any = { start: { text_input_scope: "any" } };
+  assert.equal((await save("Off", "", { ...any, document: { enabled: false } })).error, undefined);
+  assert.equal((await save("Any", "", any)).error, undefined);
+  assert.match((await save("More", "", any)).error.message, /\[Any\]/);
 
   // Both were stored by an earlier version.
   query(server, `update chatbot set enabled=1 where workflow_id=${draft}`);

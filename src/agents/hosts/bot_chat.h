@@ -42,6 +42,8 @@ public:
     virtual std::unique_ptr<BotChat> Of(const runs::Run& run) = 0;
     // Whatever a node remembers, it keeps under this key. Nothing when no chat has started the run.
     virtual std::optional<ConversationKey> ConversationOf(const runs::Run& run) = 0;
+    // Whether a message without any words has started the run, such as a voice note or a sticker.
+    virtual bool SaysNothing(const runs::Run& /*run*/) { return false; }
     // The paths of what people have sent with the message, also for a workflow that the chat's own one calls.
     virtual std::vector<std::string> FilesOf(const runs::Run& /*run*/) { return {}; }
 };

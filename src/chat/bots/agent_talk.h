@@ -23,7 +23,8 @@ public:
     void EndTurn() override;
     void OnToolResult(const std::string& title, const std::string& result, const std::string& error) override;
     void SendFile(const base::NamedFile& file) override;
-    void Answer(const std::string& text) override { Say(text); }
+    // Says nothing that the agent has just said while it worked.
+    void Answer(const std::string& text) final;
 
 protected:
     // A failure is logged: it must not end the agent's work.
@@ -31,6 +32,7 @@ protected:
 
     Platform& platform_;
     const Chat chat_;
+    std::string step_text_;  // what the agent has said last beside a call of a tool
 
 private:
     const std::string person_;

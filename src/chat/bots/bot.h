@@ -54,6 +54,8 @@ struct ChatMessage {
     std::string text;           // "" of a picture, a file and the like
     std::string caption = {};   // what is written beside these, at Telegram
     bool saysNothing = false;   // a sticker, or the news that somebody has joined a group, asks no agent
+    bool isSpoken = false;      // a voice note, which says nothing to agents either
+    bool isEvent = false;       // somebody has opened the chat, at WeCom's customer service
     base::Time sentAt;          // {}: it is never too old
     std::int64_t date = 0;      // the same as the platform counts it
     std::int64_t updateId = 0;  // at Telegram

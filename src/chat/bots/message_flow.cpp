@@ -13,6 +13,7 @@
 #include "chat/bots/message_log.h"
 #include "chat/bots/platform.h"
 #include "chat/commands/bot_commands.h"
+#include "chat/commands/bot_flags.h"
 #include "runs/live/runs.h"
 #include "state/locks.h"
 #include "workflows/definitions.h"
@@ -79,6 +80,8 @@ void MessageFlow::Handle(const Turn& turn) {
     const bool can_start = !message.isMenuClick && (!message.text.empty() || platform.TakesAnyKind());
     if (can_start && !wish.isBuiltIn && (!wish.command || wish.command->keyword == kAnyText))
         if (const ChatBot* const asking = FindAsking(turn, commands)) return Start(turn, *asking);
+    if (wish.command && can_start && wish.command->enabled && AsksForFlags(message.text, *wish.command))
+        return AnswerBuiltIn(turn, {.word = "/man", .argument = wish.command->keyword}, commands);
     if (wish.command && can_start) return Start(turn, *wish.command);
     if (wish.isBuiltIn && knows_built_ins) return AnswerBuiltIn(turn, wish, commands);
     base::log::Debug("[{}] no command of the bot {} fits the message {}", platform.key, bot.credentialId, message.id);
@@ -113,7 +116,11 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
     const auto is_agent = [](const auto& node) { return node.type->pool == "agents"; };
     if (platform.HasCommands() && std::ranges::any_of(definition->Nodes(), is_agent)) {
         if (IsBuiltInWord(message.text)) return;  // which this bot doesn't answer
-        if (message.saysNothing) return;
+        if (message.saysNothing) {
+            // Groups have other listeners.
+            if (message.isSpoken && !message.chat.isGroup) Notify(turn, "notice_voice_unheard");
+            return;
+        }
         if (IsThinking(turn, command)) return Notify(turn, "notice_agent_thinking_wait");
         if (const auto refusal = platform.RefusalOf(message); !refusal.empty()) return Notify(turn, refusal);
     }

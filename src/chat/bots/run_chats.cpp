@@ -5,6 +5,7 @@
 #include "chat/official_accounts/official_account_message.h"
 #include "engine/node.h"
 #include "runs/live/runs.h"
+#include "state/cache.h"
 #include "workflows/document/live_start.h"
 
 namespace chat {
@@ -12,6 +13,10 @@ namespace {
 
 // More agents don't start each other's workflows in a row.
 constexpr int kMaxCallers = 10;
+
+constexpr std::int64_t kAnswerSeconds = 24 * 3600;
+
+std::string AnswerKey(const runs::Run& run) { return "chat_answer#" + run.Uid(); }
 
 }  // namespace
 
@@ -34,9 +39,29 @@ std::optional<RunChats::Origin> RunChats::OriginOf(const runs::Run& run) const {
     }
 }
 
+void RunChats::NoteAnswer(const runs::Run& run, std::string_view receiver) try {
+    const std::optional<Origin> origin = OriginOf(run);
+    if (origin && (receiver == origin->message.chat.id || receiver == origin->message.sender))
+        cache_.SetCacheValue(AnswerKey(run), "1", kAnswerSeconds);
+} catch (const base::Error& error) {
+    base::log::Debug("can't note that {} has answered: {}", run.Uid(), error.what());
+}
+
+bool RunChats::HasAnswered(const runs::Run& run) try {
+    return cache_.IsCacheValueExist(AnswerKey(run));
+} catch (const base::Error& error) {
+    base::log::Debug("can't tell whether {} has answered: {}", run.Uid(), error.what());
+    return false;
+}
+
 std::unique_ptr<agents::BotChat> RunChats::Of(const runs::Run& run) {
     const std::optional<Origin> origin = OriginOf(run);
     return origin && origin->platform.HasCommands() ? origin->platform.Talk(origin->message, run) : nullptr;
+}
+
+bool RunChats::SaysNothing(const runs::Run& run) {
+    const std::optional<Origin> origin = OriginOf(run);
+    return origin && origin->message.saysNothing;
 }
 
 std::vector<std::string> RunChats::FilesOf(const runs::Run& run) {

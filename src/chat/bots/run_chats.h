@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "agents/hosts/bot_chat.h"
@@ -11,6 +12,9 @@
 
 namespace runs {
 class Runs;
+}
+namespace state {
+class Cache;
 }
 
 namespace chat {
@@ -22,11 +26,12 @@ class Platform;
 // after a restart.
 class RunChats final : public agents::BotChats {
 public:
-    RunChats(Bots& bots, runs::Runs& runs, storage::Databases& databases)
-        : bots_(bots), runs_(runs), databases_(databases) {}
+    RunChats(Bots& bots, runs::Runs& runs, storage::Databases& databases, state::Cache& cache)
+        : bots_(bots), runs_(runs), databases_(databases), cache_(cache) {}
 
     std::unique_ptr<agents::BotChat> Of(const runs::Run& run) override;
     std::optional<agents::ConversationKey> ConversationOf(const runs::Run& run) override;
+    bool SaysNothing(const runs::Run& run) override;
     std::vector<std::string> FilesOf(const runs::Run& run) override;
 
     struct Origin {
@@ -36,6 +41,12 @@ public:
     // Nothing when no message has started the run, or its bot is gone.
     std::optional<Origin> OriginOf(const runs::Run& run) const;
 
+    // Whatever writes to people in a run notes it here: where this is the chat or the person whose message has started
+    // the run, that one has an answer.
+    void NoteAnswer(const runs::Run& run, std::string_view receiver);
+    // A crash may make it forget.
+    bool HasAnswered(const runs::Run& run);
+
 private:
     // Follows so many runs that others only claim to come from.
     std::optional<agents::ConversationKey> ConversationOf(const runs::Run& run, int callers);
@@ -43,6 +54,7 @@ private:
     Bots& bots_;
     runs::Runs& runs_;
     storage::Databases& databases_;
+    state::Cache& cache_;
 };
 
 }  // namespace chat

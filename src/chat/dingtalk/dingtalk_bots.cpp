@@ -106,6 +106,7 @@ ChatMessage DingtalkBots::Read(const Bot& bot, const json::Object& data) const {
             .senderName = message.senderNick,
             .text = message.text.content,
             .saysNothing = std::ranges::find(kKinds, message.msgtype) == std::end(kKinds),
+            .isSpoken = message.msgtype == "audio",
             .sentAt = base::Time(std::chrono::milliseconds(message.createAt)),
             .date = message.createAt,
             .data = json::Text(data)};

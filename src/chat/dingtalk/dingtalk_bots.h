@@ -11,10 +11,10 @@ struct RobotMessage;
 // The robots of DingTalk's apps. Their messages come over a WebSocket, and each brings the address for its answers.
 class DingtalkBots final : public Platform {
 public:
-    DingtalkBots(http::Client& client, const std::string& api, const std::string& old_api, const ChatFiles& files,
-                 const ChatTexts& texts)
+    DingtalkBots(http::Client& client, const std::string& api, const std::string& old_api, state::Cache& cache,
+                 const ChatFiles& files, const ChatTexts& texts)
         : Platform("dingtalk", "dingtalk-bot-trigger", "dingtalk-app", "DingTalk", texts),
-          client_(client, api, old_api),
+          client_(client, api, old_api, cache),
           files_(files) {}
 
     std::string BotId(const accounts::TypedCredential& credential) const override;

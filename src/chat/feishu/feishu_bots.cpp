@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include <algorithm>
 #include <charconv>
 #include <initializer_list>
 
@@ -20,6 +21,9 @@ namespace {
 
 constexpr std::string_view kMessage = "im.message.receive_v1";
 constexpr std::string_view kMenuClick = "application.bot.menu_v6";
+
+// What workflows and agents can deal with.
+constexpr std::string_view kKinds[] = {"text", "image", "file", "media", "post"};
 
 // The text at the end of this path; "" when there is none.
 std::string TextAt(const json::Object& object, std::initializer_list<std::string_view> path) {
@@ -99,8 +103,10 @@ ChatMessage FeishuBots::Read(const Bot& bot, const json::Object& event) const {
         message.id = TextAt(event, {"event", "message", "message_id"});
         message.sender = TextAt(event, {"event", "sender", "sender_id", "open_id"});
         message.chat = {bot, TextAt(event, {"event", "message", "chat_id"}), message.sender};
-        if (TextAt(event, {"event", "message", "message_type"}) == "text")
-            message.text = TextOf(TextAt(event, {"event", "message", "content"})).value_or("");
+        const std::string kind = TextAt(event, {"event", "message", "message_type"});
+        if (kind == "text") message.text = TextOf(TextAt(event, {"event", "message", "content"})).value_or("");
+        message.saysNothing = std::ranges::find(kKinds, kind) == std::end(kKinds);
+        message.isSpoken = kind == "audio";
         message.date = NumberIn(TextAt(event, {"event", "message", "create_time"}));
     }
     if (message.sender.empty()) base::ThrowInvalid("this Feishu event has no sender");

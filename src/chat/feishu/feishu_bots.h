@@ -11,8 +11,11 @@ class ChatFiles;
 // server opens.
 class FeishuBots final : public Platform {
 public:
-    FeishuBots(http::Client& client, const std::string& api, const ChatFiles& files, const ChatTexts& texts)
-        : Platform("feishu", "feishu-bot-trigger", "feishu-app", "Feishu", texts), apps_(client, api), files_(files) {}
+    FeishuBots(http::Client& client, const std::string& api, state::Cache& cache, const ChatFiles& files,
+               const ChatTexts& texts)
+        : Platform("feishu", "feishu-bot-trigger", "feishu-app", "Feishu", texts),
+          apps_(client, api, cache),
+          files_(files) {}
 
     std::string BotId(const accounts::TypedCredential& credential) const override;
     void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;

@@ -9,6 +9,7 @@
 #include "base/log/log.h"
 #include "base/text/utf8.h"
 #include "chat/bots/chat_files.h"
+#include "chat/bots/chat_texts.h"
 #include "chat/platforms/flat_xml.h"
 #include "runs/live/runs.h"
 #include "state/cache.h"
@@ -173,12 +174,18 @@ void OfficialAccounts::ReplyByWorkflow(const MessagePtr& message) {
 }
 
 void OfficialAccounts::ReplyByRun(const MessagePtr& message, const runs::Result& result) {
-    if (result.late || result.output.empty()) message->answer(kNoReply);
-    else Send(*message, TextReply(result.output));
-    workers_.Post([this, message, result] {
-        if (!result.late) return StoreResponse(*message, result.output);
-        base::log::Warning("weixin-official-account {} execute timeout, stop it", result.uid);
-        services_.runs.StopExecution(message->account.project, result.uid);
+    const bool has_failed = result.late || result.status != runs::Status::Done;
+    std::string reply = result.late ? "" : result.output;
+    // Events, such as that of a new follower, wait for no answer.
+    if (reply.empty() && has_failed && !message->row.receiveMsg.empty()) reply = services_.texts("notice_run_failed");
+    if (reply.empty()) message->answer(kNoReply);
+    else Send(*message, TextReply(reply));
+    workers_.Post([this, message, result, reply] {
+        if (result.late) {
+            base::log::Warning("weixin-official-account {} execute timeout, stop it", result.uid);
+            services_.runs.StopExecution(message->account.project, result.uid);
+        }
+        StoreResponse(*message, reply);
     });
 }
 

@@ -28,6 +28,7 @@ struct Workflow;
 namespace chat {
 
 class ChatFiles;
+class ChatTexts;
 
 // Answers what people write to a company's official account at WeChat: by a fixed text, picture or article, or by what
 // a workflow gives. Such an account can only reply to a message at once.
@@ -40,9 +41,10 @@ public:
         workflows::Workflows& workflows;
         const ChatFiles& files;
         runs::Runs& runs;
+        const ChatTexts& texts;
     };
     OfficialAccounts(const Services& services, http::Client& client, const std::string& address)
-        : services_(services), api_(client, address, WeixinApi::Service::OfficialAccounts) {}
+        : services_(services), api_(client, address, WeixinApi::Service::OfficialAccounts, services.cache) {}
     ~OfficialAccounts() override { Stop(); }
 
     // Whether this comes from WeChat, which checks the server's address.

@@ -20,8 +20,8 @@ public:
     using App = accounts::DingTalkApp;
 
     // `api` and `old_api` are the addresses of DingTalk's two APIs, without a slash at their ends.
-    DingtalkApps(http::Client& client, const std::string& api, const std::string& old_api)
-        : client_(client), api_(api), old_api_(old_api) {}
+    DingtalkApps(http::Client& client, const std::string& api, const std::string& old_api, state::Cache& cache)
+        : client_(client), api_(api), old_api_(old_api), tokens_(cache) {}
 
     // The address of a WebSocket that delivers what people write to the robot. It is good for one connection.
     std::string OpenStream(const App& app, const std::stop_token& stop);

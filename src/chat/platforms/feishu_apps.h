@@ -21,7 +21,8 @@ public:
     using App = accounts::FeishuApp;
 
     // `api` is the API's address, without a slash at its end.
-    FeishuApps(http::Client& client, const std::string& api) : client_(client), api_(api) {}
+    FeishuApps(http::Client& client, const std::string& api, state::Cache& cache)
+        : client_(client), api_(api), tokens_(cache) {}
 
     // These write to the person with this open id.
     void SendMarkdown(const App& app, const std::string& open_id, std::string_view markdown);

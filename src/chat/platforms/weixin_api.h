@@ -29,8 +29,8 @@ public:
     enum class Service { WeCom, OfficialAccounts };
 
     // `address` has no slash at its end.
-    WeixinApi(http::Client& client, const std::string& address, Service service)
-        : client_(client), address_(address), service_(service) {}
+    WeixinApi(http::Client& client, const std::string& address, Service service, state::Cache& cache)
+        : client_(client), address_(address), service_(service), tokens_(cache) {}
 
     // Posts JSON and returns the answer, also one that says why it wasn't done; `Require` tells.
     json::Object Post(const WeixinApp& app, std::string_view path, const json::Object& body, std::stop_token stop = {},

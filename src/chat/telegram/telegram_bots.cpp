@@ -190,6 +190,7 @@ ChatMessage TelegramBots::Read(const Bot& bot, const json::Object& update) const
         .text = TextIn(&message, "text"),
         .caption = TextIn(&message, "caption"),
         .saysNothing = std::ranges::none_of(kKinds, [&](std::string_view kind) { return message.contains(kind); }),
+        .isSpoken = message.contains("voice") || message.contains("video_note"),
         .sentAt = base::Time(std::chrono::seconds(date)),
         .date = date,
         .updateId = number,
@@ -237,7 +238,8 @@ bool TelegramBots::Permits(const std::vector<std::string>& users, const std::str
 }
 
 void TelegramBots::Say(const Chat& chat, const std::string&, const std::string& markdown) {
-    services_.client.SendMarkdown(TokenOf(chat.bot), chat.id, markdown, {}, chat.replyTo);
+    for (const std::string& piece : Split(markdown))
+        services_.client.SendMarkdown(TokenOf(chat.bot), chat.id, piece, {}, chat.replyTo);
 }
 
 void TelegramBots::SendFile(const Chat& chat, const base::NamedFile& file) {

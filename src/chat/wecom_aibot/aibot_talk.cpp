@@ -64,6 +64,7 @@ void AiBotTalk::Finish(const std::string& text) {
         draft = std::exchange(draft_, {});
         is_shown_ = true;
     }
+    if (base::Trim(text).empty() && !draft.text.empty()) step_text_ = draft.text;
     const std::vector<std::string> pieces = Split(base::Trim(text).empty() ? draft.text : text, kMaxAiBotText);
     if (draft.streamId.empty()) draft.streamId = GenerateReqID("stream");
     try {

@@ -21,7 +21,6 @@ public:
 
     void OnDraft(const std::string& text) override;
     void EndTurn() override;
-    void Answer(const std::string& text) override { Finish(text); }
 
 protected:
     void Say(const std::string& markdown) override { Finish(markdown); }

@@ -24,6 +24,7 @@ ChatMessage WecomKefu::Read(const Bot& bot, const json::Object& data) const {
             .chat = {std::move(account), message.externalUserid, message.msgid},
             .sender = message.externalUserid,
             .text = message.text ? message.text->content : "",
+            .isEvent = message.msgtype == "event",
             .sentAt = base::Time(std::chrono::seconds(message.sendTime)),
             .date = message.sendTime,
             .data = json::Text(data)};

@@ -13,9 +13,9 @@ namespace chat {
 // is a bot of its own here, whose id is that of the account.
 class WecomKefu final : public Platform {
 public:
-    WecomKefu(http::Client& client, const std::string& address, const ChatTexts& texts)
+    WecomKefu(http::Client& client, const std::string& address, state::Cache& cache, const ChatTexts& texts)
         : Platform("weixin-kefu", "weixin-kefu-trigger", "weixin-work", "WeCom customer service", texts),
-          api_(client, address, WeixinApi::Service::WeCom) {}
+          api_(client, address, WeixinApi::Service::WeCom, cache) {}
 
     static WeixinApp AppOf(const Bot& bot) {
         const auto& app = bot.As<accounts::WeiXinWork>();

@@ -21,6 +21,7 @@ public:
                   Execution().Record().user, credential_.product) {}
 
     engine::Outcome Run() override {
+        if (input_.empty() && memory_.IsUnasked()) return Done({{"content", ""}, {"history", json::Array()}});
         ai::Request request{.project = Execution().Record().project,
                             .provider = credential_.product,
                             .model = Settings().Text("model"),

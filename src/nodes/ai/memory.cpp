@@ -41,6 +41,7 @@ Memory::Memory(const Services& services, const runs::Run& run, const std::string
     const std::string_view mark = run.IsTest() ? " (test)" : "";
     conversation_.botType += mark;
     if (!services.chats) return;
+    is_unasked_ = services.chats->SaysNothing(run);
     auto key = services.chats->ConversationOf(run);
     if (!key) return;
     conversation_.userId = std::move(key->person);

@@ -45,6 +45,8 @@ public:
     void Ask(std::string question) const;
 
     bool IsKept() const { return is_kept_; }  // or does each run stand alone?
+    // Whether an empty question is the voice note or the sticker of somebody: it asks no model.
+    bool IsUnasked() const { return is_unasked_; }
     // Whether the answer to a question would reach the node, and together with it.
     bool MayAsk() const { return may_ask_; }
     const std::string& Session() const { return session_; }
@@ -61,6 +63,7 @@ private:
     const std::int64_t minutes_;
     ai::Conversation conversation_;
     bool may_ask_;
+    bool is_unasked_ = false;
     std::string session_;
 };
 

@@ -18,6 +18,7 @@
 #include "base/files/paths.h"
 #include "base/text/values.h"
 #include "chat/bots/chat_texts.h"
+#include "chat/bots/run_chats.h"
 #include "chat/bundle.h"
 #include "nodes/ai/agent_node.h"
 #include "nodes/ai/memory.h"
@@ -63,18 +64,21 @@ class QuenriftAgent final : public AgentNode {
 public:
     QuenriftAgent(const engine::NodeSetup& setup, agents::Bundle& agents, workflows::Workflows& workflows,
                   accounts::Accounts& accounts, const config::Catalogues& catalogues, ai::Bundle& ai,
-                  const chat::Bundle& chats)
+                  chat::Bundle& chats)
         : AgentNode(setup, agents, workflows),
           credential_(accounts.credentials.Need<accounts::LLMApiKey>(Execution().Record().project, "llm-apikey",
                                                                      Settings().Integer("cred"), App().name)),
           chat_(agents.botChats ? agents.botChats->Of(Execution()) : nullptr),
           memory_({ai, accounts.languages, catalogues, agents.botChats}, Execution(), App().instId, Settings(), "", ""),
           workflow_tools_(NumbersIn(Settings().Find("workflow_tools"))),
+          run_chats_(chats.runChats),
           texts_(chats.texts) {}
 
     engine::Outcome Run() override {
         const agents::WebChatConfig config = Config();
         ai::Message question = Question();
+        if (question.content.empty() && question.images.empty() && memory_.IsUnasked())
+            return Done(json::ToValue(AgentOutput{.runId = Execution().Uid()}));
         question.content = WithSentFiles(config, question.content);
         agents::Messages messages = memory_.Recall({.project = config.project,
                                                     .provider = config.product,
@@ -98,10 +102,11 @@ public:
             End(result,
                 {.isSessionFinish = has_ended, .sessionId = memory_.Session(), .userId = chat_ ? chat_->ChatId() : ""});
         if (!chat_) return outcome;
-        // Failures are told by chat::FailedAgents, without their reasons.
+        // Failures are told by chat::MissingAnswers, without their reasons.
         if (result.error) chat_->EndTurn();
-        else if (result.stopReason != agents::stop_reason::kStopped)
-            chat_->Answer(FarewellOr(result, std::string(outcome.output.at("content").as_string())));
+        if (result.error || result.stopReason == agents::stop_reason::kStopped) return outcome;
+        chat_->Answer(FarewellOr(result, std::string(outcome.output.at("content").as_string())));
+        run_chats_.NoteAnswer(Execution(), chat_->ChatId());
         return outcome;
     }
 
@@ -264,6 +269,7 @@ private:
     const std::unique_ptr<agents::BotChat> chat_;
     Memory memory_;
     const std::vector<std::int64_t> workflow_tools_;
+    chat::RunChats& run_chats_;
     const chat::ChatTexts& texts_;
 };
 

@@ -1,4 +1,5 @@
 #include "chat/bots/bots.h"
+#include "chat/bots/run_chats.h"
 #include "chat/bundle.h"
 #include "chat/commands/bot_flags.h"
 #include "engine/node.h"
@@ -12,8 +13,12 @@ namespace {
 // Gives what somebody has written to a bot.
 class BotTrigger final : public engine::BaseApp {
 public:
-    BotTrigger(const engine::NodeSetup& setup, chat::Bots& bots, const scripts::Runner& scripts)
-        : BaseApp(setup), bots_(bots), platform_(*bots.OfTrigger(App().template_)), scripts_(scripts) {}
+    BotTrigger(const engine::NodeSetup& setup, chat::Bundle& chat, const scripts::Runner& scripts)
+        : BaseApp(setup),
+          bots_(chat.bots),
+          chats_(chat.runChats),
+          platform_(*bots_.OfTrigger(App().template_)),
+          scripts_(scripts) {}
 
     engine::Outcome Run() override {
         const chat::Bot bot =
@@ -51,11 +56,13 @@ private:
     // Whoever has written waits for an answer.
     void Tell(const chat::ChatMessage& message, const std::string& problem) const try {
         platform_.Say(message.chat, "===== agent =====", problem);
+        chats_.NoteAnswer(Execution(), message.chat.id);
     } catch (const base::Error& error) {
         Warn(fmt::format("the sender can't be told: {}", error.what()));
     }
 
     chat::Bots& bots_;
+    chat::RunChats& chats_;
     chat::Platform& platform_;
     const scripts::Runner& scripts_;
 };
@@ -65,7 +72,7 @@ private:
 void AddBotTrigger(engine::Factory& factory, const Services& services) {
     for (const auto& platform : services.chat.bots.Platforms())
         if (platform->HasCommands())
-            factory.Add<BotTrigger>(std::string(platform->trigger), services.chat.bots, services.scripts.runner);
+            factory.Add<BotTrigger>(std::string(platform->trigger), services.chat, services.scripts.runner);
 }
 
 }  // namespace nodes

@@ -19,6 +19,7 @@ public:
             Refuse("there is nothing to send", base::Because("empty").At("content"));
         const chat::Chat receiver = Receiver();
         platform_.Say(receiver, "", Settings().Text("content"));
+        chat_.runChats.NoteAnswer(Execution(), receiver.id);
         return Done(json::Object{{"result", "ok"}, {"chatId", receiver.id}});
     } catch (const storage::Unavailable&) {
         throw;  // the engine repeats the step

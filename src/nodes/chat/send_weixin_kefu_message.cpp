@@ -25,7 +25,7 @@ constexpr std::string_view kMediaKinds[] = {"image", "file", "video"};
 class SendWeixinKefuMessage final : public engine::BaseApp {
 public:
     SendWeixinKefuMessage(const engine::NodeSetup& setup, const config::CmdFlag& settings, http::Client& client,
-                          const chat::ChatFiles& files, const chat::RunChats& chats, chat::WecomKefu& wecom)
+                          const chat::ChatFiles& files, chat::RunChats& chats, chat::WecomKefu& wecom)
         : BaseApp(setup),
           settings_(settings),
           client_(client),
@@ -40,7 +40,9 @@ public:
         if (!origin || &origin->platform != &wecom_ || origin->message.chat.id.empty())
             return Fail("open kfid or external userid required", base::Because("other").At("msg_type"));
         try {
-            return Send(origin->message.chat);
+            engine::Outcome sent = Send(origin->message.chat);
+            chats_.NoteAnswer(Execution(), origin->message.chat.id);
+            return sent;
         } catch (const storage::Unavailable&) {
             throw;  // the engine repeats the step
         } catch (const base::Error& error) {
@@ -89,7 +91,7 @@ private:
     const config::CmdFlag& settings_;
     http::Client& client_;
     const chat::ChatFiles& files_;
-    const chat::RunChats& chats_;
+    chat::RunChats& chats_;
     chat::WecomKefu& wecom_;
     const std::string kind_;
 };

@@ -148,6 +148,7 @@ private:
         const auto file = Load(chat_.files, uri, chat::Telegram::kMaxFile);
         AddButtons(more);
         telegram_.SendAs(method->second, bot_.accessToken, chat_id_, file, more, StopToken());
+        chat_.runChats.NoteAnswer(Execution(), chat_id_);
         return json::ToValue(RespData{.reply = "ok"});
     }
 
@@ -172,6 +173,7 @@ private:
             message["text"] = Escaped(text, parse_mode_);
             telegram_.Call(bot_.accessToken, "sendMessage", message, StopToken());
         }
+        chat_.runChats.NoteAnswer(Execution(), chat_id_);
         return "ok";
     }
 

@@ -3,6 +3,7 @@
 
 #include "accounts/accounts.h"
 #include "base/text/values.h"
+#include "chat/bots/run_chats.h"
 #include "chat/bundle.h"
 #include "nodes/chat/telegram/telegram_node.h"
 #include "nodes/nodes.h"
@@ -20,21 +21,22 @@ constexpr Method kMethods[] = {{".mp4", "sendVideo"}, {".mov", "sendVideo"}, {".
 // Sends a file in the way that fits its name, with that name below it.
 class UploadLocalFileToTelegram final : public TelegramNode {
 public:
-    UploadLocalFileToTelegram(const engine::NodeSetup& setup, accounts::Accounts& accounts,
-                              const chat::ChatFiles& files, http::Client& client, const config::CmdFlag& settings)
-        : TelegramNode(setup, accounts.credentials, client, settings), files_(files) {
+    UploadLocalFileToTelegram(const engine::NodeSetup& setup, accounts::Accounts& accounts, chat::Bundle& chat,
+                              http::Client& client, const config::CmdFlag& settings)
+        : TelegramNode(setup, accounts.credentials, client, settings), chat_(chat) {
         if (Settings().Count() != 3) base::ThrowInvalid("invalid parameters, credential/chat_id/filepath is required");
     }
 
     engine::Outcome Run() override try {
         const std::string path = Settings().Trimmed("filepath");
         if (path.empty() || path == "/") return Done("empty filepath, ignore");
-        const auto file = Load(files_, path, kMaxBytes);
+        const auto file = Load(chat_.files, path, kMaxBytes);
         const std::string ending = base::Lower(std::filesystem::path(file.name).extension().native());
         const auto* const kind = std::ranges::find(kMethods, ending, &Method::first);
         const std::string_view method = kind == std::end(kMethods) ? "sendDocument" : kind->second;
         const std::string chat = std::to_string(Id("chat_id"));
         telegram_.SendAs(method, bot_.accessToken, chat, file, {{"caption", file.name}}, StopToken());
+        chat_.runChats.NoteAnswer(Execution(), chat);
         Info(fmt::format("{} {} {}", method, chat, path));
         return Done("ok");
     } catch (const base::Error& error) {
@@ -42,13 +44,13 @@ public:
     }
 
 private:
-    const chat::ChatFiles& files_;
+    chat::Bundle& chat_;
 };
 
 }  // namespace
 
 void AddUploadLocalFileToTelegram(engine::Factory& factory, const Services& services) {
-    factory.Add<UploadLocalFileToTelegram>("upload-local-file-to-telegram", services.accounts, services.chat.files,
+    factory.Add<UploadLocalFileToTelegram>("upload-local-file-to-telegram", services.accounts, services.chat,
                                            services.client, services.settings);
 }
 

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <string_view>
+
+#include "runs/live/observer.h"
+
+namespace chat {
+
+class ChatTexts;
+class MessageFlow;
+class RunChats;
+
+// Tells whoever has written to a bot that no answer comes: because an agent or the whole run has failed, or was cut off
+// when the server was killed. The reason, which may name inner addresses, is for the workflow's author, who finds it in
+// the run.
+class MissingAnswers final : public runs::Observer {
+public:
+    MissingAnswers(RunChats& chats, MessageFlow& flow, const ChatTexts& texts)
+        : chats_(chats), flow_(flow), texts_(texts) {}
+
+    // An agent that talks in the chat itself owes an answer also where the workflow goes on without it.
+    void NodeRan(runs::Run& run, const runs::Instance& instance) override;
+    // A failed run may have answered before, or have an answer for its failure. One that is done may lack the words of
+    // a model, which it was to hand on.
+    void Closed(runs::Run& run) override;
+
+private:
+    void Tell(const runs::Run& run, std::string_view key);
+
+    RunChats& chats_;
+    MessageFlow& flow_;
+    const ChatTexts& texts_;
+};
+
+}  // namespace chat
