@@ -4,17 +4,20 @@ import { after, before, test } from "node:test";
 import { colleague, query } from "../api/people.mjs";
 import { node } from "../api/trials.mjs";
 import { addKey, startChats } from "../agents/chats.mjs";
+import { playTelegram } from "../support/chat/telegram.mjs";
 import { choose, expectGone, expectVisible, openBrowser } from "./browser.mjs";
 import { addNext, field, openStep, panel, press, runTest, setting } from "./panels.mjs";
 
-let models, server, owner, stop, browser;
+let telegram, models, server, owner, stop, browser;
 before(async () => {
-  ({ models, server, owner, stop } = await startChats());
+  telegram = await playTelegram();
+  ({ models, server, owner, stop } = await startChats({ settings: telegram.settings }));
   browser = await openBrowser(server);
 });
 after(async () => {
   await browser?.close();
   await stop?.();
+  telegram?.stop();
 });
 
 test("an agent gets a task, and another one its tools", async () => {
@@ -84,6 +87,29 @@ test("an agent gets a task, and another one its tools", async () => {
   await expectVisible(dialog.getByText("It never closes."));
   await dialog.getByText("Run commands").click();
   await expectVisible(dialog.getByText("day and night"));
+});
+
+test("behind a public bot, an answer that people read twice is marked, and an agent that runs commands", async () => {
+  telegram.addBot("1:bot");
+  const parameters = { access_token: "1:bot", receive_message: "pull" };
+  const cred = await owner.post("/v1/credential/create", { name: "Bot", template: "telegram", parameters });
+  const parentAgentUid = (await owner.post("/v1/agent/create", { name: "Host" })).uid;
+  await owner.post("/v1/agent/create", { name: "Operator", builtinTools: ["bash"], parentAgentUid });
+  const said = { chatid_type: "Message", msg_type: "text", text: "It says: {{talk.output.-1.content}}" };
+  const apps = [
+    node("start", "telegram-bot-trigger", { cred, text_input_scope: "any", command: "/" }, "talk"),
+    node("talk", "quenrift-agent", { cred: -1, input: "{{start.output.-1.command}}" }, "repeat"),
+    node("repeat", "send-telegram-bot-msg", { ...said, parse_mode: "Markdown" }, "work"),
+    node("work", "agent-app", { agent_uid: parentAgentUid, input: "{{start.output.-1.command}}" }),
+  ];
+  const { id } = await owner.post("/v1/workflow/create", { name: "Talk", desc: "", engine: "standard", apps });
+  const page = await browser.administrator();
+  await page.goto(`/#/workflow/${id}`);
+  for (const [name, warning] of Object.entries({ repeat: "people read this twice", work: "can have commands run" })) {
+    await page.locator(".node-card", { hasText: name }).click();
+    await expectVisible(panel(page).getByText(warning));
+    await page.keyboard.press("Escape");
+  }
 });
 
 test("an agent that a colleague's workflow can't use is marked before it goes live", async () => {

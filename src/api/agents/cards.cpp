@@ -1,6 +1,7 @@
 #include "api/agents/cards.h"
 
 #include <algorithm>
+#include <chrono>
 #include <map>
 
 #include "agents/cards/agent_cards.h"
@@ -11,7 +12,9 @@
 #include "agents/skills/skill_names.h"
 #include "agents/tools/host_info.h"
 #include "ai/bundle.h"
+#include "ai/models/completions.h"
 #include "ai/models/llm_settings.h"
+#include "ai/models/model_error.h"
 #include "api/agents/card_view.h"
 #include "api/frame/routes.h"
 #include "base/log/log.h"
@@ -74,8 +77,30 @@ struct AgentQuickSetupRequest {
     std::string product;
     std::string apiKey;
     std::string model;
+    bool check = false;  // asks the provider first, and stores nothing that it refuses
 };
-BOOST_DESCRIBE_STRUCT(AgentQuickSetupRequest, (), (product, apiKey, model))
+BOOST_DESCRIBE_STRUCT(AgentQuickSetupRequest, (), (product, apiKey, model, check))
+
+constexpr std::chrono::seconds kMaxCheck{20};
+
+// Throws Error when the provider refuses the key or doesn't know the model. One that can't answer now may do so later.
+void CheckKey(ai::Completions& completions, const std::string& project, const AgentQuickSetupRequest& request) {
+    try {
+        completions.Complete({.project = project,
+                              .provider = request.product,
+                              .model = request.model.empty() ? "auto" : request.model,
+                              .apiKey = request.apiKey,
+                              .messages = {{"user", "Say yes."}},
+                              .deadline = std::chrono::steady_clock::now() + kMaxCheck});
+    } catch (const ai::ModelError& error) {
+        if (error.Why().code == "model_key")
+            base::ThrowInvalid("the provider refuses the key", base::OnPages("agent.key_refused"));
+        if (error.Why().code == "model_name")
+            base::ThrowInvalid("the provider doesn't know the model",
+                               base::OnPages("mend.model_name").With("name", request.model));
+        base::log::Info("[agent] the key for {} can't be checked now: {}", request.product, error.what());
+    }
+}
 
 // As it is stored: a list that was left out is "null".
 std::string Stored(const auto& list) { return json::Text(json::ToValue(list)); }
@@ -100,6 +125,18 @@ json::Object SettingsOf(const AgentCard& card) {
     return settings;
 }
 
+// Whether it can run commands, itself or by another one of these cards that it calls.
+bool RunsCommands(const AgentCard& card, const std::vector<AgentCard>& all) {
+    const auto names = [](const std::string& list, std::string_view name) {
+        const std::vector<std::string> entries = agents::ParseJSONStringArray(list);
+        return std::ranges::find(entries, name) != entries.end();
+    };
+    return std::ranges::any_of(all, [&](const AgentCard& other) {
+        const bool is_called = other.parentAgentUid == card.uid || names(card.subAgents, other.uid);
+        return (other.uid == card.uid || is_called) && names(other.builtinTools, "bash");
+    });
+}
+
 // Only cards of the list that can be asked, and how many parts each has.
 json::Array ListItems(const std::vector<AgentCard>& all, bool with_parts) {
     std::map<std::string, const AgentCard*> by_uid;
@@ -118,6 +155,7 @@ json::Array ListItems(const std::vector<AgentCard>& all, bool with_parts) {
                 asked.emplace_back(uid);
         item["subAgents"] = std::move(asked);
         item["componentCount"] = parts[card.uid];
+        item["runsCommands"] = RunsCommands(card, all);
         items.push_back(std::move(item));
     }
     return items;
@@ -130,8 +168,10 @@ json::Array AgentCardApi::UsableIn(const Caller& caller, std::int64_t workflow) 
     if (workflows_.GetWorkflowProjectById(workflow) != caller.project)
         throw base::Error(base::codes::kPermissionDenied);
     json::Array items;
-    for (const AgentCard& card : agents_.cards.GetAgentList(workflows_.GetWorkflowAuthorById(workflow), caller.project))
-        if (card.parentAgentUid.empty()) items.push_back({{"uid", card.uid}, {"name", card.name}});
+    const auto all = agents_.cards.GetAgentList(workflows_.GetWorkflowAuthorById(workflow), caller.project);
+    for (const AgentCard& card : all)
+        if (card.parentAgentUid.empty())
+            items.push_back({{"uid", card.uid}, {"name", card.name}, {"runsCommands", RunsCommands(card, all)}});
     return items;
 }
 
@@ -271,6 +311,7 @@ void AgentCardApi::RegisterSetup(Routes& routes) {
                         } catch (const base::Error&) {
                             base::ThrowInvalid("apiKey is required for first-time setup");
                         }
+                    if (request.check && !request.apiKey.empty()) CheckKey(ai_.completions, caller.project, request);
                     try {
                         ai_.llmSettings.QuickSetupLLM(caller.project, caller.user, request.product, request.apiKey,
                                                       request.model);

@@ -15,6 +15,9 @@ export interface Runtime {
   parameters: Parameters | null;
   // One element for each pass.
   output: unknown[] | null;
+  // So many of them at its beginning are still on the server, with the run that has this uid.
+  earlier?: number;
+  uid?: string;
   startAt: string;
   endAt: string;
   error: string;

@@ -2,7 +2,7 @@ import { connect, connectionsOf, disconnect, followers, outletsOf, takesSeveral,
 import { begins, findNode, type Node, type Note, type Workflow } from "./document";
 import { boxOf, column, dropOf, minus, placeOf, type Point } from "./geometry";
 import { namerFor, newNode } from "./newNode";
-import { findType } from "./nodeTypes";
+import { findType, nodeTypes } from "./nodeTypes";
 import { freePlace, makeRoom } from "./placing";
 
 // Where a new node goes: behind an outlet, into the connection that leads from there `to` a node, `at` a chosen place.
@@ -36,6 +36,13 @@ export function addNode(
   const next = pushed ?? first?.instId;
   if (next) changed = connect(changed, { from: id, outlet: outletsOf(node)[0], to: next });
   return { workflow: changed, id };
+}
+
+// A workflow that somebody starts by hand, and that consists of one node of this kind.
+export function begunWithKind(workflow: Workflow, template: string): Workflow {
+  const plainest = nodeTypes.find(({ starts, settings = [] }) => starts && settings.length === 0)!;
+  const begun = addNode(workflow, plainest.key, {}, { x: 0, y: 0 });
+  return addNode(begun.workflow, template, { from: begun.id }, { x: 0, y: 0 }).workflow;
 }
 
 function firstUnreached({ apps }: Workflow): Node | undefined {

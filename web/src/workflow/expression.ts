@@ -32,6 +32,8 @@ export type Outputs = Map<string, unknown[]>;
 export const absent = Symbol("absent");
 
 function step(value: unknown, part: string): unknown {
+  // An output that is still on the server.
+  if (value === undefined) return undefined;
   if (!value || typeof value !== "object") return absent;
   if (!Array.isArray(value)) return Object.hasOwn(value, part) ? (value as Record<string, unknown>)[part] : absent;
   if (part === "#") return value.length;

@@ -1,6 +1,7 @@
 import { t } from "../state/language";
 import { endsInLineBreak } from "./comparisons";
 import type { Node, Runtime } from "./document";
+import { asText, expressionsIn } from "./expression";
 import { isRecord, parseJson } from "./json";
 import { findType, inWords } from "./nodeTypes";
 import { settingsOf } from "./settings";
@@ -26,15 +27,31 @@ function messageOf(error: string): string {
   return isRecord(record) && typeof record.Error === "string" ? record.Error : error;
 }
 
-// The advice is the text "mend." and the reason's code.
-export function explainFailure(node: Node, { error, reason }: Runtime): Failure {
+// The expression in a setting that gave an empty text where something else was needed.
+function emptyExpression(written: unknown, ran: unknown): string | undefined {
+  if (typeof written === "string") return asText(ran).trim() ? undefined : expressionsIn(written)[0];
+  if (!written || !ran || typeof written !== "object" || typeof ran !== "object") return undefined;
+  return Object.entries(written)
+    .map(([key, part]) => emptyExpression(part, (ran as Record<string, unknown>)[key]))
+    .find(Boolean);
+}
+
+// The advice is the text "mend." and the reason's code. "nameOf" says in words what an expression stands for.
+export function explainFailure(node: Node, runtime: Runtime, nameOf: (expression: string) => string): Failure {
+  const { error, reason, parameters } = runtime;
   if (!reason) return { text: t("mend.other"), detail: messageOf(error) };
   const { code, detail = "" } = reason;
   // A message that the author raised needs no advice.
   if (code === "raised" && detail) return { text: detail, detail: "" };
 
   const values = { ...reason.values };
-  const advice = unreadable.includes(code) && endsInLineBreak(values.value ?? "") ? "value.line_break" : `mend.${code}`;
+  const isEmpty = unreadable.includes(code) && !values.value?.trim();
+  const empty = isEmpty && emptyExpression(node.parameters[reason.setting!], parameters?.[reason.setting!]);
+  const advice = isEmpty
+    ? "mend.empty"
+    : unreadable.includes(code) && endsInLineBreak(values.value ?? "")
+      ? "value.line_break"
+      : `mend.${code}`;
   if (values.value?.length > maxValue) values.value = `${values.value.slice(0, maxValue)}…`;
   const setting = settingsOf(node).find(({ key }) => key === reason.setting);
   // A sample is no setting of the form.
@@ -42,7 +59,7 @@ export function explainFailure(node: Node, { error, reason }: Runtime): Failure 
     (setting ?? findType(node.template)?.settings?.find(({ key }) => key === reason.setting))?.title,
   );
   return {
-    text: t(advice, { setting: title || (reason.setting ?? ""), ...values }),
+    text: t(advice, { setting: empty ? nameOf(empty) : title || (reason.setting ?? ""), ...values }),
     detail,
     setting: setting?.key,
     line: values.line ? Number(values.line) : undefined,

@@ -23,5 +23,11 @@ export const looksLikeJson = (text: string): boolean => /^\s*(\{|\[\s*($|["\d{[\
 // Whether it is JSON, whatever its expressions will stand for.
 export const isJson = (text: string): boolean => parseJson(withoutExpressions(text)) !== undefined;
 
+// The object or list that a model has written, often as a block of Markdown code.
+export function writtenJson(text: string): unknown {
+  const value = takenApart(text.match(/^\s*```\w*\s*\n(.*)\n\s*```\s*$/s)?.[1] ?? text);
+  return typeof value === "object" ? value : undefined;
+}
+
 // As nodes hand a text on: an object or a list is parsed, everything else stays a text.
 export const takenApart = (text: string): unknown => (/^\s*[{[]/.test(text) ? (parseJson(text) ?? text) : text);

@@ -70,7 +70,7 @@ export function newNode(workflow: Workflow, template: string): Node {
 }
 
 // A workflow that begins with the form.
-export function begunWith(workflow: Workflow, form: string): Workflow {
+export function begunWithForm(workflow: Workflow, form: string): Workflow {
   const type = nodeTypes.find(({ key }) => beginsWithForm(key));
   if (!type) return workflow;
   const node = newNode(workflow, type.key);

@@ -50,7 +50,9 @@ export interface NodeType {
   example?: Record<string, unknown>;
   oneAtATime?: boolean;
   language?: string;
-  remark?: "callback-address" | "http-status" | "asks-people" | "unread-feeds";
+  // The member of its output that a language model has written. Expressions read into it where it is JSON.
+  modelText?: string;
+  remark?: "callback-address" | "http-status" | "asks-people" | "unread-feeds" | "earlier-run";
   // Only for a server that has cloud functions.
   cloud?: boolean;
   custom?: boolean;
@@ -103,6 +105,9 @@ export const isCompiled = (key: string): boolean =>
 // The callers of these kinds wait for the run's answer, for `callTimeout` seconds.
 export const keepsCallerWaiting = (key: string): boolean => Boolean(findType(key)?.callerWaits);
 export const callTimeout = 10;
+
+// Whether a workflow with this start has runs: one that only keeps a script going has none.
+export const startsRuns = (key: string): boolean => !findType(key)?.stays || givesOutput(key);
 
 // The title of the first kind that has a trait, for texts that recommend it.
 export const titleOfKind = (has: (type: NodeType) => unknown): string => inWords(nodeTypes.find(has)?.title);

@@ -1,5 +1,6 @@
 import { t } from "../state/language";
 import { session } from "../state/session";
+import { repeatedAnswers } from "./chatAnswers";
 import { namelessParameter, parameterProblem } from "./commandParameters";
 import { connectionsOf } from "./connections";
 import { columnProblem, isBlankRow, isOfRows, missingId } from "./dataTables";
@@ -116,6 +117,7 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
   const reached = new Set(workflow.apps.flatMap(connectionsOf).map(({ to }) => to));
   const meetings = meetingsInLoops(workflow);
   const deadEnds = deadEndsAfterFailures(workflow);
+  const repeated = repeatedAnswers(workflow);
   return (node) => {
     const type = findType(node.template);
     if (!type) return customTypes.value ? [t("canvas.unknown_kind", { kind: node.template })] : [];
@@ -132,6 +134,8 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
     if (meeting) problems.push(t("canvas.meets_in_loop", { node: meeting.name }));
     const deadEnd = deadEnds.get(node.instId);
     if (deadEnd) problems.push(t("canvas.runs_once", { node: deadEnd.name }));
+    const agent = repeated.get(node.instId);
+    if (agent) problems.push(t("canvas.answers_twice", { node: agent.name }));
     if (type.tool && !node.connections?.length) problems.push(t("field.no_tool", { node: typeTitle(type.tool) }));
     return problems;
   };
