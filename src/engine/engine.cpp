@@ -272,6 +272,7 @@ std::optional<Outcome> StandardEngine::Execute(runs::Run& run, std::size_t numbe
 std::unique_ptr<BaseApp> StandardEngine::Build(runs::Run& run, std::size_t number, const std::stop_token& stop) {
     runs::Instance* instance = nullptr;
     const json::Object* parameters = nullptr;
+    if (ReadsVariables(NodeOf(run, number))) runs_.ReadInitialValues(run);
     {
         const std::lock_guard lock(run.mutex);
         if (run.IsFast() && run.cost > kMaxFastCost)

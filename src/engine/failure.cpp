@@ -1,10 +1,18 @@
 #include "engine/failure.h"
 
+#include "base/json/json_structure.h"
 #include "engine/successors.h"
 
 namespace engine {
 
 using workflows::Definition;
+
+std::string MessageOf(const Definition::Node& node, const runs::Instance& failed) {
+    if (node.app->errorHandler.operation == "ignore") return failed.error;
+    const auto data = json::ParseStructure(failed.error);
+    const json::Value* message = data && data->is_object() ? data->get_object().if_contains("Error") : nullptr;
+    return message && message->is_string() ? std::string(message->get_string()) : failed.error;
+}
 
 void RouteFailure(runs::Run& run, runs::Instance& instance, const std::string& error, std::vector<std::size_t>& ready) {
     const workflows::AppData& app = *run.NodeOf(instance).app;

@@ -22,6 +22,9 @@ struct ErrorData {
 BOOST_DESCRIBE_STRUCT(ErrorData, (),
                       (workflowId, workflowName, executionUid, errorAppName, errorAppInstId, error, createAt))
 
+// The message alone of a failed instance, whose `error` is such data unless its node's policy ignores failures.
+std::string MessageOf(const workflows::Definition::Node& node, const runs::Instance& failed);
+
 // Hands a failure that its node's policy did not absorb to the node's own exception branch, or else fails the run and
 // starts the document's error trigger, once. The caller has locked the run.
 void RouteFailure(runs::Run& run, runs::Instance& instance, const std::string& error, std::vector<std::size_t>& ready);

@@ -70,6 +70,12 @@ std::vector<std::string> BaseApp::ValuesOf(const workflows::Template& text) cons
     return engine::ValuesOf(text, {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment});
 }
 
+std::vector<std::optional<std::string>> BaseApp::NullableValuesOf(const workflows::Template& text) const {
+    const std::lock_guard lock(setup_.run.mutex);
+    return engine::NullableValuesOf(
+        text, {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment});
+}
+
 void BaseApp::SetRunOutput(std::string output) const {
     const std::lock_guard lock(setup_.run.mutex);
     setup_.run.output = std::move(output);

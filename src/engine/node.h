@@ -113,6 +113,8 @@ protected:
     }
     // The values of a text's expressions, in their order and unescaped.
     std::vector<std::string> ValuesOf(const workflows::Template& text) const;
+    // The same with nothing for null.
+    std::vector<std::optional<std::string>> NullableValuesOf(const workflows::Template& text) const;
     void SetRunOutput(std::string output) const;
     void SetVariable(runs::LocalVariableInst variable) const;
     // Shows a value among the inputs of this step.

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <span>
 #include <string>
 
 #include "accounts/schema.h"
@@ -34,7 +35,8 @@ protected:
     storage::TestDatabase home_;
     storage::Databases databases_{home_.Open()};
     state::Bundle state_;
-    const workflows::NodeTypes types_{{}};
+    static constexpr base::EmbeddedFile kModel{"model.json", R"({"key":"model","modelText":"content"})"};
+    const workflows::NodeTypes types_{std::span(&kModel, 1)};
     accounts::EnvVars environment_{databases_, state_};
     std::unique_ptr<runs::Run> run_;
 };

@@ -43,6 +43,20 @@ bool IsSqlite(storage::Database& database) {
     return database.Read([](storage::Connection& connection) { return connection.IsSqlite(); });
 }
 
+// A call may bring 32 MB, and JSON takes more for some characters.
+constexpr std::int64_t kAmplePacket = 64 << 20;
+
+void WarnOfSmallPackets(storage::Database& database) {
+    database.Read([](storage::Connection& connection) {
+        const auto bytes = connection.Value<std::int64_t>("select @@max_allowed_packet").value_or(kAmplePacket);
+        if (bytes < kAmplePacket)
+            base::log::Warning(
+                "The database \"{}\" stores no text above {} MB: larger calls, results and pictures fail. Set MySQL's "
+                "max_allowed_packet to 64M",
+                connection.Value<std::string>("select database()").value_or(""), bytes >> 20);
+    });
+}
+
 constexpr char kSqliteFile[] = "quenrift.db";
 
 // A trillion ids for each database, all of which a browser's numbers can hold.
@@ -54,8 +68,9 @@ void Prepare(storage::Database& database, const config::CmdFlag& settings, std::
     for (storage::Table& table : tables)
         if (table.uniqueIds) table.firstId = number * kIdsOfDatabase;
     database.Prepare(tables);
-    if (!IsSqlite(database))
-        runs::PrepareSplitting(database, settings.enableSplitTable, static_cast<int>(settings.partitionCount));
+    if (IsSqlite(database)) return;
+    WarnOfSmallPackets(database);
+    runs::PrepareSplitting(database, settings.enableSplitTable, static_cast<int>(settings.partitionCount));
 }
 
 std::unique_ptr<storage::Database> OpenShard(const runs::Shard& shard, const config::CmdFlag& settings) try {

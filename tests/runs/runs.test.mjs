@@ -78,6 +78,41 @@ for (const engine of ["fast", "standard"])
     );
   });
 
+for (const engine of ["fast", "standard"])
+  test(`of large results on "${engine}" the latest come first, and the others on request`, async () => {
+    const filling = "x".repeat(40_000);
+    const isNotDone = [{ type: "Number", value1: "{{tell.output.#}}", operation: "lt", value2: "4" }];
+    const uid = await start(
+      workflow(
+        engine,
+        node("start", "start-trigger", {}, "tell"),
+        node("tell", "workflow-output", { workflow_output: `${filling}{{tell.output.#}}` }, "again"),
+        node("again", "IF", { condition_list: isNotDone, relation: "and", true: "tell", false: "large" }),
+        node("large", "workflow-output", { workflow_output: "{{tell.output}}" }),
+      ),
+    );
+    await ended(uid);
+    const all = [1, 2, 3, 4].map((pass) => filling + pass);
+    const read = async (more) => {
+      const { apps } = await owner.post("/v1/execution/get", { uid, ...more });
+      return apps.map(({ runtime: { status, output, earlier } }) => ({ status, output, earlier }));
+    };
+    const [start_, tell, again, large] = await read({ latest: true });
+    assert.deepEqual(tell, { status: "done", output: all.slice(2), earlier: 2 });
+    assert.deepEqual(large, { status: "done", output: [], earlier: 1 });
+    assert.deepEqual(await read(), [
+      start_,
+      { status: "done", output: all, earlier: undefined },
+      again,
+      { status: "done", output: [all], earlier: undefined },
+    ]);
+    const one = (instId, pass) => owner.post("/v1/execution/output", { uid, instId, pass });
+    assert.deepEqual(await one("tell", 1), { output: all[1] });
+    assert.deepEqual(await one("large", 0), { output: all });
+    for (const missing of [one("tell", 4), one("tell", -1), one("nobody", 0)])
+      assert.equal((await missing).error.code, "requestError.notExist");
+  });
+
 test("a synchronous API is tested with its debug data, on the engine that takes all its nodes", async () => {
   const api = node("api", "sync-api", { module: "m", method: "POST", debug_data: '{"who":"Ida"}' }, "tell");
   const tell = node("tell", "workflow-output", { workflow_output: "{{api.output.0.who}}" });

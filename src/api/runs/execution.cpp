@@ -1,6 +1,9 @@
 #include "api/runs/execution.h"
 
+#include <algorithm>
+
 #include "api/frame/routes.h"
+#include "api/runs/run_answer.h"
 #include "api/workflows/secrets.h"
 #include "runs/live/runs.h"
 
@@ -15,31 +18,70 @@ struct Uid {
 };
 BOOST_DESCRIBE_STRUCT(Uid, (), (uid))
 
+struct RunRequest {
+    std::string uid;
+    bool latest = false;  // only the latest outputs of each node, and none that is very large
+};
+BOOST_DESCRIBE_STRUCT(RunRequest, (), (uid, latest))
+
+// One output of one node.
+struct OutputRequest {
+    std::string uid;
+    std::string instId;
+    std::int64_t pass = 0;  // counted from 0
+};
+BOOST_DESCRIBE_STRUCT(OutputRequest, (), (uid, instId, pass))
+
 // The run, masked if the caller may only read.
-runs::Snapshot FindRun(runs::Runs& runs, const workflows::NodeTypes& types, const Caller& caller, const Uid& request,
-                       runs::Runs::Detail detail) {
+runs::Snapshot FindRun(runs::Runs& runs, const workflows::NodeTypes& types, const Caller& caller,
+                       const std::string& uid, runs::Runs::Detail detail) {
     if (!caller.MayWrite()) detail = runs::Runs::Detail::Document;  // which tells whether the output is masked
-    std::optional<runs::Snapshot> run = runs.GetExecutionById(caller.project, request.uid, detail);
+    std::optional<runs::Snapshot> run = runs.GetExecutionById(caller.project, uid, detail);
     if (!run) throw base::Error(kNotExist);
-    if (!caller.MayWrite()) MaskRun(run->execution, run->document, types);
+    if (!caller.MayWrite()) MaskRun(*run, types);
     return *std::move(run);
+}
+
+// One that the run's answer has, too: where outputs are masked, it has them all.
+const json::Value* ShownOutput(const runs::Snapshot& run, const OutputRequest& wanted) {
+    const auto& apps = run.document.apps;
+    const auto app = std::ranges::find(apps, wanted.instId, &workflows::AppData::instId);
+    if (app == apps.end() || !app->runtime) throw base::Error(kNotExist);
+    const std::int64_t at = wanted.pass - run.earlier[static_cast<std::size_t>(app - apps.begin())];
+    const json::Array& outputs = app->runtime->output;
+    return at >= 0 && at < std::ssize(outputs) ? &outputs[static_cast<std::size_t>(at)] : nullptr;
 }
 
 }  // namespace
 
 void ExecutionApi::Register(Routes& routes) {
     for (const std::string family : {"/execution/", "/job/"}) {
-        routes.Post(family + "get", Right::Read, [this](const Caller& caller, const Uid& request) {
-            const runs::Snapshot run = FindRun(runs_, types_, caller, request, runs::Runs::Detail::Document);
-            json::Object answer = json::ToValue(run.document).as_object();
-            answer["startAt"] = json::ToValue(base::TimeFromText(run.execution.startAt));
-            answer["endAt"] = json::ToValue(base::TimeFromText(run.execution.endAt));
-            answer["failure"] = run.execution.error;
-            return Result{std::move(answer)};
-        });
+        routes.Post(
+            family + "get", Right::Read, [this](const Caller& caller, const RunRequest& request, const Reply& reply) {
+                const auto run = FindRun(runs_, types_, caller, request.uid, runs::Runs::Detail::Document);
+                const bool is_whole = std::ranges::count(run.earlier, 0) == std::ssize(run.earlier);
+                if (request.latest || is_whole) return reply.Send(Result{LatestOutputs(run)});
+                reply.SendRaw(AllOutputs(run, [&](const std::string& node, std::size_t count, const auto& take) {
+                    runs_.ReadOutputs(caller.project, request.uid, node, 0, count, take);
+                }));
+            });
+
+        routes.Post(family + "output", Right::Read,
+                    [this](const Caller& caller, const OutputRequest& request, const Reply& reply) {
+                        if (!caller.MayWrite()) {
+                            const auto run = FindRun(runs_, types_, caller, request.uid, runs::Runs::Detail::Document);
+                            if (const json::Value* shown = ShownOutput(run, request))
+                                return reply.Send(Result{json::Object{{"output", *shown}}});
+                        }
+                        runs_.ReadOutputs(caller.project, request.uid, request.instId,
+                                          static_cast<std::size_t>(request.pass), 1, [&](const std::string& output) {
+                                              reply.SendRaw(JsonResponse(R"({"output":)" + output + "}"));
+                                          });
+                    });
 
         routes.Post(family + "result", Right::Read, [this](const Caller& caller, const Uid& request) {
-            const runs::Execution run = FindRun(runs_, types_, caller, request, runs::Runs::Detail::Record).execution;
+            const runs::Execution run =
+                FindRun(runs_, types_, caller, request.uid, runs::Runs::Detail::Record).execution;
             json::Object answer{{"uid", run.uid}, {"status", run.status}, {"output", run.workflowOutput}};
             if (!run.error.empty()) answer["failure"] = run.error;
             return Result{std::move(answer)};

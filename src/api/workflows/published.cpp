@@ -106,10 +106,18 @@ std::string AnswerOf(runs::Result run) {
 
 }  // namespace
 
+// Whoever opens the address in a browser sends GET.
+void PublishedApi::RefuseUnknown(const http::Request& request) {
+    const std::string_view other = request.method == "GET" ? "POST" : "GET";
+    if (tokens_.GetWebHookByToken(fmt::format("{} {}", other, request.path)))
+        throw base::Error(kNotExist, fmt::format("This address takes {} requests only.", other));
+    throw base::Error(kNotExist);
+}
+
 void PublishedApi::Register(Routes& routes) {
     const auto call = [this](const Caller& caller, const http::Request& request, const Reply& reply) {
         const auto target = tokens_.GetWebHookByToken(request.method + " " + request.path);
-        if (!target || !target->api) throw base::Error(kNotExist);
+        if (!target || !target->api) RefuseUnknown(request);
         if (!target->workflow.enabled) throw base::Error(kNotEnabled);
         CheckAddress(*target->api, caller.clientAddress);
         CheckSecrets(*target->api, request, caller);

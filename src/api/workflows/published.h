@@ -43,6 +43,7 @@ public:
               std::function<void(std::string body)> answer);
 
 private:
+    [[noreturn]] void RefuseUnknown(const http::Request& request);
     void Wait(runs::StartRequest request, std::function<void(std::string body)> answer);
 
     const config::CmdFlag& settings_;

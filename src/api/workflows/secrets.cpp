@@ -5,7 +5,7 @@
 
 #include "api/frame/masking.h"
 #include "engine/parameters/parameters.h"
-#include "runs/records/execution.h"
+#include "runs/live/runs.h"
 #include "workflows/document/document.h"
 #include "workflows/document/expression.h"
 #include "workflows/document/node_types.h"
@@ -55,12 +55,14 @@ bool MayHoldSecrets(const runs::Execution& execution, const workflows::WorkflowD
     return std::ranges::any_of(document.apps, [&](const AppData& app) { return ReadsSecret(app.parameters, holders); });
 }
 
-void MaskValues(runs::Execution& execution, workflows::WorkflowData& document, const workflows::NodeTypes& types) {
+void MaskValues(runs::Snapshot& run, const workflows::NodeTypes& types) {
+    auto& [execution, document, earlier] = run;
     const bool from_outside = execution.pUid.empty();
     Mask(execution.workflowOutput);
     Mask(execution.error);
     if (!from_outside) Mask(document.triggerData);
-    for (AppData& app : document.apps) {
+    for (std::size_t node = 0; node < document.apps.size(); ++node) {
+        AppData& app = document.apps[node];
         if (!app.runtime || app.runtime->status.empty()) continue;
         app.runtime->parameters = app.parameters;
         Mask(app.runtime->error);
@@ -68,7 +70,8 @@ void MaskValues(runs::Execution& execution, workflows::WorkflowData& document, c
         const NodeType& type = types.Traits(app.template_);
         // In a test, a start gives its sample, which may read a variable.
         if (from_outside && type.starts && !type.catchesErrors && !ReadsSecret(app.parameters, {})) continue;
-        for (json::Value& output : app.runtime->output) output = kMask;
+        const std::size_t left_out = std::exchange(earlier[node], 0);
+        app.runtime->output = json::Array(app.runtime->output.size() + left_out, json::Value(kMask));
     }
 }
 
@@ -85,9 +88,9 @@ void MaskSettings(workflows::WorkflowData& document, const workflows::NodeTypes&
     }
 }
 
-void MaskRun(runs::Execution& execution, workflows::WorkflowData& document, const workflows::NodeTypes& types) {
-    if (MayHoldSecrets(execution, document, types)) MaskValues(execution, document, types);
-    MaskSettings(document, types);
+void MaskRun(runs::Snapshot& run, const workflows::NodeTypes& types) {
+    if (MayHoldSecrets(run.execution, run.document, types)) MaskValues(run, types);
+    MaskSettings(run.document, types);
 }
 
 }  // namespace api

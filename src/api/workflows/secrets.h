@@ -3,7 +3,7 @@
 #include <string>
 
 namespace runs {
-struct Execution;
+struct Snapshot;
 }
 namespace workflows {
 class NodeTypes;
@@ -23,6 +23,6 @@ void MaskSettings(workflows::WorkflowData& document, const workflows::NodeTypes&
 // Masks the settings and, if a secret may be among the run's values, all inputs and outputs of its nodes: they can copy
 // a secret in any encoding and by many routes (scripts, variables, errors, other workflows). Statuses and times stay,
 // and so does what a caller from outside sent.
-void MaskRun(runs::Execution& execution, workflows::WorkflowData& document, const workflows::NodeTypes& types);
+void MaskRun(runs::Snapshot& run, const workflows::NodeTypes& types);
 
 }  // namespace api

@@ -218,8 +218,9 @@ void WorkflowListsApi::RegisterLists(Routes& routes) {
     routes.Get("/workflow/start_problem/:id", Right::Read, [this](const Caller& caller, const Id& request) {
         const auto workflow = workflows_.GetWorkflowByProject(request.id, caller.project);
         if (!workflow) throw base::Error(base::codes::kNotExist);
-        return Ok(
-            json::Object{{"problem", workflow->enabled ? ProblemOfStart(workflow->triggerApp, workflow->id) : ""}});
+        const auto next = triggers::NextStart(databases_, workflow->id);
+        return Ok(json::Object{{"problem", workflow->enabled ? ProblemOfStart(workflow->triggerApp, workflow->id) : ""},
+                               {"nextStart", next ? base::Rfc3339(*next) : ""}});
     });
 
     routes.Post("/workflow/api_module_list", Right::Read, [this](const Caller& caller) {

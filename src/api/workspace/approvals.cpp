@@ -5,6 +5,7 @@
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
 #include "api/workflows/secrets.h"
+#include "workflows/workflows.h"
 #include "workspace/approvals/approvals.h"
 
 namespace api {
@@ -19,9 +20,10 @@ using workspace::ApprovalOperation;
 using namespace workspace::approval_status;
 
 struct ApprovalList : ListRequest {
-    std::string status;  // "todo", "done"
+    std::string status;   // "todo", "done"
+    std::int64_t id = 0;  // of the one vote to show; 0: all of them
 };
-BOOST_DESCRIBE_STRUCT(ApprovalList, (ListRequest), (status))
+BOOST_DESCRIBE_STRUCT(ApprovalList, (ListRequest), (status, id))
 
 struct Id {
     std::int64_t id = 0;
@@ -52,10 +54,12 @@ struct ApprovalOperationDesc {
     std::string yesLabel;
     std::string noLabel;
     std::int64_t expireAt;
+    std::string workflowUser;  // who asks
+    std::string workflowName;  // "" for the test of one that was never saved
 };
 BOOST_DESCRIBE_STRUCT(ApprovalOperationDesc, (),
                       (id, approvalId, name, users, content, attr, operation, comment, finalStatus, createAt, updateAt,
-                       status, yesLabel, noLabel, expireAt))
+                       status, yesLabel, noLabel, expireAt, workflowUser, workflowName))
 
 std::string FinalStatus(std::int64_t status) {
     if (status == kApproved) return "agree";
@@ -63,7 +67,7 @@ std::string FinalStatus(std::int64_t status) {
     return status == kTimedOut ? "timeout" : "doing";
 }
 
-ApprovalOperationDesc Describe(const ApprovalOperation& vote, const Approval& approval) {
+ApprovalOperationDesc Describe(const ApprovalOperation& vote, const Approval& approval, std::string workflow) {
     using std::chrono::floor;
     using std::chrono::seconds;
     return {.id = vote.id,
@@ -80,7 +84,9 @@ ApprovalOperationDesc Describe(const ApprovalOperation& vote, const Approval& ap
             .status = approval.status,
             .yesLabel = vote.yesLabel,
             .noLabel = vote.noLabel,
-            .expireAt = approval.expireAt};
+            .expireAt = approval.expireAt,
+            .workflowUser = approval.workflowUser,
+            .workflowName = std::move(workflow)};
 }
 
 }  // namespace
@@ -88,10 +94,18 @@ ApprovalOperationDesc Describe(const ApprovalOperation& vote, const Approval& ap
 void ApprovalApi::Register(Routes& routes) {
     // People vote in their own name, whatever project is open: no project's key may do so for them.
     routes.Post("/approval/list", [this](const Caller& caller, const ApprovalList& request) {
-        const auto page = approvals_.GetApprovalOperationList(caller.user, request.keyword, request.status,
-                                                              request.Limit(), request.Offset());
+        accounts::Page<ApprovalOperation> page;
+        if (request.id == 0)
+            page = approvals_.GetApprovalOperationList(caller.user, request.keyword, request.status, request.Limit(),
+                                                       request.Offset());
+        else if (auto vote = approvals_.GetApprovalOperationById(request.id);
+                 vote && vote->user == caller.user && !vote->userIsGone)
+            page = {.total = 1, .list = {*std::move(vote)}};
         std::vector<ApprovalOperationDesc> rows;
-        for (const ApprovalOperation& vote : page.list) rows.push_back(Describe(vote, approvals_.GetApprovalOf(vote)));
+        for (const ApprovalOperation& vote : page.list) {
+            const Approval approval = approvals_.GetApprovalOf(vote);
+            rows.push_back(Describe(vote, approval, workflows_.GetWorkflowNameById(approval.workflowId)));
+        }
         return List(page.total, rows);
     });
 

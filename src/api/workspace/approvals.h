@@ -1,5 +1,8 @@
 #pragma once
 
+namespace workflows {
+class Workflows;
+}
 namespace workspace {
 class Approvals;
 }
@@ -11,12 +14,14 @@ class Routes;
 // What people are asked to approve, and their votes.
 class ApprovalApi {
 public:
-    explicit ApprovalApi(workspace::Approvals& approvals) : approvals_(approvals) {}
+    ApprovalApi(workspace::Approvals& approvals, workflows::Workflows& workflows)
+        : approvals_(approvals), workflows_(workflows) {}
 
     void Register(Routes& routes);
 
 private:
     workspace::Approvals& approvals_;
+    workflows::Workflows& workflows_;
 };
 
 }  // namespace api

@@ -125,6 +125,7 @@ std::string AnswersOf(const Caller& caller, const std::string& document, json::V
         throw base::Error(
             kIllegalParams,
             caller.Text(wrong->isMissing ? "notice_answer_missing" : "notice_answer_wrong", wrong->field));
+    answers = workspace::WithoutBlankDates(document, std::move(answers));
     json::SortKeys(answers);
     return json::Text(answers, json::Escape::Html);
 }

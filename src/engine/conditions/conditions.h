@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/json/json.h"
+#include "engine/conditions/comparison.h"
 
 namespace engine {
 
@@ -18,8 +19,15 @@ struct Condition {
 };
 BOOST_DESCRIBE_STRUCT(Condition, (), (type, value1, operation, value2))
 
-// "and" and "or" over the list; nothing for any other relation. Throws Error with the place of a value that can't be
-// read.
+// Thrown for a value that isn't what its comparison needs.
+struct WrongValue {
+    std::size_t condition;  // its place in the list
+    int value;              // 1 or 2
+    Unreadable::As wanted;
+    std::string text;
+};
+
+// "and" and "or" over the list; nothing for any other relation. Throws WrongValue.
 std::optional<bool> HandleCondition(const std::vector<Condition>& conditions, std::string_view relation);
 
 }  // namespace engine

@@ -1,17 +1,20 @@
 #include "engine/conditions/conditions.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 namespace engine {
 namespace {
 
-// "true", "false", "none" or the failure.
+// "true", "false", "none", or where the value stands that can't be read, and what it should have been.
 std::string Evaluate(const std::vector<Condition>& conditions, std::string_view relation) {
     try {
         const auto result = HandleCondition(conditions, relation);
         return !result ? "none" : *result ? "true" : "false";
-    } catch (const base::Error& error) {
-        return error.what();
+    } catch (const WrongValue& wrong) {
+        constexpr const char* kWanted[] = {"number", "integer", "boolean", "date", "pattern"};
+        return fmt::format("[{}].value{} \"{}\": no {}", wrong.condition, wrong.value, wrong.text,
+                           kWanted[static_cast<std::size_t>(wrong.wanted)]);
     }
 }
 
@@ -34,11 +37,11 @@ TEST(Conditions, CompareByType) {
         {"Number", "2", "number_not_equal", "2", "false"},
         {"Number", "NaN", "number_equal", "NaN", "false"},
         {"Number", "NaN", "number_not_equal", "NaN", "true"},
-        {"Number", " 2", "gt", "1", "[0]的value1: 2 not number, invalid"},
-        {"Number", "2", "gt", "", "[0]的value2: not number, invalid"},
-        {"Number", "0x10", "gt", "1", "[0]的value1:0x10 not number, invalid"},
-        {"Number", "inf", "gt", "1", "[0]的value1:inf not number, invalid"},
-        {"Number", "+-1", "gt", "1", "[0]的value1:+-1 not number, invalid"},
+        {"Number", " 2", "gt", "1", "[0].value1 \" 2\": no number"},
+        {"Number", "2", "gt", "", "[0].value2 \"\": no number"},
+        {"Number", "0x10", "gt", "1", "[0].value1 \"0x10\": no number"},
+        {"Number", "inf", "gt", "1", "[0].value1 \"inf\": no number"},
+        {"Number", "+-1", "gt", "1", "[0].value1 \"+-1\": no number"},
         {"String", "abc", "contain", "b", "true"},
         {"String", "abc", "contain", "", "true"},
         {"String", "abc", "not_contain", "B", "true"},
@@ -50,25 +53,25 @@ TEST(Conditions, CompareByType) {
         {"String", "a", "not_equal", "A", "true"},
         {"String", "order 12", "regex", "\\d+$", "true"},
         {"String", "order", "regex", "^\\d", "false"},
-        {"String", "order", "regex", "(", "[0]的value2:( invalid regular expression"},
+        {"String", "order", "regex", "(", "[0].value2 \"(\": no pattern"},
         {"Boolean", "T", "true", "", "true"},
         {"Boolean", "0", "false", "", "true"},
         {"Boolean", true, "true", "", "true"},
-        {"Boolean", "tRUE", "true", "", "[0]的value1:tRUE not bool value"},
-        {"Boolean", "", "false", "", "[0]的value1: not bool value"},
+        {"Boolean", "tRUE", "true", "", "[0].value1 \"tRUE\": no boolean"},
+        {"Boolean", "", "false", "", "[0].value1 \"\": no boolean"},
         {"Date&Time", "2026-03-02 09:05:07.9", after, "2026-03-02 9:05:07", "true"},
         {"Date&Time", "2026-03-02 09:05:07.9", before, "2026-03-02 9:05:07", "true"},
         {"Date&Time", "2026-03-02 09:05:06", after, "2026-03-02 09:05:07", "false"},
         {"Date&Time", "2024-02-29 00:00:00", before, "2026-02-30 00:00:00",
-         "[0]的value2:2026-02-30 00:00:00 invalid format"},
-        {"Date&Time", "2026-3-02 00:00:00", before, "", "[0]的value1:2026-3-02 00:00:00 invalid format"},
-        {"Date&Time", "2026-03-02 24:00:00", before, "", "[0]的value1:2026-03-02 24:00:00 invalid format"},
-        {"Date&Time", "2026-03-02 00:00:00Z", before, "", "[0]的value1:2026-03-02 00:00:00Z invalid format"},
+         "[0].value2 \"2026-02-30 00:00:00\": no date"},
+        {"Date&Time", "2026-3-02 00:00:00", before, "", "[0].value1 \"2026-3-02 00:00:00\": no date"},
+        {"Date&Time", "2026-03-02 24:00:00", before, "", "[0].value1 \"2026-03-02 24:00:00\": no date"},
+        {"Date&Time", "2026-03-02 00:00:00Z", before, "", "[0].value1 \"2026-03-02 00:00:00Z\": no date"},
         {"Date&Time", "7", "unix_timestamp_after", "7", "true"},
         {"Date&Time", "7", "unix_timestamp_before", "7", "true"},
         {"Date&Time", "8", "unix_timestamp_before", "7", "false"},
-        {"Date&Time", "1.5", "unix_timestamp_after", "7", "[0]的value1:1.5 not integer, invalid"},
-        {"Date&Time", "1", "unix_timestamp_after", "x", "[0]的value2:x not number, invalid"},
+        {"Date&Time", "1.5", "unix_timestamp_after", "7", "[0].value1 \"1.5\": no integer"},
+        {"Date&Time", "1", "unix_timestamp_after", "x", "[0].value2 \"x\": no integer"},
         // Without a result the condition is passed over, and "and" holds.
         {"Number", "x", "equal", "y", "true"},
         {"Colour", "red", "equal", "blue", "true"},
@@ -83,7 +86,7 @@ TEST(Conditions, RelationJoinsThem) {
     const Condition no{"String", "a", "equal", "b"};
     const Condition broken{"Number", "a", "gt", "b"};
     const Condition unknown{"String", "a", "resembles", "b"};
-    const std::string failure = "[1]的value1:a not number, invalid";
+    const std::string failure = "[1].value1 \"a\": no number";
     const struct {
         std::vector<Condition> conditions;
         std::string both, either, other;
@@ -109,8 +112,8 @@ TEST(Conditions, HostilePatternsEnd) {
     };
     EXPECT_EQ(regex("(a*)*b"), "false");
     EXPECT_EQ(regex("(a+)+$"), "true");
-    EXPECT_TRUE(regex("((a{1000}){1000}){1000}").ends_with("invalid regular expression"));
-    EXPECT_TRUE(regex(std::string(1'000'000, '(')).ends_with("invalid regular expression"));
+    EXPECT_TRUE(regex("((a{1000}){1000}){1000}").ends_with("no pattern"));
+    EXPECT_TRUE(regex(std::string(1'000'000, '(')).ends_with("no pattern"));
 }
 
 }  // namespace

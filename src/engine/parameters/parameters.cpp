@@ -35,11 +35,14 @@ std::string ReplaceIterator(std::string_view expression, int index) {
 
 std::string Variable(std::string_view expression, const runs::Run& run) {
     expression.remove_prefix(kVariable.size());
-    const auto found = run.Variables().find(std::string(expression.substr(0, expression.find('.'))));
-    return found == run.Variables().end() ? std::string() : found->second.variableValue;
+    const std::string name(expression.substr(0, expression.find('.')));
+    if (const auto set = run.Variables().find(name); set != run.Variables().end()) return set->second.variableValue;
+    const auto initial = run.initialValues.find(name);
+    return initial == run.initialValues.end() ? std::string() : initial->second;
 }
 
-std::string Evaluate(std::string_view expression, const Scope& scope) {
+// Nothing for null.
+std::optional<std::string> Evaluate(std::string_view expression, const Scope& scope) {
     const workflows::AppData& app = *scope.run.NodeOf(scope.instance).app;
     if (expression == "execution_uid()") return scope.run.Uid();
     if (expression == "node_id()") return app.instId;
@@ -49,8 +52,8 @@ std::string Evaluate(std::string_view expression, const Scope& scope) {
         return scope.environment.GetEnvVarFromCache(scope.run.Record().project,
                                                     std::string(expression.substr(kEnvironment.size())));
     if (expression.find(".Output") != std::string_view::npos)
-        return Select(scope.run, ReplaceIterator(expression, scope.instance.index));
-    return Select(scope.run, expression);
+        return Select(scope.run, scope.instance, ReplaceIterator(expression, scope.instance.index));
+    return Select(scope.run, scope.instance, expression);
 }
 
 void CheckSize(std::size_t size) {
@@ -79,15 +82,25 @@ json::Value Resolve(const Definition::Parameter& parameter, const Scope& scope, 
     return list;
 }
 
-bool IsSecret(const Definition::Node& node, const Definition::Parameter& parameter) {
-    if (node.type->IsSecret(parameter.key)) return true;
-    if (const auto* text = std::get_if<Template>(&parameter.value)) return ReadsEnvironment(*text);
-    const auto& list = std::get<std::vector<Definition::Parameter::Element>>(parameter.value);
-    return std::any_of(list.begin(), list.end(), [](const auto& element) {
-        return ReadsEnvironment(element.text) ||
-               std::any_of(element.members.begin(), element.members.end(),
-                           [](const auto& member) { return ReadsEnvironment(member.second); });
+// Whether an expression begins like this.
+bool Reads(const Template& text, std::string_view beginning) {
+    return std::ranges::any_of(text.pieces, [&](const Template::Piece& piece) {
+        return piece.isExpression && piece.text.starts_with(beginning);
     });
+}
+
+bool Reads(const Definition::Parameter& parameter, std::string_view beginning) {
+    if (const auto* text = std::get_if<Template>(&parameter.value)) return Reads(*text, beginning);
+    const auto& list = std::get<std::vector<Definition::Parameter::Element>>(parameter.value);
+    return std::ranges::any_of(list, [&](const auto& element) {
+        return Reads(element.text, beginning) || std::ranges::any_of(element.members, [&](const auto& member) {
+                   return Reads(member.second, beginning);
+               });
+    });
+}
+
+bool IsSecret(const Definition::Node& node, const Definition::Parameter& parameter) {
+    return node.type->IsSecret(parameter.key) || Reads(parameter, kEnvironment);
 }
 
 }  // namespace
@@ -113,7 +126,7 @@ json::Object ParseAppParameters(const Scope& scope) {
 }
 
 std::string GetParsedParameters(const Template& text, const Scope& scope, std::string_view escaping) {
-    if (text.IsWhole()) return Evaluate(text.pieces[0].text, scope);
+    if (text.IsWhole()) return Evaluate(text.pieces[0].text, scope).value_or("");
     std::string parsed = FillText(text, ValuesOf(text, scope), escaping);
     CheckSize(parsed.size());
     return parsed;
@@ -124,14 +137,21 @@ const Template* TemplateOf(const Definition::Node& node, std::string_view key) {
     return found == node.expressions.end() ? nullptr : std::get_if<Template>(&found->value);
 }
 
-std::vector<std::string> ValuesOf(const Template& text, const Scope& scope) {
-    std::vector<std::string> values;
+std::vector<std::optional<std::string>> NullableValuesOf(const Template& text, const Scope& scope) {
+    std::vector<std::optional<std::string>> values;
     std::size_t size = 0;
     for (const Template::Piece& piece : text.pieces) {
         if (!piece.isExpression) continue;
-        size += values.emplace_back(Evaluate(piece.text, scope)).size();
+        if (const auto& value = values.emplace_back(Evaluate(piece.text, scope))) size += value->size();
         CheckSize(size);
     }
+    return values;
+}
+
+std::vector<std::string> ValuesOf(const Template& text, const Scope& scope) {
+    std::vector<std::string> values;
+    for (std::optional<std::string>& value : NullableValuesOf(text, scope))
+        values.push_back(std::move(value).value_or(""));
     return values;
 }
 
@@ -141,10 +161,11 @@ std::string_view ForLog(const Definition::Node& node, std::string_view text) {
     return has_secret ? "*** (not logged: the node's settings hold a secret)" : text;
 }
 
-bool ReadsEnvironment(const Template& text) {
-    return std::any_of(text.pieces.begin(), text.pieces.end(), [](const Template::Piece& piece) {
-        return piece.isExpression && piece.text.starts_with(kEnvironment);
-    });
+bool ReadsEnvironment(const Template& text) { return Reads(text, kEnvironment); }
+
+bool ReadsVariables(const Definition::Node& node) {
+    return Reads(node.stopValue1, kVariable) || Reads(node.stopValue2, kVariable) ||
+           std::ranges::any_of(node.expressions, [](const auto& parameter) { return Reads(parameter, kVariable); });
 }
 
 }  // namespace engine

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -27,6 +28,8 @@ std::string GetParsedParameters(const workflows::Template& text, const Scope& sc
 // expressions; and the values of a text's expressions, in their order and unescaped.
 const workflows::Template* TemplateOf(const workflows::Definition::Node& node, std::string_view key);
 std::vector<std::string> ValuesOf(const workflows::Template& text, const Scope& scope);
+// The same with nothing for null, where a node can tell it from an empty text.
+std::vector<std::optional<std::string>> NullableValuesOf(const workflows::Template& text, const Scope& scope);
 
 // What may be logged of a text that can quote the node's settings, as a traceback does. A secret may appear there in
 // any encoding, so the whole text is withheld if a setting reads one.
@@ -34,5 +37,8 @@ std::string_view ForLog(const workflows::Definition::Node& node, std::string_vie
 
 // Whether it shows the value of an environment variable, which may be a secret: such a text never goes into the log.
 bool ReadsEnvironment(const workflows::Template& text);
+
+// Whether the node's settings or its stop condition read variables of the workflow.
+bool ReadsVariables(const workflows::Definition::Node& node);
 
 }  // namespace engine

@@ -15,6 +15,7 @@ protected:
                   {"instId":"loop","template":"do-nothing","connections":["loop","some"]},
                   {"instId":"some","template":"do-nothing","connections":["me"]},
                   {"instId":"idle","template":"do-nothing"},
+                  {"instId":"ai","template":"model"},
                   {"instId":"me","name":"It's me","template":"do-nothing","parameters":{
                       "text":"{{a-1.output.0.text}}","plain":"as it is","number":7,"none":[],"object":{"t":"{{node_id()}}"},
                       "list":["{{node_id()}}","x",5,{"t":"<{{node_id()}}>","n":1,"in":{"t":"{{node_id()}}"}},["{{node_id()}}"]],
@@ -22,6 +23,9 @@ protected:
         Ran("a-1", 0,
             R"({"text":"it's {{var.env.KEY}}","half":1.50,"big":1e3,"huge":1e25,"tiny":1.5e-9,"id":9007199254740993,
                           "yes":true,"nothing":null,"list":[{"k":"v"},[]],"quote":"a\"b\\c\nd","Output":["x","y","z"]})");
+        Ran("ai", 0, R"({"content":"{\"topic\":\"refund\",\"parts\":[1,2]}","reason":"{\"a\":1}"})");
+        Ran("ai", 1, R"({"content":"```json\n{\"topic\": \"price\"}\n```"})");
+        Ran("ai", 2, R"({"content":"No idea."})");
         for (const char* output : {"10", "11", "12"}) Ran("loop", run_->NextIndex(1), output);
         Ran("some", 0, "\"first\"");
         Ran("some", 2, "\"third\"");
@@ -90,6 +94,12 @@ TEST_F(Parameters, ExpressionsReadTheRun) {
         {"some",
          R"({"parameters":{},"output":["first","third"],"startAt":"","endAt":"","error":"","status":"done","index":2,)"
          R"("loopIndex":0,"template":"do-nothing","name":"","cost":0})"},
+        {"ai.output.0.content.topic", "refund"},
+        {"ai.output.0.content.parts.-1", "2"},
+        {"ai.output.0.content", R"({"topic":"refund","parts":[1,2]})"},
+        {"ai.output.1.content.topic", "price"},
+        {"ai.output.2.content.topic", ""},
+        {"ai.output.0.reason.a", ""},  // only what the model has said
         {"idle.status", ""},
         {"nowhere.output.0", ""},
         {"", ""},

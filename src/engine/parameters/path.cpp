@@ -1,11 +1,17 @@
 #include "engine/parameters/path.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <charconv>
 #include <iterator>
 #include <optional>
 #include <span>
 #include <vector>
+
+#include "base/json/json_structure.h"
+#include "engine/failure.h"
+#include "runs/live/document.h"
 
 namespace engine {
 namespace {
@@ -61,18 +67,29 @@ const json::Value* Member(const json::Object& object, std::string_view part) {
     return found == object.end() ? nullptr : &found->value();
 }
 
-// Which element of a list a part means. Counting from the end stops at the first one.
-std::optional<std::size_t> Place(std::string_view part, std::size_t size) {
-    const bool from_end = part.starts_with('-');
-    if (from_end) part.remove_prefix(1);
+// The place of an element that a part names: "2" from the beginning, "-2" from the end.
+struct Place {
     std::size_t number = 0;
-    const auto read = std::from_chars(part.data(), part.data() + part.size(), number);
+    bool fromEnd = false;
+};
+
+std::optional<Place> ReadPlace(std::string_view part) {
+    Place place{.fromEnd = part.starts_with('-')};
+    if (place.fromEnd) part.remove_prefix(1);
+    const auto read = std::from_chars(part.data(), part.data() + part.size(), place.number);
     if (read.ec != std::errc() || read.ptr != part.data() + part.size()) return std::nullopt;
-    if (from_end) number = size - std::min(number, size);
-    return number < size ? std::optional(number) : std::nullopt;
+    return place;
 }
 
-std::string Follow(const json::Value& from, Path path) {
+// Counting from the end stops at the first element.
+const json::Value* Element(const json::Array& list, std::string_view part) {
+    const auto place = ReadPlace(part);
+    if (!place) return nullptr;
+    const std::size_t at = place->fromEnd ? list.size() - std::min(place->number, list.size()) : place->number;
+    return at < list.size() ? &list[at] : nullptr;
+}
+
+std::optional<std::string> Follow(const json::Value& from, Path path) {
     const json::Value* value = &from;
     while (value && !path.Ended()) {
         const std::string_view part = path.Next();
@@ -81,13 +98,22 @@ std::string Follow(const json::Value& from, Path path) {
         } else if (value->is_array()) {
             const json::Array& list = value->get_array();
             if (part == "#" && path.Ended()) return std::to_string(list.size());
-            const auto place = Place(part, list.size());
-            value = place ? &list[*place] : nullptr;
+            value = Element(list, part);
         } else {
             value = nullptr;
         }
     }
+    if (value && value->is_null()) return std::nullopt;
     return value ? TextOf(*value) : std::string();
+}
+
+// The JSON that a model has written, which it often puts into a block of Markdown code. Null if it has written anything
+// else.
+json::Value JsonIn(std::string_view text) {
+    static const re2::RE2 kBlock(R"((?s)^\s*```\w*\s*\n(.*)\n\s*```\s*$)");
+    re2::StringPiece block(text.data(), text.size());
+    re2::RE2::FullMatch(block, kBlock, &block);
+    return json::ParseStructure({block.data(), block.size()}).value_or(nullptr);
 }
 
 // A failure's reason is for the editor alone.
@@ -104,8 +130,13 @@ const std::vector<std::string>& RecordKeys() {
 // A node's input and output, as the run's document shows them. Members are built only on demand.
 class Record {
 public:
-    Record(const runs::Run& run, int node)
-        : node_(run.Definition().At(node)), run_(run), passes_(run.Passes(node)), newest_(*run.Newest(node)) {
+    // `reader` is the instance whose expression asks.
+    Record(const runs::Run& run, const runs::Instance& reader, int node)
+        : node_(run.Definition().At(node)),
+          run_(run),
+          reader_(reader),
+          passes_(run.Passes(node)),
+          newest_(*run.Newest(node)) {
         // Nodes on a cycle leave no index out, and theirs are the long lists.
         if (node_.isInLoop || std::find(passes_.begin(), passes_.end(), -1) == passes_.end()) return;
         std::copy_if(passes_.begin(), passes_.end(), std::back_inserter(gapless_), [](int pass) { return pass >= 0; });
@@ -113,36 +144,66 @@ public:
     }
     Record(const Record&) = delete;
 
-    std::string Select(Path path) const {
+    std::optional<std::string> Select(Path path) const {
         if (path.Ended()) return Text();
         const std::string_view part = path.Next();
         if (!IsPattern(part)) return SelectIn(part, path);
         for (const std::string& key : RecordKeys())
             if (Fits(key, part)) return SelectIn(key, path);
-        return {};
+        return "";
     }
 
 private:
-    std::string SelectIn(std::string_view key, Path path) const {
+    std::optional<std::string> SelectIn(std::string_view key, Path path) const {
         if (path.Ended()) return key == "output" ? OutputsText() : TextOf(Member(key));
         const std::string_view part = path.Next();
         if (key == "output") {
             if (part == "#" && path.Ended()) return std::to_string(passes_.size());
-            const auto place = Place(part, passes_.size());
-            return place ? Follow(Output(passes_[*place]), path) : std::string();
+            const int pass = Pass(part);
+            return pass < 0 ? "" : FollowOutput(Output(pass), path);
         }
-        if (key != "parameters") return {};
+        if (key == "error") return part == "Error" && path.Ended() ? MessageOf(node_, newest_) : "";
+        if (key != "parameters") return "";
         const json::Value* value = engine::Member(Parameters(), part);
-        return value ? Follow(*value, path) : std::string();
+        return value ? Follow(*value, path) : "";
+    }
+
+    // -1 when there is no such pass.
+    int Pass(std::string_view part) const {
+        const auto place = ReadPlace(part);
+        if (!place) return -1;
+        if (!place->fromEnd) return place->number < passes_.size() ? passes_[place->number] : -1;
+        int found = -1;
+        std::size_t left = place->number;
+        for (auto pass = passes_.rbegin(); pass != passes_.rend() && left > 0; ++pass)
+            if (const int given = Given(*pass); given >= 0) {
+                found = given;
+                --left;
+            }
+        return found;
+    }
+
+    // The passes that count from the end have finished: a node that reads its own finds the one before. What another
+    // node gives while it waits, such as the address for a callback, counts, too.
+    int Given(int pass) const {
+        const runs::Instance& instance = run_.At(static_cast<std::size_t>(pass));
+        const bool gives = &instance != &reader_ && instance.output && !instance.output->is_null();
+        return runs::IsFinal(instance.status) || gives ? pass : instance.previous;
+    }
+
+    std::optional<std::string> FollowOutput(const json::Value& output, Path path) const {
+        const json::Object* members = output.if_object();
+        Path rest = path;
+        if (members && !path.Ended() && !node_.type->modelText.empty() && rest.Next() == node_.type->modelText &&
+            !rest.Ended())
+            if (const json::Value* text = members->if_contains(node_.type->modelText); text && text->is_string())
+                return Follow(JsonIn(text->get_string()), rest);
+        return Follow(output, path);
     }
 
     const json::Object& Parameters() const { return newest_.parameters ? *newest_.parameters : node_.parameters; }
 
-    const json::Value& Output(int pass) const {
-        static const json::Value none = json::Array();
-        const auto& output = run_.At(static_cast<std::size_t>(pass)).output;
-        return output ? *output : none;
-    }
+    const json::Value& Output(int pass) const { return runs::OutputOf(run_.At(static_cast<std::size_t>(pass))); }
     std::string OutputsText() const {
         std::string text = "[";
         for (const int pass : passes_) text.append(text.size() > 1 ? "," : "").append(json::Text(Output(pass)));
@@ -182,6 +243,7 @@ private:
 
     const workflows::Definition::Node& node_;
     const runs::Run& run_;
+    const runs::Instance& reader_;
     std::span<const int> passes_;
     const runs::Instance& newest_;
     std::vector<int> gapless_;
@@ -214,10 +276,10 @@ std::string TextOf(const json::Value& value) {
     return {digits, std::to_chars(digits, digits + sizeof digits, value.get_double(), std::chars_format::fixed).ptr};
 }
 
-std::string Select(const runs::Run& run, std::string_view path) {
+std::optional<std::string> Select(const runs::Run& run, const runs::Instance& reader, std::string_view path) {
     Path parts(path);
     const int node = FindNode(run, parts.Next());
-    return node < 0 ? std::string() : Record(run, node).Select(parts);
+    return node < 0 ? "" : Record(run, reader, node).Select(parts);
 }
 
 }  // namespace engine

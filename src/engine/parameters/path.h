@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -11,9 +12,10 @@ namespace engine {
 // A value as expressions give it: a text without quotes, a number in plain digits, null as "", anything else as JSON.
 std::string TextOf(const json::Value& value);
 
-// What a path leads to among the results of a run's nodes, as text; "" when it leads nowhere. Its parts are separated
-// by dots: the id of a node, a member of its record, and then down into the value. In a list a part is a number from 0,
-// "-1" for the last element and so on, or "#" for the length; in a name "*" stands for any characters.
-std::string Select(const runs::Run& run, std::string_view path);
+// What a path leads to among the results of a run's nodes, as text; nothing when that is null, "" when it leads
+// nowhere. Its parts are separated by dots: the id of a node, a member of its record, and then down into the value. In
+// a list a part is a number from 0, "-1" for the last element and so on, or "#" for the length; in a name "*" stands
+// for any characters. Among a node's outputs "-1" is the last that `reader`, the instance that asks, finds finished.
+std::optional<std::string> Select(const runs::Run& run, const runs::Instance& reader, std::string_view path);
 
 }  // namespace engine

@@ -1,4 +1,7 @@
+#include <algorithm>
+
 #include "base/json/json_structure.h"
+#include "base/text/values.h"
 #include "engine/parameters/parameters.h"
 #include "nodes/nodes.h"
 #include "runs/bundle.h"
@@ -17,15 +20,24 @@ public:
     }
 
     engine::Outcome Run() override {
+        if (!HasData()) return Done(false);
         const runs::Execution& record = Execution().Record();
         // A test knows only what it has seen itself, and no other run knows that.
         const std::string& test = Execution().TestUid();
         const std::string mark = test.empty() ? Mark() : test + "#" + Mark();
-        const bool is_new = seen_data_.Add(record.workflowId, mark, Key(), Execution().SharedId());
-        return is_new ? Done(false) : EndBranch(true);
+        if (seen_data_.Add(record.workflowId, mark, Key(), Execution().SharedId())) return Done(false);
+        SetParameter("seen_by", json::Value(seen_data_.RunThatSaw(record.workflowId, mark)));
+        return EndBranch(true);
     }
 
 private:
+    // Two orders without a number aren't the same order.
+    bool HasData() const {
+        const auto is_filled = [](const std::string& text) { return !base::Trim(text).empty(); };
+        const workflows::Template* text = engine::TemplateOf(Node(), "data");
+        return text ? std::ranges::any_of(ValuesOf(*text), is_filled) : is_filled(data_);
+    }
+
     // Stored marks have backslashes in the values of a longer text. Without them, all that was seen would be new again.
     std::string Mark() const {
         const workflows::Template* text = engine::TemplateOf(Node(), "data");

@@ -1,27 +1,23 @@
-#include "engine/conditions/conditions.h"
+#include "nodes/flow/condition_node.h"
 #include "nodes/nodes.h"
 
 namespace nodes {
 namespace {
 
-class If final : public engine::BaseApp {
+class If final : public ConditionNode {
 public:
-    explicit If(const engine::NodeSetup& setup) : BaseApp(setup), relation_(Settings().Text("relation")) {
-        if (const json::Value* list = Settings().Find("condition_list")) json::Read(*list, conditions_);
-    }
+    using ConditionNode::ConditionNode;
 
     engine::Outcome Run() override {
-        const std::optional<bool> holds = engine::HandleCondition(conditions_, relation_);
+        const std::optional<bool> holds = Holds();
         return Follow(holds.value_or(false) ? "true" : "false", json::ToValue(holds));
     }
-
-private:
-    std::vector<engine::Condition> conditions_;
-    const std::string relation_;
 };
 
 }  // namespace
 
-void AddIf(engine::Factory& factory, const Services&) { factory.Add<If>("IF"); }
+void AddIf(engine::Factory& factory, const Services& services) {
+    factory.Add<If>("IF", services.accounts, services.catalogues);
+}
 
 }  // namespace nodes

@@ -9,7 +9,8 @@
 namespace nodes {
 namespace {
 
-// Starts another workflow of the project. With "sync" it waits until that one has ended, and gives its output.
+// Starts another workflow of the project. With "sync" it waits until that one has ended, and tells how, with its
+// output.
 class WorkflowExecute final : public engine::BaseApp {
 public:
     WorkflowExecute(const engine::NodeSetup& setup, runs::Runs& runs, workflows::Workflows& workflows)
@@ -20,11 +21,12 @@ public:
         // Only a child that hasn't started is checked: it may be switched off while it runs.
         if (!link) {
             const std::string uid = Start(FindChild(Settings().Integer("child_workflow_id")));
-            return waits_ ? Wait(Output(uid, nullptr)) : Done(Output(uid, nullptr));
+            return waits_ ? Wait(Output(uid)) : Done(Output(uid));
         }
-        if (!waits_) return Done(Output(link->cUid, nullptr));
-        if (link->cStatus != runs::Text(runs::Status::Done)) return Wait(Output(link->cUid, nullptr));
-        return Done(Output(link->cUid, engine::StrToJsonObj(link->cOutput)));
+        if (!waits_) return Done(Output(link->cUid));
+        if (link->cStatus != runs::Text(runs::Status::Done)) return Wait(Output(link->cUid));
+        return Done(Output(link->cUid, link->cEnd.empty() ? json::Value() : json::Value(link->cEnd),
+                           engine::StrToJsonObj(link->cOutput)));
     }
 
     static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason) {
@@ -49,8 +51,9 @@ private:
         return uid;
     }
 
-    static json::Value Output(const std::string& uid, json::Value output) {
-        return {{"childExecutionUid", uid}, {"childOutput", std::move(output)}};
+    // What isn't known yet is null.
+    static json::Value Output(const std::string& uid, json::Value status = {}, json::Value output = {}) {
+        return {{"childExecutionUid", uid}, {"childStatus", std::move(status)}, {"childOutput", std::move(output)}};
     }
 
     const bool waits_;

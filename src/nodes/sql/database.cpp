@@ -60,16 +60,17 @@ private:
         }
         const sql::Statement statement = sql::Bind(Pieces(), kind->dialect);
         const std::string verb = base::Lower(statement.text.substr(0, 6));
-        if (verb == "select") {
-            if (sql::RowLimit(statement.text, kind->dialect) > kMaxRows)
-                return Fail("limit too large, which should be less than 1000", base::Because("limit").At("sql"));
-            sql::Rows rows;
-            Send(*kind, statement, &rows);
-            return Done(rows.Take());
+        // Other statements may give rows as well, but workflows use them without a limit.
+        if (verb == "select" && sql::RowLimit(statement.text, kind->dialect) > kMaxRows)
+            return Fail("limit too large, which should be less than 1000", base::Because("limit").At("sql"));
+        sql::StatementResult result = Send(*kind, statement, verb == "select" ? "Query error:" : "Exec error:");
+        if (verb == "insert" || verb == "update" || verb == "delete") {
+            json::Value output = json::ToValue(result.changes);
+            if (result.rows) output.get_object()["rows"] = std::move(*result.rows);
+            return Done(std::move(output));
         }
-        const sql::Changes changes = Send(*kind, statement, nullptr);
-        const bool changes_rows = verb == "insert" || verb == "update" || verb == "delete";
-        return Done(changes_rows ? json::ToValue(changes) : json::Value("ok"));
+        if (result.rows) return Done(std::move(*result.rows));
+        return Done(verb == "select" ? json::Value(json::Array()) : json::Value("ok"));
     }
 
     std::unique_ptr<sql::Connection> Connect(const Kind& kind) const {
@@ -81,12 +82,12 @@ private:
         }
     }
 
-    sql::Changes Send(const Kind& kind, const sql::Statement& statement, sql::Rows* rows) const {
+    sql::StatementResult Send(const Kind& kind, const sql::Statement& statement, std::string failure) const {
         const auto connection = Connect(kind);
         try {
-            return connection->Run(statement, sql::Limits::OfStatement(timeout_, StopToken()), rows);
+            return connection->Run(statement, sql::Limits::OfStatement(timeout_, StopToken()));
         } catch (const base::Error& error) {
-            Error((rows ? "Query error:" : "Exec error:") + std::string(error.what()));
+            Error(failure + error.what());
             if (dynamic_cast<const sql::Abandoned*>(&error)) CancelQuery(kind, connection->CancelStatement());
             throw;
         }
@@ -98,7 +99,7 @@ private:
         if (cancel_statement.empty()) return;
         try {
             const auto limits = sql::Limits::OfStatement(kCancelTimeout, {});
-            kind.connect(account_, limits)->Run({.text = cancel_statement}, limits, nullptr);
+            kind.connect(account_, limits)->Run({.text = cancel_statement}, limits);
         } catch (const base::Error& error) {
             Warn(fmt::format("the statement can't be taken back: {}", error.what()));
         }
@@ -108,11 +109,16 @@ private:
     std::vector<sql::Piece> Pieces() const {
         std::vector<sql::Piece> pieces;
         if (const workflows::Template* text = engine::TemplateOf(Node(), "sql")) {
-            std::vector<std::string> values = ValuesOf(*text);
+            std::vector<std::optional<std::string>> values = NullableValuesOf(*text);
             auto value = values.begin();
-            for (const auto& piece : text->pieces)
-                pieces.push_back(
-                    {piece.isExpression ? std::move(*value++) : std::string(piece.text), piece.isExpression});
+            for (const auto& piece : text->pieces) {
+                if (!piece.isExpression) {
+                    pieces.push_back({std::string(piece.text)});
+                    continue;
+                }
+                const bool is_null = !*value;
+                pieces.push_back({std::move(*value++).value_or(""), true, is_null});
+            }
         }
         // White space around the statement isn't a part of it.
         if (!pieces.empty() && !pieces.front().isValue) boost::trim_left(pieces.front().text);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -21,14 +22,12 @@ BOOST_DESCRIBE_STRUCT(Changes, (), (lastInsertId, rowAffected))
 // Rows as they come in: every value as the text that the database gives, null as "".
 class Rows {
 public:
-    Rows() = default;
-    explicit Rows(json::Array rows) : rows_(std::move(rows)) {}
-
     void Name(std::string column) { columns_.push_back(std::move(column)); }
     // These throw Abandoned when the rows take too much memory.
     void Begin();
     void Add(std::string_view value);
-    json::Array Take() { return std::move(rows_); }
+    // Nothing when no column was named.
+    std::optional<json::Array> Take() { return columns_.empty() ? std::nullopt : std::optional(std::move(rows_)); }
 
 private:
     void Count(std::size_t bytes);
@@ -39,12 +38,18 @@ private:
     json::Array rows_;
 };
 
+struct StatementResult {
+    // The first table that it holds, nothing when it holds none: a procedure may give several.
+    std::optional<json::Array> rows;
+    Changes changes;
+};
+
 // One connection, for one statement. Everything throws Error with the database's own message, or Abandoned.
 class Connection {
 public:
     virtual ~Connection() = default;
-    // Reads the whole response, since an error may come last. Its first result set goes into `rows`, unless null.
-    virtual Changes Run(const Statement& statement, const Limits& limits, Rows* rows) = 0;
+    // Reads the whole response, since an error may come last.
+    virtual StatementResult Run(const Statement& statement, const Limits& limits) = 0;
     // The statement that cancels this connection's work when sent on another connection; "" when none is needed.
     virtual std::string CancelStatement() const = 0;
 };

@@ -31,17 +31,18 @@ public:
         id_ = mysql_thread_id(Handle());
     }
 
-    Changes Run(const Statement& statement, const Limits& limits, Rows* rows) override {
+    StatementResult Run(const Statement& statement, const Limits& limits) override {
         limits_ = limits;
         Send(statement);
         Changes changes{.lastInsertId = static_cast<std::int64_t>(mysql_insert_id(Handle()))};
-        changes.rowAffected = Read(statement, rows);
+        Rows rows;
+        changes.rowAffected = Read(statement, &rows);
         // A procedure answers for each of its statements.
         while (mysql_more_results(Handle())) {
             if (Await(mysql_next_result_start, mysql_next_result_cont, Handle()) > 0) Refused(statement);
             Read(statement, nullptr);
         }
-        return changes;
+        return {rows.Take(), changes};
     }
 
     std::string CancelStatement() const override { return fmt::format("kill {}", id_); }

@@ -68,13 +68,14 @@ public:
         id_ = PQbackendPID(Handle());
     }
 
-    Changes Run(const Statement& statement, const Limits& limits, Rows* rows) override {
+    StatementResult Run(const Statement& statement, const Limits& limits) override {
         limits_ = limits;
         for (std::vector<Oid> types(statement.values.size());;) {
             Send(statement, types);
+            Rows rows;
             Changes changes;
             const Result failure = Read(rows, changes);
-            if (!failure) return changes;
+            if (!failure) return {rows.Take(), changes};
             if (!NameMissingType(failure, types))
                 Fail(std::string(base::Trim(PQresultErrorMessage(failure.get()))),
                      Field(failure, PG_DIAG_SQLSTATE) == "42601", statement);
@@ -106,7 +107,7 @@ private:
     }
 
     // Returns the database's error, null when there is none.
-    Result Read(Rows* rows, Changes& changes) {
+    Result Read(Rows& rows, Changes& changes) {
         for (bool is_first = true;; is_first = false) {
             Result result = Next();
             if (!result) return result;
@@ -116,14 +117,13 @@ private:
                 Fail("this node can't copy data from or to a file");
             const std::string_view count = PQcmdTuples(result.get());
             std::from_chars(count.data(), count.data() + count.size(), changes.rowAffected);
-            if (!rows) continue;
             const int columns = PQnfields(result.get());
-            for (int column = 0; is_first && column < columns; ++column) rows->Name(PQfname(result.get(), column));
+            for (int column = 0; is_first && column < columns; ++column) rows.Name(PQfname(result.get(), column));
             for (int row = 0; row < PQntuples(result.get()); ++row) {
-                rows->Begin();
+                rows.Begin();
                 for (int column = 0; column < columns; ++column)
-                    rows->Add({PQgetvalue(result.get(), row, column),
-                               static_cast<std::size_t>(PQgetlength(result.get(), row, column))});
+                    rows.Add({PQgetvalue(result.get(), row, column),
+                              static_cast<std::size_t>(PQgetlength(result.get(), row, column))});
             }
         }
     }

@@ -14,11 +14,11 @@ class SqlServer final : public Connection {
 public:
     SqlServer(const accounts::Database& account, const Limits& limits) { Ask(json::ToValue(account), limits); }
 
-    Changes Run(const Statement& statement, const Limits& limits, Rows* rows) override {
-        driver::Answer answer =
-            Ask(json::ToValue(driver::Question{statement.text, statement.values, rows != nullptr}), limits);
-        if (rows && answer.rows.is_array()) *rows = Rows(std::move(answer.rows.get_array()));
-        return answer.changes;
+    StatementResult Run(const Statement& statement, const Limits& limits) override {
+        driver::Answer answer = Ask(json::ToValue(driver::Question{statement.text, statement.values}), limits);
+        StatementResult result{.rows = std::nullopt, .changes = answer.changes};
+        if (answer.rows.is_array()) result.rows = std::move(answer.rows.get_array());
+        return result;
     }
 
     // SQL Server ends the work of a connection that is closed.

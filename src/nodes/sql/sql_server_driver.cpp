@@ -243,8 +243,9 @@ void Serve(std::span<const char* const> arguments) {
         auto question = Next<Question>();
         exchange.emplace(connection, Statement{std::move(question.text), std::move(question.values)});
         Rows rows;
-        const Changes changes = exchange->Run(question.wantsRows ? &rows : nullptr);
-        TellAndEnd({.rows = rows.Take(), .changes = changes});
+        const Changes changes = exchange->Run(&rows);
+        auto table = rows.Take();
+        TellAndEnd({.rows = table ? json::Value(std::move(*table)) : json::Value(), .changes = changes});
     } catch (const std::exception& error) {
         TellAndEnd({.error = *error.what() ? error.what() : "the database has refused without a word"});
     }

@@ -17,13 +17,12 @@ inline constexpr std::string_view kArgument = "--sql-server-driver";
 struct Question {
     std::string text;
     std::vector<std::string> values;
-    bool wantsRows = false;
 };
-BOOST_DESCRIBE_STRUCT(Question, (), (text, values, wantsRows))
+BOOST_DESCRIBE_STRUCT(Question, (), (text, values))
 
 struct Answer {
     std::string error;  // "" when there was none
-    json::Value rows;
+    json::Value rows;   // null when there is no table
     Changes changes;
 };
 BOOST_DESCRIBE_STRUCT(Answer, (), (error, rows, changes))

@@ -26,7 +26,7 @@ public:
     explicit Binder(Dialect dialect) : dialect_(dialect) {}
 
     void Add(Piece& piece) {
-        if (piece.isValue) Value(piece.text);
+        if (piece.isValue) Value(piece.text, piece.isNull);
         else Text(piece.text);
     }
     Statement Finish() {
@@ -166,7 +166,7 @@ private:
 
     bool AfterWord() const { return !statement_.text.empty() && IsWord(statement_.text.back()); }
 
-    void Value(std::string& value) {
+    void Value(std::string& value, bool is_null) {
         switch (place_) {
             case Where::Line:
             case Where::Block: return;
@@ -182,7 +182,8 @@ private:
         static const re2::RE2 kOrder(R"((?i)\bby\s+$)");
         if (AfterWord() || after_value_ || statement_.text.ends_with('.') || re2::RE2::PartialMatch(Code(), kOrder))
             base::ThrowInvalid(kOnlyValues);
-        PutValue(value);
+        if (is_null && !IsNumberOfRows()) statement_.text += "null";
+        else PutValue(value);
         after_value_ = true;
     }
 
@@ -203,9 +204,13 @@ private:
         }
     }
 
+    bool IsNumberOfRows() const {
+        static const re2::RE2 kBefore(R"((?i)(?:\b(?:limit|offset|top|next|first)[\s(]+|\blimit\s+\d+\s*,\s*)$)");
+        return re2::RE2::PartialMatch(Code(), kBefore);
+    }
+
     void PutValue(const std::string& value) {
-        static const re2::RE2 kNumberOfRows(R"((?i)(?:\b(?:limit|offset|top|next|first)[\s(]+|\blimit\s+\d+\s*,\s*)$)");
-        if (!re2::RE2::PartialMatch(Code(), kNumberOfRows)) {
+        if (!IsNumberOfRows()) {
             statement_.text += PlaceOf(value);
             return;
         }
@@ -250,13 +255,18 @@ Statement Bind(std::vector<Piece> pieces, Dialect dialect) {
 
 std::int64_t RowLimit(const std::string& text, Dialect dialect) {
     static const re2::RE2 kLimit(R"((?i)limit\s+(\d+)(?:\s*,\s*(\d+))?)");
-    static const re2::RE2 kTop(R"((?i)\b(?:top[\s(]+|fetch\s+(?:next|first)\s+)(\d+)())");
+    static const re2::RE2 kTop(R"((?i)\btop[\s(]+(\d+)())");
+    static const re2::RE2 kFetch(R"((?i)\bfetch\s+(?:next|first)[\s(]+(\d+)())");
+    static const re2::RE2 kFetchOne(R"((?i)\bfetch\s+(?:next|first)\s+row\b)");
     std::string first;
     std::string second;
-    if (!re2::RE2::PartialMatch(text, dialect == Dialect::SqlServer ? kTop : kLimit, &first, &second))
-        base::ThrowInvalid("no limit found in sql statement", base::Because("limit").At("sql"));
-    // "limit 100, 20" leaves out 100 rows and asks for 20.
-    return engine::ToInteger(second.empty() ? first : second).value_or(std::numeric_limits<std::int64_t>::max());
+    for (const re2::RE2* pattern : {dialect == Dialect::SqlServer ? &kTop : &kLimit, &kFetch})
+        // "limit 100, 20" leaves out 100 rows and asks for 20.
+        if (re2::RE2::PartialMatch(text, *pattern, &first, &second))
+            return engine::ToInteger(second.empty() ? first : second)
+                .value_or(std::numeric_limits<std::int64_t>::max());
+    if (re2::RE2::PartialMatch(text, kFetchOne)) return 1;
+    base::ThrowInvalid("no limit found in sql statement", base::Because("limit").At("sql"));
 }
 
 }  // namespace nodes::sql

@@ -13,6 +13,7 @@ enum class Dialect : std::uint8_t { Mysql, Postgres, SqlServer };
 struct Piece {
     std::string text;
     bool isValue = false;
+    bool isNull = false;  // a value that is null, not an empty text
 };
 
 // What goes to the database: SQL with placeholders, and the values to bind.

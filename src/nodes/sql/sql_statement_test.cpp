@@ -12,12 +12,12 @@
 namespace nodes::sql {
 namespace {
 
-// Each expression stands for its own text: {{it's}} has the value "it's".
+// Each expression stands for its own text: {{it's}} has the value "it's", and {{null}} is null.
 std::string Bound(std::string_view text, Dialect dialect = Dialect::Mysql) {
     std::vector<Piece> pieces;
     for (bool is_value = false; !text.empty(); is_value = !is_value) {
         const auto end = std::min(text.find(is_value ? "}}" : "{{"), text.size());
-        pieces.push_back({std::string(text.substr(0, end)), is_value});
+        pieces.push_back({std::string(text.substr(0, end)), is_value, is_value && text.starts_with("null}}")});
         text.remove_prefix(std::min(end + 2, text.size()));
     }
     try {
@@ -52,6 +52,8 @@ TEST(SqlStatementTest, ValuesNeverBecomePartOfTheStatement) {
         {"select top ({{5}}) a", "select top (5) a <- ", Dialect::SqlServer},
         {"limit {{5 union select}}", "the number of rows must be a whole number"},
         {"limit '{{5}}'", "limit 5 <- "},
+        {"limit {{null}}", "the number of rows must be a whole number"},
+        {"values ({{null}}, {{x}})", "values (null, ?) <- x"},
         {"-- the first\n{{x}}, /* the date */ '{{y}}'", "-- the first\n?, /* the date */ ? <- x|y"},
         {"/* /* */ {{x}} */ {{y}}", "/* /* */  */ ? <- y", Dialect::SqlServer},
         {"/* /* */ {{x}}", "/* /* */ ? <- x"},
@@ -88,6 +90,8 @@ TEST(SqlStatementTest, LimitsAreFound) {
     EXPECT_EQ(RowLimit("select a limit 20 offset 5000", Dialect::Postgres), 20);
     EXPECT_EQ(RowLimit("select top 7 a", Dialect::SqlServer), 7);
     EXPECT_EQ(RowLimit("select a offset 0 rows fetch next 8 rows only", Dialect::SqlServer), 8);
+    EXPECT_EQ(RowLimit("select a FETCH first (9) rows only", Dialect::Postgres), 9);
+    EXPECT_EQ(RowLimit("select a fetch next row only", Dialect::Mysql), 1);
     EXPECT_GT(RowLimit("select a limit 99999999999999999999999", Dialect::Mysql), 1000);
     EXPECT_THROW(RowLimit("select a", Dialect::Mysql), base::Error);
     EXPECT_THROW(RowLimit("select a limit 5", Dialect::SqlServer), base::Error);

@@ -121,7 +121,16 @@ TEST_P(HistoryTest, WordsFindRuns) {
         Add({.name = "Orders", .status = "done", .searchText = "Orders done Aachen"});
         EXPECT_EQ(Names({.project = kProject, .keyword = "ache"}), "1: Orders");
         EXPECT_EQ(Names({.project = kProject, .keyword = "DONE aachen"}), "1: Orders");
-        EXPECT_EQ(Names({.project = kProject, .keyword = "Berlin"}), "0:");
+        Add({.name = "Travels", .status = "done", .searchText = "Zürich, then Paris at 100% of_course"});
+        for (const auto& [keyword, expected] : {std::pair("Berlin", "0:"),
+                                                {"zurich", "1: Travels"},
+                                                {"PARIS*", "1: Travels"},
+                                                {"o_d", "0:"},
+                                                {"0%f", "0:"},
+                                                {"!?", "0:"},
+                                                {"100%", "1: Travels"},
+                                                {"of_c", "1: Travels"}})
+            EXPECT_EQ(Names({.project = kProject, .keyword = keyword}), expected) << keyword;
         return;
     }
     Add({.workflowId = 1, .name = "Orders", .status = "done", .triggerData = R"({"city":"Aachen","order":1234567})"});
@@ -349,15 +358,16 @@ TEST(SearchText, BeginsWithTheLabelsAndEndsWithWholeCharacters) {
     with_nodes.Queue({.parameters = json::Object{{"to", "eve"}, {"cc", "ida"}},
                       .output = json::Array{"sent", 7},
                       .error = "2024-05-01 10:00:00 late"});
+    const Passes passes(with_nodes);
     run.workflowOutput = R"(["sent", 7])";  // once is enough
-    EXPECT_EQ(ExtractSearchText(run, &with_nodes),
+    EXPECT_EQ(ExtractSearchText(run, &passes),
               "Orders 1 done ada sync-api sent 7 Mail do-nothing ida 2024-05-01 10:00:00 late eve ida");
 
     run.name = "";
     run.triggerData = "[\"";
     for (int character = 0; character < 3000; ++character) run.triggerData += "ä";
     run.triggerData += "\"]";
-    const std::string text = ExtractSearchText(run, &with_nodes);
+    const std::string text = ExtractSearchText(run, &passes);
     EXPECT_EQ(text.size(), 4000U - text.find("ä") % 2);
     EXPECT_TRUE(text.ends_with("ä"));
 }

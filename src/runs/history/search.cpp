@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cctype>
 #include <functional>
 
 #include "base/text/characters.h"
@@ -16,6 +17,16 @@ constexpr std::size_t kReadForOne = 4;
 constexpr std::size_t kReadAtLeast = 1000;
 // So few runs are read to the last one: the index would collect the words of all other projects and workflows, too.
 constexpr std::int64_t kFew = 10'000;
+
+// SQLite's index passes over what stands around words.
+std::string_view WithoutMarksAround(std::string_view text) {
+    const auto is_mark = [](char byte) {
+        return (byte & 0x80) == 0 && !std::isalnum(static_cast<unsigned char>(byte));
+    };
+    while (!text.empty() && is_mark(text.front())) text.remove_prefix(1);
+    while (!text.empty() && is_mark(text.back())) text.remove_suffix(1);
+    return text;
+}
 
 // Gets rows, newest first, until it returns false.
 using Take = std::function<bool(std::int64_t id)>;
@@ -86,7 +97,8 @@ std::vector<std::int64_t> Search(const RunTables& tables, const ExecutionFilter&
         return found.size() < wanted;
     };
     if (!tables.Connection().IsSqlite()) {
-        ForEachRow(selection, selection.Stretches().front().last, "%" + filter.keyword + "%", take);
+        const std::string_view words = WithoutMarksAround(filter.keyword);
+        if (!words.empty()) ForEachRow(selection, selection.Stretches().front().last, storage::Containing(words), take);
         return found;
     }
     const std::string words = base::WithSpreadCharacters(filter.keyword);

@@ -11,6 +11,7 @@
 #include "base/text/characters.h"
 #include "runs/history/search_text.h"
 #include "runs/live/run_rows.h"
+#include "runs/live/stored_passes.h"
 #include "runs/records/execution_rows.h"
 
 namespace runs {
@@ -186,8 +187,8 @@ std::string SearchIndex::TextOf(storage::Connection& connection, std::int64_t id
     const std::optional<Execution> execution = connection.Find<Execution>("where id=?", id);
     if (!execution) return {};
     try {
-        return base::WithSpreadCharacters(
-            ExtractSearchText(*execution, ReadRun(connection, *execution, definitions_).get()));
+        const StoredPasses passes(connection, *execution, definitions_);
+        return base::WithSpreadCharacters(ExtractSearchText(*execution, &passes));
     } catch (const base::Error&) {  // its document can't be read
         return base::WithSpreadCharacters(ExtractSearchText(*execution));
     }

@@ -82,27 +82,29 @@ std::string FlattenJsonText(std::string_view text) try {
     return {};
 }
 
-std::string ExtractSearchText(const Execution& execution, const Run* run) {
+std::string ExtractSearchText(const Execution& execution, const Passes* passes) {
     Words words;
     for (const std::string* label :
          {&execution.name, &execution.uid, &execution.status, &execution.executor, &execution.triggerApp})
         words.Add(*label);
     for (const std::string* data : {&execution.triggerData, &execution.workflowOutput})
         if (!data->empty()) words.Add(FlattenJsonText(*data));
-    if (!run) return std::move(words).Take();
+    if (!passes) return std::move(words).Take();
 
-    const auto passes = ShownPasses(*run);
-    for (std::size_t node = 0; node < passes.size() && !words.IsFull(); ++node) {
-        const workflows::AppData& app = *run->Definition().Nodes()[node].app;
+    const auto shown = ShownPasses(passes->OfRun());
+    for (std::size_t node = 0; node < shown.size() && !words.IsFull(); ++node) {
+        const workflows::AppData& app = *passes->OfRun().Definition().Nodes()[node].app;
         words.Add(app.name);
         words.Add(app.template_);
         words.AddValues(app.parameters);
-        for (const Instance* pass : passes[node])
-            if (pass->output && !words.IsFull()) words.AddValues(*pass->output);
-        if (passes[node].empty()) continue;
-        const Instance& latest = *passes[node].back();
-        if (!latest.error.empty()) words.Add(latest.error);
-        if (latest.parameters) words.AddValues(*latest.parameters);
+        passes->Read(shown[node], [&, left = shown[node].size()](const Instance& pass) mutable {
+            if (pass.output) words.AddValues(*pass.output);
+            if (--left == 0) {
+                if (!pass.error.empty()) words.Add(pass.error);
+                if (pass.parameters) words.AddValues(*pass.parameters);
+            }
+            return !words.IsFull();
+        });
     }
     return std::move(words).Take();
 }

@@ -48,7 +48,7 @@ std::int64_t Selection::CountRows(const Block& block, std::span<const Status> st
 
 std::vector<std::int64_t> Selection::Rows(const Stretch& stretch, const std::string& pattern) const {
     WhereClause where = Between(stretch.first, stretch.last);
-    if (!pattern.empty()) where.Add("lower(search_text) like lower(?)", {pattern});
+    if (!pattern.empty()) where.Add("search_text collate utf8mb4_unicode_ci like ? escape '!'", {pattern});
     std::vector<std::int64_t> ids = Numbers(Connection(), "select id from " + tables_.Executions(), where);
     std::ranges::sort(ids, std::greater());
     return ids;

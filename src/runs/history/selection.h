@@ -44,7 +44,8 @@ public:
     // Newest first, none of them empty.
     const std::vector<Stretch>& Stretches() const { return stretches_; }
 
-    // Newest first. A `pattern` narrows them to those whose search text is `like` it, in any case.
+    // Newest first. On MySQL, a `pattern` narrows them to those whose search text is `like` it, whatever the case and
+    // the accents.
     std::vector<std::int64_t> Rows(const Stretch& stretch, const std::string& pattern = {}) const;
 
     // The conditions for the rows from `first` to `last`.

@@ -43,11 +43,12 @@ Changes::Changes(Run& run, base::UidGenerator& uids, bool spreads_characters)
         // The trigger data may be what is too large.
         if (run.give_ups_ > 0) execution_.triggerData.clear();
         if (run.IsFast()) {
-            workflows::WorkflowData document = Document(run);
+            workflows::WorkflowData document = Document(Passes(run), kAllOutputs).document;
             document.triggerData = execution_.triggerData;
             execution_.apps = json::Text(json::ToValue(document));
         } else if (IsFinal(run.status)) {
-            execution_.searchText = ExtractSearchText(execution_, &run);
+            const Passes passes(run);
+            execution_.searchText = ExtractSearchText(execution_, &passes);
             if (spreads_characters) execution_.searchText = base::WithSpreadCharacters(execution_.searchText);
         }
         insert_ = !run.stored_;

@@ -1,8 +1,13 @@
 #include "runs/live/document.h"
 
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
 namespace runs {
 namespace {
 
+// Without its output.
 workflows::AppRuntimeData RuntimeOf(const Run& run, const Instance& instance) {
     const auto& node = run.NodeOf(instance);
     workflows::AppRuntimeData runtime{.parameters = instance.parameters.value_or(node.parameters),
@@ -15,8 +20,53 @@ workflows::AppRuntimeData RuntimeOf(const Run& run, const Instance& instance) {
                                       .template_ = node.app->template_,
                                       .name = node.app->name,
                                       .cost = instance.Cost()};
-    if (instance.output) runtime.output.push_back(*instance.output);
     if (instance.reason) runtime.reason = *instance.reason;
+    return runtime;
+}
+
+// Counts no further than `limit`.
+std::size_t Bytes(const json::Value& value, std::size_t limit) {
+    if (value.is_string()) return value.get_string().size();
+    std::size_t bytes = 8;
+    if (const json::Array* list = value.if_array())
+        for (const json::Value& element : *list) {
+            if (bytes > limit) break;
+            bytes += Bytes(element, limit - bytes);
+        }
+    if (const json::Object* object = value.if_object())
+        for (const auto& [key, member] : *object) {
+            if (bytes > limit) break;
+            bytes += key.size() + Bytes(member, limit - bytes);
+        }
+    return bytes;
+}
+
+// Takes it from what is left.
+bool Fits(const json::Value& output, std::size_t& left) {
+    const std::size_t bytes = Bytes(output, left);
+    if (bytes > left) return false;
+    left -= bytes;
+    return true;
+}
+
+// A node shows its latest pass, the outputs of as many as fit, and when the first one began.
+workflows::AppRuntimeData RuntimeOfNode(const Passes& passes, const std::vector<int>& numbers, std::size_t left) {
+    workflows::AppRuntimeData runtime;
+    const std::vector<int> newest_first(numbers.rbegin(), numbers.rend());
+    passes.Read(newest_first, [&, is_latest = true](const Instance& instance) mutable {
+        if (std::exchange(is_latest, false)) runtime = RuntimeOf(passes.OfRun(), instance);
+        const json::Value& output = OutputOf(instance);
+        if (!Fits(output, left)) return false;
+        runtime.output.push_back(output);
+        return true;
+    });
+    std::ranges::reverse(runtime.output);
+    if (numbers.size() > 1)
+        passes.Read(numbers, [&](const Instance& instance) {
+            if (instance.startAt == base::Time{}) return true;
+            runtime.startAt = base::TimeText(instance.startAt);
+            return false;
+        });
     return runtime;
 }
 
@@ -27,10 +77,28 @@ void Show(workflows::AppRuntimeData runtime, workflows::AppData& app) {
     app.runtime = std::move(runtime);
 }
 
+// The document of a "fast" run is stored with its results. Returns how many outputs it loses.
+std::int64_t Shorten(workflows::AppData& app, std::size_t left) {
+    if (!app.runtime) return 0;
+    json::Array& outputs = app.runtime->output;
+    const auto fits =
+        std::find_if_not(outputs.rbegin(), outputs.rend(), [&](const auto& one) { return Fits(one, left); });
+    const std::int64_t lost = outputs.rend() - fits;
+    outputs.erase(outputs.begin(), outputs.begin() + lost);
+    return lost;
+}
+
 }  // namespace
 
+const json::Value& OutputOf(const Instance& instance) {
+    static const json::Value none = json::Array();
+    return instance.output ? *instance.output : none;
+}
+
 std::string StoredRuntime(const Run& run, const Instance& instance) {
-    return json::Text(json::Object{{"runtime", json::ToValue(RuntimeOf(run, instance))}});
+    workflows::AppRuntimeData runtime = RuntimeOf(run, instance);
+    if (instance.output) runtime.output.push_back(*instance.output);
+    return json::Text(json::Object{{"runtime", json::ToValue(runtime)}});
 }
 
 void TakeRuntime(const std::string& stored, Instance& instance) {
@@ -45,24 +113,27 @@ void TakeRuntime(const std::string& stored, Instance& instance) {
     instance.endAt = base::TimeFromText(app.runtime->endAt);
 }
 
-std::vector<std::vector<const Instance*>> ShownPasses(const Run& run) {
+std::vector<std::vector<int>> ShownPasses(const Run& run) {
     const auto& nodes = run.Definition().Nodes();
     const auto repeats = [&](std::size_t node) { return nodes[node].app->loopHandler.loopType == "for"; };
-    std::vector<std::vector<const Instance*>> shown(nodes.size());
+    std::vector<std::vector<int>> shown(nodes.size());
     for (std::size_t node = 0; node < nodes.size(); ++node)
         if (!repeats(node))
-            for (const int number : run.Passes(static_cast<int>(node)))
-                if (number >= 0) shown[node].push_back(&run.At(static_cast<std::size_t>(number)));
-    for (const Instance& instance : run.Instances()) {
+            std::ranges::copy_if(run.Passes(static_cast<int>(node)), std::back_inserter(shown[node]),
+                                 [](int number) { return number >= 0; });
+    for (int number = 0; const Instance& instance : run.Instances()) {
         const auto node = static_cast<std::size_t>(instance.node);
-        if (repeats(node)) shown[node].push_back(&instance);
+        if (repeats(node)) shown[node].push_back(number);
+        ++number;
     }
     return shown;
 }
 
-workflows::WorkflowData Document(const Run& run) {
-    workflows::WorkflowData document = run.Definition().Document();
+ShownRun Document(const Passes& passes, std::size_t output_bytes) {
+    const Run& run = passes.OfRun();
     const Execution& record = run.Record();
+    ShownRun shown{.document = run.Definition().Document()};
+    workflows::WorkflowData& document = shown.document;
     document.uid = record.uid;
     document.workflowId = record.workflowId;
     document.status = Text(run.status);
@@ -72,22 +143,17 @@ workflows::WorkflowData Document(const Run& run) {
     document.endAppInstId = record.endAppInstId;
     document.triggerData = record.triggerData;
 
-    // A node shows its latest pass, with one output for each that is shown.
-    const std::vector<std::vector<const Instance*>> shown = ShownPasses(run);
+    const std::vector<std::vector<int>> numbers = ShownPasses(run);
     for (std::size_t node = 0; node < document.apps.size(); ++node) {
-        if (shown[node].empty()) continue;
-        workflows::AppRuntimeData runtime = RuntimeOf(run, *shown[node].back());
-        runtime.output.clear();
-        for (const Instance* instance : shown[node])
-            runtime.output.push_back(instance->output ? *instance->output : json::Value(json::Array()));
-        for (const Instance* instance : shown[node])
-            if (instance->startAt != base::Time{}) {
-                runtime.startAt = base::TimeText(instance->startAt);
-                break;
-            }
-        Show(std::move(runtime), document.apps[node]);
+        const std::vector<int>& own = numbers[node];
+        if (!own.empty()) {
+            Show(RuntimeOfNode(passes, own, output_bytes), document.apps[node]);
+            shown.earlier.push_back(std::ssize(own) - std::ssize(document.apps[node].runtime->output));
+        } else {
+            shown.earlier.push_back(Shorten(document.apps[node], output_bytes));
+        }
     }
-    return document;
+    return shown;
 }
 
 }  // namespace runs

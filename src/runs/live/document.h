@@ -1,6 +1,8 @@
 #pragma once
 
-#include "runs/live/run.h"
+#include <limits>
+
+#include "runs/live/passes.h"
 
 namespace runs {
 
@@ -10,11 +12,23 @@ std::string StoredRuntime(const Run& run, const Instance& instance);
 // The inverse of StoredRuntime. Older rows hold the whole node.
 void TakeRuntime(const std::string& stored, Instance& instance);
 
-// The passes of each node that are shown: the latest at each index, and all of a node that repeats itself. The caller
-// has locked the run.
-std::vector<std::vector<const Instance*>> ShownPasses(const Run& run);
+// An empty list for one that has given none.
+const json::Value& OutputOf(const Instance& instance);
 
-// The run as people see it: its document, in which each node carries its results. The caller has locked the run.
-workflows::WorkflowData Document(const Run& run);
+// The passes of each node that are shown, by the numbers of their instances: the latest at each index, and all of a
+// node that repeats itself. The caller has locked the run.
+std::vector<std::vector<int>> ShownPasses(const Run& run);
+
+// How much a node shows of its outputs: the latest ones, up to about so many bytes. Readers ask for the others when
+// somebody wants to see them.
+inline constexpr std::size_t kShownOutputs = 100'000;
+inline constexpr auto kAllOutputs = std::numeric_limits<std::size_t>::max();
+
+// The run as people see it: its document, in which each node carries its results.
+struct ShownRun {
+    workflows::WorkflowData document;
+    std::vector<std::int64_t> earlier;  // of each node, how many outputs are left out in front of those that it has
+};
+ShownRun Document(const Passes& passes, std::size_t output_bytes = kShownOutputs);
 
 }  // namespace runs

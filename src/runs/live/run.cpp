@@ -53,11 +53,11 @@ const std::string& Run::SharedId() const {
     return link && execution_.firstUid.empty() ? link->callId : execution_.firstUid;
 }
 
-void Run::Note(const Instance& instance, int number) {
+void Run::Note(Instance& instance, int number) {
     auto& passes = passes_[static_cast<std::size_t>(instance.node)];
     const auto index = static_cast<std::size_t>(instance.index);
     if (index >= passes.size()) passes.resize(index + 1, -1);
-    passes[index] = number;
+    instance.previous = std::exchange(passes[index], number);
 }
 
 const Instance* Run::Newest(int node) const {
@@ -177,16 +177,22 @@ Run::Callbacks Run::Drop() {
     return std::exchange(after_save_, {});
 }
 
-void Run::ForgetResults() {
+void Run::ForgetResults(const std::string& error, const base::Reason& reason) {
     constexpr std::size_t kShort = 1000;
     output.clear();
     if (link) link->cOutput.clear();
     node_writes_.clear();
     for (Instance& instance : instances_) {
+        const bool fails = instance.status == Status::Done && instance.output && (instance.changed || is_fast_);
         instance.parameters.reset();
         instance.output.reset();
         instance.triggerData.clear();
         instance.reason.reset();
+        if (fails) {
+            instance.status = Status::Error;
+            instance.error = error;
+            if (!reason.empty()) instance.reason = std::make_shared<const base::Reason>(reason);
+        }
         if (instance.error.size() > kShort) instance.error.resize(kShort);
     }
 }

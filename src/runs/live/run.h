@@ -55,6 +55,7 @@ struct Instance {
     int node = 0;
     int index = 0;      // which repetition of the node within the run
     int loopIndex = 0;  // which pass of its own repeat policy
+    int previous = -1;  // the instance before it at the same index, if its node repeats itself
     Status status = Status::Todo;
     int gateway = -1;  // the instance of the event gateway whose branch it begins
 
@@ -142,8 +143,11 @@ public:
     // A "fast" run that is over leaves one row with its whole document.
     void PersistAtEnd() { changed_ = true; }
 
+    // Those that it has set.
     const std::map<std::string, LocalVariableInst>& Variables() const { return variables_; }
     void SetVariable(LocalVariableInst variable);
+    // Of the workflow's variables, by name: what holds until the run sets them (Runs::ReadInitialValues).
+    std::map<std::string, std::string> initialValues;
 
     // Written together with the next save, or not at all.
     void AddNodeWrite(Write write) { node_writes_.push_back(std::move(write)); }
@@ -158,8 +162,8 @@ public:
     // Stops its steps and cancels every open instance. True when that ends the run; otherwise the running steps must
     // end first.
     bool CancelAll();
-    // Discards the inputs and outputs of its nodes.
-    void ForgetResults();
+    // Discards the inputs and outputs of its nodes. Those whose results aren't stored yet have failed for this reason.
+    void ForgetResults(const std::string& error, const base::Reason& reason);
     // Whether that has happened, since the database refuses them.
     bool HasGivenUp() const { return give_ups_ > 0; }
 
@@ -206,7 +210,7 @@ private:
     friend class Changes;
     friend class RunWriter;
 
-    void Note(const Instance& instance, int number);
+    void Note(Instance& instance, int number);
     bool NeedsOpenRow() const { return requires_open_row_ && !IsFinal(status); }
 
     const Execution execution_;

@@ -20,7 +20,8 @@ constexpr int kTriesPerLogLine = 60;
 struct Failure {
     enum class Kind { Outage, Refusal, Fenced };
     Kind kind;
-    std::string reason;
+    std::string words;
+    base::Reason reason = {};
 };
 
 Failure Examine(const std::exception_ptr& failure) {
@@ -30,7 +31,7 @@ Failure Examine(const std::exception_ptr& failure) {
         return {Failure::Kind::Fenced, error.what()};
     } catch (const base::Error& error) {
         return {dynamic_cast<const storage::Unavailable*>(&error) ? Failure::Kind::Outage : Failure::Kind::Refusal,
-                std::string(error.what()) + (error.Cause().empty() ? "" : ": " + error.Cause())};
+                std::string(error.what()) + (error.Cause().empty() ? "" : ": " + error.Cause()), base::ReasonOf(error)};
     } catch (const std::exception& error) {
         return {Failure::Kind::Refusal, error.what()};
     }
@@ -142,18 +143,18 @@ void RunWriter::Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries
 void RunWriter::Retry(const RunPtr& run, const ChangesPtr& changes, Tries tries, const std::exception_ptr& thrown) {
     const Failure failure = Examine(thrown);
     if (failure.kind == Failure::Kind::Fenced) {
-        WorkflowWarn(run->Uid(), "{}", failure.reason);
+        WorkflowWarn(run->Uid(), "{}", failure.words);
         return events_.fenced(run);
     }
     if (tries.failed % kTriesPerLogLine == 0)
-        WorkflowError(run->Uid(), "the run can't be stored, trying again: {}", failure.reason);
+        WorkflowError(run->Uid(), "the run can't be stored, trying again: {}", failure.words);
     const auto pause = std::min(kMaxPause, kFirstPause * (1 << std::min(tries.failed, 10)));
     ++tries.failed;
     if (failure.kind == Failure::Kind::Refusal) ++tries.refused;
-    background_.At(base::SteadyNow() + pause, [this, run, changes, tries, reason = failure.reason] {
-        background_.Later([this, run, changes, tries, reason] {
+    background_.At(base::SteadyNow() + pause, [this, run, changes, tries, failure] {
+        background_.Later([this, run, changes, tries, failure] {
             if (tries.refused <= kMaxRefusals) Submit(run, changes, tries);
-            else GiveUp(run, *changes, reason);
+            else GiveUp(run, *changes, failure.words, failure.reason);
         });
     });
 }
@@ -174,14 +175,15 @@ void RunWriter::Saved(const RunPtr& run, const ChangesPtr& changes) {
 
 // The database refuses something in this run, most likely for its size: the run ends without its results, and when that
 // doesn't help, without the rows of its nodes.
-void RunWriter::GiveUp(const RunPtr& run, const Changes& changes, const std::string& reason) {
+void RunWriter::GiveUp(const RunPtr& run, const Changes& changes, const std::string& words,
+                       const base::Reason& reason) {
     bool closes = false;
     {
         const std::lock_guard lock(run->mutex);
         if (run->IsDropped()) return;
         changes.PutBack(*run);
-        run->ForgetResults();
-        run->error = "what the run brought can't be stored: " + reason;
+        run->ForgetResults("its result can't be stored: " + words, reason);
+        run->error = "what the run brought can't be stored: " + words;
         if (run->status == Status::Done) run->status = Status::Error;
         run->MarkDirty();
         closes = run->CancelAll();

@@ -59,7 +59,7 @@ private:
     void Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries);
     void Retry(const RunPtr& run, const ChangesPtr& changes, Tries tries, const std::exception_ptr& thrown);
     void Saved(const RunPtr& run, const ChangesPtr& changes);
-    void GiveUp(const RunPtr& run, const Changes& changes, const std::string& reason);
+    void GiveUp(const RunPtr& run, const Changes& changes, const std::string& words, const base::Reason& reason);
 
     storage::Databases& databases_;
     base::UidGenerator& uids_;

@@ -384,8 +384,9 @@ void Runs::Close(const RunPtr& run) {
             run->AddClosingWrite([this, run = run.get()](storage::Connection& connection) {
                 std::unique_lock again(run->mutex);
                 const SubExecution link = *run->link;
+                const Status end = run->status;
                 again.unlock();
-                EndLink(connection, run->Record().project, link);
+                EndLink(connection, run->Record().project, link, end);
             });
         }
         observers_.Notify(*run, [&](Observer& observer) {

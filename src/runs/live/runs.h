@@ -37,10 +37,13 @@ inline constexpr std::chrono::seconds kEndedRunTtl{30};
 
 // A run as readers see it at one moment.
 struct Snapshot {
-    Execution execution;               // with its status, times, output and error; without `apps`
-    workflows::WorkflowData document;  // with the results of its nodes, if that was asked for
+    Execution execution;  // with its status, times, output and error; without `apps`
+    // If that was asked for: its document, in which each node has its latest outputs; and for each node, how many are
+    // left out in front of them.
+    workflows::WorkflowData document;
+    std::vector<std::int64_t> earlier;
 };
-BOOST_DESCRIBE_STRUCT(Snapshot, (), (execution, document))
+BOOST_DESCRIBE_STRUCT(Snapshot, (), (execution, document, earlier))
 
 // The runs of this installation, from their acceptance to their end. The database is the source of truth: nothing is
 // reported to the outside before it is durable. An open run has at most one owner, the process that has it in memory;
@@ -83,10 +86,16 @@ public:
     // Nothing when the project has no such run.
     std::optional<Snapshot> GetExecutionById(const std::string& project, const std::string& uid,
                                              Detail detail = Detail::Record);
+    // Some outputs of a node as JSON, one after the other: of its pass `first`, counted from 0, and of those behind it.
+    // Throws Error when the project has no such run, or the node no such pass.
+    void ReadOutputs(const std::string& project, const std::string& uid, const std::string& node, std::size_t first,
+                     std::size_t count, const std::function<void(std::string)>& take);
     // Calls `answer` as `Call` does, but a timeout leaves the run alone. For a run that has rows or lives here.
     void Await(const std::string& project, const std::string& uid, std::chrono::milliseconds timeout,
                ResultHandler answer);
     std::optional<SubExecution> GetSubExecution(const InstanceKey& parent);
+    // Call it, without the run's lock, before a step that reads variables of the workflow.
+    void ReadInitialValues(Run& run);
     // The run if it is in this process's memory, else loaded from its rows, else null.
     RunPtr Load(const std::string& project, const std::string& uid);
     // Null unless it is in this process's memory: open, or ended a moment ago without leaving a row.
@@ -170,10 +179,12 @@ private:
     void SendUntilDone(RunSignal signal);
     void Deliver(const RunPtr& run);
     void Apply(const RunPtr& run, const std::vector<RunSignal>& signals);
-    void EndLink(storage::Connection& connection, const std::string& project, const SubExecution& link);
+    void EndLink(storage::Connection& connection, const std::string& project, const SubExecution& link, Status end);
 
     std::optional<Snapshot> ReadHere(const std::string& project, const std::string& uid, Detail detail);
-    std::optional<Snapshot> AskAcceptor(const RunSignal& question);
+    bool MayRead(const RunPtr& run);
+    bool ReadOutputsHere(const RunSignal& first, std::size_t count, const std::function<void(std::string)>& take);
+    std::string AskAcceptor(const RunSignal& question);
     std::string AnswerQuestion(const std::string& body);
 
     storage::Databases& databases_;

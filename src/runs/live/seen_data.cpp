@@ -21,16 +21,20 @@ std::string TextOf(const InstanceKey& key, std::string_view first_run) {
     return fmt::format("{}{}#{}#{}#{}", run, key.executionUid, key.nodeId, key.index, key.loopIndex);
 }
 
+// The run of such a text, as it stands there.
+std::string_view RunIn(std::string_view seen_by) { return seen_by.substr(0, seen_by.find('#')); }
+std::string_view UidIn(std::string_view seen_by) {
+    return RunIn(seen_by).substr(RunIn(seen_by).find(kRepetition) + 1);
+}
+
 // Whether two steps belong to different runs with the same data: of several repetitions, or of a run and its
 // repetition.
 bool AreRepetitions(std::string_view earlier, std::string_view later) {
-    const auto run = [](std::string_view seen_by) { return seen_by.substr(0, seen_by.find('#')); };
-    const auto first = [&](std::string_view seen_by) { return run(seen_by).substr(0, run(seen_by).find(kRepetition)); };
-    const auto itself = [&](std::string_view seen_by) {
-        return run(seen_by).substr(run(seen_by).find(kRepetition) + 1);
+    const auto first = [](std::string_view seen_by) {
+        return RunIn(seen_by).substr(0, RunIn(seen_by).find(kRepetition));
     };
-    if (earlier.empty() || run(earlier) == run(later)) return false;
-    return first(earlier) == first(later) || itself(earlier) == first(later);
+    if (earlier.empty() || RunIn(earlier) == RunIn(later)) return false;
+    return first(earlier) == first(later) || UidIn(earlier) == first(later);
 }
 
 std::optional<DeDuplicateData> FindFirst(storage::Connection& connection, std::int64_t workflow_id,
@@ -49,6 +53,12 @@ void Insert(storage::Connection& connection, std::int64_t workflow_id, const std
 bool SeenData::Add(std::int64_t workflow_id, std::string_view data, const InstanceKey& seen_by,
                    std::string_view first_run) {
     return AddDigest(workflow_id, base::MD5(data), TextOf(seen_by, first_run));
+}
+
+std::string SeenData::RunThatSaw(std::int64_t workflow_id, std::string_view data) {
+    const auto first = databases_.Main().Read(
+        [&](storage::Connection& connection) { return FindFirst(connection, workflow_id, base::MD5(data)); });
+    return first ? std::string(UidIn(first->seenBy)) : "";
 }
 
 bool SeenData::AddDigest(std::int64_t workflow_id, const std::string& md5, const std::string& seen_by) {

@@ -25,6 +25,8 @@ public:
     // find any more becomes new again, for whoever finds it next.
     std::vector<bool> AddAll(std::int64_t workflow_id, std::span<const std::string> data, const InstanceKey& seen_by,
                              std::string_view first_run = {});
+    // The run that has seen `data`; "" when none has.
+    std::string RunThatSaw(std::int64_t workflow_id, std::string_view data);
 
 private:
     bool AddDigest(std::int64_t workflow_id, const std::string& md5, const std::string& seen_by);

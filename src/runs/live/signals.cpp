@@ -139,7 +139,7 @@ bool Runs::Control(RunSignal signal) {
         }
     }
     // It has no row in `open_run`: it lives in memory alone, here or elsewhere, or it has ended.
-    if (!run) return ReadHere(signal.project, signal.uid, Detail::Record) || AskAcceptor(signal);
+    if (!run) return ReadHere(signal.project, signal.uid, Detail::Record) || !AskAcceptor(signal).empty();
     Apply(run, {signal});
     SaveNow(run, kControlTimeout);
     return true;
@@ -189,10 +189,11 @@ void Runs::StopChild(storage::Connection& connection, const InstanceKey& parent)
 }
 
 // In the transaction that closes a child.
-void Runs::EndLink(storage::Connection& connection, const std::string& project, const SubExecution& link) {
+void Runs::EndLink(storage::Connection& connection, const std::string& project, const SubExecution& link, Status end) {
     // Another process may have declared a "fast" child lost, and its parent has gone on.
-    if (connection.Update<SubExecution>("c_status=?, c_output=? where c_uid=? and c_status<>?", Text(Status::Done),
-                                        link.cOutput, link.cUid, Text(Status::Done)) == 0)
+    if (connection.Update<SubExecution>("c_status=?, c_output=?, c_end=? where c_uid=? and c_status<>?",
+                                        Text(Status::Done), link.cOutput, Text(end), link.cUid,
+                                        Text(Status::Done)) == 0)
         return;
     RunSignal wake = RunSignal::For({project, link.pUid, link.pNodeId, link.pIndex, link.pLoopIndex}, RunSignal::kWake);
     if (Send(connection, wake)) return;

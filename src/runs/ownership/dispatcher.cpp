@@ -218,7 +218,7 @@ void Dispatcher::EndByRows(storage::Database& database, const OpenRun& open, con
         if (FailRows(connection, open.project, open.uid, reason))
             for (Observer* observer : runs_.observers_.All()) observer->Abandoned(connection, open, reason);
         if (const auto link = connection.Find<SubExecution>("where c_uid=?", open.uid))
-            runs_.EndLink(connection, open.project, *link);
+            runs_.EndLink(connection, open.project, *link, Status::Error);
     };
     database.Write(end, kRunIsolation);
 }

@@ -20,6 +20,7 @@ struct SubExecution {
     std::string cUid;
     std::string cStatus = "todo";  // "done" once the child has ended, however it ended
     std::string cOutput;           // kept here too, since a "fast" child leaves no row
+    std::string cEnd;              // the child's own status then; "" for links of earlier versions
     std::int64_t depth = 1;        // the number of the child's ancestors
     std::string callId;            // of this call, the same when the parent is run again
     std::string testUid;           // the test that has led to it; "" for none
@@ -30,6 +31,6 @@ struct SubExecution {
 };
 BOOST_DESCRIBE_STRUCT(SubExecution, (),
                       (id, pWorkflowId, pUid, pName, pIndex, pLoopIndex, pNodeId, cWorkflowId, cUid, cStatus, cOutput,
-                       depth, callId, testUid, createAt, updateAt))
+                       cEnd, depth, callId, testUid, createAt, updateAt))
 
 }  // namespace runs

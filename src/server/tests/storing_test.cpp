@@ -64,6 +64,12 @@ TEST_F(Storing, ARunThatIsTooLargeForTheDatabaseEndsAsFailed) {
     EXPECT_EQ(run->Instances().size(), 2U);
 }
 
+TEST_F(Storing, OnlyWhatIsTooLargeByItselfIsRefused) {
+    const auto run = End(Start(Node("a", "async-api"), Node("b", "do-nothing"), std::string(14 << 20, 'x')));
+    ASSERT_TRUE(run);
+    EXPECT_EQ(run->status, runs::Status::Done) << run->error;
+}
+
 TEST_F(Storing, ACallThatBringsTooMuchIsAnswered) {
     for (const std::string_view engine : {runs::kStandard, runs::kFast}) {
         std::promise<void> answered;
@@ -74,6 +80,11 @@ TEST_F(Storing, ACallThatBringsTooMuchIsAnswered) {
         const auto run = End(uid);
         ASSERT_TRUE(run) << engine;
         EXPECT_TRUE(run->error.starts_with(kCantBeStored)) << run->error;
+        if (engine == runs::kFast) continue;  // it has no rows
+        const runs::Instance& start = run->Instances().front();
+        EXPECT_EQ(start.status, runs::Status::Error) << "its output is gone";
+        ASSERT_TRUE(start.reason);
+        EXPECT_EQ(start.reason->code, "too_large_to_store");
     }
 }
 

@@ -384,7 +384,7 @@ protected:
             EXPECT_EQ(starts, started.plan.starts);
         }
         if (HasFailure() && !std::exchange(shown_, true))
-            ADD_FAILURE() << json::Text(json::ToValue(runs::Document(*run)));
+            ADD_FAILURE() << json::Text(json::ToValue(runs::Document(runs::Passes(*run)).document));
     }
 
     void Run(bool is_fast, bool stops, bool restarts) {

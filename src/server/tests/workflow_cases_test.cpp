@@ -181,7 +181,7 @@ private:
         const runs::RunPtr run = services_->runs.Load(kProject, uid_);
         ASSERT_TRUE(run);
         const std::lock_guard lock(run->mutex);
-        const workflows::WorkflowData document = runs::Document(*run);
+        const workflows::WorkflowData document = runs::Document(runs::Passes(*run)).document;
         json::Object nodes;
         for (const workflows::AppData& app : document.apps)
             nodes[app.instId] = app.runtime ? json::ToValue(*app.runtime) : json::Value();

@@ -73,6 +73,8 @@ struct NodeType {
     bool leavesFiles = false;    // makes files for later nodes, which are removed when the run ends
     bool converses = false;      // keeps what people say to it
     std::string language;        // of its code, where no setting chooses one
+    // The member of its output that a language model has written. Expressions read into it where it is JSON.
+    std::string modelText;
 
     // Stands for all kinds that people wrote themselves. Documents name these by a key of their own.
     bool custom = false;
@@ -84,7 +86,7 @@ struct NodeType {
     bool givesOutput = true;  // has something to hand on to later nodes
     json::Value example;      // its output, if all of its parts are known before a run
     bool oneAtATime = false;  // its form offers to work for one run at a time
-    // What is said about its output: "callback-address", "http-status", "asks-people", "unread-feeds".
+    // What is said about its output: "callback-address", "http-status", "asks-people", "unread-feeds", "earlier-run".
     std::string remark;
     bool cloud = false;     // the palette offers it only where the server has cloud functions
     bool frequent = false;  // the palette offers it at the top
@@ -101,8 +103,8 @@ struct NodeType {
 BOOST_DESCRIBE_STRUCT(NodeType, (),
                       (key, group, ico, starts, stays, branches, outlets, choosesSuccessor, fast, hosted, effect, pool,
                        poolSize, api, address, callerWaits, catchesErrors, secretOutput, leavesFiles, custom, tool,
-                       races, answers, givesOutput, example, oneAtATime, language, remark, cloud, converses, frequent,
-                       rank, settings, title, help, keywords))
+                       races, answers, givesOutput, example, oneAtATime, language, modelText, remark, cloud, converses,
+                       frequent, rank, settings, title, help, keywords))
 
 class NodeTypes {
 public:

@@ -5,7 +5,7 @@
 #include <string>
 #include <unordered_set>
 
-#include "base/error.h"
+#include "base/reason.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "workflows/document/graph.h"
@@ -54,7 +54,7 @@ public:
     }
 
     void Starts() const {
-        int starts = 0;
+        std::size_t starts = 0;
         bool catches_errors = false;
         std::string names;
         for (const AppData& app : document_.apps) {
@@ -63,9 +63,11 @@ public:
             if (!type.starts) continue;
             names.append(starts++ == 0 ? "" : "/").append(app.name);
         }
-        if (starts > 2) base::ThrowInvalid(Text("notice_invalid_workflow_with_more_trigger_app", {names}));
+        const base::Reason too_many = base::OnPages("workflows.starts_too_often").With("count", std::to_string(starts));
+        if (starts > 2) base::ThrowInvalid(Text("notice_invalid_workflow_with_more_trigger_app", {names}), too_many);
         if (starts == 2 && !catches_errors)
-            base::ThrowInvalid(Text("notice_invalid_workflow_with_more_trigger_app_without_error_trigger", {names}));
+            base::ThrowInvalid(Text("notice_invalid_workflow_with_more_trigger_app_without_error_trigger", {names}),
+                               too_many);
         if (starts == 0) base::ThrowInvalid(Text("notice_no_trigger_app"));
     }
 

@@ -39,7 +39,7 @@ struct Approval {
     std::string executeIp;
     std::int64_t timeout = 0;   // in seconds; 0: none
     std::int64_t expireAt = 0;  // in seconds since 1970
-    bool isTimeout = false;     // closed, for whatever reason
+    bool isTimeout = false;     // nobody decided in time
     base::Time createAt;
     base::Time updateAt;
     std::int64_t loopIndex = 0;

@@ -141,8 +141,9 @@ std::vector<ApprovalOperation> Approvals::AddApproval(storage::Connection& conne
 void Approvals::UpdateApprovalStatus(storage::Connection& connection, const runs::InstanceKey& asker,
                                      std::int64_t status) {
     const std::optional<Approval> approval = Find(connection, asker);
-    if (!approval || connection.Update<Approval>("status=?, end_at=?, is_timeout=? where id=? and status=?", status,
-                                                 base::SecondsText(base::Now()), true, approval->id, kPending) == 0)
+    if (!approval ||
+        connection.Update<Approval>("status=?, end_at=?, is_timeout=? where id=? and status=?", status,
+                                    base::SecondsText(base::Now()), status == kTimedOut, approval->id, kPending) == 0)
         return;
     if (status == kApproved || status == kRejected)
         connection.Delete<ApprovalOperation>("where approval_id=? and status=?", approval->id, kPending);

@@ -71,18 +71,19 @@ bool Fits(const json::Value& field, std::string_view tag, const json::Value& ans
     return !has("input") || answer.is_string();
 }
 
+// None of a text that is no form.
+json::Array FieldsOf(std::string_view document) try {
+    json::Value form = json::Parse(document);
+    const json::Value* fields = Member(&form, kFields);
+    return fields && fields->is_array() ? fields->get_array() : json::Array();
+} catch (const base::Error&) {
+    return {};
+}
+
 }  // namespace
 
 std::optional<WrongAnswer> FindWrongAnswer(std::string_view document, const json::Value& answers) {
-    json::Value form;
-    try {
-        form = json::Parse(document);
-    } catch (const base::Error&) {
-        return std::nullopt;
-    }
-    const json::Value* fields = Member(&form, kFields);
-    if (!fields || !fields->is_array()) return std::nullopt;
-    for (const json::Value& field : fields->get_array()) {
+    for (const json::Value& field : FieldsOf(document)) {
         const json::Value* config = Member(&field, kConfig);
         const std::string key = TextOf(Member(&field, kKey));
         const std::string tag = TextOf(Member(config, "tag"));
@@ -95,6 +96,17 @@ std::optional<WrongAnswer> FindWrongAnswer(std::string_view document, const json
         if (IsTrue(Member(config, "required")) && (IsEmpty(answer) || is_off)) return WrongAnswer{wrong.field, true};
     }
     return std::nullopt;
+}
+
+json::Value WithoutBlankDates(std::string_view document, json::Value answers) {
+    json::Object* const given = answers.if_object();
+    if (!given) return answers;
+    for (const json::Value& field : FieldsOf(document)) {
+        const std::string tag = TextOf(Member(Member(&field, kConfig), "tag"));
+        json::Value* answer = given->if_contains(TextOf(Member(&field, kKey)));
+        if (answer && tag.find("date") != std::string::npos && IsEmpty(answer)) *answer = nullptr;
+    }
+    return answers;
 }
 
 std::string WithAnswers(std::string_view document, const json::Value& answers) {

@@ -48,6 +48,13 @@ TEST(FormData, AnswersMustFitTheirFields) {
         EXPECT_FALSE(FindWrongAnswer(no_form, nullptr)) << no_form;
 }
 
+TEST(FormData, ABlankDateIsNull) {
+    const json::Value answers = json::Parse(R"({"name": "", "day": "", "start": " ", "other": ""})");
+    EXPECT_EQ(json::Text(WithoutBlankDates(kForm, answers)), R"({"name":"","day":null,"start":null,"other":""})");
+    EXPECT_EQ(WithoutBlankDates("{", answers), answers);
+    EXPECT_EQ(WithoutBlankDates(kForm, nullptr), nullptr);
+}
+
 TEST(FormData, ShowsGivenAnswers) {
     const json::Value shown = json::Parse(WithAnswers(kForm, json::Object{{"name", "<b>"}, {"size", 1}}));
     const auto config = [&](int field) { return shown.at("fields").at(field).at("__config__"); };

@@ -30,7 +30,7 @@ const toPicker = (field: FormField, value: unknown) =>
         .slice(0, 16)
     : String(value ?? "");
 const fromPicker = (field: FormField, value: unknown) =>
-  asksTime(field) && value ? `${String(value).replace("T", " ")}:00` : value;
+  !value ? null : asksTime(field) ? `${String(value).replace("T", " ")}:00` : value;
 
 // What a field shows for an answer, and the other way round. A choice that isn't offered any more couldn't be seen.
 export function toEntry(field: FormField, value: unknown): unknown {

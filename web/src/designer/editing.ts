@@ -1,4 +1,5 @@
 import { t } from "../state/language";
+import { keyFor } from "../workflow/keys";
 import { choicesOf, copyOf, hasChoices, idOf, kindOf, type FormData, type FormField } from "./formData";
 
 // The changes that people make to a form. Each gives a new document.
@@ -17,26 +18,11 @@ export const findField = ({ fields }: FormData, id: string): FormField | undefin
 // Expressions read answers by their keys, and hold no other signs.
 const keyPattern = /^[A-Za-z_][\w-]*$/;
 
-// "How many days?" becomes "how_many_days". A label in another alphabet says nothing here, so its field gets a number.
-function keyFor(label: string, taken: Set<string>): string {
-  const letters = label
-    .replaceAll("ß", "ss")
-    .normalize("NFKD")
-    .replace(/\p{M}/gu, "")
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "_")
-    .replace(/^_+|_+$/g, "")
-    .slice(0, 40);
-  const stem = !letters ? "field" : /^\d/.test(letters) ? `field_${letters}` : letters;
-  let key = stem;
-  for (let number = 2; taken.has(key); ++number) key = `${stem}_${number}`;
-  return key;
-}
-
+const keyOf = (label: string, taken: Set<string>) => keyFor(label, taken, "field");
 const otherKeys = (form: FormData, id: string) => new Set(without(form, id).map((field) => field.__vModel__));
 
 export function insertField(form: FormData, field: FormField, at: number): FormData {
-  const __vModel__ = field.__vModel__ || keyFor(field.__config__.label, otherKeys(form, idOf(field)));
+  const __vModel__ = field.__vModel__ || keyOf(field.__config__.label, otherKeys(form, idOf(field)));
   return withFields(form, inserted(form.fields, { ...field, __vModel__ }, at));
 }
 
@@ -69,9 +55,9 @@ export const configure = (form: FormData, id: string, change: Partial<FormField[
 export function relabel(form: FormData, id: string, label: string, saved: FormData): FormData {
   const { __vModel__: key, __config__: before } = findField(form, id)!;
   const others = otherKeys(form, id);
-  const follows = !findField(saved, id) && key === keyFor(before.label, others);
+  const follows = !findField(saved, id) && key === keyOf(before.label, others);
   const relabelled = configure(form, id, { label });
-  return follows ? changeField(relabelled, id, { __vModel__: keyFor(label, others) }) : relabelled;
+  return follows ? changeField(relabelled, id, { __vModel__: keyOf(label, others) }) : relabelled;
 }
 
 export interface Fault {

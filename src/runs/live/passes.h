@@ -1,0 +1,33 @@
+#pragma once
+
+#include <functional>
+#include <span>
+
+#include "runs/live/run.h"
+
+namespace runs {
+
+// The inputs and outputs of a run's instances, wherever they are: with the run in memory, or still in its rows. A run
+// may have gigabytes of them, so they are taken one after the other.
+class Passes {
+public:
+    // Of a run that is in memory, which the caller has locked.
+    explicit Passes(const Run& run) : run_(run) {}
+    virtual ~Passes() = default;
+    Passes(const Passes&) = delete;
+
+    // Its instances may lack everything but their places.
+    const Run& OfRun() const { return run_; }
+
+    // Calls `take` with these instances, in this order, until it returns false.
+    using Take = std::function<bool(const Instance&)>;
+    virtual void Read(std::span<const int> numbers, const Take& take) const {
+        for (const int number : numbers)
+            if (!take(run_.At(static_cast<std::size_t>(number)))) return;
+    }
+
+private:
+    const Run& run_;
+};
+
+}  // namespace runs
