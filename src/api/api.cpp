@@ -202,7 +202,7 @@ struct Api::State {
                         services.workspace.emailApprovalPages};
     McpApi mcp{services.settings, services.workflows.triggerTokens, services.workflows.mcpServers, services.runs.live,
                services.runs.callerPlaces};
-    ApprovalApi approvals{services.workspace.approvals};
+    ApprovalApi approvals{services.workspace.approvals, services.workflows.store};
     SnippetApi snippets{services.settings,
                         services.workspace.snippets,
                         services.workspace.snippetUses,

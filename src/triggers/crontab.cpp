@@ -16,6 +16,9 @@
 namespace triggers {
 namespace {
 
+constexpr std::string_view kByCrontab =
+    "exists (select 1 from workflow w where w.id=workflow_id and w.trigger_app='crontab')";
+
 std::vector<std::string> Fields(std::string_view expression) {
     std::vector<std::string> fields;
     const std::string_view text = base::Trim(expression);
@@ -65,9 +68,8 @@ std::string GetCrontabExpression(const workflows::Workflow& workflow, const work
 }
 
 accounts::Page<Crontab> GetCrontabList(storage::Databases& databases, const CrontabFilter& filter) {
-    const std::string where =
-        "where project=? and lower(name) like lower(?) escape '!' and (?=-1 or enabled=?) and "
-        "exists (select 1 from workflow w where w.id=workflow_id and w.trigger_app='crontab')";
+    const std::string where = "where project=? and lower(name) like lower(?) escape '!' and (?=-1 or enabled=?) and " +
+                              std::string(kByCrontab);
     const std::string name = storage::Containing(filter.name);
     const int enabled = filter.enabled ? *filter.enabled : -1;
     return databases.Main().Read([&](storage::Connection& connection) {
@@ -77,6 +79,15 @@ accounts::Page<Crontab> GetCrontabList(storage::Databases& databases, const Cron
                                                enabled, enabled, accounts::PageLimit(filter.limit),
                                                accounts::PageOffset(filter.offset))};
     });
+}
+
+std::optional<base::Time> NextStart(storage::Databases& databases, std::int64_t workflow_id) {
+    const auto row = databases.Main().Read([&](storage::Connection& connection) {
+        return connection.Find<Crontab>("where workflow_id=? and enabled=? and " + std::string(kByCrontab), workflow_id,
+                                        true);
+    });
+    if (!row) return std::nullopt;
+    return NextDue(ParseSchedule(row->cron), std::chrono::floor<std::chrono::seconds>(base::Now()), LocalZone);
 }
 
 }  // namespace triggers

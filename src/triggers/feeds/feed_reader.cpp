@@ -13,6 +13,7 @@
 
 #include "base/log/log.h"
 #include "base/reason.h"
+#include "base/text/encoding.h"
 #include "http/client/client.h"
 #include "http/status.h"
 #include "scripts/processes/worker_process.h"
@@ -56,10 +57,9 @@ FeedDocument Fetch(http::Client& client, const std::string& address, const std::
     if (response.status < 200 || response.status > 299)
         base::ThrowInternal(fmt::format("http error: {} {}", response.status, http::StatusText(response.status)),
                             base::Because("status").With("status", std::to_string(response.status)));
-    static const RE2 kCharset(R"((?i)charset\s*=\s*["']?([\w.:-]+))", RE2::Latin1);
-    FeedDocument document{.text = response.body, .address = address};
-    RE2::PartialMatch(response.headers.Get("Content-Type"), kCharset, &document.encoding);
-    return document;
+    return {.text = response.body,
+            .address = address,
+            .encoding = base::EncodingNamedIn(response.headers.Get("Content-Type"))};
 }
 
 // As text, "2026-03-02T09:05:07+01:00" becomes "2026-03-02 09:05:07".

@@ -1,6 +1,7 @@
 #include "triggers/listeners/syslog_message.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 #include <array>
@@ -71,16 +72,34 @@ void ReadTime(std::string_view& rest, SyslogMessage& message) {
     }
 }
 
+// Of RFC 5424: "1 2003-10-11T22:14:15Z host program process kind [data] text", where "-" stands for what isn't known.
+// False for another form.
+bool ReadNewForm(std::string_view text, SyslogMessage& message) {
+    static const re2::RE2 kForm(R"((?s)[1-9]\d{0,2} (?:-|(\d{4}-\d\d-\d\dT\S+)) (?:-|(\S+)) (?:-|(\S+)) \S+ \S+ )"
+                                R"((?:-|(?:\[(?:[^\]"]|"(?:[^"\\]|\\.)*")*\])+)(?: (?:\xEF\xBB\xBF)?(.*))?)",
+                                re2::RE2::Latin1);
+    return re2::RE2::FullMatch(text, kForm, &message.timestamp, &message.hostname, &message.program, &message.message);
+}
+
+// "" when the text goes on with the program, as in "su: text".
+std::string TakeHost(std::string_view& rest) {
+    std::string_view text = rest;
+    std::string host = TakeWord(text);
+    if (host.empty() || host.ends_with(':')) return {};
+    rest = text.substr(1);
+    return host;
+}
+
 }  // namespace
 
 SyslogMessage ParseSyslogMessage(std::string_view text, std::string_view source) {
     SyslogMessage message{.rawMessage = std::string(text), .sourceIp = std::string(source)};
     std::string_view rest = base::Trim(text);
     ReadPriority(rest, message);
+    if (ReadNewForm(rest, message)) return message;
     ReadTime(rest, message);
     SkipBlanks(rest);
-    message.hostname = TakeWord(rest);
-    if (!message.hostname.empty()) rest.remove_prefix(1);
+    message.hostname = TakeHost(rest);
 
     const auto colon = rest.find(':');
     if (colon != std::string_view::npos && colon > 0) {

@@ -23,8 +23,8 @@ struct SyslogMessage {
 BOOST_DESCRIBE_STRUCT(SyslogMessage, (),
                       (facility, severity, timestamp, hostname, program, message, rawMessage, sourceIp))
 
-// Splits a message of RFC 3164, also with a time stamp of RFC 3339. Any other text is read as far as it fits, and is
-// always whole in `rawMessage`.
+// Splits a message of RFC 5424, or of RFC 3164, also with a time stamp of RFC 3339. Any other text is read as far as it
+// fits, and is always whole in `rawMessage`.
 SyslogMessage ParseSyslogMessage(std::string_view text, std::string_view source);
 
 }  // namespace triggers
