@@ -13,6 +13,7 @@
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "scripts/runner.h"
+#include "scripts/sandbox/hidden_params.h"
 #include "scripts/scratch.h"
 
 namespace scripts {
@@ -203,7 +204,9 @@ CustomResult Runner::RunCustom(const CustomCode& code, const std::stop_token& st
     Scratch scratch(command.ownFolders.back(), code.name, command.user);
     const auto [output, result] = scratch.AddOpenFile(".json", "{}");
     const std::string script = scratch.AddFile(program->extension, code.code + std::string(program->bootstrap));
-    command.arguments.push_back(script);
+    if (program->lang == "python") AddPythonScript(command, script, {}, scratch);
+    else command.arguments.push_back(script);
+    UseNodeModules(command);
     command.arguments.push_back(scratch.AddFile(".json", json::Text(code.parameters)));
     command.arguments.push_back(output);
 

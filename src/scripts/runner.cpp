@@ -47,6 +47,7 @@ struct Tool {
     bool tellsStatus = false;                      // its failures end with the exit status
     AddScriptWithParams* addWithParams = nullptr;  // null: it takes no parameters
     bool compiles = false;
+    bool needsPreparation = false;  // by the above, even without parameters
 };
 
 // Null for the embedded languages.
@@ -55,7 +56,8 @@ const Tool* Runner::ToolOf(Language language) const {
                              .extension = ".py",
                              .package = "python3",
                              .tellsStatus = true,
-                             .addWithParams = AddPythonScript};
+                             .addWithParams = AddPythonScript,
+                             .needsPreparation = true};
     static const Tool javascript{
         .command = {"node"}, .extension = ".js", .package = "nodejs", .addWithParams = AddJavaScript};
     static const Tool php{.command = {"php"},
@@ -334,6 +336,13 @@ bool Runner::CanSwitchUsers() try {
     return false;
 }
 
+void Runner::UseNodeModules(Command& command) {
+    const fs::path& folder = command.ownFolders.front();
+    const char* const others = std::getenv("NODE_PATH");
+    command.variables["NODE_PATH"] = fmt::format("{}:{}{}{}", (folder / "node_modules").native(), folder.native(),
+                                                 others ? ":" : "", others ? others : "");
+}
+
 void Runner::UseGoFolders(Command& command, Scratch& scratch) {
     // When it is killed, the compiler leaves its work behind. Its cache holds the project's code.
     command.variables["GOTMPDIR"] = scratch.AddFolder();
@@ -369,14 +378,13 @@ Output Runner::RunProgram(const Script& script, const std::stop_token& stop, con
     const bool runs_in_place = !image && base::IsWithin(command.ownFolders.front(), script.file) &&
                                (!tool.compiles || script.file.ends_with(tool.extension));
     const std::string file = runs_in_place ? script.file : scratch.AddFile(tool.extension, script.code);
-    if (!tool.addWithParams || script.params.empty()) {
-        command.arguments.push_back(file);
-    } else if (script.paramsAsFiles) {
-        command.arguments.push_back(file);
+    const bool hides_params = tool.addWithParams && !script.params.empty() && !script.paramsAsFiles;
+    if (hides_params || tool.needsPreparation)
+        tool.addWithParams(command, file, hides_params ? script.params : std::vector<std::string>(), scratch);
+    else command.arguments.push_back(file);
+    if (tool.addWithParams && script.paramsAsFiles)
         for (const std::string& param : script.params) command.arguments.push_back(scratch.AddFile(".txt", param));
-    } else {
-        tool.addWithParams(command, file, script.params, scratch);
-    }
+    if (!image) UseNodeModules(command);
     if (tool.compiles && !image) UseGoFolders(command, scratch);
 
     Ended ended;

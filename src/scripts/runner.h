@@ -167,9 +167,13 @@ public:
     Command CommandForTool(const std::string& name, std::vector<std::string> arguments);
     // Runs them. Whoever has them run says what a limit means.
     scripts::Processes& Processes() { return processes_; }
+    // Which files are the server's, and closed to all that works for people.
+    const Sandbox& ClosedFiles() const { return sandbox_; }
     // Throws Error only for a command that is stopped or reaches a limit.
     Ended RunCommand(const Command& command, std::chrono::steady_clock::time_point deadline,
                      const std::stop_token& stop);
+    // Code in JavaScript that lies elsewhere finds the modules in the project's folder.
+    static void UseNodeModules(Command& command);
     // Has the go tool work in the project's folders.
     static void UseGoFolders(Command& command, Scratch& scratch);
 

@@ -8,6 +8,7 @@
 #include "base/error.h"
 #include "base/json/json.h"
 #include "base/reason.h"
+#include "base/text/encoding.h"
 #include "base/text/utf8.h"
 #include "http/client/client.h"
 #include "scripts/interpreters/job.h"
@@ -100,7 +101,8 @@ json::Value Send(const std::string& method, const std::string& url, const std::s
         request.headers.Set("Content-Type", "application/json");
     try {
         const http::Response response = client.Send(request);
-        return {{"status", response.status}, {"body", base::ToUtf8(response.body)}};
+        return {{"status", response.status},
+                {"body", base::DecodeText(response.body, response.headers.Get("Content-Type"))}};
     } catch (const base::Error& error) {
         // Nobody can tell where an address leads that can't be read.
         if (base::ReasonOf(error).code == "address") base::ThrowInvalid(std::string(http::kInnerAddress));

@@ -52,7 +52,7 @@ class Collector {
 public:
     enum class Keeps { All, End };
 
-    explicit Collector(Keeps keeps) : keeps_(keeps) {
+    Collector(Keeps keeps, const Processes::Listener& listener) : keeps_(keeps), listener_(listener) {
         int ends[2];
         if (::pipe2(ends, O_CLOEXEC) != 0)
             throw base::Error(base::codes::kInternal, "can't start the script", std::strerror(errno));
@@ -85,12 +85,14 @@ private:
     bool Add(std::string_view piece) {
         if (keeps_ == Keeps::All && text.size() + piece.size() > Processes::kMaxOutput) return false;
         text.append(piece);
+        if (listener_) listener_(piece);
         if (keeps_ == Keeps::End && text.size() > Processes::kKeptOfDaemon)
             text.erase(0, text.size() - Processes::kKeptOfDaemon);
         return true;
     }
 
     const Keeps keeps_;
+    const Processes::Listener& listener_;
     base::File reading_;
     base::File writing_;
 };
@@ -145,11 +147,11 @@ std::optional<Ended::Why> Processes::WhyNotBegin(Clock::time_point deadline, con
 }
 
 Ended Processes::Supervise(const Command& command, Clock::time_point deadline, const std::stop_token& stop,
-                           const Started* started) {
+                           const Started* started, const Listener& listener) {
     if (const auto why = WhyNotBegin(deadline, stop)) return {.why = *why};
     const Collector::Keeps keeps = started ? Collector::Keeps::End : Collector::Keeps::All;
-    Collector output(keeps);
-    Collector errors(keeps);
+    Collector output(keeps, listener);
+    Collector errors(keeps, listener);
     const StopEvent stop_event(stop, end_.get_token());
     const auto child = Start(command, {-1, output.Writing(), errors.Writing()});
     output.CloseWriting();

@@ -54,14 +54,17 @@ public:
     // Takes the environment as it is now, without the server's settings. `folder` is where the server works.
     explicit Processes(std::int64_t max_memory, const std::filesystem::path& folder = ".");
 
+    // Hears what a program prints, as it comes.
+    using Listener = std::function<void(std::string_view piece)>;
     // Blocks until the program has ended. What it leaves behind ends with it.
-    Ended Run(const Command& command, std::chrono::steady_clock::time_point deadline, const std::stop_token& stop) {
-        return Supervise(command, deadline, stop, nullptr);
+    Ended Run(const Command& command, std::chrono::steady_clock::time_point deadline, const std::stop_token& stop,
+              const Listener& listener = {}) {
+        return Supervise(command, deadline, stop, nullptr, listener);
     }
     // The same for a program that may run for months: it has no time limit, and only the end of its output is kept.
     // `started` learns its process.
     Ended RunDaemon(const Command& command, const std::stop_token& stop, const std::function<void(pid_t)>& started) {
-        return Supervise(command, std::chrono::steady_clock::time_point::max(), stop, &started);
+        return Supervise(command, std::chrono::steady_clock::time_point::max(), stop, &started, {});
     }
     // Starts a long-lived program. The limits apply only while the ResourceWatchdog holds it.
     std::unique_ptr<Child> Start(const Command& command, std::initializer_list<int> files);
@@ -83,7 +86,7 @@ private:
 
     // `started` is given for a daemon only.
     Ended Supervise(const Command& command, std::chrono::steady_clock::time_point deadline, const std::stop_token& stop,
-                    const Started* started);
+                    const Started* started, const Listener& listener);
 
     const Environment environment_;
     const std::string server_mark_;

@@ -6,11 +6,13 @@
 namespace scripts {
 namespace {
 
-// Tracebacks leave out the frame of these lines.
+// Tracebacks leave out the frame of these lines. The code finds modules in the folder where it starts, too, but only
+// after Python's own.
 constexpr const char* kPython = R"(import os, sys
 sys.argv = sys.argv[1:] + [os.environ.pop(name) for name in os.environ.pop("QUENRIFT_PARAMS").split()]
 __file__ = sys.argv[0]
 sys.path[0] = os.path.dirname(__file__)
+sys.path.append(os.getcwd())
 sys.excepthook = lambda kind, error, trace, show=sys.excepthook: show(
     kind, error.with_traceback(trace and trace.tb_next), trace and trace.tb_next)
 del os, sys

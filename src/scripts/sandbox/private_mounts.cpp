@@ -61,6 +61,8 @@ PrivateMounts::PrivateMounts(View view)
     for (const View::Pair& file : view_.files) kept.push_back(file.to);
     if (kept.size() > kMaxKept) base::ThrowInternal("too many folders for one sandbox");
     kept.resize(kept.size() - view_.files.size());
+    // A link may stand in a folder that nothing else is kept of.
+    for (const View::Pair& link : view_.links) kept.push_back(link.at.parent_path());
     made_ = WithAncestors(kept);
 }
 

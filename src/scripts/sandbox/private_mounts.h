@@ -39,7 +39,7 @@ private:
     bool Unshare() const;
 
     const View view_;
-    Paths made_;  // the kept folders and those on the way to them
+    Paths made_;  // the kept folders, those of links, and those on the way to them
     const std::string user_map_;
     const std::string group_map_;
 };

@@ -173,6 +173,11 @@ bool Sandbox::IsClosed(const fs::path& file, const Paths& own) const {
     return holds("/proc") || (std::ranges::any_of(server_files_, holds) && std::ranges::none_of(own, holds));
 }
 
+bool Sandbox::HoldsClosed(const fs::path& folder) const {
+    return IsClosed(folder, {}) ||
+           std::ranges::any_of(server_files_, [&](const fs::path& file) { return base::IsWithin(folder, file); });
+}
+
 bool Sandbox::IsTmpOpen() const { return std::ranges::none_of(closed_, IsInTmp); }
 
 // Another user must be able to reach its folders, also where the server lies below one that only its owner may enter.

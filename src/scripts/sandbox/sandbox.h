@@ -54,6 +54,8 @@ public:
     // Whether a file, named without links, is closed to all children but those that own one of these folders. Holds on
     // any kernel.
     bool IsClosed(const std::filesystem::path& file, const Paths& own) const;
+    // Whether somebody who reaches all of a folder, named without links, would reach what is closed.
+    bool HoldsClosed(const std::filesystem::path& folder) const;
 
     // False when closed paths lie in /tmp, so that children can't make files directly in it.
     bool IsTmpOpen() const;
