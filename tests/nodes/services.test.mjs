@@ -38,8 +38,14 @@ const paths = {
   "/marked": (response) => response.end('\uFEFF{"city": "Köln"}'),
   "/latin": (response) =>
     response.setHeader("Content-Type", "text/plain; charset=iso-8859-1").end(Buffer.from("Köln", "latin1")),
+  "/unnamed": (response) => response.setHeader("Content-Type", "text/csv").end(Buffer.from("Köln", "latin1")),
   "/picture": (response) => response.setHeader("Content-Type", "image/png").end(picture),
   "/archive": (response) => response.setHeader("Content-Type", "Application/ZIP; x=1").end(picture),
+  "/table": (response) =>
+    response
+      .setHeader("Content-Type", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet")
+      .end(picture),
+  "/bare": (response) => response.end(picture),
   "/drawing": (response) => response.setHeader("Content-Type", "image/svg+xml").end("<svg/>"),
   "/odd": (response) => response.setHeader("Content-Type", "text/plain").end(Buffer.from([65, 255])),
   "/stall": () => {},
@@ -67,8 +73,11 @@ test("a file that a web service sends arrives whole, and a text as text", async 
   const cases = [
     ["/picture", file],
     ["/archive", file],
+    ["/table", file],
+    ["/bare", file],
     ["/drawing", ["<svg/>", undefined]],
-    ["/odd", ["A\uFFFD", undefined]],
+    ["/odd", ["Aÿ", undefined]],
+    ["/unnamed", ["Köln", undefined]],
   ];
   for (const [path, expected] of cases) {
     const { output } = await run("api-request", { method: "GET", url: site + path });
@@ -219,6 +228,48 @@ test("a workflow reads a web page", async () => {
   assert.match((await read({}, "/broken")).error, /\/broken status code==500, not 200, response:\{"method":"GET"/);
 });
 
+const feed = `
+<?xml version="1.0" encoding="ISO-8859-1"?>
+<rss xmlns:media="http://search.yahoo.com/mrss/"><channel><title>News</title>
+  <item><link>https://a.example/1</link><pubDate>Mon</pubDate><title><![CDATA[Tea & <b>milk</b>]]></title>
+    <media:content url="/1.png"/><order id="1"/><note>Köln</note></item>
+  <item><link>https://a.example/2</link><pubDate>Tue</pubDate><title>2</title>
+    <media:content url="/2.png"/><order id="2"/><note>x</note></item>
+</channel></rss>`;
+const atom = `<feed xmlns="http://www.w3.org/2005/Atom"><entry><title>a</title></entry><entry><title>b</title></entry></feed>`;
+const orders = {
+  orders: [
+    { id: 7, item: { name: "tea" } },
+    { id: 8, item: { name: "milk" } },
+  ],
+  "next page": null,
+};
+
+test("XML and JSON are read as what they are", async (t) => {
+  for (const [name, type, body, rule, wanted] of [
+    ["a feed's links", "xml", feed, { xpath: "//item/link" }, ["https://a.example/1", "https://a.example/2"]],
+    ["capitals", "xml", feed, { css: "item > pubDate" }, ["Mon", "Tue"]],
+    ["a CDATA section", "xml", feed, { xpath: "//item[1]/title" }, ["Tea & <b>milk</b>"]],
+    ["a name with a prefix", "xml", feed, { xpath: "//media:content", value: "@url" }, ["/1.png", "/2.png"]],
+    ["what follows an empty element", "xml", feed, { xpath: "//order/following-sibling::note" }, ["Köln", "x"]],
+    ["markup", "xml", feed, { xpath: "//item[2]/order", value: "." }, ['<order id="2"/>']],
+    ["a namespace without a prefix", "xml", atom, { xpath: "/feed/entry/title" }, ["a", "b"]],
+    ["a large file", "xml", `<a>${'<b c="1"/>'.repeat(100_000)}</a>`, { xpath: "/a/b[last()]", value: "@c" }, ["1"]],
+    ["a rule that was made for HTML", "xml", feed, { xpath: "//item/pubdate" }, ["Mon", "Tue"]],
+    ["a page that isn't XML", "xml", page, { css: ".last a" }, ["Cherry"]],
+    ["members", "json", JSON.stringify(orders), { xpath: "//orders/item/name" }, ["tea", "milk"]],
+    ["a condition", "json", JSON.stringify(orders), { xpath: "/orders[id > 7]/item" }, ["milk"]],
+    ["a list", "json", "[1, 2.5]", { css: "item" }, ["1", "2.5"]],
+    ["a page that isn't JSON", "json", page, { css: ".last a" }, ["Cherry"]],
+  ])
+    await t.test(name, async () => {
+      paths["/data"] = (response) => response.end(Buffer.from(body, "latin1"));
+      const extract = JSON.stringify({ a: { value: "string(.)", ...rule } });
+      const { output, error } = await run("html-extract", { url: `${site}/data`, type, extract });
+      assert.deepEqual(error || output.map((row) => row.a), wanted);
+    });
+});
+
 test("a stop ends a search that would take hours", async () => {
   let sentAt = Infinity;
   paths["/list"] = (response) => response.end("<li>".repeat(100_000), () => (sentAt = Date.now()));
@@ -244,7 +295,7 @@ test("pages are read as browsers read them, or not at all", async (t) => {
       ["<div><p>grün</p><p>果</p></div>"],
       { value: "." },
     ],
-    ["a byte that is no letter", bytes("<p>a\xff<p>\xc3\xbc\0!"), "p", ["a\ufffd", "ü!"]],
+    ["a byte that is no letter", bytes(`<p>a\xff<p>${"\xc3\xbc".repeat(4)}\0!`), "p", ["a\ufffd", "üüüü!"]],
     ["the server's encoding", bytes("<p>\x80\xfc"), "p", ["€ü"], { type: "text/html; charset=ISO-8859-1" }],
     [
       "the page's encoding",

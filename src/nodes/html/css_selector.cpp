@@ -31,7 +31,7 @@ std::string Last(std::string_view name) { return fmt::format("not(following-sibl
 
 class Reader {
 public:
-    explicit Reader(std::string_view text) : text_(text) {}
+    Reader(std::string_view text, CssNames names) : text_(text), names_(names) {}
 
     std::string Selectors() {
         if (text_.size() > kMaxLetters) Refuse();
@@ -112,7 +112,7 @@ private:
         std::string name;
         const std::size_t start = at_;
         if (!TakeIf('*') && IsName(Next())) {
-            name = base::Lower(Name());
+            name = NameInPage();
             conditions = fmt::format("[self::{}]", name);
         }
         while (const char c = Next()) {
@@ -137,7 +137,7 @@ private:
 
     std::string Attribute() {
         SkipBlanks();
-        const std::string name = base::Lower(Name());
+        const std::string name = NameInPage();
         SkipBlanks();
         if (TakeIf(']')) return "@" + name;
         const char kind = Next();
@@ -225,6 +225,9 @@ private:
     }
 
     // A backslash escapes the next character.
+    // Of an element or attribute.
+    std::string NameInPage() { return names_ == CssNames::Small ? base::Lower(Name()) : Name(); }
+
     std::string Name() {
         std::string name;
         for (; at_ < text_.size(); ++at_) {
@@ -249,12 +252,13 @@ private:
     }
 
     const std::string_view text_;
+    const CssNames names_;
     std::size_t at_ = 0;
 };
 
 }  // namespace
 
-std::string XPathOfCss(std::string_view selector) { return Reader(selector).Selectors(); }
+std::string XPathOfCss(std::string_view selector, CssNames names) { return Reader(selector, names).Selectors(); }
 
 std::string XPathText(std::string_view text) {
     if (text.find('\'') == text.npos) return fmt::format("'{}'", text);

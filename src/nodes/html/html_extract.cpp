@@ -5,8 +5,6 @@
 #include "engine/parameters/parameters.h"
 #include "engine/parameters/path.h"
 #include "http/client/client.h"
-#include "nodes/html/css_selector.h"
-#include "nodes/html/html_encoding.h"
 #include "nodes/html/html_search.h"
 #include "nodes/nodes.h"
 
@@ -58,7 +56,7 @@ private:
             return Fail(fmt::format("{} status code=={}, not 200, response:{}", http::WithoutSecrets(url),
                                     response.status, base::ToUtf8(response.body.substr(0, kMaxShown))),
                         base::Because("status").At("url").With("status", std::to_string(response.status)));
-        LookUp(PageText(response), end);
+        LookUp(response, end);
 
         std::optional<std::size_t> count;
         json::Object counts;
@@ -125,17 +123,17 @@ private:
         return name;
     }
 
-    void LookUp(std::string_view page, std::chrono::steady_clock::time_point deadline) {
+    void LookUp(const http::Response& page, std::chrono::steady_clock::time_point deadline) {
         std::vector<HtmlQuery> queries;
         for (const Field& field : fields_) {
             if (field.isConstant) continue;
             queries.push_back({.field = field.name,
-                               .xpath = field.isCss ? XPathOfCss(field.expression) : field.expression,
+                               .isCss = field.isCss,
+                               .expression = field.expression,
                                .value = field.value,
-                               .attribute = AttributeOf(field.value),
-                               .skipsMissing = field.isCss});
+                               .attribute = AttributeOf(field.value)});
         }
-        auto found = SearchPage(page, queries, deadline, StopToken());
+        auto found = SearchPage(page, Settings().Text("type"), queries, deadline, StopToken());
         auto next = found.begin();
         for (Field& field : fields_)
             if (!field.isConstant) field.values = std::move(*next++);

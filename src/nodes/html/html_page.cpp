@@ -26,6 +26,15 @@ struct Free {
 
 const xmlChar* Bytes(const std::string& text) { return reinterpret_cast<const xmlChar*>(text.c_str()); }
 
+bool IsHtml(const xmlNode* node) { return node->doc->type == XML_HTML_DOCUMENT_NODE; }
+
+// Of a file with data.
+std::string Markup(xmlNode* node) {
+    const std::unique_ptr<xmlBuffer, void (*)(xmlBuffer*)> buffer(xmlBufferCreate(), xmlBufferFree);
+    xmlNodeDump(buffer.get(), node->doc, node, 0, 0);
+    return reinterpret_cast<const char*>(xmlBufferContent(buffer.get()));
+}
+
 // Splits at a character that is outside quotes and brackets.
 std::vector<std::string> Cut(std::string_view text, char separator) {
     std::vector<std::string> pieces(1);
@@ -48,13 +57,13 @@ std::vector<std::string> Cut(std::string_view text, char separator) {
 // The steps of a plain path; none when it is anything else, a function's value for example.
 std::vector<std::string> StepsOf(std::string_view path) {
     static const re2::RE2 kStep(
-        R"(\s*(?:\.|\.\.|(?:[a-z-]+\s*::\s*|@)?(?:[\pL_][\w\pL.-]*|\*|(?:node|text|comment)\(\s*\)))\s*(?:\[(?s:.*)\]\s*)?)");
+        R"(\s*(?:\.|\.\.|(?:[a-z-]+\s*::\s*|@)?(?:(?:[\pL_][\w\pL.-]*:)?(?:[\pL_][\w\pL.-]*|\*)|(?:node|text|comment)\(\s*\)))\s*(?:\[(?s:.*)\]\s*)?)");
     path = base::Trim(path);
     if (path == "/") return {};
     std::vector<std::string> steps = Cut(path, '/');
     // An absolute path begins at the page, like every other.
     if (path.starts_with('/')) steps.erase(steps.begin());
-    static const re2::RE2 kName(R"(\s*(?:[\pL_][\w\pL.-]*|\*)\s*)");
+    static const re2::RE2 kName(R"(\s*(?:[\pL_][\w\pL.-]*:)?(?:[\pL_][\w\pL.-]*|\*)\s*)");
     for (std::size_t at = 0; at < steps.size(); ++at) {
         std::string& step = steps[at];
         if (step.empty() && at + 1 < steps.size() && re2::RE2::FullMatch(steps[at + 1], kName)) {
@@ -70,17 +79,25 @@ std::vector<std::string> StepsOf(std::string_view path) {
 
 }  // namespace
 
-HtmlPage::HtmlPage(std::string_view text) : tree_(text) {
+HtmlPage::HtmlPage(std::variant<HtmlTree, DataTree> tree) : tree_(std::move(tree)) {
     // For this thread; libxml2 would print to the terminal.
     xmlSetStructuredErrorFunc(nullptr, [](void*, xmlError*) {});
-    xmlXPathOrderDocElems(tree_.Document());
+    xmlXPathOrderDocElems(Document());
+}
+
+xmlDoc* HtmlPage::Document() const {
+    const auto* const data = std::get_if<DataTree>(&tree_);
+    return data ? data->document.get() : std::get<HtmlTree>(tree_).Document();
 }
 
 // libxml2 merges the results from many nodes in quadratic time. So it is asked for one step from one node at a time,
 // and the results are merged here.
 std::optional<std::vector<xmlNode*>> HtmlPage::Find(const std::string& expression) const {
-    const std::unique_ptr<xmlXPathContext, Free> context(xmlXPathNewContext(tree_.Document()));
+    const std::unique_ptr<xmlXPathContext, Free> context(xmlXPathNewContext(Document()));
     context->opLimit = kMaxSteps;
+    if (const auto* const data = std::get_if<DataTree>(&tree_))
+        for (const auto& [prefix, address] : data->namespaces)
+            xmlXPathRegisterNs(context.get(), Bytes(prefix), Bytes(address));
     if (!std::unique_ptr<xmlXPathCompExpr, Free>(xmlXPathCtxtCompile(context.get(), Bytes(expression))))
         return std::nullopt;
 
@@ -88,7 +105,7 @@ std::optional<std::vector<xmlNode*>> HtmlPage::Find(const std::string& expressio
     for (const std::string& path : Cut(expression, '|')) {
         std::vector<std::string> steps = StepsOf(path);
         if (steps.empty()) steps = {path};
-        std::unordered_set<xmlNode*> from = {reinterpret_cast<xmlNode*>(tree_.Document())};
+        std::unordered_set<xmlNode*> from = {reinterpret_cast<xmlNode*>(Document())};
         for (const std::string& step : steps) {
             const std::unique_ptr<xmlXPathCompExpr, Free> compiled(xmlXPathCtxtCompile(context.get(), Bytes(step)));
             if (!compiled) return std::nullopt;
@@ -124,12 +141,22 @@ std::string HtmlPage::Text(xmlNode* node) {
 
 std::optional<std::string> HtmlPage::Attribute(xmlNode* node, const std::string& name) {
     if (node->type != XML_ELEMENT_NODE) return std::nullopt;
-    const std::unique_ptr<xmlChar, Free> text(xmlGetProp(node, Bytes(base::Lower(name))));
+    const std::unique_ptr<xmlChar, Free> text(xmlGetProp(node, Bytes(IsHtml(node) ? base::Lower(name) : name)));
     if (!text) return std::nullopt;
     return reinterpret_cast<char*>(text.get());
 }
 
-std::string HtmlPage::Outer(xmlNode* node) { return node->type == XML_ELEMENT_NODE ? OuterHtml(node) : Text(node); }
-std::string HtmlPage::Inner(xmlNode* node) { return node->type == XML_ELEMENT_NODE ? InnerHtml(node) : Text(node); }
+std::string HtmlPage::Outer(xmlNode* node) {
+    if (node->type != XML_ELEMENT_NODE) return Text(node);
+    return IsHtml(node) ? OuterHtml(node) : Markup(node);
+}
+
+std::string HtmlPage::Inner(xmlNode* node) {
+    if (node->type != XML_ELEMENT_NODE) return Text(node);
+    if (IsHtml(node)) return InnerHtml(node);
+    std::string markup;
+    for (xmlNode* child = node->children; child; child = child->next) markup += Markup(child);
+    return markup;
+}
 
 }  // namespace nodes

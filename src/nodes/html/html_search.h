@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/json/json.h"
+#include "http/message.h"
 
 // Pages come from anywhere. On some the HTML parser or XPath takes quadratic time or memory, and neither can be
 // interrupted. So a page is parsed and searched in a worker process, which is killed on a stop, a timeout or at the
@@ -17,15 +18,17 @@ namespace nodes {
 
 struct HtmlQuery {
     std::string field;  // for the messages
-    std::string xpath;
-    std::string value;          // of each node found: "string(.)" its text, "." its outer HTML, else its inner HTML
-    std::string attribute;      // unless empty: this attribute in place of `value`
-    bool skipsMissing = false;  // a node without the attribute gives nothing, instead of ""
+    bool isCss = false;
+    std::string expression;  // a CSS selector, or else XPath
+    std::string value;       // of each node found: "string(.)" its text, "." its outer HTML, else its inner HTML
+    std::string attribute;  // unless empty: this attribute in place of `value`. With CSS, nodes without it are left out
 };
-BOOST_DESCRIBE_STRUCT(HtmlQuery, (), (field, xpath, value, attribute, skipsMissing))
+BOOST_DESCRIBE_STRUCT(HtmlQuery, (), (field, isCss, expression, value, attribute))
 
-// For each query the values that it finds in a page in UTF-8. Throws Error when one finds none, and at a limit.
-std::vector<std::vector<std::string>> SearchPage(std::string_view page, const std::vector<HtmlQuery>& queries,
+// For each query the values that it finds in a page. It is read as its `type` says, "html", "xml" or "json", and as
+// HTML if one of the queries finds nothing then. Throws Error when one finds nothing there either, and at a limit.
+std::vector<std::vector<std::string>> SearchPage(const http::Response& page, const std::string& type,
+                                                 const std::vector<HtmlQuery>& queries,
                                                  std::chrono::steady_clock::time_point deadline,
                                                  const std::stop_token& stop);
 

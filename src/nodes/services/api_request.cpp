@@ -8,11 +8,11 @@
 #include <map>
 
 #include "base/crypto/crypto.h"
+#include "base/text/encoding.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "engine/parameters/path.h"
 #include "http/client/client.h"
-#include "nodes/html/html_encoding.h"
 #include "nodes/nodes.h"
 
 namespace nodes {
@@ -146,17 +146,18 @@ private:
             output.emplace("body", base::Base64(response.body));
             output.emplace("encoding", "base64");
         } else {
-            output.emplace("body", Body(AnswerText(response)));
+            output.emplace("body", Body(base::DecodeText(response.body, response.headers.Get("Content-Type"))));
         }
         return output;
     }
 
-    // Whether the body would be damaged as a text.
+    // Whether the body would be damaged as a text: it isn't UTF-8, and nothing says that it is a text of another
+    // encoding.
     static bool IsFile(const http::Response& response) {
-        static const RE2 types(
-            R"((?i)\s*(?:(?:image|audio|video)/[^;]*|application/(?:octet-stream|pdf|vnd\.rar|)"
-            R"(java-archive|(?:x-)?(?:zip|gzip|bzip2?|xz|zstd|g?tar|7z|rar)(?:-compressed)?))\s*(?:;.*)?)");
-        return RE2::FullMatch(response.headers.Get("Content-Type"), types) && !base::IsUtf8(response.body);
+        static const RE2 texts(
+            R"((?i)\s*(?:text/.*|.*;\s*charset=.*|)"
+            R"([^/;]*/(?:[^;]*[+.-])?(?:json|xml|javascript|ecmascript|yaml|sql|x-www-form-urlencoded)\s*(?:;.*)?))");
+        return !base::IsUtf8(response.body) && !RE2::FullMatch(response.headers.Get("Content-Type"), texts);
     }
 
     // A non-empty object or list is parsed; everything else stays a string.
