@@ -195,10 +195,15 @@ test("documents of each form are read", async () => {
 ${stream}
 endstream endobj
 trailer<</Root 1 0 R>>`;
+  const page = `<!doctype html><html><head><title>Fruit</title><style>p { color: red }</style></head><body>
+    <script>document.write("<p>no</p>")</script><p>Apples &amp;
+    <b>pears</b><table><tr><td>are<td>ripe<tr><td>in<td>may</table></body></html>`;
   for (const [name, content, expected] of [
     ["trees.docx", zip("trees.docx", { "word/document.xml": document }), "Trees & bushes\ngrow"],
     ["rivers.pdf", pdf, "Rivers flow"],
     ["old.txt", Buffer.from([0xca, 0xfd, 0xbe, 0xdd]), "数据"],
+    ["western.txt", Buffer.from("Björn grüßt Köln", "latin1"), "Björn grüßt Köln"],
+    ["page.html", page, "Fruit\n\nApples & pears\n\nare\tripe\nin\tmay"],
     ["wide.txt", Buffer.from("\ufeffWide", "utf16le"), "Wide"],
     ["about.md", "A PDF begins with %PDF-1.7.", "A PDF begins with %PDF-1.7."],
   ]) {
@@ -221,6 +226,8 @@ test("a base can be read again, and moved to a Qdrant server", async () => {
   await owner.post("/v1/rag/update_knowledge", { id, ...settings });
   const { name, desc } = await fetchBase(id);
   assert.deepEqual([name, desc], ["Manual", "How to run it"]);
+  await owner.post("/v1/rag/rename_knowledge", { id, name: " Handbook " });
+  assert.deepEqual([(await fetchBase(id)).name, (await fetchBase(id)).desc], ["Handbook", desc]);
 
   const collections = new Map();
   const cosine = (a, b) => a.reduce((sum, number, at) => sum + number * b[at], 0);

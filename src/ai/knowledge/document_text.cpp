@@ -13,6 +13,7 @@
 #include <chrono>
 #include <csignal>
 
+#include "ai/knowledge/html_text.h"
 #include "base/files/file.h"
 #include "base/reason.h"
 #include "base/text/encoding.h"
@@ -140,14 +141,12 @@ std::string ReadWorkbook(std::string_view content) {
 }
 
 std::string ReadPlain(const std::string& name, std::string_view content) {
-    constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
-    if (content.starts_with("\xFF\xFE") || content.starts_with("\xFE\xFF")) return *base::Decode(content, "utf-16");
-    if (content.find('\0') != content.npos)
+    const bool is_wide = content.starts_with("\xFF\xFE") || content.starts_with("\xFE\xFF");  // in UTF-16
+    if (!is_wide && content.find('\0') != content.npos)
         base::ThrowInternal(
             fmt::format("file appears to be binary, only text files, PDF, DOCX and XLSX are supported: {}", name),
             base::OnPages("knowledge.wrong_kind"));
-    if (content.starts_with(kUtf8Mark)) content.remove_prefix(kUtf8Mark.size());
-    return base::IsUtf8(content) ? std::string(content) : *base::Decode(content, "gb18030");
+    return IsHtml(name, content) ? TextOfHtml(base::DecodePage(content)) : base::DecodeText(content);
 }
 
 std::string Read(const std::string& name, std::string_view content) {

@@ -251,17 +251,27 @@ void KnowledgeBases::UpdateKnowledge(Knowledge current, const Knowledge& wanted,
         replaced = databases_.Main().Write([&](storage::Connection& connection) {
             auto row = connection.Find<Knowledge>("where id=?", next.id);
             connection.Update<Knowledge>(
-                "name=?, `desc`=?, filename=?, collection_name=?, file_id=?, file_path=?, sep=?, chunk_size=?, "
-                "chunk_overlap=?, top_k=?, "
-                "score_threshold=?, db_server=?, db=?, llm_server=?, llm_model=?, llm_cred_id=? where id=?",
-                next.name, next.desc, next.filename, next.collectionName, next.fileId, next.filePath, next.sep,
-                next.chunkSize, next.chunkOverlap, next.topK, next.scoreThreshold, next.dbServer, next.db,
-                next.llmServer, next.llmModel, next.llmCredId, next.id);
+                "filename=?, collection_name=?, file_id=?, file_path=?, sep=?, chunk_size=?, chunk_overlap=?, "
+                "top_k=?, score_threshold=?, db_server=?, db=?, llm_server=?, llm_model=?, llm_cred_id=? where id=?",
+                next.filename, next.collectionName, next.fileId, next.filePath, next.sep, next.chunkSize,
+                next.chunkOverlap, next.topK, next.scoreThreshold, next.dbServer, next.db, next.llmServer,
+                next.llmModel, next.llmCredId, next.id);
             return row;
         });
     });
     if (!replaced || next.collectionName != replaced->collectionName) RemoveIfUnused(replaced ? *replaced : next);
     if (!replaced) base::ThrowInternal("the knowledge base was deleted meanwhile");
+}
+
+void KnowledgeBases::RenameKnowledge(const std::string& project, std::int64_t id,
+                                     const std::optional<std::string>& name, const std::optional<std::string>& desc) {
+    const std::string wanted(base::Trim(name.value_or("")));
+    databases_.Main().Write([&](storage::Connection& connection) {
+        const auto row = connection.Find<Knowledge>("where id=? and project=?", id, project);
+        if (!row) throw base::Error(base::codes::kNotExist);
+        connection.Update<Knowledge>("name=?, `desc`=? where id=?", wanted.empty() ? row->name : wanted,
+                                     desc.value_or(row->desc), id);
+    });
 }
 
 void KnowledgeBases::DeleteKnowledge(const std::string& project, const std::vector<std::int64_t>& ids) {

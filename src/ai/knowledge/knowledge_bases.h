@@ -57,9 +57,13 @@ public:
     std::string GetChunks(const Knowledge& knowledge) const;
 
     // Both read the document, have it embedded and return when it can be searched; they throw Error and leave what was
-    // there if that fails. `wanted` holds what a person has chosen. A new base has its vectors in its folder.
+    // there if that fails. `wanted` holds what a person has chosen; an update leaves the name and description alone. A
+    // new base has its vectors in its folder.
     std::int64_t AddKnowledge(Knowledge wanted, const std::stop_token& stop);
     void UpdateKnowledge(Knowledge current, const Knowledge& wanted, const std::stop_token& stop);
+    // What isn't given stays, and so does the name for a blank one. Throws Error when the project has no such base.
+    void RenameKnowledge(const std::string& project, std::int64_t id, const std::optional<std::string>& name,
+                         const std::optional<std::string>& desc);
     void DeleteKnowledge(const std::string& project, const std::vector<std::int64_t>& ids);
 
     // By meaning alone. Throws Error when there is no such base; `count` below 1 stands for 5.
