@@ -111,6 +111,13 @@ test("each failure names its reason, its setting and the values that the advice 
     [script("lua_vm", "while true do end", { timeout: 1 }), "too_slow", "timeout"],
     [script("python3", "os.environ"), "forbidden", "code", { name: "os.environ" }],
     [script("lua_vm", "x = 1"), "no_handler", "code"],
+    [
+      script("go", 'package main\nimport _ "example.com/a/b"\nfunc main() {}'),
+      "go_package",
+      "code",
+      { name: "example.com/a/b" },
+      /go\.mod/,
+    ],
     [script("javascript_vm", "1"), "no_handler", "code"],
     [script("python3", "", { snippet_operation: "reference", snippet: "none.py" }), "gone", "snippet"],
     [["condition", { expr: "nope()" }], "code", "expr", undefined, /^attempt to call/],
@@ -139,6 +146,21 @@ test("each failure names its reason, its setting and the values that the advice 
       for (const [, blank] of advice.get(code).matchAll(/\{(\w+)\}/g))
         assert.ok({ setting, ...values }[blank], `nothing fills {${blank}}`);
     });
+});
+
+test("a comparison that fails names its value, in the language of the person for whom the workflow works", async () => {
+  const errorOf = async (value1, value2) => {
+    const condition_list = [{ type: "Number", value1, operation: "gt", value2 }];
+    return (await tryNode(owner, "IF", { condition_list, relation: "and" }, { order: { amount: "many", tax: "" } }))
+      .error;
+  };
+  const amount = "{{start.output.0.order.amount}}";
+  assert.match(await errorOf(amount, "1"), /^start › amount: “many” isn't a number\./);
+  assert.match(await errorOf("1", "few"), /^Compared with: “few” isn't a number\./);
+  await owner.post("/v1/user/modify_language", { lang: "de" });
+  assert.match(await errorOf(amount, "1"), /^start › amount: „many“ ist keine Zahl\./);
+  assert.match(await errorOf("{{start.output.0.order.tax}}", "1"), /^„start › tax“ war leer\./);
+  await owner.post("/v1/user/modify_language", { lang: "en" });
 });
 
 async function runOf(person, uid) {

@@ -128,7 +128,7 @@ for (const type of ["mysql", "postgres"]) {
     const data = Object.fromEntries(each((name, _, given) => [name, given]));
     const one = { lastInsertId: 0, rowAffected: 1 };
     assert.deepEqual(await output(`insert into kinds values (${each((name) => `<${name}>`)})`, data), one);
-    assert.deepEqual(await output(`INSERT into kinds values (${each(() => "null")})`), one);
+    assert.deepEqual(await output(`INSERT into kinds values (${each(() => "<none>")})`, { none: null }), one);
     const row = Object.fromEntries(each((name, _, __, text) => [name, text]));
     assert.deepEqual(await output("select * from kinds limit 1000"), [
       row,
@@ -165,10 +165,13 @@ for (const type of ["mysql", "postgres"]) {
     assert.deepEqual(await output("insert into fruit (name) values (<a>), ('pear');", { a: "fig" }), changes(1, 2));
     assert.match(await failure("insert into fruit (name) values (<a>)", { a: "fig" }), /duplicate/i);
     assert.deepEqual(await output("update fruit set name = <a> where id = 99", { a: "x" }), changes(0, 0));
-    assert.equal(await output("with a as (select 1) select * from a"), "ok");
-    await t.test("also with rows to give", async () =>
-      assert.deepEqual(await output("delete from fruit where id < <n> returning id", { n: 9 }), changes(0, 2)),
-    );
+    await t.test("also with rows to give", async () => {
+      const returned = await output("insert into fruit (name) values (<a>) returning id, name", { a: "plum" });
+      assert.deepEqual(returned, { ...changes(0, 1), rows: [{ id: "4", name: "plum" }] });
+      const deleted = await output("delete from fruit where id < <n> returning id", { n: 4 });
+      assert.deepEqual(deleted, { ...changes(0, 2), rows: [{ id: "1" }, { id: "2" }] });
+      assert.deepEqual(await output("delete from fruit where id = 99 returning id"), { ...changes(0, 0), rows: [] });
+    });
     await t.test("or that it failed in the end", async () => {
       const body = isMysql
         ? "begin select 1; signal sqlstate '45000' set message_text = 'too late'; end"
@@ -177,6 +180,21 @@ for (const type of ["mysql", "postgres"]) {
       assert.match(await failure("call late()"), /too late/);
       assert.doesNotMatch(server.output, /NOTICE/);
     });
+  });
+
+  test(`${type} gives the rows of every statement that has some`, async () => {
+    const { output } = await author(type);
+    const row = [{ a: "1" }];
+    for (const sql of [
+      "with x as (select 1 as a) select * from x",
+      "-- of today\nselect 1 as a",
+      "(select 1 as a)",
+      "select 1 as a fetch first 1 rows only",
+      "select 1 as a fetch first row only",
+    ])
+      assert.deepEqual(await output(sql), row, sql);
+    assert.equal((await output("values (1, 2), (3, 4)")).length, 2);
+    assert.deepEqual(await output("with x as (select 1 as a) select * from x where a > 1"), []);
   });
 
   test(`${type} gives no more rows than allowed`, async (t) => {

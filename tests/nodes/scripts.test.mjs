@@ -103,6 +103,26 @@ test("a stored snippet runs in a workflow, and stays as long as one needs it", a
   assert.equal((await owner.post("/v1/snippet/list", {})).total, 0);
 });
 
+test("code in a node finds the libraries in the project's folder", async () => {
+  const space = join(server.folder, "space", (await owner.post("/v1/user/info")).defaultProjectUuid);
+  mkdirSync(join(space, "node_modules/prices"), { recursive: true });
+  writeFileSync(join(space, "node_modules/prices/index.js"), "module.exports = 'of a package';");
+  writeFileSync(join(space, "rates.js"), "module.exports = 'of a file';");
+  writeFileSync(join(space, "rates.py"), "text = 'of the project'");
+  // It mustn't take the place of Python's own.
+  writeFileSync(join(space, "email.py"), "raise Exception('not this one')");
+  const python = "import email.message, rates, sys; print(rates.text, *sys.argv[1:], end='')";
+  for (const [kind, parameters, expected] of [
+    ["javascript-script", { code: "process.stdout.write(require('prices'))" }, "of a package"],
+    ["javascript-script", { code: "process.stdout.write(require('rates'))", params: ["x"] }, "of a file"],
+    ["python-script", { code: python }, "of the project"],
+    ["python-script", { code: python, params: ["x"] }, "of the project x"],
+  ]) {
+    const { output, error } = await tryNode(owner, kind, { type: "cmd", ...parameters });
+    assert.equal(error || output, expected, kind);
+  }
+});
+
 test("stored and dropped snippets run, also from a copy of the server's folder", async (t) => {
   const first = await startServer();
   t.after(first.stop);

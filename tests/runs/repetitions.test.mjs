@@ -115,6 +115,24 @@ test("a called workflow skips duplicates as its caller would", async () => {
   assert.deepEqual(await dealt(await started(document, '{"order":8}')), [false, false]);
 });
 
+test("a duplicate names the run that had the data, also after that one was finished by its repetition", async () => {
+  const document = await save(
+    node("start", "async-api", api(""), "new"),
+    node("new", "de-duplicate", { data: "{{start.output.0.order}}" }, "pay"),
+    node("pay", "throw-exception", { name: "no money" }),
+  );
+  const seenBy = async (uid) => {
+    const { apps } = await owner.post("/v1/execution/get", { uid });
+    return apps.find(({ instId }) => instId === "new").runtime.parameters.seen_by;
+  };
+  const first = await started(document, '{"order":7}');
+  assert.equal(await seenBy(first), undefined);
+  assert.equal(await seenBy(await started(document, '{"order":7}')), first);
+  const again = await repeated(first);
+  assert.equal(await seenBy(again), undefined);
+  assert.equal(await seenBy(await started(document, '{"order":7}')), again);
+});
+
 test("within a test the second of two equal orders is left out, as in any run", async () => {
   const document = await save(
     node("start", "start-trigger", {}, "new"),

@@ -38,8 +38,9 @@ constexpr std::pair<std::string_view, std::string_view> kOutputs[] = {
     {"for-loop", "the number of passes"},
     {"local-variable", "the value that was read; nothing after `set`"},
     {"workflow-execute",
-     R"(`{"childExecutionUid": "...", "childOutput": ...}`. `childOutput` is what the other workflow answers, and null )"
-     "with the operation `async`."},
+     R"(`{"childExecutionUid": "...", "childStatus": "done", "childOutput": ...}`. `childOutput` is what the other )"
+     "workflow answers. `childStatus` is `error` when it has failed: this workflow goes on all the same. With the "
+     "operation `async` both are null."},
     {"workflow-output", "the answer, which is also the output of the whole workflow"},
     {"html-extract", R"(a list of rows: `[{"title": "...", "link": "..."}]`)"},
     {"approval",
@@ -69,8 +70,8 @@ constexpr std::pair<std::string_view, std::string_view> kOutputs[] = {
      R"(`{"title": "...", "items": [...]}`, each item with `title`, `description`, `content`, `link`, )"
      "`published` and `guid`"},
     {"database",
-     R"(the rows of a `select` as a list of objects, all values as texts: `[{"id": "1", "name": "Ada"}]`. For changes )"
-     R"(`{"lastInsertId": 7, "rowAffected": 1}`.)"},
+     R"(the rows of a query as a list of objects, all values as texts: `[{"id": "1", "name": "Ada"}]`. For changes )"
+     R"(`{"lastInsertId": 7, "rowAffected": 1}`, with `rows` beside them if the statement returns some.)"},
     {"ssh-client", "what the script prints, as one text"},
     {"async-api", kCall},
     {"sync-api", kCall},

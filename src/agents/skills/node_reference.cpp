@@ -74,7 +74,6 @@ constexpr KindOfSetting kKinds[] = {
      R"(`{"title": {"css": "h2 a", "value": "@href"}}`, or `xpath` in place of `css`. `value` is an attribute, or )"
      "`string(.)` for the text",
      R"("{\"link\": {\"css\": \"h2 a\", \"value\": \"@href\"}}")"},
-    {"sample", "data for tests, as a text; real runs ignore it", ""},
     {"schedule", "a cron expression: minute, hour, day, month, day of the week", ""},
     {"skills", "a list of the folders of skills (`list_skills`)", "[]"},
     {"snippet", "the `filepath` of a snippet (`list_snippets`)", R"("")"},
@@ -177,17 +176,20 @@ std::string Traits(const NodeType& type) {
     if (!type.tool.empty())
         text += fmt::format("- Only nodes of the kind `{}` follow it, and at least one.\n", type.tool);
     if (!type.fast) text += "- It needs the engine `standard`.\n";
+    if (type.api)
+        text +=
+            "- With the `login_verification` `None` everybody may call it. Use `Token` if it stores or reveals "
+            "anything.\n";
     if (type.callerWaits) text += "- Its caller waits for the output, which a `workflow-output` node sets.\n";
     return text.empty() ? text : text + "\n";
 }
 
 std::string Output(const NodeType& type) {
+    if (const std::string_view output = OutputOf(type.key); !output.empty())
+        return fmt::format("Output: {}\n\n", output);
     if (!type.example.is_null())
         return fmt::format("Its output looks like this:\n\n```json\n{}\n```\n\n", json::Text(type.example));
-    if (!type.givesOutput) return "It has no output.\n\n";
-    const std::string_view output = OutputOf(type.key);
-    if (output.empty()) return "`get_execution` shows its output after a run.\n\n";
-    return fmt::format("Output: {}\n\n", output);
+    return type.givesOutput ? "`get_execution` shows its output after a run.\n\n" : "It has no output.\n\n";
 }
 
 json::Value ExampleValue(const NodeType& type, const NodeSetting& setting) {
@@ -234,21 +236,21 @@ std::string NodeReference(const NodeType& type) {
     text += Output(type);
     if (!type.settings.empty()) {
         text += "| parameter | value | default | meaning |\n|---|---|---|---|\n";
-        for (const NodeSetting& setting : type.settings) text += SettingRow(setting);
+        // `execute_workflow` takes the data of a test.
+        for (const NodeSetting& setting : type.settings)
+            if (setting.kind != "sample") text += SettingRow(setting);
         text += "\n";
     }
     return text + fmt::format("```json node\n{}\n```\n", json::Text(ExampleNode(type)));
 }
 
 std::string NodeIndex(const workflows::NodeTypes& types) {
-    std::string text =
-        "# Kinds of nodes\n\nRead `nodes/<template>.md` for each kind that you use: it has the parameters, the output "
-        "and an example.\n";
+    std::string text = "\n## Kinds of nodes\n";
     std::string_view group;
     for (const NodeType& type : types.All()) {
-        if (type.group != group) text += fmt::format("\n## {}\n\n| template | what it does |\n|---|---|\n", type.group);
+        if (type.group != group) text += fmt::format("\n{}:\n\n", type.group);
         group = type.group;
-        text += fmt::format("| `{}` | {}: {} |\n", type.key, Cell(English(type.title)), Cell(English(type.help)));
+        text += fmt::format("- `{}`: {}\n", type.key, English(type.title));
     }
     return text;
 }

@@ -28,10 +28,23 @@ std::string LineIn(const std::string& words) {
     return line;
 }
 
+// The package that code in Go wants and doesn't find, in the words of the compiler or of the interpreter; "" for
+// others.
+std::string MissingGoPackage(const std::string& words) {
+    static const re2::RE2 kMissing(
+        R"(no required module provides package ([^\s:;]+)|package (\S+) is not in (?:GOROOT|std)|)"
+        R"~(import "([^"]+)" error: )~");
+    std::string names[3];
+    re2::RE2::PartialMatch(words, kMissing, &names[0], &names[1], &names[2]);
+    return names[0] + names[1] + names[2];
+}
+
 }  // namespace
 
 base::Reason CodeFailure(std::string_view words, std::string_view setting, bool has_lines) {
     const std::string detail = Tidied(words);
+    if (const std::string package = MissingGoPackage(detail); !package.empty())
+        return base::Because("go_package").At(setting).With("name", package).Quoting(detail);
     const std::string line = has_lines ? LineIn(detail) : "";
     return (line.empty() ? base::Because("code") : base::Because("code_line").With("line", line))
         .At(setting)
