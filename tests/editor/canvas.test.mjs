@@ -66,7 +66,7 @@ test("a node goes into a connection, from the palette or from the line, and the 
 
   const parallel = step("Both", [1, 0], ["One", "Two"], "parallel");
   await workflows.open(page, [start("Both"), parallel, step("One", [2, 0]), step("Two", [2, 2])]);
-  await page.mouse.click(...(await pointOf(card(page, "One"), -0.08)));
+  await page.mouse.move(...(await pointOf(card(page, "One"), -0.08)));
   await button("Insert a node here").click();
   await take("wait");
   assert.deepEqual((await workflows.saved(page)).ways, ["Begin > Both", "Both > Two", "Both > Wait", "Wait > One"]);

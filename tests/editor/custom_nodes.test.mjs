@@ -41,8 +41,9 @@ test("somebody writes a node, tries it, and finds it in the palette", async () =
   await field("Name").first().fill("Greeting");
   await field("What it does").fill("Says hello.");
   await page.getByRole("button", { name: "Add a setting" }).click();
+  await field("Label").fill("How many times?");
+  assert.equal(await field("Name in the code").inputValue(), "how_many_times");
   await field("Label").fill("Times");
-  await field("Name in the code").fill("times");
   await choose(page, page.getByRole("combobox", { name: "Kind" }), /Number/);
   await expectVisible(page.getByRole("group").filter({ hasText: "Times" }).last());
   await page.getByRole("button", { name: "Add a setting" }).click();
@@ -54,13 +55,7 @@ test("somebody writes a node, tries it, and finds it in the palette", async () =
   await expectVisible(page.getByText("Saved. You find it in the palette"));
 
   await page.getByRole("link", { name: "Use it in a new workflow" }).click();
-  await page
-    .getByRole("button", { name: /Start by hand/ })
-    .last()
-    .click();
-  await page.getByTitle("Add the next node").click();
-  await page.getByRole("searchbox", { name: "Search" }).fill("greet");
-  await page.keyboard.press("Enter");
+  await card(page, "Greeting").click();
   await expectVisible(page.getByText("Says hello.").last());
   await expectVisible(page.getByRole("complementary").getByText("Times", { exact: true }));
   await button("Test").click();

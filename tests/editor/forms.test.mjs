@@ -394,6 +394,33 @@ test("a picked number or truth value arrives in a script as such", async (contex
   await expectVisible(output(page).getByText("500 True"));
 });
 
+test("in a wide panel the values stand beside the fields, and one click puts one where the cursor is", async (context) => {
+  const page = await open(context, [
+    byHand,
+    script("shell", `echo '{"ids": [1, 2], "name": "Ada"}'`),
+    { template: "api-request", name: "Send", parameters: { method: "POST", url: `${service}/`, body: '{"ids": }' } },
+  ]);
+  await runTest(page);
+  await page.keyboard.press("Escape");
+  await page.locator(".node-card", { hasText: "Send" }).click();
+  await press(panel(page), "Make the panel wide");
+  const values = panel(page).getByRole("region", { name: "Insert a value" });
+  await expectVisible(values.getByText("A click puts it into “Address”"));
+  await field(page, "Body").click();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.press("ArrowLeft");
+  // In JSON a list stays one.
+  await values.getByRole("button", { name: "ids [2]" }).click();
+  await expectVisible(setting(page, "body").getByText('Now: {"ids": [1,2]}'));
+  await expectVisible(field(page, "Body").and(page.locator(":focus")));
+
+  await save(page);
+  await page.reload();
+  await page.locator(".node-card", { hasText: "Send" }).click();
+  await expectVisible(panel(page).getByRole("region", { name: "Latest result" }).getByText("Done"));
+  await press(panel(page), "Make the panel narrow");
+});
+
 test("a schedule is chosen in words, and what all nodes have reaches the server", async (context) => {
   const page = await begin(context, /^Schedule/);
   await choice(page, "Schedule", "Other times (cron)");
@@ -420,6 +447,9 @@ test("a schedule is chosen in words, and what all nodes have reaches the server"
   await openStep(page, "Script");
   await expectVisible(output(page).getByText("ready"));
   assert.equal(await panel(page).getByRole("button", { name: "Earlier pass" }).count(), 0);
+
+  await page.getByRole("switch", { name: "Workflow is on" }).press("Space");
+  await expectVisible(page.getByText(/It starts next on .* 6:05:\d\d PM, by the server's clock/));
 });
 
 test("a tool for agents is tested under the name and with the arguments that it has now", async (context) => {

@@ -336,6 +336,8 @@ test("a form in use says where, gives its address, and is deleted only when it i
 test("a node gets a new form without leaving the workflow, and tells when its form is gone", async (context) => {
   const page = await visit(context, "/#/workflow/new");
   await page.getByRole("button", { name: /^Form/ }).click();
+  await page.getByRole("combobox", { name: "Form" }).focus();
+  await page.getByRole("combobox", { name: "People" }).focus();
   await expectVisible(setting(page, "form").locator(".needed"));
   await press(setting(page, "form"), "New");
   const designer = page.getByRole("dialog", { name: "Form designer" });

@@ -162,7 +162,10 @@ test("only those get through whom the workflow admits", async () => {
   }
   assert.match(refusal(await somebody.send("POST", byToken, "", { Token: "t-1" })), /^internalError: /);
   assert.match(refusal(await somebody.send("POST", byToken, "")), /Token is required/);
-  assert.equal(refusal(await somebody.send("GET", byToken)), "requestError.notExist: requestError.notExist");
+  assert.equal(
+    refusal(await somebody.send("GET", byToken)),
+    "requestError.notExist: This address takes POST requests only.",
+  );
 
   const guest = stranger();
   guest.address = "127.0.0.250";

@@ -52,8 +52,21 @@ export const countExecutions = async (status: string) =>
 // The latest runs of the engine "fast", which keeps them in memory.
 export const listFastExecutions = (query: ExecutionQuery) =>
   call<Page<ExecutionRow>>("execution/fast_list", { body: query });
-export const fetchExecution = (uid: string, project?: string) =>
-  call<Execution>("execution/get", { body: { uid }, project });
+
+// Of what the nodes gave, only the latest comes along, and nothing that is very large. Places in their lists of outputs
+// are empty where `fetchOutput` has to ask for the rest.
+export async function fetchExecution(uid: string, project?: string): Promise<Execution> {
+  const run = await call<Execution>("execution/get", { body: { uid, latest: true }, project });
+  for (const { runtime } of run.apps)
+    if (runtime?.earlier) {
+      runtime.output = Array<unknown>(runtime.earlier).concat(runtime.output);
+      runtime.uid = uid;
+    }
+  return run;
+}
+export const fetchOutput = async (uid: string, instId: string, pass: number) =>
+  (await call<{ output: unknown }>("execution/output", { body: { uid, instId, pass } })).output;
+
 export const fetchResult = (uid: string) => call<Result>("execution/result", { body: { uid } });
 export const stopExecution = (uid: string) => call("execution/stop", { body: { uid } });
 export const retryExecution = async (uid: string) =>

@@ -46,6 +46,9 @@ export const listWorkflows = (query: WorkflowQuery) => call<Page<WorkflowRow>>("
 // Those that start in one of these ways, or all when none is named.
 export const listWorkflowNames = async (triggerApps: string[] = []) =>
   (await call<{ list: { value: number; label: string }[] }>("workflow/total_list", { body: { triggerApps } })).list;
+// As the server's clock shows it, with its distance from UTC; "" for a workflow that has no schedule or is off.
+export const fetchNextStart = async (id: number) =>
+  (await call<{ nextStart: string }>(`workflow/start_problem/${id}`, { method: "GET" })).nextStart;
 export const fetchStartProblem = async (id: number) =>
   (await call<{ problem: string }>(`workflow/start_problem/${id}`, { method: "GET" })).problem;
 export const fetchWorkflow = (id: number, project?: string) =>

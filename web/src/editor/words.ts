@@ -1,8 +1,9 @@
 import type { StatusCount } from "../api/figures";
 import { formatNumber, t } from "../state/language";
 import { findNode, type Node, type Workflow } from "../workflow/document";
-import { answerPath } from "../workflow/formNodes";
+import { answerPath, formOf } from "../workflow/formNodes";
 import { findType, type Setting } from "../workflow/nodeTypes";
+import type { Forms } from "../workflow/samples";
 
 // A text of the catalogues, or the word itself where they have none: what comes from descriptions may be new to them.
 export function wordFor(section: string, key: string): string {
@@ -42,24 +43,28 @@ export const statusName = (status: string): string =>
 // "Failed: 3"
 export const countOf = ({ status, count }: StatusCount): string => `${statusName(status)}: ${formatNumber(count)}`;
 
-// "Receive › name" for "sync-api-x1.output.0.Body.name".
-export function describeExpression(workflow: Workflow, expression: string): string {
+// "Receive › name" for "sync-api-x1.output.0.Body.name". An answer of a form is called by its question, where the form is
+// known.
+export function describeExpression(workflow: Workflow, expression: string, forms?: Forms): string {
   const [id, ...path] = expression.trim().split(".");
   if (id === "var") return path.slice(1).join(".");
   if (id === "execution_uid()") return t("value.run_id");
   const node = findNode(workflow, id);
-  if (node && path.join() === "error") return `${node.name} › ${t("value.error")}`;
+  if (node && path[0] === "error") return `${node.name} › ${t("value.error")}`;
   if (path.at(-1) === "#") path[path.length - 1] = t("value.count");
   const parts = path.slice(path[0]?.toLowerCase() === "output" ? 2 : 0);
   const isAnswer = parts.length > answerPath.length && answerPath.every((part, at) => part === parts[at]);
-  const rest = parts.slice(isAnswer ? answerPath.length : 0).join(" › ");
+  const own = parts.slice(isAnswer ? answerPath.length : 0);
+  const question = isAnswer && node && forms?.get(formOf(node))?.fields.find(({ __vModel__: key }) => key === own[0]);
+  if (question) own[0] = question.__config__.label;
+  const rest = own.join(" › ");
   if (!node) return id.includes("(") ? expression.trim() : t("canvas.gone", { name: rest || id });
   return rest ? `${node.name} › ${rest}` : node.name;
 }
 
 // Only the last part of the path, where there is little room.
-export const nameExpression = (workflow: Workflow, expression: string): string =>
-  describeExpression(workflow, expression).split(" › ").at(-1)!;
+export const nameExpression = (workflow: Workflow, expression: string, forms?: Forms): string =>
+  describeExpression(workflow, expression, forms).split(" › ").at(-1)!;
 
 // In its two largest units: "1 min 16 s".
 export function duration(milliseconds: number): string {

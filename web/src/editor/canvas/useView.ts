@@ -80,22 +80,51 @@ export function useView() {
     else jump(isReadable(all) ? fitting(all) : beginning(0.7));
   }
 
-  // Moves no further than needed to see the box.
-  function reveal(box: Box) {
+  // Where a part of the frame's width or height begins that is at `place` now.
+  type Way = (place: number, length: number, room: number, edge: number) => number;
+
+  function moveTo(box: Box, way: Way) {
     const { zoom } = look.value;
     const corner = toFrame(box);
-    const into = (place: number, length: number, room: number, edge: number) => {
-      if (length > room - 2 * edge) return (room - length) / 2 - place;
-      return place < edge ? edge - place : Math.min(0, room - edge - place - length);
-    };
-    const x = into(corner.x, box.width * zoom, size.value.width, margin.x);
-    const y = into(corner.y, box.height * zoom, size.value.height, margin.y);
+    const x = way(corner.x, box.width * zoom, size.value.width, margin.x) - corner.x;
+    const y = way(corner.y, box.height * zoom, size.value.height, margin.y) - corner.y;
     if (x || y) glide({ x: look.value.x + x, y: look.value.y + y, zoom });
   }
 
+  // What is larger than the room fills it.
+  const into: Way = (place, length, room, edge) => {
+    const ends = [edge, room - edge - length];
+    return Math.min(Math.max(place, Math.min(...ends)), Math.max(...ends));
+  };
+
+  // Moves no further than needed to see the box, or the middle of a larger one.
+  const reveal = (box: Box) =>
+    moveTo(box, (place, length, room, edge) =>
+      length > room - 2 * edge ? (room - length) / 2 : into(place, length, room, edge),
+    );
+
+  // Leaves no room empty beside a box of which a part is out of view.
+  const fill = (box: Box) => moveTo(box, into);
+
   onScopeDispose(() => cancelAnimationFrame(gliding));
   const middle = () => middleOf(seen.value);
-  return { look, size, seen, middle, toGraph, toFrame, pan, zoomBy, centre, fit, isReadable, hasRoomFor, open, reveal };
+  return {
+    look,
+    size,
+    seen,
+    middle,
+    toGraph,
+    toFrame,
+    pan,
+    zoomBy,
+    centre,
+    fit,
+    isReadable,
+    hasRoomFor,
+    open,
+    reveal,
+    fill,
+  };
 }
 
 export type View = ReturnType<typeof useView>;

@@ -1,8 +1,8 @@
-import { computed, inject, provide, ref, shallowRef, type InjectionKey } from "vue";
+import { computed, inject, provide, reactive, ref, shallowRef, type InjectionKey } from "vue";
 import type { Heat } from "../../api/figures";
 import { session } from "../../state/session";
 import { connectionsOf, disconnect, nodesBefore } from "../../workflow/connections";
-import { changeNode, liveStart, type Node, type Runtime, type Workflow } from "../../workflow/document";
+import { changeNode, findNode, liveStart, type Node, type Runtime, type Workflow } from "../../workflow/document";
 import { explainFailure, type Failure } from "../../workflow/failures";
 import { around, boxesOf } from "../../workflow/geometry";
 import { onlyMoved } from "../../workflow/placing";
@@ -10,6 +10,7 @@ import { findProblems, scopeOf, sourceProblem } from "../../workflow/problems";
 import { readyForTest, sampleKey } from "../../workflow/samples";
 import { settingsOf } from "../../workflow/settings";
 import { useView } from "../canvas/useView";
+import { nameExpression } from "../words";
 import { useComparison } from "./useComparison";
 import { useDrawing } from "./useDrawing";
 import { useForms } from "./useForms";
@@ -55,6 +56,11 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   const answers = computed(() => enabled.value && registered(saved.value) === registered(workflow.value));
   // The node and setting to which a failure or a list sends the user; that node's panel then focuses it.
   const led = shallowRef<{ node: string; setting?: string }>();
+  // The settings that somebody has left, or was sent to. Only of these a new node says that they are needed.
+  const visited = reactive(new Set<string>());
+  const isDue = (id: string, setting: string) =>
+    visited.has(`${id} ${setting}`) || findNode(saved.value, id) !== undefined;
+  const visit = (id: string, setting: string) => visited.add(`${id} ${setting}`);
   // The tab of a node's panel. It is kept from node to node, so that a user can go through a test's results.
   const tab = ref<"settings" | "result">(readOnly ? "result" : "settings");
 
@@ -67,7 +73,9 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
 
   // A value whose source is gone arrives empty, and the node then fails for what is only the consequence.
   function failureOf(node: Node, runtime: Runtime): Failure {
-    const failure = explainFailure(node, runtime);
+    const failure = explainFailure(node, runtime, (expression) =>
+      nameExpression(workflow.value, expression, known.forms.value),
+    );
     const setting = settingsOf(node).find(({ key }) => key === failure.setting);
     const ranWith = scopeOf(run.document.value ?? workflow.value, resources.known.value);
     return { ...failure, text: (setting && sourceProblem(node, setting, ranWith)) || failure.text };
@@ -90,6 +98,7 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
   function lead(id: string, setting?: string) {
     select([id]);
     led.value = { node: id, setting };
+    if (setting) visit(id, setting);
   }
 
   function showSide(wanted: Side) {
@@ -135,6 +144,8 @@ export function provideEditor(first: Workflow, readOnly: boolean) {
     saved,
     answers,
     led,
+    isDue,
+    visit,
     tab,
     heat,
     problems,

@@ -3,14 +3,17 @@ import { runWorkflow } from "../../api/workflows";
 import type { Action } from "../../lists/Actions.vue";
 import { t } from "../../state/language";
 import { mayChange } from "../../state/rights";
-import { findType } from "../../workflow/nodeTypes";
+import { findType, startsRuns } from "../../workflow/nodeTypes";
 
 // What every list offers for a workflow.
-export const workflowActions = (id: number): Action[] => [
-  { label: t("executions.edit"), to: `/workflow/${id}` },
-  { label: t("workflows.runs"), to: `/execution_list?workflow=${id}` },
-  { label: t("workflows.figures"), to: `/run_overview?workflow=${id}` },
-];
+export const workflowActions = (id: number, triggerApp = ""): Action[] => {
+  const runs = startsRuns(triggerApp);
+  return [
+    { label: t("executions.edit"), to: `/workflow/${id}` },
+    { label: t("workflows.runs"), shown: runs, to: `/execution_list?workflow=${id}` },
+    { label: t("workflows.figures"), shown: runs, to: `/run_overview?workflow=${id}` },
+  ];
+};
 
 // Tools only run when an agent calls them.
 export const runAction = (id: number, name: string, triggerApp = ""): Action => ({

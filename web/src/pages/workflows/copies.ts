@@ -9,10 +9,12 @@ import { session } from "../../state/session";
 import type { Node, Workflow } from "../../workflow/document";
 import { prettyJson } from "../../workflow/json";
 import { counts, findType, isApi } from "../../workflow/nodeTypes";
+import { referencesOf, type Reference } from "./references";
 
 // A complete workflow for export or duplication: its document, and the variables that it declares.
 export interface Copy extends Workflow {
   variables?: WorkflowVariable[];
+  references?: Reference[]; // of one that comes from a file
 }
 
 const withParameters = (node: Node, entries: [string, string][]): Node => ({
@@ -36,14 +38,15 @@ export async function fetchCopy(id: number): Promise<Copy> {
 }
 
 // A file gets passed around, so the tokens and passwords that guard the workflow stay out of it.
-export function download(copy: Copy) {
+export async function download(copy: Copy) {
+  const references = await referencesOf(copy);
   const apps = copy.apps.map((node) =>
     withParameters(
       node,
       secretsOf(node).map(({ key }) => [key, ""]),
     ),
   );
-  saveText(prettyJson({ ...copy, workflowId: 0, project: "", user: "", apps }), `${copy.name}.json`);
+  saveText(prettyJson({ ...copy, workflowId: 0, project: "", user: "", apps, references }), `${copy.name}.json`);
 }
 
 export function readCopy(text: string): Copy {
@@ -80,7 +83,7 @@ async function withFreeAddress(node: Node): Promise<Node> {
 }
 
 // Stores it as a new workflow of the open project, switched off, and gives its id.
-export async function addCopy({ variables, ...workflow }: Copy): Promise<number> {
+export async function addCopy({ variables, ...workflow }: Omit<Copy, "references">): Promise<number> {
   const apps = await Promise.all(workflow.apps.map(withFreeAddress));
   const { id } = await createWorkflow({ ...workflow, apps, workflowId: 0, enabled: false, project: session.project });
   try {

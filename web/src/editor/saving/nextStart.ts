@@ -1,0 +1,11 @@
+import { fetchNextStart } from "../../api/workflows";
+import { formatTime, t } from "../../state/language";
+
+// When a workflow with a schedule starts next, by the clock that counts. "" for any other workflow.
+export async function nextStartInWords(id: number): Promise<string> {
+  const next = await fetchNextStart(id);
+  if (!next) return "";
+  // Without its zone, the time is read as this browser's, and so shows what the server's clock will show.
+  const [server, here] = [next.slice(0, 19), next].map(formatTime);
+  return server === here ? t("workflows.starts_at", { server }) : t("workflows.starts_at_both", { server, here });
+}
