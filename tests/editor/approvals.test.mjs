@@ -41,13 +41,17 @@ test("a run says whom it waits for, and goes on with the answer", async () => {
   await expectVisible(card.getByText("Waits for bob"));
   await expectVisible(page.getByText("“Ask for approval” waits for an answer from bob"));
 
-  await phone.goto("/#/approval_list");
-  await phone.getByRole("button", { name: /New laptop/ }).click();
+  // The notice itself takes the answer.
+  await phone.reload();
+  await phone.getByRole("button", { name: "Notices, 1 unread" }).click();
+  await phone.getByRole("button", { name: /Please decide: New laptop/ }).click();
   const dialog = phone.getByRole("dialog", { name: "New laptop" });
+  await expectVisible(dialog.getByText("quenrift asks you"));
   await expectVisible(dialog.getByText(content));
   await dialog.getByLabel("Comment").fill("Not this year");
   await dialog.getByRole("button", { name: "Reject" }).click();
   await expectGone(dialog);
+  await phone.goto("/#/approval_list");
   await expectVisible(phone.getByText(/Nothing waits for your decision/));
 
   await page.getByRole("button", { name: /^Ask for approval .*Done/ }).click();

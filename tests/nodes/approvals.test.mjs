@@ -29,9 +29,11 @@ const question = (title, more) => ({
       { title, content: "<b>5 chairs</b>", true: "yes", false: "no", timeout_branch: "late", timeout: 0, ...more },
       ...["yes", "no", "late"],
     ),
-    node("yes", "workflow-output", { workflow_output: "{{ask.output.0.operationList.0.comment}}" }),
+    node("yes", "workflow-output", {
+      workflow_output: "{{ask.output.0.operationList.0.comment}} {{ask.output.0.approval.isTimeout}}",
+    }),
     node("no", "workflow-output", { workflow_output: "rejected" }),
-    node("late", "workflow-output", { workflow_output: "late" }),
+    node("late", "workflow-output", { workflow_output: "late {{ask.output.0.approval.isTimeout}}" }),
   ],
 });
 
@@ -79,7 +81,7 @@ test("one of two colleagues decides, whatever project is open", async () => {
   assert.equal((await bob.get(`/v1/approval/get/${approvalId}`)).error.code, "requestError.notExist");
 
   assert.deepEqual(await vote(bob, [id], 1, "for the hall"), {});
-  assert.equal(await endOf(uid), "for the hall");
+  assert.equal(await endOf(uid), "for the hall false");
   assert.match((await vote(bob, [id], -1)).error.message, /Chairs is finished$/);
   assert.match((await vote(admin, [other.id], -1)).error.message, /submit error:no row$/);
   assert.equal((await tasksOf(bob, "done", "CHAIR"))[0].finalStatus, "agree");
@@ -102,7 +104,7 @@ test("a stop withdraws the question, and a time-out closes it", async () => {
   await ida.post("/v1/execution/stop", { uid });
   await until(async () => (await tasksOf(bob, "all", "Plants"))[0].status === -100, "it stays open");
   const late = await ask("Clocks", { attr: "Any", members: ["bob"], timeout: 1 });
-  assert.equal(await endOf(late), "late");
+  assert.equal(await endOf(late), "late true");
   assert.equal((await tasksOf(bob, "all", "Clocks"))[0].finalStatus, "timeout");
 });
 

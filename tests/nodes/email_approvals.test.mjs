@@ -119,7 +119,7 @@ test("two people are asked by mail, and one approval is not enough for both", as
   assert.equal(post.mails.length, 3);
   assert.deepEqual(post.logins.at(-1), { username: "office@example.com", password: "right", secure: true });
   assert.equal(ada.subject, title.replace("\r\n", "  "));
-  assert.deepEqual(ada.from.value, [{ name: "发件人", address: "office@example.com" }]);
+  assert.deepEqual(ada.from.value, [{ name: "Quenrift approvals", address: "office@example.com" }]);
   assert.equal(ada.headers.has("bcc"), false);
   assert.deepEqual(
     ada.attachments.map(({ filename, content }) => [filename, String(content)]),

@@ -1,5 +1,7 @@
 #include "api/accounts/messages.h"
 
+#include <re2/re2.h>
+
 #include <limits>
 
 #include "accounts/messages/messages.h"
@@ -40,6 +42,40 @@ struct MessageDetail {
 };
 BOOST_DESCRIBE_STRUCT(MessageDetail, (), (title, content, createAt))
 
+// What a notice asks its reader to do. Pages word that themselves: the stored title is in the language of its day.
+struct Task {
+    std::string kind;  // "approval", "form"
+    std::int64_t id = 0;
+    std::string name;
+
+    bool empty() const { return kind.empty(); }
+};
+BOOST_DESCRIBE_STRUCT(Task, (), (kind, id, name))
+
+// The address in the notice tells the kind, and that of a form also its number. A vote has its number in the title:
+// "Please approval [7]-Laptop".
+Task TaskOf(const accounts::Message& message) {
+    static const RE2 kForm(R"(/#/form_inst\?\S*\bopId=(\d+))");
+    static const RE2 kFormName(R"((?s)[【„“"«](.*)[】“”"»])");
+    static const RE2 kVote(R"((?s)^[^\[]* \[(\d+)\]-(.*)$)");
+    Task task;
+    if (RE2::PartialMatch(message.content, kForm, &task.id)) {
+        task.kind = "form";
+        RE2::PartialMatch(message.title, kFormName, &task.name);
+    } else if (message.content.find("/#/approval_list") != std::string::npos &&
+               RE2::FullMatch(message.title, kVote, &task.id, &task.name)) {
+        task.kind = "approval";
+    }
+    return task;
+}
+
+struct ListedMessage : accounts::Message {
+    Task task;
+
+    static constexpr std::string_view kJsonOptional[] = {"task"};
+};
+BOOST_DESCRIBE_STRUCT(ListedMessage, (accounts::Message), (task))
+
 constexpr std::size_t kToTheSecond = std::string_view("2026-03-02 09:05:07").size();
 
 }  // namespace
@@ -53,13 +89,17 @@ void MessageApi::Register(Routes& routes) {
 
     routes.Post("/message/list", [this](const Caller& caller, const MessageListRequest& request) {
         auto page = messages_.GetMessageList(caller.user, request.status, request.Limit(), request.offset);
-        for (accounts::Message& message : page.list)
-            message = {.id = message.id,
-                       .title = std::move(message.title),
-                       .msgType = std::move(message.msgType),
-                       .status = message.status,
-                       .createAt = message.createAt};
-        return List(page.total, page.list);
+        std::vector<ListedMessage> list;
+        for (accounts::Message& message : page.list) {
+            Task task = TaskOf(message);
+            list.push_back({{.id = message.id,
+                             .title = std::move(message.title),
+                             .msgType = std::move(message.msgType),
+                             .status = message.status,
+                             .createAt = message.createAt},
+                            std::move(task)});
+        }
+        return List(page.total, list);
     });
 
     // Opening a notice marks it as read.

@@ -179,7 +179,7 @@ private:
         const std::vector<base::File> files = OpenAttachments();
         const auto mail_to = [&](const std::string& address, const workspace::EmailApprovalOperation* vote) {
             auto text = pages_.Mail(approval, vote, base::TimeFromText(approval.startAt) + timeout_);
-            return http::Mail{.senderName = "发件人",
+            return http::Mail{.senderName = std::string(catalogues_.Text(approval.lang, "approval_mail.sender")),
                               .from = sender.from,
                               .to = address,
                               .subject = approval.title,

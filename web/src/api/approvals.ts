@@ -17,11 +17,16 @@ export interface ApprovalTask {
   yesLabel: string;
   noLabel: string;
   expireAt: number; // in seconds; 0: it waits for as long as it takes
+  workflowUser: string; // who asks
+  workflowName: string; // "" for a test of a workflow that was never saved
   createAt: string;
 }
 
 export const listApprovals = ({ keyword, limit, offset }: Query, status: string) =>
   call<Page<ApprovalTask>>("approval/list", { body: { keyword, limit, offset, status } });
+
+export const fetchApproval = async (id: number) =>
+  (await call<Page<ApprovalTask>>("approval/list", { body: { id } })).list?.[0];
 
 // False when it was decided, or withdrawn, before this vote came.
 export async function voteOn(id: number, status: Vote, comment: string): Promise<boolean> {

@@ -8,6 +8,8 @@ export interface Notice {
   msgType: string;
   status: number;
   createAt: string;
+  // What it asks the reader to do, if anything.
+  task?: { kind: "approval" | "form"; id: number; name: string };
 }
 
 export const isUnread = ({ status }: Notice): boolean => status === -1;
