@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { administrator, colleague } from "../api/people.mjs";
 import { createAccount, expectGone, expectVisible, rowAction, signIn, withEditor } from "./browser.mjs";
 
 const password = "Friendly#1";
@@ -55,6 +56,33 @@ test("a person without the right finds no way to change accounts", async () => {
   await expectVisible(paul.getByRole("row", { name: /paul/ }));
   assert.equal(await paul.getByRole("row", { name: /quenrift/ }).count(), 0);
   assert.equal(await paul.getByRole("button", { name: /New account|Actions for/ }).count(), 0);
+});
+
+test("what was refused before the sign-in ends no session, and a project joined elsewhere is found", async () => {
+  const api = await administrator(server);
+  await colleague(server, api, "rosa");
+  const apps = [{ instId: "a", name: "Begin", template: "start-trigger", positions: [0, 0] }];
+  const { id } = await api.post("/v1/workflow/create", { name: "For all", desc: "", engine: "standard", apps });
+  const rosa = await browser.person();
+  let release;
+  const isIn = new Promise((resolve) => (release = resolve));
+  const delay = async (route) => {
+    const response = await route.fetch();
+    await isIn;
+    await route.fulfill({ response });
+  };
+  await rosa.route("**/v1/project/list", delay, { times: 1 });
+  await signIn(rosa, "rosa", password);
+  await expectVisible(rosa.getByRole("heading", { name: "Hello, rosa" }));
+  const refusal = rosa.waitForResponse("**/v1/project/list");
+  release();
+  await refusal;
+
+  const { list } = await api.post("/v1/project/list");
+  const { url } = await api.post("/v1/project/createInviteUrl", { uuid: list[0].uuid });
+  await rosa.evaluate((path) => fetch(path), `v1/project/invite_url/${url.split("/").slice(-3).join("/")}`);
+  await rosa.goto(`/#/workflow/${id}`);
+  await expectVisible(rosa.getByText("You can look, not change"));
 });
 
 test("an account that exists is not made twice, and the form keeps what was typed", async () => {

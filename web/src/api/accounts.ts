@@ -1,4 +1,4 @@
-import { call, personalProject } from "./call";
+import { call, countSignIn, personalProject } from "./call";
 import type { Page, Query } from "./page";
 
 export interface Me {
@@ -36,8 +36,10 @@ export const builtInAdministrator = "quenrift";
 
 const project = personalProject;
 
-export const signIn = (name: string, password: string, lang: string) =>
-  call("user/login", { body: { name, password, lang }, project });
+export async function signIn(name: string, password: string, lang: string) {
+  await call("user/login", { body: { name, password, lang }, project });
+  countSignIn();
+}
 
 // Browsers go there to sign in with GitHub, where that is the way in.
 export const githubSignIn = "v1/auth/github/login";

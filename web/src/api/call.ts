@@ -29,6 +29,11 @@ interface Surroundings {
 
 let surroundings: Surroundings = { language: () => "en", project: () => personalProject, signedOut: () => {} };
 
+// Counts how often somebody has signed in here. What was sent before may be refused only after that, which says nothing of
+// the new session.
+let signIns = 0;
+export const countSignIn = () => void ++signIns;
+
 // Called once at start: this module knows nothing of the page around it.
 export function connect(given: Surroundings) {
   surroundings = given;
@@ -47,6 +52,15 @@ interface CallOptions {
   body?: unknown;
   project?: string;
   patient?: boolean; // the work may take minutes
+  left?: AbortSignal; // nobody waits for the answer any more
+}
+
+function timeLimit({ body, patient, left }: CallOptions): AbortSignal {
+  const limit = AbortSignal.timeout(body instanceof FormData || patient ? 600_000 : 60_000);
+  if (!left) return limit;
+  const either = new AbortController();
+  for (const signal of [limit, left]) signal.addEventListener("abort", () => either.abort());
+  return either.signal;
 }
 
 const headersFor = (project?: string) => ({
@@ -82,6 +96,7 @@ export async function stream<Event>(path: string, body: unknown, take: (event: E
 
 export async function call<Result = object>(path: string, options: CallOptions = {}): Promise<Result> {
   const method = options.method ?? "POST";
+  const sentIn = signIns;
   // The browser itself names the type of a form with files.
   const form = options.body instanceof FormData && options.body;
   let text: string;
@@ -93,7 +108,7 @@ export async function call<Result = object>(path: string, options: CallOptions =
         ...headersFor(options.project),
       },
       body: method === "POST" || method === "PUT" ? form || JSON.stringify(options.body ?? {}) : undefined,
-      signal: AbortSignal.timeout(form || options.patient ? 600_000 : 60_000),
+      signal: timeLimit(options),
     });
     text = await answer.text();
     if (!answer.ok) throw new ApiError("unreachable", `${answer.status}`);
@@ -101,7 +116,7 @@ export async function call<Result = object>(path: string, options: CallOptions =
     if (error instanceof ApiError) throw error;
     throw new ApiError("unreachable", String(error));
   }
-  return read<Result>(text);
+  return read<Result>(text, sentIn);
 }
 
 // Throws what the server reports instead of sending a file from this address. A browser would save that as the file.
@@ -114,7 +129,7 @@ export async function requireFile(address: string): Promise<void> {
   read(await answer.text());
 }
 
-function read<Result>(text: string): Result {
+function read<Result>(text: string, sentIn = signIns): Result {
   if (text === "") return {} as Result;
   let response;
   try {
@@ -125,7 +140,7 @@ function read<Result>(text: string): Result {
   // Some results have a count named "error", so look for its code.
   if (response?.error?.code) {
     const { code, message, text } = response.error;
-    if (code === "loginVerificationError") surroundings.signedOut();
+    if (code === "loginVerificationError" && sentIn === signIns) surroundings.signedOut();
     throw new ApiError(code, message, text);
   }
   return response as Result;

@@ -45,17 +45,24 @@ export function chooseProject(uuid: string) {
   if (session.me) remember(`project.${session.me.user}`, session.project);
 }
 
-// A link may lead into another project than the one that is open: that one is opened then.
+// A link may lead into another project than the one that is open: that one is opened then. It may be one that the person
+// has joined since the list was loaded.
 export async function findInProjects<Found>(look: (project: string) => Promise<Found>): Promise<Found> {
+  const tried = new Set<string>();
   let refusal: unknown;
-  for (const project of new Set([session.project, ...session.projects.map(({ uuid }) => uuid)])) {
-    try {
-      const found = await look(project);
-      chooseProject(project);
-      return found;
-    } catch (error) {
-      if (!isRefusal(error, "permissionDenied", "requestError.notExist")) throw error;
-      refusal ??= error;
+  for (const renew of [false, true]) {
+    if (renew) await loadProjects();
+    for (const project of [session.project, ...session.projects.map(({ uuid }) => uuid)]) {
+      if (tried.has(project)) continue;
+      tried.add(project);
+      try {
+        const found = await look(project);
+        chooseProject(project);
+        return found;
+      } catch (error) {
+        if (!isRefusal(error, "permissionDenied", "requestError.notExist")) throw error;
+        refusal ??= error;
+      }
     }
   }
   throw refusal;
