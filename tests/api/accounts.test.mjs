@@ -82,6 +82,7 @@ test("an MD5 digest signs in and is replaced; a new password ends the other sess
   const next = "Friendly#2";
   await home.post("/v1/user/modify_password", { oldPassword: password, newPassword: next, passwordAgain: next });
   assert.equal((await home.post("/v1/user/info")).user, "old");
+  if (server.isCluster) await pause(3000); // so long the other processes may remember the account
   assert.equal((await office.post("/v1/user/info")).error?.code, "loginVerificationError");
 });
 
@@ -100,7 +101,8 @@ test("the time of a refusal doesn't tell whether the account exists", async () =
   assert.ok(unknown > known / 3, `${unknown} ms against ${known} ms`);
 });
 
-test("sign-ins at once share a little memory", async () => {
+test("sign-ins at once share a little memory", async (t) => {
+  if (server.isCluster) return t.skip("it measures one process");
   const peak = () => Number(readFileSync(`/proc/${server.process.pid}/status`, "utf8").match(/VmHWM:\s+(\d+)/)[1]);
   const earlier = peak();
   const answers = await Promise.all(

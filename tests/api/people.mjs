@@ -71,6 +71,7 @@ export async function colleague(server, admin, name) {
 
 // Waits while the server is writing.
 export function query(server, sql) {
+  if (server.isCluster) return server.query(sql);
   const args = ["-cmd", ".timeout 10000", join(server.folder, "quenrift.db"), sql];
   return execFileSync("sqlite3", args, { encoding: "utf8" }).trim();
 }

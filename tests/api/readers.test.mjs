@@ -87,6 +87,9 @@ test("secrets that a run has copied are masked, in any spelling", async () => {
     for (const route of routes)
       for (const family of ["execution", "job"]) await assertKept(secret, `/v1/${family}/${route}`, { uid });
   }
+  const uid = await run(node("start", "async-api", guarded, "next"), tell(`${"x".repeat(200_000)} {{var.env.KEY}}`));
+  await assertKept("envsecret", "/v1/execution/get", { uid });
+  await assertKept("envsecret", "/v1/execution/output", { uid, instId: "next", pass: 0 });
   assert.equal((await reader.post("/v1/execution/list", { keyword: "envs" })).error?.code, "permissionDenied");
 });
 

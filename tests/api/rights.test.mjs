@@ -82,6 +82,7 @@ GET:/v1/workflow/execution_relation?execution_uid=1  failed   failed   failed   
 /v1/execution/list                                   ok       ok       ok       ok       denied   sign-in
 /v1/execution/fast_list                              ok       ok       ok       ok       denied   sign-in
 /v1/execution/get                                    missing  missing  missing  missing  denied   sign-in  {"uid":"1"}
+/v1/execution/output                                 missing  missing  missing  missing  denied   sign-in  {"uid":"1"}
 /v1/execution/result                                 missing  missing  missing  missing  denied   sign-in  {"uid":"1"}
 /v1/execution/stop                                   missing  missing  denied   missing  denied   sign-in  {"uid":"1"}
 /v1/execution/retry                                  missing  missing  denied   missing  denied   sign-in  {"uid":"1"}
@@ -126,6 +127,7 @@ GET:/v1/chatbot/list                                 ok       ok       ok       
 /v1/rag/knowledge_list                               ok       ok       ok       ok       denied   sign-in
 /v1/rag/add_knowledge                                failed   failed   denied   failed   denied   sign-in  {"fileId":"x"}
 /v1/rag/update_knowledge                             invalid  invalid  denied   invalid  denied   sign-in  {"id":4711}
+/v1/rag/rename_knowledge                             invalid  invalid  denied   invalid  denied   sign-in  {"id":4711}
 /v1/rag/delete_knowledge                             ok       ok       denied   ok       denied   sign-in  {"ids":[]}
 GET:/v1/rag/knowledge/1                              denied   denied   denied   denied   denied   sign-in
 GET:/v1/rag/knowledge_chunks/1                       denied   denied   denied   denied   denied   sign-in

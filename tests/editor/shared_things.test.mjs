@@ -24,18 +24,22 @@ async function beginWith(kind) {
 
 test("a node that needs a credential gets a new one without leaving the canvas", async () => {
   await beginWith("database");
+  // A new node doesn't complain before anybody has been there.
+  await page.getByRole("combobox", { name: "Credential" }).focus();
+  assert.equal(await page.getByText("This is needed.").count(), 0);
+  await panel(page).getByText("On failure, repeat, skip").focus();
   await expectVisible(page.getByText("This is needed."));
   await page.getByRole("button", { name: "New", exact: true }).click();
   await dialog().getByRole("button", { name: "Create" }).click();
   const name = dialog().getByLabel("Name", { exact: true });
   await expectVisible(name.and(page.locator("[aria-invalid=true]:focus")));
   await expectVisible(dialog().locator("form").getByText("Enter a name"));
+  // All that is missing is marked at once, and each mark goes when its field is filled in.
+  assert.equal(await dialog().getByRole("alert").count(), 4);
   await name.fill("Shop");
-  await expectGone(dialog().getByRole("alert"));
   await dialog().getByLabel("Server").fill("db.example.com");
   await dialog().getByLabel("User name").fill("reader");
-  await dialog().getByRole("button", { name: "Create" }).click();
-  await expectVisible(dialog().getByRole("alert").filter({ hasText: "“Database” is missing." }));
+  assert.deepEqual(await dialog().getByRole("alert").allInnerTexts(), ["“Database” is missing."]);
   await dialog().getByLabel("Database", { exact: true }).fill("shop");
   await dialog().getByRole("button", { name: "Create" }).click();
   await expectGone(dialog());

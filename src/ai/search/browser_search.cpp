@@ -9,6 +9,7 @@
 #include "ai/search/dev_tools.h"
 #include "base/embedded.h"
 #include "base/log/log.h"
+#include "base/reason.h"
 #include "base/sleep.h"
 #include "config/settings.h"
 #include "http/client/client.h"
@@ -190,6 +191,7 @@ public:
         const auto began = std::chrono::steady_clock::now();
         SearchResults results{.engine = std::string(kBrowser), .keyword = query.keyword, .requestId = {}, .items = {}};
         std::string failures;
+        std::string shown;
         bool has_answer = false;
         const std::vector<const SearchEngine*> engines = Engines(query);
         for (std::size_t at = 0; at < engines.size() && results.items.empty(); ++at) {
@@ -203,10 +205,12 @@ public:
                 has_answer = true;
             } catch (const base::Error& error) {
                 if (query.stop.stop_requested()) throw;
-                failures += fmt::format("{}{}: {}", failures.empty() ? "" : "; ", engines[at]->name, error.what());
+                const std::string_view comma = failures.empty() ? "" : "; ";
+                failures += fmt::format("{}{}: {}", comma, engines[at]->name, error.what());
+                shown += fmt::format("{}{}: {}", comma, engines[at]->latinName, error.what());
             }
         }
-        if (!has_answer) base::ThrowInternal(failures);
+        if (!has_answer) base::ThrowInternal(failures, base::OnPages("web_search.failed").With("cause", shown));
         results.total = std::ssize(results.items);
         if (query.limit > 0 && std::ssize(results.items) > query.limit)
             results.items.resize(static_cast<std::size_t>(query.limit));

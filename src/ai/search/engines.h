@@ -15,8 +15,9 @@ struct SearchEngine {
     bool requiresIntl = false;  // can't be reached from within China
     std::string path;           // of a search, up to the keyword
     std::string results;        // the CSS selector of one result
+    std::string latinName;      // for readers of other scripts than Chinese
 };
-BOOST_DESCRIBE_STRUCT(SearchEngine, (), (key, name, requiresIntl, path, results))
+BOOST_DESCRIBE_STRUCT(SearchEngine, (), (key, name, requiresIntl, path, results, latinName))
 
 const std::vector<SearchEngine>& SearchEngines();
 // nullptr for an unknown one.

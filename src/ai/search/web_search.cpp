@@ -10,9 +10,6 @@
 namespace ai {
 namespace {
 
-using Cache = base::ExpiringMap<WebSearchSetting>;
-constexpr auto kCacheTime = std::chrono::seconds(60);
-
 std::string* KeyOf(WebSearchSetting& setting, std::string_view provider) {
     if (provider == kYuanbao) return &setting.yuanbaoApiKey;
     return provider == kDeepseek ? &setting.deepseekApiKey : nullptr;
@@ -54,17 +51,11 @@ SearchConfig ConfigFrom(const WebSearchSetting& setting) {
 }
 
 WebSearchSetting WebSearch::GetWebSearchSetting(const std::string& project) {
-    const auto now = Cache::Clock::now();
-    {
-        const std::lock_guard lock(mutex_);
-        if (const WebSearchSetting* cached = cache_.Find(project, now)) return *cached;
-    }
     auto row = databases_.Main().Read(
         [&](storage::Connection& connection) { return connection.Find<WebSearchSetting>("where project=?", project); });
     WebSearchSetting setting = row ? *std::move(row) : WebSearchSetting{.project = project};
     if (setting.provider.empty()) setting.provider = kBrowser;
-    const std::lock_guard lock(mutex_);
-    return cache_.Set(project, std::move(setting), now, now + kCacheTime);
+    return setting;
 }
 
 SearchConfig WebSearch::ConfigOf(const std::string& project) {
@@ -96,8 +87,6 @@ void WebSearch::ModifyWebSearchSetting(const WebSearchSetting& setting) {
             setting.provider, yuanbao, deepseek, setting.fallbackBrowser, setting.yuanbaoOptions,
             setting.deepseekOptions, setting.browserOptions, row->id);
     });
-    const std::lock_guard lock(mutex_);
-    cache_.Remove(setting.project);
 }
 
 std::string WebSearch::SearchApiKey(const WebSearchSetting& setting, const std::string& provider) const {

@@ -2,13 +2,11 @@
 
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 
 #include "ai/search/browser_search.h"
 #include "ai/search/search.h"
 #include "ai/search/web_search_rows.h"
-#include "base/cache/expiring_map.h"
 #include "storage/database.h"
 
 namespace ai {
@@ -40,7 +38,7 @@ public:
     WebSearch(storage::Databases& databases, scripts::Runner& runner, http::Client& client, const config::CmdFlag& flag)
         : databases_(databases), client_(client), flag_(flag), browser_(runner, client, flag) {}
 
-    // Remembered for a minute. A project without a row searches with the browser.
+    // A project without a row searches with the browser.
     WebSearchSetting GetWebSearchSetting(const std::string& project);
     // Inserts or updates the project's row. A blank key leaves the stored one.
     void ModifyWebSearchSetting(const WebSearchSetting& setting);
@@ -61,8 +59,6 @@ private:
     http::Client& client_;
     const config::CmdFlag& flag_;
     SearchBrowser browser_;
-    std::mutex mutex_;
-    base::ExpiringMap<WebSearchSetting> cache_;  // by project
 };
 
 }  // namespace ai

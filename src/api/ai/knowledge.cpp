@@ -18,6 +18,12 @@ struct BaseId {
 };
 BOOST_DESCRIBE_STRUCT(BaseId, (), (id))
 
+struct BaseName : BaseId {
+    std::string name;
+    std::optional<std::string> desc;
+};
+BOOST_DESCRIBE_STRUCT(BaseName, (BaseId), (name, desc))
+
 struct BaseIds {
     std::vector<std::int64_t> ids;
 };
@@ -98,15 +104,19 @@ void KnowledgeApi::Register(Routes& routes) {
                 [this](const Caller& caller, const WantedBase& wanted, const Reply& reply) {
                     auto current = bases_.GetKnowledge(caller.project, wanted.id);
                     if (!current) throw caller.Refusal(kInvalidParams, "invalid_request_param");
-                    // What is left out stays.
-                    if (wanted.name && !base::Trim(*wanted.name).empty()) current->name = base::Trim(*wanted.name);
-                    if (wanted.desc) current->desc = *wanted.desc;
-                    Index(reply, [this, current = *current,
+                    Index(reply, [this, current = *current, name = wanted.name, desc = wanted.desc,
                                   knowledge = ToKnowledge(wanted, caller)](const std::stop_token& stop) {
                         bases_.UpdateKnowledge(current, knowledge, stop);
+                        if (name || desc) bases_.RenameKnowledge(current.project, current.id, name, desc);
                         return current.id;
                     });
                 });
+    // Its text isn't read again.
+    routes.Post("/rag/rename_knowledge", Right::Write, [this](const Caller& caller, const BaseName& request) {
+        if (base::Trim(request.name).empty()) base::ThrowInvalid("name is required", base::OnPages("agent.no_name"));
+        bases_.RenameKnowledge(caller.project, request.id, request.name, request.desc);
+        return Ok();
+    });
     routes.Get("/rag/knowledge/:id", Right::Read, [this](const Caller& caller, const BaseId& request) {
         const auto knowledge = bases_.GetKnowledge(caller.project, request.id);
         if (!knowledge) throw base::Error(kPermissionDenied);

@@ -62,8 +62,9 @@ struct ShownEngine {
     std::string key;
     std::string name;
     bool requiresIntl = false;
+    std::string latinName;
 };
-BOOST_DESCRIBE_STRUCT(ShownEngine, (), (key, name, requiresIntl))
+BOOST_DESCRIBE_STRUCT(ShownEngine, (), (key, name, requiresIntl, latinName))
 
 struct Catalogue {
     std::vector<std::string> providers = kProviders;
@@ -158,7 +159,8 @@ base::Reason FailedSearch(const base::Error& error) {
     const auto* const refusal = dynamic_cast<const ai::ModelError*>(&error);
     if (refusal && (refusal->Status() == 401 || refusal->Status() == 403))
         return base::OnPages("web_search.key_refused");
-    return base::OnPages("web_search.failed").With("cause", error.what());
+    base::Reason known = base::WholeReasonOf(error);
+    return known.page.empty() ? base::OnPages("web_search.failed").With("cause", error.what()) : known;
 }
 
 }  // namespace
@@ -209,7 +211,7 @@ void WebSearchApi::Register(Routes& routes) {
     routes.Post("/user/get_web_search_options", Right::Read, [] {
         Catalogue catalogue;
         for (const ai::SearchEngine& engine : ai::SearchEngines()) {
-            catalogue.engines.push_back({engine.key, engine.name, engine.requiresIntl});
+            catalogue.engines.push_back({engine.key, engine.name, engine.requiresIntl, engine.latinName});
             catalogue.defaultEngines.push_back(engine.key);
         }
         return Ok(catalogue);

@@ -1,13 +1,19 @@
 import { t } from "../state/language";
 import { ApiError } from "./call";
 
-// A validation error whose message is already translated. It is shown at the field with this name, if any.
+// A validation error whose message is already translated. It is shown at the field with this name, if any; `others` are
+// the messages of further fields.
 export class InputError extends Error {
   constructor(
     message: string,
     readonly field = "",
+    readonly others: Record<string, string> = {},
   ) {
     super(message);
+  }
+
+  about(field: string): string {
+    return field === this.field ? this.message : (this.others[field] ?? "");
   }
 }
 
@@ -23,13 +29,19 @@ const codes: Record<string, string> = {
 // Codes whose message is meant for the log or for programs.
 const neverShown = ["unreachable", "loginVerificationError", "requestError.tooManyRequest"];
 
+// The server names a field as it stores it.
+function withFieldName(values: Record<string, string>): Record<string, string> {
+  const label = t(`column.${values.field}`);
+  return label.startsWith("column.") ? values : { ...values, field: label };
+}
+
 export function explain(error: unknown): string {
   if (error instanceof InputError) return error.message;
   if (!(error instanceof ApiError)) {
     console.error(error);
     return t("error.internal");
   }
-  if (error.text) return t(error.text.key, error.text.values);
+  if (error.text) return t(error.text.key, withFieldName(error.text.values));
   const isCode = error.message === "" || error.message === error.code || neverShown.includes(error.code);
   return isCode ? t(codes[error.code] ?? "error.internal") : error.message;
 }

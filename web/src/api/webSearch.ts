@@ -21,6 +21,7 @@ export interface SearchSetting {
 export interface Engine {
   key: string;
   name: string;
+  latinName: string;
 }
 
 interface Counts {

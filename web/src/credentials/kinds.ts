@@ -61,8 +61,25 @@ const botHelp: CredentialField[] = [
 
 const withKeys = <Key extends string>(kinds: CredentialKind<Key>[]) => kinds;
 
-// What the server wants to know for each kind of credential.
+// What the server wants to know for each kind of credential. What newcomers need comes first.
 export const credentialKinds = withKeys([
+  {
+    key: "llm-apikey",
+    group: "ai",
+    fields: [
+      { key: "product", kind: "choice", choices: providers.map(({ key }) => key), choiceName: providerName },
+      { ...apiKey, optional: ({ product }) => findProvider(String(product))?.needsKey === false },
+      { key: "temperature", kind: "number", initial: 0, range: { max: 2, step: 0.1 } },
+    ],
+  },
+  { key: "openai-apikey", group: "ai", fields: [apiKey] },
+  { key: "qwen-apikey", group: "ai", fields: [apiKey] },
+  { key: "kimi-apikey", group: "ai", fields: [apiKey] },
+  { key: "doubao-apikey", group: "ai", fields: [apiKey] },
+  { key: "deepseek-apikey", group: "ai", fields: [apiKey] },
+  { key: "yuanbao-apikey", group: "ai", fields: [apiKey] },
+  { key: "ollama-server", group: "ai", fields: [text("server_url")] },
+  { key: "qdrant", group: "ai", fields: [text("server_url")] },
   { key: "database-config", group: "services", fields: database },
   { key: "mysql-config", group: "services", fields: database },
   {
@@ -157,26 +174,13 @@ export const credentialKinds = withKeys([
       },
     ],
   },
-  {
-    key: "llm-apikey",
-    group: "ai",
-    fields: [
-      { key: "product", kind: "choice", choices: providers.map(({ key }) => key), choiceName: providerName },
-      { ...apiKey, optional: ({ product }) => findProvider(String(product))?.needsKey === false },
-      { key: "temperature", kind: "number", initial: 0, range: { max: 2, step: 0.1 } },
-    ],
-  },
-  { key: "openai-apikey", group: "ai", fields: [apiKey] },
-  { key: "qwen-apikey", group: "ai", fields: [apiKey] },
-  { key: "kimi-apikey", group: "ai", fields: [apiKey] },
-  { key: "doubao-apikey", group: "ai", fields: [apiKey] },
-  { key: "deepseek-apikey", group: "ai", fields: [apiKey] },
-  { key: "yuanbao-apikey", group: "ai", fields: [apiKey] },
-  { key: "ollama-server", group: "ai", fields: [text("server_url")] },
-  { key: "qdrant", group: "ai", fields: [text("server_url")] },
 ]);
 
 export type KindKey = (typeof credentialKinds)[number]["key"];
+
+// Keys of single providers, which agents and the other nodes for language models don't read.
+export const servesOwnNode = (key: string): boolean =>
+  ["openai-apikey", "qwen-apikey", "kimi-apikey", "doubao-apikey"].includes(key);
 
 export const inCatalogue = (key: string) => key.replace(/\W/g, "_");
 

@@ -9,6 +9,8 @@ interface Question {
   action: string;
   // Lines that warn, listed below the text.
   warnings?: string[];
+  // It can be undone.
+  harmless?: boolean;
 }
 
 const maxWarnings = 5;
@@ -26,7 +28,7 @@ export async function confirmed(question: Question, work: () => Promise<unknown>
   try {
     await ElMessageBox.confirm(messageOf(question), question.title, {
       confirmButtonText: question.action,
-      confirmButtonType: "danger",
+      confirmButtonType: question.harmless ? "primary" : "danger",
       cancelButtonText: t("form.cancel"),
       // Else the Enter that opened the question could answer it as well.
       autofocus: false,
@@ -37,8 +39,13 @@ export async function confirmed(question: Question, work: () => Promise<unknown>
   return attempt(work);
 }
 
+// The open question, which is also the answer to whoever asks again meanwhile.
+let leaving: Promise<boolean> | undefined;
+
 // Asks before unsaved work is given up.
-export async function mayLeave(): Promise<boolean> {
+export const mayLeave = (): Promise<boolean> => (leaving ??= askToLeave().finally(() => (leaving = undefined)));
+
+async function askToLeave(): Promise<boolean> {
   try {
     await ElMessageBox.confirm(t("workflows.leave_text"), t("workflows.leave_title"), {
       confirmButtonText: t("workflows.leave"),
