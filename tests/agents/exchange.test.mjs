@@ -3,13 +3,14 @@ import assert from "node:assert/strict";
 import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
-import { colleague } from "../api/people.mjs";
+import { colleague, query } from "../api/people.mjs";
+import { node } from "../api/trials.mjs";
 import { startChats } from "./chats.mjs";
 
-let server, owner, friend, stop;
+let models, server, owner, friend, stop;
 before(async () => {
   const chats = await startChats();
-  ({ server, stop } = chats);
+  ({ models, server, stop } = chats);
   owner = await colleague(server, chats.owner, "owner");
   friend = await colleague(server, chats.owner, "friend");
 });
@@ -128,4 +129,53 @@ test("what makes no sense in a file is told", async () => {
   const card = await owner.get(`/v1/agent/${odd.uid}`);
   assert.deepEqual([card.skills, card.subAgents.length], [["platform", "mine"], 1]);
   assert.equal((await owner.get(`/v1/agent/${twin.uid}`)).description, "2");
+});
+
+test("choices that are numbers are found by their names elsewhere", async () => {
+  const addBase = async (somebody, name) => {
+    const parameters = { product: "openai", api_key: models.keys.openai };
+    const key = { name: `Reads ${name}`, template: "llm-apikey", parameters };
+    const llmCredId = await somebody.post("/v1/credential/create", key);
+    const { fileId } = await somebody.upload("/v1/user/upload", {}, "a.txt", `All about ${name}.`);
+    return (await somebody.post("/v1/rag/add_knowledge", { fileId, llmCredId, db: "builtin-vec-db", name })).id;
+  };
+  const serve = async (somebody, serverName) => {
+    const apps = [
+      node("start", "mcp-trigger", { name: serverName, type: "streamable_http" }, "water"),
+      node("water", "mcp-tool", {
+        name: "water",
+        desc: "Waters the plants",
+        input_schema: '{"type": "object", "properties": {"bed": {"type": "string"}}}',
+      }),
+    ];
+    const workflow = { name: serverName, desc: "", engine: "standard", enabled: true, apps };
+    const { id } = await somebody.post("/v1/workflow/create", workflow);
+    return Number(query(server, `select id from mcp_tool where workflow_id=${id}`));
+  };
+  const knowledges = [await addBase(owner, "Tea guide"), await addBase(owner, "Roses")];
+  const addServers = ({ project }, ids) => {
+    const servers = Object.entries(ids).map(([name, id]) => [name, { id, url: `http://127.0.0.1:1/${name}` }]);
+    const text = JSON.stringify({ mcpServers: Object.fromEntries(servers) });
+    return writeFile(join(server.folder, "space", project, "mcp.json"), text);
+  };
+  await addServers(owner, { Weather: "w1", News: "n1" });
+  const mcpTools = [[await serve(owner, "Garden")], [await serve(owner, "Balcony")], ["external#w1"], ["external#n1"]];
+  const uid = await make({ name: "Gardener", knowledges, mcpTools });
+  const { agents } = await owner.get(`/v1/agent/export?agentUid=${uid}`);
+
+  const theirs = await addBase(friend, "Tea guide");
+  const theirGarden = await serve(friend, "Garden");
+  await addServers(friend, { Weather: "w2" });
+  const [{ uid: copy, warnings }] = (await take(agents)).imported;
+  assert.deepEqual(warnings, [
+    'tool "water" of "Balcony" is not in this project and was left out',
+    'MCP server "News" is not in this project and was left out',
+    'knowledge base "Roses" is not in this project and was left out',
+  ]);
+  const card = await friend.get(`/v1/agent/${copy}`);
+  assert.deepEqual([card.knowledges, card.mcpTools], [[theirs], [[theirGarden], ["external#w2"]]]);
+
+  // An older file has no names.
+  const [old] = (await take([{ name: "Old", knowledges: [theirs] }])).imported;
+  assert.match(old.warnings[0], /only by its number, which is "Tea guide" here/);
 });

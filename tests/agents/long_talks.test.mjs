@@ -30,13 +30,13 @@ test("a changed message takes the place of what was said from there on, once it 
   const asked = models.questions.length;
   const refused = await change("2", { images: [picture(7), picture(7)] });
   const { text } = refused.events.find(({ type }) => type === "error");
-  assert.equal(text.key, "agent.pictures_not_stored");
+  assert.equal(text.key, "error.too_large");
   assert.equal(models.questions.length, asked);
   assert.deepEqual(await contents(session), before);
 
   await change("2");
   assert.deepEqual(await contents(session), ["one", "You said: one", "2", "You said: 2"]);
-  const { messages } = models.questions.findLast(({ messages: [{ text }] }) => text.includes("# Tools"));
+  const { messages } = models.questions.findLast(({ messages: [{ text }] }) => text.includes("# Rules"));
   assert.deepEqual(
     messages.slice(1).map(({ text }) => text),
     ["one", "You said: one", "2"],
@@ -49,7 +49,7 @@ test("pictures neither push out what was said before nor fill the traces", async
   const images = [picture(1), picture(1)];
   await say(owner, "Plan B looks so.", { sessionId: session, images });
   const { events } = await say(owner, "What differs from plan A?", { sessionId: session });
-  const { messages } = models.questions.findLast(({ messages: [{ text }] }) => text.includes("# Tools"));
+  const { messages } = models.questions.findLast(({ messages: [{ text }] }) => text.includes("# Rules"));
   assert.deepEqual(
     messages.filter(({ role }) => role === "user").map(({ text }) => text),
     ["Plan A is green.", "Plan B looks so.", "What differs from plan A?"],
@@ -78,6 +78,48 @@ test("one result fits into the window of its agent, also one that is no text", a
   assert.deepEqual([text, error], ["Done.", ""]);
   assert.match(read[0], /bytes left out/);
   models.window = models.answer = undefined;
+});
+
+test("a change takes away nothing that was said in another window", async () => {
+  models.answer = ({ messages }) => ({ text: `You said: ${messages.at(-1).text}` });
+  const { session } = await say(owner, "one");
+  await say(owner, "two", { sessionId: session });
+  const [one, , two] = await messagesOf(owner, session);
+  await say(owner, "three", { sessionId: session });
+  const change = (lastId) => say(owner, "1", { sessionId: session, fromId: one.id, lastId });
+  assert.equal((await change(two.id)).error.text.key, "agent.said_meanwhile");
+  assert.equal((await messagesOf(owner, session)).length, 6);
+  await change((await messagesOf(owner, session)).at(-2).id);
+  assert.deepEqual(await contents(session), ["1", "You said: 1"]);
+});
+
+test("a folder is emptied of what its list shows", async () => {
+  const { uid: folderUid } = await owner.post("/v1/agent/session-folders", { name: "Attic" });
+  const titles = async (archived) =>
+    (await owner.get(`/v1/agent/sessions?scope=&archived=${archived}`)).list
+      .filter((session) => session.folderUid === folderUid)
+      .map(({ title }) => title);
+  for (const title of ["Current", "Archived"]) {
+    const { uid } = await owner.post("/v1/agent/sessions", { title });
+    await owner.send("PUT", `/v1/agent/sessions/${uid}/folder`, { folderUid });
+    if (title === "Archived") await owner.send("PUT", `/v1/agent/sessions/${uid}/archive`, { archived: true });
+  }
+  const empty = (query) => owner.send("DELETE", `/v1/agent/session-folders/${folderUid}/sessions${query}`);
+  await empty("?scope=archived&archived=1");
+  assert.deepEqual([await titles(0), await titles(1)], [["Current"], []]);
+  await empty("");
+  assert.deepEqual(await titles(0), []);
+});
+
+test("a conversation whose agent was deleted says so, until somebody else has answered", async () => {
+  const { uid: agentUid } = await owner.post("/v1/agent/create", { name: "Gone" });
+  const { session } = await say(owner, "Hello", { agentUid });
+  const isGone = async () => (await owner.get(`/v1/agent/sessions/${session}/messages`)).isAgentGone;
+  assert.equal(await isGone(), undefined);
+  await owner.send("DELETE", `/v1/agent/${agentUid}`);
+  assert.equal(await isGone(), true);
+  await say(owner, "Still there?", { sessionId: session });
+  assert.equal(await isGone(), undefined);
 });
 
 test("every folder shows its conversations, however many there are", async () => {

@@ -8,11 +8,13 @@ import { callTools, startChats } from "./chats.mjs";
 let models, server, owner, stop, site;
 before(async () => {
   const page = `<!doctype html><ol><li class="b_algo"><h2><a href="https://a.example/">About trees</a></h2><p>Good words</p></li></ol>`;
-  site = await startService(({ path }) =>
-    path === "/bing/search"
-      ? { type: "text/html", text: page }
-      : { Response: { Error: { Code: "Busy", Message: "" } } },
-  );
+  const found = JSON.stringify({ title: "A wood", url: "https://a.example/", passage: "", site: "", date: "" });
+  site = await startService(({ path, body }) => {
+    if (path === "/bing/search") return { type: "text/html", text: page };
+    const { Query, Cnt } = JSON.parse(body);
+    if (Query === "woods") return { Response: { Pages: Array(Cnt).fill(found) } };
+    return { Response: { Error: { Code: "Busy", Message: "" } } };
+  });
   const settings = `YuanbaoSearchUrl=${site.url}/yuanbao\nBingUrl=${site.url}/bing`;
   ({ models, server, owner, stop } = await startChats({ settings }));
 });
@@ -54,6 +56,13 @@ Error: <nil>`,
   assert.match(await call("web_search", { keyword: " " }), /Result:\n\nError: keyword is required$/);
   const { providers } = await owner.post("/v1/user/get_web_search_usage");
   assert.deepEqual([providers.yuanbao.totalFail, providers.browser.totalSuccess], [2, 1]);
+});
+
+test("an agent gets as many results as the project has chosen, unless it asks for fewer", async () => {
+  const yuanbao = { cnt: 20 };
+  await owner.post("/v1/user/set_web_search_setting", { provider: "yuanbao", apiKey: "planted-secret", yuanbao });
+  assert.match(await call("web_search", { keyword: "woods" }), /showing 20\)/);
+  assert.match(await call("web_search", { keyword: "woods", limit: 3 }), /showing 3\)/);
 });
 
 test("a knowledge base answers with its passages", async () => {

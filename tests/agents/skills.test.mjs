@@ -152,8 +152,10 @@ test("an agent's own skill is on its card, hides others of that name, and stands
 
   assert.doesNotMatch(prompt.messages[0].text, /Skill \d: form\*/);
 
-  await owner.post("/v1/system/delete_skill", { dir: "form", agentUid: uid });
-  assert.deepEqual((await owner.get(`/v1/agent/${uid}`)).skills, ["workflow"]);
+  // The general skill of that name stays chosen.
+  await save({ dir: "prices", agentUid: uid, content: skill("Our prices") });
+  for (const dir of ["form", "prices"]) await owner.post("/v1/system/delete_skill", { dir, agentUid: uid });
+  assert.deepEqual((await owner.get(`/v1/agent/${uid}`)).skills, ["workflow", "form"]);
   const somebody = await colleague(server, owner, "somebody");
   const refused = await somebody.get(`/v1/system/skills?agentUid=${uid}`);
   assert.equal(refused.error.message, "agent does not belong to current project");

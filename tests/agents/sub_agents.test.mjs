@@ -48,7 +48,7 @@ test("a sub-agent works on a task by itself, and its steps show", async () => {
   await until(() => select("status", "agent_trace", "uid") === "done", "the trace ends");
   assert.equal(
     select("status, turns, llm_calls, tool_calls, prompt", "agent_trace", "uid"),
-    "done|2|2|1|Have my letters sorted.",
+    "done|2|4|2|Have my letters sorted.",
   );
   const spans = select("type || ' ' || status", "agent_trace_span", "trace_uid").split("\n").sort();
   assert.deepEqual(spans, [

@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include "agents/cards/agent_cards.h"
+#include "agents/cards/card_tools.h"
+#include "agents/cards/exported_choices.h"
 #include "agents/cards/selections.h"
 #include "agents/hosts/work_places.h"
 #include "agents/skills/skill_names.h"
@@ -29,7 +31,7 @@ json::Value Decoded(const std::string& text) try {
 
 class Exporter {
 public:
-    Exporter(AgentCards& cards, const WorkPlaces& places) : cards_(cards), places_(places) {}
+    Exporter(AgentCards& cards, const Choices& choices) : cards_(cards), choices_(choices) {}
 
     AgentNode BuildAgentNode(const AgentCard& card) {
         AgentNode node{.name = std::string(base::Trim(card.name)),
@@ -46,6 +48,7 @@ public:
                                                          .maxContextTokens = card.compactionMaxTokens,
                                                          .reserveTokens = card.compactionReserveTokens,
                                                          .keepRecentTokens = card.compactionKeepRecentTokens}};
+        NameChoices(node, choices_, warnings);
         AddSkills(card, node);
         for (const std::string& uid : ParseJSONStringArray(card.subAgents))
             node.subAgents.names.push_back(NameOf(card, uid));
@@ -67,7 +70,7 @@ private:
     }
 
     void AddSkills(const AgentCard& card, AgentNode& node) {
-        const SkillFolder own = places_.SkillFolders(card.projectId, card.uid).back();
+        const SkillFolder own = choices_.tools.places.SkillFolders(card.projectId, card.uid).back();
         for (const std::string& name : ParseJSONStringArray(card.skills)) try {
                 if (!IsSkillDirName(name) || !own.folder.List(name)) continue;
                 SkillFiles read = ReadSkillFiles(own.folder.Inner(name));
@@ -82,14 +85,14 @@ private:
     }
 
     AgentCards& cards_;
-    const WorkPlaces& places_;
+    const Choices& choices_;
     std::size_t skillBytes_ = 0;
 };
 
 }  // namespace
 
-AgentDocument ExportAgent(AgentCards& cards, const WorkPlaces& places, const AgentCard& card) {
-    Exporter exporter(cards, places);
+AgentDocument ExportAgent(AgentCards& cards, const Choices& choices, const AgentCard& card) {
+    Exporter exporter(cards, choices);
     AgentDocument document{.version = AgentDocument::kVersion};
     document.agents.push_back(exporter.BuildAgentNode(card));
     if (!exporter.warnings.empty()) document.warnings = std::move(exporter.warnings);

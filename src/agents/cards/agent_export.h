@@ -6,9 +6,9 @@ namespace agents {
 
 struct AgentCard;
 class AgentCards;
-class WorkPlaces;
+struct Choices;
 
 // The card with its parts and its own skills. Other cards that it may ask go by name only.
-AgentDocument ExportAgent(AgentCards& cards, const WorkPlaces& places, const AgentCard& card);
+AgentDocument ExportAgent(AgentCards& cards, const Choices& choices, const AgentCard& card);
 
 }  // namespace agents

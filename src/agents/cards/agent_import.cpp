@@ -18,10 +18,9 @@ std::string WordsOf(const base::Error& error) { return error.Cause().empty() ? e
 
 }  // namespace
 
-AgentImport::AgentImport(AgentCards& cards, const CardTools& tools, std::string user, std::string project,
-                         bool by_person)
-    : cards_(cards), tools_(tools), user_(std::move(user)), project_(std::move(project)), by_person_(by_person) {
-    for (const AgentCard& card : cards.GetAgentList(user_, project_)) byName_[card.name] = card.uid;
+AgentImport::AgentImport(AgentCards& cards, Choices choices, std::string user, bool by_person)
+    : cards_(cards), choices_(std::move(choices)), user_(std::move(user)), by_person_(by_person) {
+    for (const AgentCard& card : cards.GetAgentList(user_, choices_.project)) byName_[card.name] = card.uid;
 }
 
 AgentImportResult AgentImport::Import(const std::vector<AgentNode>& nodes) {
@@ -44,8 +43,9 @@ void AgentImport::ImportAgentNode(const AgentNode& node) {
     for (const std::string& other : node.subAgents.names)
         if (!byName_.contains(other))
             base::ThrowInvalid(fmt::format("sub-agent \"{}\" does not exist in this project", other));
-    const AgentCard card = CreateImportedAgent(node, "");
-    std::vector<std::string> warnings = Restore(card, node);
+    std::vector<std::string> warnings;
+    const AgentCard card = CreateImportedAgent(node, "", warnings);
+    std::ranges::move(Restore(card, node), std::back_inserter(warnings));
     const std::size_t place = result_.imported.size();
     result_.imported.push_back({.uid = card.uid, .name = name});
 
@@ -74,8 +74,9 @@ std::string AgentImport::ImportEmbeddedNode(const AgentNode& node, const AgentCa
     } else if (const auto taken = byName_.find(name); taken != byName_.end()) {
         return ReuseName(node, parent, taken->second, warnings);
     } else try {
-            const AgentCard card = CreateImportedAgent(node, parent.uid);
-            std::vector<std::string> own = Restore(card, node);
+            std::vector<std::string> own;
+            const AgentCard card = CreateImportedAgent(node, parent.uid, own);
+            std::ranges::move(Restore(card, node), std::back_inserter(own));
             warnings.insert(warnings.end(), own.begin(), own.end());
             result_.imported.push_back({.uid = card.uid, .name = name, .warnings = std::move(own), .embedded = true});
         } catch (const base::Error& error) {
@@ -100,10 +101,10 @@ std::string AgentImport::ReuseName(const AgentNode& node, const AgentCard& paren
         warnings.push_back(fmt::format("sub-agent \"{}\" belongs to another agent", name));
     } else try {
             // The same agent's part was named twice.
-            AgentCard changed = CardOf(node);
+            AgentCard changed = CardOf(node, warnings);
             changed.uid = uid;
             changed.parentAgentUid = parent.uid;
-            tools_.Check(changed, by_person_);
+            choices_.tools.Check(changed, by_person_);
             cards_.UpdateAgent(changed);
             std::ranges::copy(Restore(changed, node), std::back_inserter(warnings));
         } catch (const base::Error& error) {
@@ -112,29 +113,31 @@ std::string AgentImport::ReuseName(const AgentNode& node, const AgentCard& paren
     return {};
 }
 
-AgentCard AgentImport::CreateImportedAgent(const AgentNode& node, const std::string& parent) {
-    AgentCard card = CardOf(node);
+AgentCard AgentImport::CreateImportedAgent(const AgentNode& node, const std::string& parent,
+                                           std::vector<std::string>& warnings) {
+    AgentCard card = CardOf(node, warnings);
     card.parentAgentUid = parent;
-    tools_.Check(card, by_person_);
+    choices_.tools.Check(card, by_person_);
     card = cards_.CreateAgent(std::move(card));
     byName_[card.name] = card.uid;
     return card;
 }
 
-AgentCard AgentImport::CardOf(const AgentNode& node) const {
+AgentCard AgentImport::CardOf(const AgentNode& node, std::vector<std::string>& warnings) const {
     std::vector<std::string> asked;
     for (const std::string& name : node.subAgents.names)
         if (const auto other = byName_.find(name); other != byName_.end()) asked.push_back(other->second);
+    const json::Value tools = FindTools(node, choices_, warnings);
     const AgentCompactionNode compaction = node.compaction.value_or(AgentCompactionNode());
     return {.userId = user_,
-            .projectId = project_,
+            .projectId = choices_.project,
             .name = std::string(base::Trim(node.name)),
             .description = node.description,
             .systemPrompt = node.systemPrompt,
             .workDir = node.workDir,
             .avatar = node.avatar,
-            .mcpTools = node.mcpTools.is_null() ? "[]" : json::Text(node.mcpTools),
-            .knowledges = Stored(node.knowledges),
+            .mcpTools = tools.is_null() ? "[]" : json::Text(tools),
+            .knowledges = Stored(FindKnowledges(node, choices_, warnings)),
             .builtinTools = Stored(node.builtinTools),
             .skills = Stored(node.skills),
             .subAgents = Stored(asked),
@@ -146,7 +149,7 @@ AgentCard AgentImport::CardOf(const AgentNode& node) const {
 }
 
 std::vector<std::string> AgentImport::Restore(const AgentCard& card, const AgentNode& node) const {
-    return RestoreImportedSkills(tools_.places, cards_, card, node.privateSkills);
+    return RestoreImportedSkills(choices_.tools.places, cards_, card, node.privateSkills);
 }
 
 }  // namespace agents

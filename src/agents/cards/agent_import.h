@@ -8,11 +8,11 @@
 
 #include "agents/cards/agent_card.h"
 #include "agents/cards/agent_node.h"
+#include "agents/cards/exported_choices.h"
 
 namespace agents {
 
 class AgentCards;
-struct CardTools;
 
 struct AgentImportItem {
     std::string uid;
@@ -37,7 +37,7 @@ BOOST_DESCRIBE_STRUCT(AgentImportResult, (), (imported, failed, total))
 class AgentImport {
 public:
     // `by_person` as in CardTools.
-    AgentImport(AgentCards& cards, const CardTools& tools, std::string user, std::string project, bool by_person);
+    AgentImport(AgentCards& cards, Choices choices, std::string user, bool by_person);
 
     AgentImportResult Import(const std::vector<AgentNode>& nodes);
 
@@ -47,14 +47,13 @@ private:
     std::string ImportEmbeddedNode(const AgentNode& node, const AgentCard& parent, std::vector<std::string>& warnings);
     std::string ReuseName(const AgentNode& node, const AgentCard& parent, const std::string& uid,
                           std::vector<std::string>& warnings);
-    AgentCard CreateImportedAgent(const AgentNode& node, const std::string& parent);
-    AgentCard CardOf(const AgentNode& node) const;
+    AgentCard CreateImportedAgent(const AgentNode& node, const std::string& parent, std::vector<std::string>& warnings);
+    AgentCard CardOf(const AgentNode& node, std::vector<std::string>& warnings) const;
     std::vector<std::string> Restore(const AgentCard& card, const AgentNode& node) const;
 
     AgentCards& cards_;
-    const CardTools& tools_;
+    const Choices choices_;
     const std::string user_;
-    const std::string project_;
     const bool by_person_;
     std::map<std::string, std::string> byName_;  // uids
     AgentImportResult result_;

@@ -30,6 +30,22 @@ struct AgentNames {
 json::Value ToValue(const AgentNames& names);
 void Read(const json::Value& value, AgentNames& names);
 
+// What a number of the card stands for (exported_choices.h).
+struct ExportedName {
+    std::int64_t id = 0;
+    std::string name;
+    std::string server;  // of a tool
+
+    static constexpr std::string_view kJsonOptional[] = {"server"};
+};
+BOOST_DESCRIBE_STRUCT(ExportedName, (), (id, name, server))
+
+struct ExportedServer {
+    std::string id;
+    std::string name;
+};
+BOOST_DESCRIBE_STRUCT(ExportedServer, (), (id, name))
+
 // A card as it travels: by names in place of uids.
 struct AgentNode {
     std::string name;
@@ -46,12 +62,17 @@ struct AgentNode {
     std::optional<bool> enableThinking;        // true when missing
     std::optional<AgentCompactionNode> compaction;
     std::vector<AgentSkillPackage> privateSkills;  // those in the agent's own folder
+    std::vector<ExportedName> knowledgeNames;
+    std::vector<ExportedName> toolNames;      // of workflows
+    std::vector<ExportedServer> serverNames;  // of external MCP servers
 
-    static constexpr std::string_view kJsonOptional[] = {"subAgents", "embeddedSubAgents", "privateSkills"};
+    static constexpr std::string_view kJsonOptional[] = {"subAgents",      "embeddedSubAgents", "privateSkills",
+                                                         "knowledgeNames", "toolNames",         "serverNames"};
 };
 BOOST_DESCRIBE_STRUCT(AgentNode, (),
                       (name, description, systemPrompt, workDir, avatar, mcpTools, knowledges, builtinTools, skills,
-                       subAgents, embeddedSubAgents, enableThinking, compaction, privateSkills))
+                       subAgents, embeddedSubAgents, enableThinking, compaction, privateSkills, knowledgeNames,
+                       toolNames, serverNames))
 
 struct AgentDocument {
     static constexpr std::int64_t kVersion = 4;

@@ -6,6 +6,7 @@
 #include "agents/cards/selections.h"
 #include "agents/hosts/work_places.h"
 #include "ai/knowledge/knowledge_bases.h"
+#include "base/reason.h"
 #include "workflows/bindings/mcp_servers.h"
 
 namespace agents {
@@ -26,11 +27,12 @@ void CardTools::Check(const AgentCard& card, bool by_person, const AgentCard* be
         mcpServers.IsMCPToolValid(card.projectId,
                                   Added(ParseMCPSelection(card.mcpTools).tools, ParseMCPSelection(tools).tools));
     } catch (const base::Error& error) {
-        throw base::Error(base::codes::kInvalidParams, "invalid mcp tools", error.what());
+        throw base::Failure(base::codes::kInvalidParams, "invalid mcp tools", base::OnPages("agent_cards.choice_gone"),
+                            error.what());
     }
     const std::vector<std::int64_t> wanted = Added(ParseInt64Array(card.knowledges), ParseInt64Array(knowledges));
     if (!wanted.empty() && knowledge.GetKnowledges(card.projectId, wanted).size() != wanted.size())
-        base::ThrowInvalid("invalid knowledges");
+        base::ThrowInvalid("invalid knowledges", base::OnPages("agent_cards.choice_gone"));
 }
 
 }  // namespace agents

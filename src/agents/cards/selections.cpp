@@ -5,8 +5,6 @@
 namespace agents {
 namespace {
 
-constexpr std::string_view kExternal = "external#";
-
 template <class T>
 T ParseList(std::string_view text) {
     try {

@@ -11,6 +11,9 @@ namespace agents {
 std::vector<std::int64_t> ParseInt64Array(std::string_view text);
 std::vector<std::string> ParseJSONStringArray(std::string_view text);
 
+// A path to an external server ends in this and the server's id.
+inline constexpr std::string_view kExternal = "external#";
+
 // Which of the tools of workflows, and which external servers, a card has chosen.
 struct MCPSelection {
     std::vector<std::int64_t> tools;

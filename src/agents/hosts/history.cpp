@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/hosts/message_meta.h"
+#include "agents/hosts/slash_commands.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
 
@@ -10,6 +11,9 @@ namespace agents {
 namespace {
 
 constexpr std::string_view kNoOutput = "(no output)";
+constexpr std::string_view kNoPictures =
+    "\n\n[The pictures of this message are left out, because the provider has refused them. If you need them, ask the "
+    "user to send them again as PNG or JPEG.]";
 constexpr std::string_view kNotExecuted = "Tool call was not executed: no result was recorded for it.";
 
 bool IsBlank(std::string_view text) { return base::Trim(text).empty(); }
@@ -32,6 +36,12 @@ std::vector<std::string> ImagesOf(const MessageMeta& meta) {
     return images;
 }
 
+// An instruction to the server, which the model never answers.
+bool IsCommand(const AgentMessage& row) {
+    const SplitMessage split = SplitReservedSlashCommand(row.content);
+    return split.command != SlashCommand::None && split.rest.empty();
+}
+
 class Replay {
 public:
     explicit Replay(const std::vector<AgentMessage>& rows) : rows_(rows) {}
@@ -43,23 +53,40 @@ public:
 
 private:
     void Add(const AgentMessage& row) {
-        if (row.role == "user")
-            messages_.push_back(
-                {.role = "user", .content = row.content, .images = ImagesOf(MessageMeta::Read(row.metadata))});
+        if (row.role == "user") AddQuestion(row);
         else if (row.role == "summary") messages_.push_back(CompactionSummaryMessage(row.content));
         else if (row.role == "assistant") AddAssistant(row);
         else if (row.role == "tool") AddTool(row);
     }
 
+    void AddQuestion(const AgentMessage& row) {
+        if (IsCommand(row)) return;
+        messages_.push_back(
+            {.role = "user", .content = row.content, .images = ImagesOf(MessageMeta::Read(row.metadata))});
+    }
+
+    // Else a picture that the provider refuses would end each later run as well.
+    void LeaveOutRefusedPictures() {
+        for (auto asked = messages_.rbegin(); asked != messages_.rend() && asked->role == "user"; ++asked)
+            if (!std::exchange(asked->images, {}).empty()) asked->content += kNoPictures;
+    }
+
     void AddAssistant(const AgentMessage& row) {
-        ai::Message message{.role = "assistant", .content = row.content};
-        message.toolCalls = MessageMeta::Read(row.metadata).toolCalls;
-        if (message.toolCalls.empty()) {
+        MessageMeta meta = MessageMeta::Read(row.metadata);
+        // The server's own words, in the language of pages.
+        if (!meta.text.empty()) return;
+        const json::Value* const failure = meta.failure.if_contains("key");
+        if (failure && *failure == json::Value("agent.model_said") && IsBlank(row.content)) LeaveOutRefusedPictures();
+        ai::Message message{.role = "assistant", .content = row.content, .toolCalls = std::move(meta.toolCalls)};
+        const bool is_in_next = at_ + 1 < rows_.size() && rows_[at_ + 1].role == "tool" && !rows_[at_ + 1].raw.empty();
+        if (!message.toolCalls.empty()) {
+            // As the model has written it: pages show it without white space at its ends.
+            if (is_in_next) message.content = rows_[at_ + 1].raw;
+        } else if (!row.raw.empty()) {
+            message.content = row.raw;
+        } else if (IsBlank(row.content) || is_in_next) {
             // A model that writes its calls as text has this answer in the tool's row.
-            const bool is_in_next =
-                at_ + 1 < rows_.size() && rows_[at_ + 1].role == "tool" && !rows_[at_ + 1].raw.empty();
-            if (!row.raw.empty()) message.content = row.raw;
-            else if (IsBlank(row.content) || is_in_next) return;
+            return;
         }
         messages_.push_back(std::move(message));
     }

@@ -63,6 +63,36 @@ TEST(HistoryTest, AResultHasTheNameOfItsCall) {
     EXPECT_EQ(ReplayHistory({Row("assistant", "Look.", kCalls), row}).at(1).name, "read");
 }
 
+// Else a picture that the provider doesn't take blocks the conversation for good.
+TEST(HistoryTest, ARefusedPictureIsNotSentAgain) {
+    const AgentMessage picture = Row("user", "See", R"({"images":["data:image/svg+xml;base64,aGk="]})");
+    const auto failed = [](const char* why) {
+        return Row("assistant", "", fmt::format(R"({{"failure":{{"key":"{}","values":{{}}}}}})", why).c_str());
+    };
+    const struct {
+        std::vector<AgentMessage> rows;
+        std::size_t kept;
+    } cases[] = {
+        {{picture, failed("agent.model_said")}, 0},
+        {{picture, Row("user", "Hello?"), failed("agent.model_said")}, 0},
+        {{picture, failed("agent.rate_limit")}, 1},
+        {{picture, Row("assistant", "A tree"), Row("user", "Sure?"), failed("agent.model_said")}, 1},
+    };
+    for (const auto& [rows, kept] : cases) {
+        const ai::Message asked = ReplayHistory(rows).at(0);
+        EXPECT_EQ(asked.images.size(), kept);
+        EXPECT_EQ(asked.content.find("left out") == std::string::npos, kept == 1) << asked.content;
+    }
+}
+
+// The model would take them for its own answers, and for the language of the talk.
+TEST(HistoryTest, TheServersOwnWordsAreNotTheModels) {
+    EXPECT_EQ(Told(ReplayHistory({Row("user", "Hi"), Row("user", "/compact"),
+                                  Row("assistant", "压缩失败", R"({"text":{"key":"agent.compact_failed"}})"),
+                                  Row("user", "/compact it, please")})),
+              "user Hi | user /compact it, please");
+}
+
 TEST(HistoryTest, PicturesAndSummariesComeBack) {
     const Messages messages = ReplayHistory(
         {Row("summary", "All was well."), Row("user", "See", R"({"images":["data:image/png;base64,aGk="]})")});

@@ -79,6 +79,7 @@ ToolContext ContextFor(const WebChatConfig& config, const WorkPlace& place, cons
     context.extraReadDirs = place.readDirs;
     context.projectDir = place.projectDir;
     context.closedFiles = place.closedFiles;
+    context.readsRuns = config.BuildsWorkflows();
     context.mayWrite = config.mayWrite;
     context.staysInFolder = config.staysInFolder && place.isInProject;
     return context;

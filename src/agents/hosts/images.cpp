@@ -25,6 +25,7 @@ constexpr std::size_t kMaxImages = 8;
 constexpr std::uint64_t kMaxBytes = 5 << 20;
 constexpr std::size_t kStart = 512;  // by which a file's type is told
 constexpr std::size_t kMaxPath = 4096;
+constexpr int kMaxBlanks = 6;  // in a path
 constexpr std::string_view kBrackets = "\"'`()[]{}<>";
 
 std::string_view TrimBrackets(std::string_view text) {
@@ -40,7 +41,7 @@ std::string_view WithoutScheme(std::string_view path) {
     return path;
 }
 
-// What may be paths of pictures: each reaches back from an extension to a character that no such path has.
+// What may end in paths of pictures: each reaches back from an extension to a character that no such path has.
 std::vector<std::string_view> Candidates(std::string_view text) {
     static const RE2 extension(R"((?i)(\.(?:png|jpe?g|gif|webp|bmp|ico)))");
     std::vector<std::string_view> found;
@@ -50,23 +51,28 @@ std::vector<std::string_view> Candidates(std::string_view text) {
         const std::size_t end = static_cast<std::size_t>(match.data() - text.data()) + match.size();
         const std::size_t first = end > kMaxPath ? end - kMaxPath : 0;
         std::size_t begin = end;
-        const auto stops = [](char c) {
-            return static_cast<unsigned char>(c) <= ' ' ||
+        int blanks = 0;
+        const auto stops = [&](char c) {
+            return static_cast<unsigned char>(c) < ' ' || (c == ' ' && ++blanks > kMaxBlanks) ||
                    std::string_view("\"#'*<>?`|").find(c) != std::string_view::npos;
         };
         while (begin > first && !stops(text[begin - 1])) --begin;
-        const std::string_view path = WithoutScheme(TrimBrackets(text.substr(begin, end - begin)));
-        if (!path.empty() && path.find("://") == path.npos) found.push_back(path);
+        found.push_back(text.substr(begin, end - begin));
     }
     return found;
 }
 
-// The candidate, and what follows each bracket in it: "![chart](out/chart.png" ends in the path.
+// The candidate, and what follows each blank or bracket in it: "![chart](out/chart.png" and "see out/chart.png" end in
+// the path. The longest comes first: "my chart.png" is no "chart.png".
 std::vector<std::string_view> Suffixes(std::string_view candidate) {
-    std::vector<std::string_view> suffixes{TrimBrackets(candidate)};
+    std::vector<std::string_view> suffixes;
+    const auto add = [&](std::string_view text) {
+        const std::string_view path = WithoutScheme(TrimBrackets(text));
+        if (!path.empty() && path.find("://") == path.npos) suffixes.push_back(path);
+    };
+    add(candidate);
     for (std::size_t at = 0; at < candidate.size(); ++at)
-        if (std::string_view("\t \"'([`").find(candidate[at]) != std::string_view::npos)
-            if (const auto rest = TrimBrackets(candidate.substr(at + 1)); !rest.empty()) suffixes.push_back(rest);
+        if (std::string_view(" ([").find(candidate[at]) != std::string_view::npos) add(candidate.substr(at + 1));
     return suffixes;
 }
 

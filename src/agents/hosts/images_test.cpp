@@ -46,6 +46,26 @@ TEST_F(ImagesTest, ATextNamesThePicturesThatMayBeShown) {
     EXPECT_FALSE(gallery.HasPending());
 }
 
+TEST_F(ImagesTest, ANameMayHoldBlanks) {
+    for (const char* file : {"red.png", "my red.png", "chart (1).png"})
+        base::WriteFileSafely(top_ / "space" / file, kPicture, 0644);
+    const struct {
+        std::string text;
+        std::vector<std::string> expected;
+    } cases[] = {
+        {"I have saved it as my red.png for you.", {"my red.png"}},
+        {"![a](my red.png), then red.png", {"my red.png", "red.png"}},
+        {"See https://a.example/x and file://" + (top_ / "space/chart (1).png").string(), {"chart (1).png"}},
+        {"This is your red.png", {"red.png"}},
+    };
+    for (const auto& [text, expected] : cases) {
+        std::vector<std::string> shown;
+        ImageGallery gallery(Roots(), [&](const ImageRef& image) { shown.push_back(image.path); });
+        gallery.Collect(text, true);
+        EXPECT_EQ(shown, expected) << text;
+    }
+}
+
 TEST_F(ImagesTest, ABrowserGetsNoOtherFile) {
     EXPECT_EQ(ReadImage(Roots(), " out/chart.png ").src, "data:image/png;base64,iVBORw0KGgo=");
     EXPECT_EQ(ReadImage(Roots(), "file://" + (top_ / "work/shot.GIF").string()).name, "shot.GIF");

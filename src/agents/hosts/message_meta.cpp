@@ -5,6 +5,8 @@
 namespace agents {
 namespace {
 
+constexpr std::string_view kWritten = "written";
+
 // Moves a member out of `meta`. One of another type is dropped.
 template <class T>
 void TakeMember(json::Object& meta, std::string_view key, T& target) {
@@ -16,6 +18,25 @@ void TakeMember(json::Object& meta, std::string_view key, T& target) {
         target = T();
     }
     meta.erase(key);
+}
+
+// The arguments keep their order: the model's provider gets the same text again.
+json::Array ListOf(const std::vector<ai::FunctionCall>& calls) {
+    json::Array list;
+    for (const ai::FunctionCall& call : calls) {
+        json::Object one{{"id", call.id}, {"name", call.name}, {"arguments", call.args}};
+        if (!call.written.empty()) one.emplace(kWritten, call.written);
+        list.push_back(std::move(one));
+    }
+    return list;
+}
+
+void TakeCalls(json::Object& meta, std::vector<ai::FunctionCall>& calls) {
+    const json::Value list = meta.contains("tool_calls") ? meta.at("tool_calls") : json::Value();
+    TakeMember(meta, "tool_calls", calls);
+    for (std::size_t at = 0; at < calls.size(); ++at)
+        if (const json::Value* written = list.get_array()[at].get_object().if_contains(kWritten))
+            if (written->is_string()) calls[at].written = written->get_string();
 }
 
 }  // namespace
@@ -31,18 +52,18 @@ std::string MessageMeta::Text() const {
     add("thinking", thinking);
     if (images.is_array()) add("images", images.get_array());
     add("usage", usage);
+    add("total", total);
     add("tool_call_id", toolCallId);
     add("name", name);
     add("status", status);
+    if (hasFailed) meta.emplace("hasFailed", true);
     if (cost) meta.emplace("cost", *cost);
     add("children", children);
-    json::Array calls;
-    for (const ai::FunctionCall& call : toolCalls)
-        calls.push_back(json::Object{{"id", call.id}, {"name", call.name}, {"arguments", call.args}});
-    add("tool_calls", calls);
+    if (!toolCalls.empty()) meta.emplace("tool_calls", ListOf(toolCalls));
     add("followupQuestion", followupQuestion);
     add("summary", summary);
     add("text", text);
+    add("failure", failure);
     for (const auto& [key, value] : others) meta.emplace(key, value);
     return meta.empty() ? "" : json::Text(meta, json::Escape::Html);
 }
@@ -60,15 +81,18 @@ MessageMeta MessageMeta::Read(std::string_view text) {
     TakeMember(*meta, "thinking", read.thinking);
     TakeMember(*meta, "images", read.images);
     TakeMember(*meta, "usage", read.usage);
+    TakeMember(*meta, "total", read.total);
     TakeMember(*meta, "tool_call_id", read.toolCallId);
     TakeMember(*meta, "name", read.name);
     TakeMember(*meta, "status", read.status);
+    TakeMember(*meta, "hasFailed", read.hasFailed);
     TakeMember(*meta, "cost", read.cost);
     TakeMember(*meta, "children", read.children);
-    TakeMember(*meta, "tool_calls", read.toolCalls);
+    TakeCalls(*meta, read.toolCalls);
     TakeMember(*meta, "followupQuestion", read.followupQuestion);
     TakeMember(*meta, "summary", read.summary);
     TakeMember(*meta, "text", read.text);
+    TakeMember(*meta, "failure", read.failure);
     read.others = std::move(*meta);
     return read;
 }

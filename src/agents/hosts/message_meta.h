@@ -12,18 +12,24 @@ namespace agents {
 
 // What a stored message holds beside its text, as one JSON object.
 struct MessageMeta {
+    // The status of an answer that is still being written, or whose server has died.
+    static constexpr std::string_view kDraft = "draft";
+
     std::vector<std::string> thinking;  // the reasoning of the model's calls that the message covers
     json::Value images;                 // a list; of a user's message: what came with it
     json::Object usage;                 // of the whole run
+    json::Object total;                 // the same with its sub-agents, if it had any
     std::string toolCallId;             // of a "tool": the call that it answers
     std::string name;                   // of a "tool"
-    std::string status;                // of a "tool": "running" or "done"; "stopped" of the note that a run was stopped
+    std::string status;                // of a "tool": "running" or "done"; "stopped" or "interrupted" of a note; kDraft
+    bool hasFailed = false;            // of a "tool"
     std::optional<std::int64_t> cost;  // of a "tool": seconds
     json::Array children;              // what a sub-agent has done as this tool
     std::vector<ai::FunctionCall> toolCalls;
     json::Object followupQuestion;  // one with options
     std::string summary;            // of all that was said up to this message, so that a run can begin behind it
     json::Object text;              // json::PageText, which pages show in the place of the content
+    json::Object failure;           // json::PageText: why the run has ended here
     json::Object others;            // what another version of the program has written
 
     // Without what is empty.

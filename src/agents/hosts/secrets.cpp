@@ -23,6 +23,7 @@ std::optional<std::span<const std::string_view>> ShownArguments(std::string_view
 ToolCall WithoutSecrets(ToolCall call) {
     const auto shown = ShownArguments(call.name);
     if (!shown) return call;
+    call.written.clear();
     for (auto& [name, value] : call.args)
         if (std::ranges::find(*shown, std::string_view(name)) == shown->end()) value = kRedacted;
     return call;

@@ -97,6 +97,7 @@ Tool SubAgents::MakeTool(const AgentCard& card) const {
                 ToolResult result{.argsSummary = json::Text(json::Object{{"agent", display}, {"task", task}})};
                 if (task.empty()) {
                     result.observation = "Error: task is required.";
+                    result.hasFailed = true;
                     return result;
                 }
                 try {
@@ -104,6 +105,7 @@ Tool SubAgents::MakeTool(const AgentCard& card) const {
                     if (result.observation.empty()) result.observation = "(no output)";
                 } catch (const base::Error& error) {
                     result.observation = std::string("Error: ") + error.what();
+                    result.hasFailed = true;
                 }
                 return result;
             }};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agents/hosts/failure_text.h"
 #include "agents/hosts/secrets.h"
 #include "base/json/page_text.h"
 #include "base/log/log.h"
@@ -13,6 +14,8 @@ namespace {
 
 constexpr std::string_view kNoOutput = "(no output)";
 constexpr std::string_view kOmitted = "[Data retrieved successfully, content omitted for display]";
+
+constexpr std::chrono::seconds kDraftPause{4};
 
 // Of what is kept of a sub-agent's work.
 constexpr std::size_t kMaxSteps = 100;
@@ -31,15 +34,22 @@ std::string ShownResult(const ToolCall& call, const ToolResult& result) {
     return call.name == "get_workflow" || call.name == "get_execution" ? std::string(kOmitted) : result.observation;
 }
 
-json::Object UsageOf(const RunResult& result, std::int64_t seconds, const std::string& trace) {
+json::Object UsageOf(const RunResult& result, std::int64_t seconds, const TraceRecorder* trace) {
     json::Object usage{{"promptTokens", result.promptTokens},
                        {"completionTokens", result.completionTokens},
                        {"totalTokens", result.promptTokens + result.completionTokens},
                        {"cachedTokens", result.cachedTokens},
                        {"duration", seconds},
                        {"llmCalls", result.llmCalls}};
-    if (!trace.empty()) usage.emplace("traceUid", trace);
+    if (trace) usage.emplace("traceUid", trace->Uid());
     return usage;
+}
+
+// Empty when the run has called no model but its own.
+json::Object TotalOf(const RunResult& result, const TraceRecorder* trace) {
+    const TraceRecorder::Spent spent = trace ? trace->TotalSpent() : TraceRecorder::Spent();
+    if (spent.llmCalls <= result.llmCalls) return {};
+    return {{"llmCalls", spent.llmCalls}, {"totalTokens", spent.promptTokens + spent.completionTokens}};
 }
 
 json::Object PayloadOf(const AskUserPayload& question) {
@@ -48,12 +58,21 @@ json::Object PayloadOf(const AskUserPayload& question) {
     return payload;
 }
 
+json::Object FailureOf(const std::exception_ptr& failure) {
+    try {
+        std::rethrow_exception(failure);
+    } catch (const std::exception& error) {
+        return FailureText(error);
+    }
+}
+
 }  // namespace
 
-Transcript::Transcript(AgentMessages& messages, std::string session, const ImageRoots& roots,
+Transcript::Transcript(AgentMessages& messages, std::string session, const ImageRoots& roots, Draft& draft,
                        WebStreamCallback callback)
     : messages_(messages),
       session_(std::move(session)),
+      draft_(draft),
       callback_(std::move(callback)),
       gallery_(roots, [this](const ImageRef& image) {
           Emit("image", {{"path", image.path}, {"name", image.name}});
@@ -76,7 +95,12 @@ void Transcript::Try(std::string_view what, const std::function<void()>& store) 
 std::string Transcript::Store(AgentMessage row, std::string_view what) {
     row.sessionId = session_;
     std::string uid;
-    Try(what, [&] { uid = messages_.Add(std::move(row)).uid; });
+    Try(what, [&] {
+        const AgentMessage stored = messages_.Replace(draft_row_, std::move(row));
+        draft_row_ = 0;
+        draft_.Store(stored.id);
+        uid = stored.uid;
+    });
     return uid;
 }
 
@@ -85,15 +109,10 @@ void Transcript::SaveUserMessage(const std::string& text, const std::vector<std:
     MessageMeta meta;
     if (!images.empty()) meta.images = json::ToValue(images);
     AgentMessage row{.sessionId = session_, .role = "user", .content = text, .metadata = meta.Text()};
-    try {
-        const AgentMessage stored =
-            replaces > 0 ? messages_.Replace(replaces, std::move(row)) : messages_.Add(std::move(row));
-        Emit("user_message", {{"id", stored.id}});
-    } catch (const base::Error& error) {
-        if (images.empty() || base::WholeReasonOf(error).page != "error.too_long") throw;
-        throw base::Failure(base::codes::kInternal, "the pictures are too large to be stored",
-                            base::OnPages("agent.pictures_not_stored"), error.Cause());
-    }
+    const AgentMessage stored =
+        replaces > 0 ? messages_.Replace(replaces, std::move(row)) : messages_.Add(std::move(row));
+    draft_.Store(stored.id);
+    Emit("user_message", {{"id", stored.id}});
 }
 
 void Transcript::SaveReply(const std::string& text, const base::Reason& shown) {
@@ -103,10 +122,23 @@ void Transcript::SaveReply(const std::string& text, const base::Reason& shown) {
     Store({.role = "assistant", .content = text, .metadata = meta.Text()}, "save compact message error");
 }
 
-void Transcript::BeginTurn() { turn_ = {}; }
+void Transcript::BeginTurn() {
+    turn_ = {};
+    draft_time_ = std::chrono::steady_clock::now();
+}
+
+void Transcript::KeepDraft() {
+    const auto now = std::chrono::steady_clock::now();
+    if (now < draft_time_ + kDraftPause || IsBlank(turn_.clean)) return;
+    draft_time_ = now;
+    const MessageMeta meta{.status = std::string(MessageMeta::kDraft)};
+    AgentMessage row{.sessionId = session_, .role = "assistant", .content = turn_.clean, .metadata = meta.Text()};
+    Try("keep draft error", [&] { draft_row_ = messages_.Replace(draft_row_, std::move(row)).id; });
+}
 
 void Transcript::AddThinking(std::string_view piece) {
     turn_.thinking += piece;
+    draft_.AddThinking(piece);
     Emit("thinking", {{"content", piece}});
 }
 
@@ -118,7 +150,9 @@ void Transcript::EndThinking() {
 void Transcript::AddContent(std::string_view piece) {
     if (piece.empty()) return;
     turn_.clean += piece;
+    draft_.AddText(piece);
     Emit("content", {{"content", piece}});
+    KeepDraft();
 }
 
 AgentMessage Transcript::MessageOf(const std::string& content, std::string raw, MessageMeta& meta) {
@@ -153,7 +187,9 @@ void Transcript::BeginCalls(const std::vector<Call>& calls) {
                         .raw = std::exchange(raw, {})});
     }
     Try("begin tool messages error", [&] {
-        rows = messages_.AddAll(std::move(rows));
+        rows = messages_.AddAll(std::move(rows), draft_row_);
+        draft_row_ = 0;
+        draft_.Store(rows.back().id);
         turn_.messageUid = rows.front().uid;
         for (std::size_t at = 0; at < calls.size(); ++at) turn_.toolRows[calls[at].call.id] = rows[at + 1].uid;
     });
@@ -183,8 +219,13 @@ void Transcript::EndCall(const Call& call, const ToolResult& result) {
                        {"toolName", call.label},
                        {"toolArgs", args},
                        {"result", ShownResult(call.call, result)},
+                       {"hasFailed", result.hasFailed},
                        {"cost", result.cost}});
-    MessageMeta meta{.toolCallId = call.call.id, .name = call.call.name, .status = "done", .cost = result.cost};
+    MessageMeta meta{.toolCallId = call.call.id,
+                     .name = call.call.name,
+                     .status = "done",
+                     .hasFailed = result.hasFailed,
+                     .cost = result.cost};
     if (const auto steps = steps_.extract(call.call.id)) meta.children = std::move(steps.mapped());
     const std::string text = IsBlank(result.observation) ? std::string(kNoOutput) : result.observation;
     const auto row = turn_.toolRows.find(call.call.id);
@@ -234,6 +275,10 @@ void Transcript::AskUser(const AskUserPayload& question) {
     Store(MessageOf(std::exchange(turn_.clean, {}), std::move(raw), meta), "save followup message error");
 }
 
+void Transcript::NoteOutput(const ToolCall& call, std::string_view piece) {
+    Emit("tool_output", {{"id", call.id}, {"content", base::ToUtf8(piece)}});
+}
+
 void Transcript::NoteStep(const SubAgentStep& step) {
     const ToolResult* const result = step.result;
     const std::string args = result ? SummaryWithoutSecrets(step.call, *result) : WithoutSecrets(step.call).ArgsJson();
@@ -250,8 +295,10 @@ void Transcript::NoteStep(const SubAgentStep& step) {
     if (result) {
         const std::string shown = ShownResult(step.call, *result);
         event.emplace("result", shown);
+        event.emplace("hasFailed", result->hasFailed);
         event.emplace("cost", result->cost);
         child.emplace("result", Clip(shown, kMaxStepResult));
+        if (result->hasFailed) child.emplace("hasFailed", true);
         child.emplace("cost", result->cost);
     } else {
         event.emplace("label", step.label);
@@ -272,7 +319,7 @@ void Transcript::NoteStep(const SubAgentStep& step) {
     Emit(result ? "subagent_tool_call" : "subagent_tool_start", std::move(event));
 }
 
-void Transcript::End(const RunResult& result, std::int64_t seconds, const std::string& trace) {
+void Transcript::End(const RunResult& result, bool by_person, std::int64_t seconds, const TraceRecorder* trace) {
     EndThinking();
     const bool was_stopped = result.stopReason == stop_reason::kStopped;
     if (was_stopped) {
@@ -280,17 +327,22 @@ void Transcript::End(const RunResult& result, std::int64_t seconds, const std::s
         // What the model was saying when it was cut off.
         if (!IsBlank(turn_.clean))
             Store(MessageOf(std::exchange(turn_.clean, {}), "", meta), "save assistant message error");
-        meta = {.status = "stopped"};
-        Store(MessageOf(std::string(kStoppedNote), "", meta), "save stop message error");
+        meta = {.status = by_person ? "stopped" : "interrupted"};
+        Emit("stopped", {{"status", meta.status}});
+        Store(MessageOf(std::string(by_person ? kStoppedNote : kInterruptedNote), "", meta), "save stop message error");
     }
     const json::Object usage = UsageOf(result, seconds, trace);
-    Emit("usage", usage);
+    const json::Object total = TotalOf(result, trace);
+    json::Object costs = usage;
+    if (!total.empty()) costs.emplace("total", total);
+    Emit("usage", std::move(costs));
     gallery_.Collect(turn_.clean, true);
     const bool is_final =
         result.stopReason == stop_reason::kCompletion || result.stopReason == stop_reason::kEndSession;
     const bool has_more = !turn_.clean.empty() || gallery_.HasPending() || !turn_.thoughts.empty();
-    if (!has_more && result.llmCalls == 0) return;
-    MessageMeta meta{.usage = usage};
+    if (!has_more && result.llmCalls == 0 && !result.error) return;
+    MessageMeta meta{.usage = usage, .total = total};
+    if (result.error) meta.failure = FailureOf(result.error);
     Store(MessageOf(std::exchange(turn_.clean, {}), is_final ? raw_ : "", meta),
           has_more ? "save assistant message error" : "save usage metadata error");
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -12,12 +13,15 @@
 #include "agents/hosts/sub_agents.h"
 #include "agents/loop/agent.h"
 #include "agents/sessions/agent_messages.h"
+#include "agents/sessions/draft.h"
 #include "base/reason.h"
 
 namespace agents {
 
 // The text of the message that ends a stopped run.
 inline constexpr std::string_view kStoppedNote = "_[User stopped the agent]_";
+// The same when the server has ended under it.
+inline constexpr std::string_view kInterruptedNote = "_[The server restarted while the agent was at work]_";
 
 // Hears what happens in a run: the event's name and what belongs to it. Called by one thread at a time.
 using WebStreamCallback = std::function<void(std::string_view event, json::Object payload)>;
@@ -26,7 +30,9 @@ using WebStreamCallback = std::function<void(std::string_view event, json::Objec
 // and pages show it later. Only a question that can't be stored stops the run.
 class Transcript {
 public:
-    Transcript(AgentMessages& messages, std::string session, const ImageRoots& roots, WebStreamCallback callback);
+    // `draft` has at any time what no row holds yet.
+    Transcript(AgentMessages& messages, std::string session, const ImageRoots& roots, Draft& draft,
+               WebStreamCallback callback);
 
     void Emit(std::string_view event, json::Object payload);
 
@@ -54,11 +60,14 @@ public:
     // On any thread.
     void AskUser(const AskUserPayload& question);
 
+    // A command prints this while it runs. On any thread.
+    void NoteOutput(const ToolCall& call, std::string_view piece);
+
     // What a sub-agent does belongs to the call as which it works. On any thread.
     void NoteStep(const SubAgentStep& step);
 
-    // `trace` is the run's trace, "" without one.
-    void End(const RunResult& result, std::int64_t seconds, const std::string& trace);
+    // `trace` is null when the run has none. One that has stopped was stopped by a person or by the server's end.
+    void End(const RunResult& result, bool by_person, std::int64_t seconds, const TraceRecorder* trace);
     // Of an instruction to the chat. Pages show the reason's text.
     void SaveReply(const std::string& text, const base::Reason& shown);
 
@@ -81,10 +90,15 @@ private:
     void AddToTurn(const Call& call);
     // Returns the uid, "" when it can't be stored.
     std::string Store(AgentMessage row, std::string_view what);
+    // What was said survives the death of the server, but for the last seconds.
+    void KeepDraft();
     void Try(std::string_view what, const std::function<void()>& store) const;
 
     AgentMessages& messages_;
     const std::string session_;
+    Draft& draft_;
+    std::int64_t draft_row_ = 0;  // has the place of the next one
+    std::chrono::steady_clock::time_point draft_time_;
     const WebStreamCallback callback_;
     std::mutex callback_mutex_;
     std::mutex question_mutex_;

@@ -97,7 +97,6 @@ private:
         request.onReasoning = [&](std::string_view text) {
             note_first();
             reasoning += text;
-            has_streamed = true;
             transcript_.AddThinking(text);
         };
         try {
@@ -164,13 +163,18 @@ void CompactSession(const HostServices& services, const std::string& message, bo
 
 RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallback& callback,
                                const WebChatConfig& config) {
+    // The end of another run, also of one whose process has died and still holds the session for some seconds.
+    if (callback && services_.runs.IsSessionRunning(config.sessionUid)) callback("waiting", {});
     const auto session = services_.runs.Begin(config.sessionUid);
     if (!session) base::ThrowInternal("the server is shutting down");
     // It may have been deleted while this run waited for another.
-    if (!services_.sessions.GetAgentSession(config.sessionUid)) base::ThrowInvalid("session not found");
+    if (!services_.sessions.GetAgentSession(config.sessionUid))
+        base::ThrowInvalid("session not found", base::OnPages("agent.session_gone"));
+    if (config.replaces > 0) services_.messages.CheckUserMessage(config.sessionUid, config.replaces, config.lastSeen);
     const WorkPlace place = services_.places.Of(config);
     Transcript transcript(services_.messages, config.sessionUid,
-                          {services_.places.ProjectSpaceDir(config.project), {place.workDir}}, callback);
+                          {services_.places.ProjectSpaceDir(config.project), {place.workDir}}, session->draft,
+                          callback);
 
     const SplitMessage split = SplitReservedSlashCommand(message);
     const std::string text(split.rest);
@@ -202,6 +206,7 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
     messages.push_back({.role = "user", .content = text, .images = config.images});
 
     ToolContext context = ContextFor(config, place, session->Stop());
+    context.outputEmitter = [&](const ToolCall& call, std::string_view piece) { transcript.NoteOutput(call, piece); };
     context.followupEmitter = [&](const AskUserPayload& question) { transcript.AskUser(question); };
 
     WebRun run(profile, services_, config, *session, transcript, trace ? &*trace : nullptr);
@@ -215,8 +220,9 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
         std::move(messages), session->Stop());
     if (result.stopReason == stop_reason::kStopped)
         base::log::Info("[web_agent] session={} stopped by user at turn {}", config.sessionUid, result.turns);
-    transcript.End(result, std::chrono::floor<std::chrono::seconds>(std::chrono::steady_clock::now() - began).count(),
-                   recorder ? recorder->Uid() : "");
+    transcript.End(result, session->WasStoppedByPerson(),
+                   std::chrono::floor<std::chrono::seconds>(std::chrono::steady_clock::now() - began).count(),
+                   recorder.get());
     if (trace) {
         trace->End(result);
         recorder->Finish(result);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <filesystem>
 #include <string>
@@ -47,6 +48,7 @@ struct WebChatConfig : Asker {
     bool enableThinking = false;
     std::vector<std::string> images;  // that come with the user's message
     std::int64_t replaces = 0;        // the id of an earlier message whose place it takes, with all behind that
+    std::int64_t lastSeen = 0;  // then the last message that the person has seen (AgentMessages::CheckUserMessage)
     std::vector<std::int64_t> mcpTools;
     std::vector<std::string> selectedExternalMCPs;
     std::vector<std::int64_t> knowledges;
@@ -56,6 +58,9 @@ struct WebChatConfig : Asker {
     std::string agentUid;
     std::string agentName;
     AgentTrace origin;  // for the trace: from where the run was started
+
+    // Whether it has the tools for workflows and their runs.
+    bool BuildsWorkflows() const { return std::ranges::find(skills, "workflow") != skills.end(); }
 };
 
 // `sub_agents` are those that the agent may call.

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <ctime>
 #include <iterator>
 
 #include "accounts/languages.h"
@@ -24,12 +25,20 @@ constexpr std::string_view kKnowledgeIntroduction =
     "These knowledge bases hold pre-indexed documents. When a question may be answered from them, call "
     "search_knowledge with the knowledge base ID.\n\n";
 constexpr std::string_view kRuntimeRule =
-    "A script-task node may only use a language marked installed above. \"javascript_vm\", the server's own ES5 script "
-    "interpreter, is always available. A shell script there runs in \"sh\", without what only bash has.\n";
+    "javascript_vm (the server's own ES5 interpreter). shell runs in \"sh\", without what only bash has.";
 
 // Former keys of cards, which stand for no tool.
 constexpr std::string_view kNoTools[] = {
     "begin", "decide", "execute", "relation", "goal_host", "end_session", "platform_management"};
+
+// "Monday, 2026-03-02 (CET, UTC+0100)", as the server's schedules count.
+std::string Today() {
+    const std::time_t now = std::chrono::system_clock::to_time_t(base::Now());
+    std::tm parts{};
+    localtime_r(&now, &parts);
+    char text[100];
+    return {text, std::strftime(text, sizeof text, "%A, %Y-%m-%d (%Z, UTC%z)", &parts)};
+}
 
 std::string LanguageName(std::string_view code) {
     if (code == "de") return "German";
@@ -60,6 +69,7 @@ Section SubAgentSection() {
 
 Env WebProfiles::EnvironmentOf(const WorkPlace& place) {
     Env env{.language = LanguageName(services_.languages.GetLanguage(std::string(accounts::kBuiltInAdministrator))),
+            .today = Today(),
             .workDir = place.shownDir};
     try {
         const SystemInfo system = GetSystemInfo();
@@ -74,12 +84,12 @@ Env WebProfiles::EnvironmentOf(const WorkPlace& place) {
 std::string WebProfiles::UserContext(const WebChatConfig& config) {
     std::string text = fmt::format("Current User: {}\nProject Space: {} (ID: {})\n", config.user,
                                    config.projectName.empty() ? config.project : config.projectName, config.project);
-    text += "\nScript runtimes for script-task workflow nodes:\n";
+    // Only who builds workflows writes scripts for their nodes.
+    if (!config.BuildsWorkflows()) return text;
+    text += "Languages for the scripts of workflow nodes: ";
     for (const ScriptRuntimeInfo& runtime : services_.runtimes.DetectScriptRuntimes())
-        text += runtime.available ? fmt::format("- {}: ✓ installed (version: {}, path: {})\n", runtime.language,
-                                                runtime.version, runtime.path)
-                                  : fmt::format("- {}: ✗ not installed\n", runtime.language);
-    return text.append("\n").append(kRuntimeRule);
+        if (runtime.available) text += fmt::format("{} {}, ", runtime.language, runtime.version);
+    return text.append(kRuntimeRule);
 }
 
 std::string WebProfiles::KnowledgeSection(const WebChatConfig& config, std::vector<std::string>& tools) {

@@ -13,8 +13,10 @@
 #include "base/files/files.h"
 #include "base/files/paths.h"
 #include "base/log/log.h"
+#include "base/reason.h"
 #include "base/text/values.h"
 #include "scripts/project_path.h"
+#include "scripts/sandbox/sandbox.h"
 #include "workspace/files/project_files.h"
 
 namespace agents {
@@ -71,10 +73,11 @@ WorkPlaces::Choice WorkPlaces::Judge(const std::string& user, const std::string&
                                     std::pair(Resolved(space), folder)})
         if (auto inner = base::RestWithin(top, path)) return {.path = *std::move(inner)};
     if (!users_.IsAdministrator(user))
-        base::ThrowInvalid("only administrators may choose a working folder outside the project's own");
-    const fs::path server = Resolved(server_);
-    if (base::IsWithin(server, folder) || base::IsWithin(folder, server))
-        base::ThrowInvalid(fmt::format("{} holds files of the server: choose another working folder", folder.native()));
+        base::ThrowInvalid("only administrators may choose a working folder outside the project's own",
+                           base::OnPages("agent_cards.folder_outside"));
+    if (closed_files_.HoldsClosed(folder))
+        base::ThrowInvalid(fmt::format("{} holds files of the server: choose another working folder", folder.native()),
+                           base::OnPages("agent_cards.folder_closed").With("folder", folder.native()));
     return {.isInProject = false, .path = folder};
 }
 

@@ -13,6 +13,10 @@ namespace accounts {
 class Users;
 }
 
+namespace scripts {
+class Sandbox;
+}
+
 namespace agents {
 
 // Where one run may work. Scripts of the project may exchange its folders for links at any time, so these paths are
@@ -32,12 +36,12 @@ struct WorkPlace {
 // read the project gets a folder of their own in it.
 class WorkPlaces {
 public:
-    WorkPlaces(std::filesystem::path server_folder, accounts::Users& users)
-        : server_(std::move(server_folder)), users_(users) {}
+    WorkPlaces(std::filesystem::path server_folder, accounts::Users& users, const scripts::Sandbox& closed_files)
+        : server_(std::move(server_folder)), users_(users), closed_files_(closed_files) {}
 
     std::filesystem::path ProjectSpaceDir(const std::string& project) const;
     // Throws Error when this person's agents may not work there: outside the project's folder only those of
-    // administrators do, and nobody's in the rest of the server's folder.
+    // administrators do, and nobody's where they would reach files that are closed to scripts.
     void CheckWorkDir(const std::string& user, const std::string& project, const std::string& work_dir) const;
     // Its whole path without links. Nothing when there is no such folder, or none for this person's agents.
     std::optional<std::filesystem::path> FindWorkDir(const std::string& user, const std::string& project,
@@ -72,6 +76,7 @@ private:
 
     const std::filesystem::path server_;
     accounts::Users& users_;
+    const scripts::Sandbox& closed_files_;
 };
 
 }  // namespace agents

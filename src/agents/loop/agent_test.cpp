@@ -240,12 +240,13 @@ TEST(SystemPrompt, SaysWhatTheRunCanDo) {
     profile.sections = {{"Empty", " "}, {"More", "text"}};
     std::string prompt = BuildSystemPrompt(profile, tools);
     EXPECT_TRUE(prompt.starts_with("You help.\n\n====\n\n# Rules"));
-    EXPECT_NE(prompt.find("- bash: Runs in /w.\n\n# Environment\n\nWorking Directory: /w\n"), std::string::npos);
+    EXPECT_NE(prompt.find("\n\n# Environment\n\nWorking Directory: /w\n"), std::string::npos);
+    EXPECT_EQ(prompt.find("Runs in"), std::string::npos);  // the request has it
     EXPECT_TRUE(prompt.ends_with("\n\n====\n\n# More\n\ntext"));
     EXPECT_EQ(profile.ToolSchemas(tools).front().description, "Runs in /w.");
     profile.protocol.askUser = "ask";
     prompt = BuildSystemPrompt(profile, tools);
-    EXPECT_NE(prompt.find("Runs in /w. Ask first."), std::string::npos);
+    EXPECT_EQ(profile.ToolSchemas(tools).back().description, "Runs in /w. Ask first.");
     EXPECT_NE(prompt.find("- When you need a choice or confirmation from the user, call ask."), std::string::npos);
 }
 

@@ -48,16 +48,6 @@ std::string Rules(const Profile& profile, const Resolved& tools) {
     return rules;
 }
 
-std::string Guides(const Resolved& tools) {
-    std::string guides;
-    for (const Tool* tool : tools) {
-        const std::string text = ApplyRequires(tool->guide, *tool, tools);
-        if (const auto trimmed = base::Trim(text); !trimmed.empty())
-            guides += fmt::format("{}- {}", guides.empty() ? "" : "\n", trimmed);
-    }
-    return guides;
-}
-
 std::string Surroundings(const Env& env) {
     std::string lines;
     const auto add = [&](std::string_view label, const std::string& value) {
@@ -99,7 +89,6 @@ std::string BuildSystemPrompt(const Profile& profile, const Tools& all) {
     prompt += fmt::format("====\n\n# Rules\n\n{}", Rules(profile, tools));
     // Else the request describes each of them.
     if (profile.CallableTools(all).empty()) prompt += "\n\n# Tools\n\nNo tools are enabled.";
-    if (const std::string guides = Guides(tools); !guides.empty()) prompt += "\n\n# Tool Guidelines\n\n" + guides;
     if (const std::string env = Surroundings(profile.env); !env.empty()) prompt += "\n\n# Environment\n\n" + env;
     for (const Section& section : profile.sections) {
         const auto content = base::Trim(section.content);

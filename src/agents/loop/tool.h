@@ -61,8 +61,7 @@ struct Tool {
     bool isLifecycle = false;  // ends runs
     std::string description;
     std::vector<Param> params;
-    std::string guide = {};                   // when to use it
-    std::vector<std::string> requires_ = {};  // the tools on which parts of the two texts depend
+    std::vector<std::string> requires_ = {};  // the tools on which parts of the description depend
     bool sequential = false;                  // its calls never overlap others of the same turn
     int concurrency = 0;                      // how many calls of a turn may run at once; 0: any number
     // May run on several threads at once. An Error becomes the observation.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/reason.h"
 #include "base/text/utf8.h"
 
 namespace agents {
@@ -25,32 +26,25 @@ std::int64_t Cut(storage::Connection& connection, const std::string& session, st
 
 }  // namespace
 
-AgentMessage AgentMessages::Add(AgentMessage row) {
-    std::vector<AgentMessage> rows;
-    rows.push_back(std::move(row));
-    return std::move(AddAll(std::move(rows)).front());
-}
+AgentMessage AgentMessages::Add(AgentMessage row) { return Replace(0, std::move(row)); }
 
-std::vector<AgentMessage> AgentMessages::AddAll(std::vector<AgentMessage> rows) {
+std::vector<AgentMessage> AgentMessages::AddAll(std::vector<AgentMessage> rows, std::int64_t first) {
     for (AgentMessage& row : rows) {
         row.uid = uids_.GenerateUid();
         row.toolName = base::FirstCharacters(row.toolName, kMaxToolName);
     }
-    return databases_.Main().Write([&rows](storage::Connection& connection) {
+    return databases_.Main().Write([&rows, first](storage::Connection& connection) {
         std::vector<AgentMessage> stored = rows;
         for (AgentMessage& row : stored) connection.Insert(row);
+        if (first > 0) Cut(connection, stored.front().sessionId, first, stored.front().id);
         return stored;
     });
 }
 
 AgentMessage AgentMessages::Replace(std::int64_t first, AgentMessage row) {
-    row.uid = uids_.GenerateUid();
-    return databases_.Main().Write([&](storage::Connection& connection) {
-        AgentMessage stored = row;
-        connection.Insert(stored);
-        Cut(connection, stored.sessionId, first, stored.id);
-        return stored;
-    });
+    std::vector<AgentMessage> rows;
+    rows.push_back(std::move(row));
+    return std::move(AddAll(std::move(rows), first).front());
 }
 
 void AgentMessages::UpdateAgentMessageMetadata(const std::string& uid, const std::string& metadata) {
@@ -104,12 +98,22 @@ AgentMessages::Page AgentMessages::GetAgentMessagesPage(const std::string& sessi
     return page;
 }
 
-void AgentMessages::CheckUserMessage(const std::string& session, std::int64_t id) {
-    const auto row = databases_.Main().Read([&](storage::Connection& connection) {
-        return connection.Find<AgentMessage>("where session_id=? and id=?", session, id);
+std::vector<AgentMessage> AgentMessages::GetAgentMessagesFrom(const std::string& session, std::int64_t id) {
+    return databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<AgentMessage>("where session_id=? and id>=? order by id", session, id);
     });
-    if (!row) base::ThrowInvalid("message not found");
+}
+
+void AgentMessages::CheckUserMessage(const std::string& session, std::int64_t id, std::int64_t last_seen) {
+    const auto [row, newer] = databases_.Main().Read([&](storage::Connection& connection) {
+        return std::pair(
+            connection.Find<AgentMessage>("where session_id=? and id=?", session, id),
+            connection.Count<AgentMessage>("where session_id=? and `role`='user' and id>?", session, last_seen));
+    });
+    if (!row) base::ThrowInvalid("message not found", base::OnPages("agent.message_gone"));
     if (row->role != "user") base::ThrowInvalid("only user message can be edited");
+    if (last_seen > 0 && newer > 0)
+        base::ThrowInvalid("there are newer messages in this session", base::OnPages("agent.said_meanwhile"));
 }
 
 std::int64_t AgentMessages::ClearAgentMessages(const std::string& session) {

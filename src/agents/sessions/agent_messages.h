@@ -18,9 +18,9 @@ public:
 
     // Stores a new row, which gets its id and uid.
     AgentMessage Add(AgentMessage row);
-    // The same for several, all or none.
-    std::vector<AgentMessage> AddAll(std::vector<AgentMessage> rows);
-    // Stores a new row in the place of this one and of all behind it. When it can't be stored, they stay.
+    // The same for several, all or none. They take the place of the row `first` and of all behind it, unless that is 0.
+    // When they can't be stored, those stay.
+    std::vector<AgentMessage> AddAll(std::vector<AgentMessage> rows, std::int64_t first = 0);
     AgentMessage Replace(std::int64_t first, AgentMessage row);
     // These do nothing for an empty uid.
     void UpdateAgentMessageMetadata(const std::string& uid, const std::string& metadata);
@@ -39,8 +39,11 @@ public:
     };
     // The newest rows before this id; 0: the newest of all.
     Page GetAgentMessagesPage(const std::string& session, std::int64_t before_id, std::int64_t limit);
-    // Throws Error unless this is something that the person has said in the session.
-    void CheckUserMessage(const std::string& session, std::int64_t id);
+    // All from this row on.
+    std::vector<AgentMessage> GetAgentMessagesFrom(const std::string& session, std::int64_t id);
+    // Throws Error unless this is something that the person has said in the session. `last_seen` is the last of these
+    // messages that the person has seen: whoever replaces one must know what goes with it. 0: it doesn't matter.
+    void CheckUserMessage(const std::string& session, std::int64_t id, std::int64_t last_seen = 0);
 
     // Both return how many rows are gone. Cutting a conversation brings back the rows whose summary goes.
     std::int64_t ClearAgentMessages(const std::string& session);

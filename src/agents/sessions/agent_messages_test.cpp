@@ -60,6 +60,17 @@ TEST_P(AgentMessagesTest, AChangedMessageTakesThePlaceOfAllFromThereOn) {
     EXPECT_EQ(Messages().GetAllAgentMessages("other").size(), 1u);
 }
 
+TEST_P(AgentMessagesTest, NobodyReplacesWhatHeHasNotSeen) {
+    const std::int64_t one = Say("one");
+    const std::int64_t two = Say("two");
+    Messages().CheckUserMessage("s", one, two);
+    Messages().Add({.sessionId = "s", .role = "assistant", .content = "an answer"});
+    Messages().CheckUserMessage("s", one, two);
+    EXPECT_THROW(Messages().CheckUserMessage("s", one, one), base::Error);
+    Messages().CheckUserMessage("s", one);
+    EXPECT_THROW(Messages().CheckUserMessage("other", one), base::Error);
+}
+
 TEST_P(AgentMessagesTest, PagesCountFromTheNewest) {
     std::int64_t last = 0;
     for (int number = 1; number <= 5; ++number) last = Say(std::to_string(number));

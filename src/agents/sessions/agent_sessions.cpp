@@ -33,25 +33,27 @@ std::optional<AgentSession> AgentSessions::GetAgentSessionByUid(const std::strin
 
 accounts::Page<AgentSession> AgentSessions::GetAgentSessions(const std::string& user, const std::string& project,
                                                              const Wanted& wanted) {
-    std::string rest = "where `user`=? and project=? and status=? and archived=?";
+    std::string rest = "where `user`=? and project=? and status=? and archived=? and (?='' or folder_uid=?)";
     if (wanted.scope == "chat") rest += " and source<>'scheduled_task'";
     if (wanted.scope == "scheduled") rest += " and source='scheduled_task'";
     const std::int64_t size = wanted.pageSize > 0 ? wanted.pageSize : std::numeric_limits<std::int64_t>::max();
     const std::int64_t pages = wanted.page > 1 && wanted.pageSize > 0 ? wanted.page - 1 : 0;
     return databases_.Main().Read([&](storage::Connection& connection) {
         accounts::Page<AgentSession> page{
-            .total = connection.Count<AgentSession>(rest, user, project, AgentSession::kActive, wanted.archived)};
+            .total = connection.Count<AgentSession>(rest, user, project, AgentSession::kActive, wanted.archived,
+                                                    wanted.folder, wanted.folder)};
         const auto add = [&](const std::string& more, const auto&... values) {
-            std::ranges::move(connection.Select<AgentSession>(
-                                  rest + more + " order by update_at desc, id desc limit ? offset ?", user, project,
-                                  AgentSession::kActive, wanted.archived, values..., size, pages * wanted.pageSize),
-                              std::back_inserter(page.list));
+            std::ranges::move(
+                connection.Select<AgentSession>(rest + more + " order by update_at desc, id desc limit ? offset ?",
+                                                user, project, AgentSession::kActive, wanted.archived, wanted.folder,
+                                                wanted.folder, values..., size, pages * wanted.pageSize),
+                std::back_inserter(page.list));
         };
         if (!wanted.eachFolder) add("");
         else
             for (const std::string& folder :
                  connection.List<std::string>("select distinct folder_uid from agent_session " + rest, user, project,
-                                              AgentSession::kActive, wanted.archived))
+                                              AgentSession::kActive, wanted.archived, wanted.folder, wanted.folder))
                 add(" and folder_uid=?", folder);
         return page;
     });
@@ -76,6 +78,12 @@ bool AgentSessions::ReplaceTitle(const std::string& uid, const std::string& form
 void AgentSessions::SetAgentSessionArchived(const std::string& uid, bool archived) {
     databases_.Main().Write([&](storage::Connection& connection) {
         connection.Update<AgentSession>("archived=? where uid=?", archived, uid);
+    });
+}
+
+void AgentSessions::UpdateAgentSessionAgent(const std::string& uid, const std::string& agent) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Update<AgentSession>("agent_uid=? where uid=?", agent, uid);
     });
 }
 

@@ -28,6 +28,7 @@ public:
     struct Wanted {
         std::string scope;  // "chat", "scheduled"; anything else: all
         bool archived = false;
+        std::string folder;  // only of this one; "": of all
         std::int64_t page = 1;
         std::int64_t pageSize = 20;  // 0: all
         bool eachFolder = false;     // the page is taken of each folder, and of what lies in none
@@ -41,6 +42,7 @@ public:
     // Only while it still has the former title: a person may have changed it meanwhile.
     bool ReplaceTitle(const std::string& uid, const std::string& former, const std::string& title);
     void SetAgentSessionArchived(const std::string& uid, bool archived);
+    void UpdateAgentSessionAgent(const std::string& uid, const std::string& agent);
     // "" takes it out of its folder.
     void UpdateAgentSessionFolder(const std::string& uid, const std::string& folder);
     // With its messages and the traces of its runs.

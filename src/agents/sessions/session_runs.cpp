@@ -1,5 +1,6 @@
 #include "agents/sessions/session_runs.h"
 
+#include "base/json/json.h"
 #include "base/log/log.h"
 
 namespace agents {
@@ -9,15 +10,24 @@ using namespace std::chrono_literals;
 
 constexpr auto kStopLimit = 5s;
 const std::string kStopTopic = "agent_session_stop";
+constexpr auto kDraftLimit = 2s;
+const std::string kDraftTopic = "agent_session_draft";
 
 std::string LockOf(const std::string& session) { return "agent_session#" + session; }
 
 }  // namespace
 
 SessionRuns::SessionRuns(state::Locks& locks, state::Asks& asks)
-    : locks_(locks), asks_(asks), serving_(asks.Serve(kStopTopic, [this](const std::string& session) {
-          StopHere(session);
-          return std::string();
+    : locks_(locks),
+      asks_(asks),
+      serving_stops_(asks.Serve(kStopTopic,
+                                [this](const std::string& session) {
+                                    StopHere(session);
+                                    return std::string();
+                                })),
+      serving_drafts_(asks.Serve(kDraftTopic, [this](const std::string& session) {
+          const auto run = RunHere(session);
+          return run ? json::Text(json::ToValue(run->draft.Read())) : std::string();
       })) {}
 
 std::shared_ptr<SessionRuns::Run> SessionRuns::Begin(const std::string& session) {
@@ -43,14 +53,26 @@ void SessionRuns::RequestSessionStop(const std::string& session) {
                     });
 }
 
+void SessionRuns::ReadDraft(const std::string& session, std::function<void(std::optional<Draft::Content>)> take) {
+    asks_.AskHolder(locks_, LockOf(session), kDraftTopic, session, kDraftLimit,
+                    [take = std::move(take)](std::exception_ptr failure, const std::string& answer) {
+                        // A run that has just ended has none, and one that can't be asked is seen by its rows.
+                        if (failure || answer.empty()) return take(std::nullopt);
+                        take(json::To<Draft::Content>(json::Parse(answer)));
+                    });
+}
+
+std::shared_ptr<SessionRuns::Run> SessionRuns::RunHere(const std::string& session) {
+    const std::lock_guard lock(mutex_);
+    const auto found = runs_.find(session);
+    return found == runs_.end() ? nullptr : found->second.lock();
+}
+
 void SessionRuns::StopHere(const std::string& session) {
-    std::shared_ptr<Run> run;
-    {
-        const std::lock_guard lock(mutex_);
-        if (const auto found = runs_.find(session); found != runs_.end()) run = found->second.lock();
-    }
-    // Outside the lock, since it runs the callbacks of whoever waits.
-    if (run) run->stop_.request_stop();
+    const std::shared_ptr<Run> run = RunHere(session);
+    if (!run) return;
+    run->by_person_ = true;
+    run->stop_.request_stop();
 }
 
 void SessionRuns::StopAll() {

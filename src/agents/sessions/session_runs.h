@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -8,6 +9,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "agents/sessions/draft.h"
 #include "state/asks.h"
 #include "state/locks.h"
 
@@ -24,12 +26,17 @@ public:
     public:
         // Requested by a person who stops the run, or when the server ends.
         std::stop_token Stop() const { return stop_.get_token(); }
+        // Rather than by the end of the server.
+        bool WasStoppedByPerson() const { return by_person_; }
+
+        Draft draft;
 
     private:
         friend class SessionRuns;
 
         state::LockHandle lock_;
         std::stop_source stop_;
+        std::atomic<bool> by_person_ = false;
         std::optional<std::stop_callback<std::function<void()>>> lock_lost_;
     };
     // Waits while another run holds the session. Null when the server ends.
@@ -40,10 +47,14 @@ public:
     state::LockHandle TryLock(const std::string& session);
     // Reaches the run wherever it is. A session without one has nothing to stop.
     void RequestSessionStop(const std::string& session);
+    // Hands over what the run is writing, wherever it is, or nothing. `take` is called once, on any thread, and must
+    // not block.
+    void ReadDraft(const std::string& session, std::function<void(std::optional<Draft::Content>)> take);
     // Stops all runs of this process, and refuses new ones.
     void StopAll();
 
 private:
+    std::shared_ptr<Run> RunHere(const std::string& session);
     void StopHere(const std::string& session);
 
     state::Locks& locks_;
@@ -51,7 +62,8 @@ private:
     std::stop_source end_;
     std::mutex mutex_;
     std::unordered_map<std::string, std::weak_ptr<Run>> runs_;
-    state::Subscription serving_;
+    state::Subscription serving_stops_;
+    state::Subscription serving_drafts_;
 };
 
 }  // namespace agents

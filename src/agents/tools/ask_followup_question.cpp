@@ -63,9 +63,8 @@ void AddAskFollowupQuestion(Tools& tools, const BuiltinServices&) {
     tools.Register({.name = "ask_followup_question",
                     .display = "Ask Followup Question",
                     .isLifecycle = true,
-                    .description = "Ask the user a question when you need more information or clarification. Use this "
-                                   "SPARINGLY — first try the available tools to gather the information you need.",
-                    .params = {{"question", true, "", "The question to ask the user"},
+                    .description = "Ask the user a question. Use this SPARINGLY: first try to find out by other tools.",
+                    .params = {{"question", true},
                                {"options", false, "array", "Short labels the user can choose from"},
                                {"select_type", false, "", "single or multiple (default single)"}},
                     .run = Ask});

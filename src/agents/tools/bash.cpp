@@ -1,4 +1,6 @@
 #include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <re2/re2.h>
 #include <sys/wait.h>
 
 #include <algorithm>
@@ -17,9 +19,8 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 // No protection, since it misses much: it keeps a model from obvious mistakes.
-constexpr std::string_view kDangerous[] = {"rm -rf /",        "format ",      "mkfs",           "dd if=/dev/zero",
-                                           "chmod 777 /",     "chown root /", ":(){ :|: & };:", "> /dev/sda",
-                                           "mkfs.ext4 /dev/", "fdisk /dev/"};
+constexpr std::string_view kDangerous[] = {"rm -rf /",     "mkfs",           "dd if=/dev/zero", "chmod 777 /",
+                                           "chown root /", ":(){ :|: & };:", "> /dev/sda",      "fdisk /dev/"};
 constexpr std::string_view kSudo = "sudo ";
 constexpr std::string_view kAllowedSudo[] = {"sudo apt update", "sudo apt install", "sudo apt upgrade",
                                              "sudo service",    "sudo systemctl",   "sudo docker"};
@@ -28,32 +29,55 @@ bool BeginsAllowedSudo(std::string_view text) {
     return std::ranges::any_of(kAllowedSudo, [&](std::string_view form) { return text.starts_with(form); });
 }
 
+[[noreturn]] void Refuse(std::string_view pattern) {
+    base::ThrowInternal(
+        fmt::format("Refused: \"{}\" may destroy data. If the user wants that, ask them to run it themselves. If it is "
+                    "only part of a "
+                    "text, write that to a file with another tool.",
+                    pattern));
+}
+
 void CheckCommandSafety(const std::string& command) {
     const std::string lower = base::Lower(command);
     for (const std::string_view pattern : kDangerous)
-        if (lower.find(pattern) != lower.npos) base::ThrowInternal(fmt::format("检测到潜在危险操作: {}", pattern));
+        if (lower.find(pattern) != lower.npos) Refuse(pattern);
+    // As a command alone: it is an option of many programs, and a word of many texts.
+    static const RE2 kFormat(R"((?:^|[;&|(`\n])\s*(?:sudo )?format )");
+    if (RE2::PartialMatch(lower, kFormat)) Refuse("format ");
     for (std::size_t at = 0; (at = lower.find(kSudo, at)) != lower.npos; at += kSudo.size())
         if (!BeginsAllowedSudo(lower) || !BeginsAllowedSudo(std::string_view(lower).substr(at)))
-            base::ThrowInternal(fmt::format("检测到sudo命令，需要额外确认: {}", command));
+            base::ThrowInternal(fmt::format(
+                "Refused: sudo may only begin a command, and one of these: {}. Do it without sudo, or ask the "
+                "user to run it. If the word is only part of a text, write that to a file with another tool.",
+                fmt::join(kAllowedSudo, ", ")));
 }
+
+constexpr std::size_t kMaxWatched = std::size_t(16) << 10;
 
 Clock::time_point DeadlineOf(std::int64_t seconds) {
     constexpr std::int64_t kMax = 365 * 24 * 3600;
     return seconds > 0 && seconds < kMax ? Clock::now() + std::chrono::seconds(seconds) : Clock::time_point::max();
 }
 
-scripts::Ended RunShell(scripts::Runner& runner, const ToolContext& context, const std::string& command,
-                        std::int64_t timeout) {
+// Whoever watches sees that it gets on. A slow reader must not hold it up, so there is an end to it.
+scripts::Processes::Listener ListenerOf(const ToolContext& context, const ToolCall& call) {
+    if (!context.outputEmitter) return {};
+    return [&, left = kMaxWatched](std::string_view piece) mutable {
+        piece = piece.substr(0, left);
+        left -= piece.size();
+        if (!piece.empty()) context.outputEmitter(call, piece);
+    };
+}
+
+scripts::Ended RunShell(scripts::Runner& runner, const ToolContext& context, const ToolCall& call,
+                        const std::string& command, std::int64_t timeout) {
     const auto deadline = DeadlineOf(timeout);
-    try {
-        CheckCommandSafety(command);
-    } catch (const base::Error& error) {
-        base::ThrowInternal(std::string("check command security failed: ") + error.what());
-    }
+    CheckCommandSafety(command);
     // Models write what bash understands.
     const std::string shell = runner.FindProgram("bash").value_or("sh");
     try {
-        return runner.Processes().Run(CommandFor(runner, context, {shell, "-c", command}), deadline, context.stop);
+        return runner.Processes().Run(CommandFor(runner, context, {shell, "-c", command}), deadline, context.stop,
+                                      ListenerOf(context, call));
     } catch (const base::Error& error) {
         base::ThrowInternal(std::string("start cmd failed: ") + error.what());
     }
@@ -90,9 +114,12 @@ void AddBash(Tools& tools, const BuiltinServices& services) {
         ToolResult result{.observation = {}, .argsSummary = Summary("command", command)};
         std::string error;
         try {
-            result.observation = FormatCommandObservation(RunShell(runner, context, command, timeout), timeout);
+            const scripts::Ended ended = RunShell(runner, context, call, command, timeout);
+            result.observation = FormatCommandObservation(ended, timeout);
+            result.hasFailed = !ended.Succeeded();
         } catch (const base::Error& failure) {
             result.observation = error = failure.what();
+            result.hasFailed = true;
         }
         context.EmitToolResult("Execute Command", command, error);
         return result;
@@ -101,13 +128,11 @@ void AddBash(Tools& tools, const BuiltinServices& services) {
         {.name = "bash",
          .display = "bash",
          .description =
-             "Execute a shell command in the working directory. Returns combined stdout and stderr unchanged. "
-             "Optionally set timeout in seconds. A non-zero exit code is reported with the output. Programs that it "
-             "leaves in the background end with it.{{#requires ask_followup_question}} For potentially destructive "
-             "commands (like file deletions) or commands that could have significant side effects, you MUST ask the "
-             "user for confirmation using ask_followup_question before proceeding.{{/requires}}",
-         .params = {{"command", true, "", "The shell command to execute"},
-                    {"timeout", false, "", "Timeout in seconds (optional, no default timeout)"}},
+             "Run a shell command in the working directory. Returns stdout and stderr, and an exit code other than 0. "
+             "Programs that it leaves in the background end with it.{{#requires ask_followup_question}} Before a "
+             "command that may destroy something or has other grave effects, you MUST ask the user to confirm it with "
+             "ask_followup_question.{{/requires}}",
+         .params = {{"command", true}, {"timeout", false, "", "In seconds. None by default."}},
          .requires_ = {"ask_followup_question"},
          .run = run});
 }

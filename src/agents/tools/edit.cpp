@@ -76,7 +76,7 @@ void AddEdit(Tools& tools, const BuiltinServices& services) {
             edits = EditsFromCall(call);
         } catch (const base::Error& error) {
             context.EmitToolResult(kTitle, NormalizeToolPath(call.Str("path")), error.what());
-            return {.observation = error.what()};
+            return {.observation = error.what(), .hasFailed = true};
         }
         return RunOnFile({kTitle, "edit"}, context, call, [&](const fs::path& path) {
             std::string done;
@@ -84,19 +84,14 @@ void AddEdit(Tools& tools, const BuiltinServices& services) {
             return done;
         });
     };
-    tools.Register(
-        {.name = "edit",
-         .display = "edit",
-         .description = "Edit a single file using exact text replacement. Every old_text must match a unique, "
-                        "non-overlapping region of the original file. If two changes affect the same block or nearby "
-                        "lines, merge them into one replacement instead of emitting overlapping edits. Do not include "
-                        "large unchanged regions just to connect distant changes. Prefer this over write when changing "
-                        "an existing file.",
-         .params = {{"path", true, "", "Path to the file to edit (relative to {{current_path}}, or absolute)"},
-                    {"replacements", true, "array",
-                     "Array of {old_text, new_text}. Each old_text must match a unique region of the original file."}},
-         .sequential = true,
-         .run = edit});
+    tools.Register({.name = "edit",
+                    .display = "edit",
+                    .description =
+                        "Change a file by exact text replacement. Each old_text is a short part of the original file "
+                        "that occurs only once there. Merge changes of the same or nearby lines into one replacement.",
+                    .params = {{"path", true, "", ""}, {"replacements", true, "array", "[{old_text, new_text}]"}},
+                    .sequential = true,
+                    .run = edit});
 }
 
 }  // namespace agents

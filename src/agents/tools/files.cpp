@@ -103,7 +103,8 @@ ToolResult RunOnFile(const FileTool& tool, const ToolContext& context, const Too
     } catch (const base::Error& refusal) {
         context.EmitToolResult(tool.title, named, refusal.what());
         return {.observation = fmt::format("The {} operation was blocked: {}", tool.operation, refusal.what()),
-                .argsSummary = Summary("path", named)};
+                .argsSummary = Summary("path", named),
+                .hasFailed = true};
     }
     ToolResult result{.observation = {}, .argsSummary = Summary("path", path.native())};
     std::string error;
@@ -112,6 +113,7 @@ ToolResult RunOnFile(const FileTool& tool, const ToolContext& context, const Too
     } catch (const base::Error& failure) {
         result.observation = error = failure.what();
     }
+    result.hasFailed = !error.empty();
     context.EmitToolResult(tool.title, path, error);
     return result;
 }

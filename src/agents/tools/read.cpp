@@ -24,17 +24,17 @@ auto Explained(const char* what, const Reader& reader) {
 
 std::string ReadPDF(ai::DocumentReader& documents, const fs::path& path, const std::string& content,
                     const std::stop_token& stop) {
-    const auto pages = Explained("创建PDF阅读器失败: ", [&] { return documents.ReadPdfPages(content, stop); });
-    std::string text = fmt::format("PDF文件: {} (共{}页)\n\n", path.filename().native(), pages.size());
+    const auto pages = Explained("can't read the PDF: ", [&] { return documents.ReadPdfPages(content, stop); });
+    std::string text = fmt::format("PDF: {} ({} pages)\n\n", path.filename().native(), pages.size());
     for (std::size_t page = 0; page < pages.size(); ++page)
-        text += fmt::format("=== 第{}页 ===\n{}\n\n", page + 1, pages[page]);
+        text += fmt::format("=== page {} ===\n{}\n\n", page + 1, pages[page]);
     return text;
 }
 
 std::string ReadDOCX(ai::DocumentReader& documents, const fs::path& path, const std::string& content,
                      const std::stop_token& stop) {
-    return fmt::format("DOCX文件: {}\n\n", path.filename().native()) +
-           Explained("读取DOCX文件失败: ", [&] { return documents.ReadDocxMarkup(content, stop); });
+    return fmt::format("DOCX: {}\n\n", path.filename().native()) +
+           Explained("can't read the DOCX file: ", [&] { return documents.ReadDocxMarkup(content, stop); });
 }
 
 // The lines from `offset` on, the first of which is 1, and at most `limit`. Without either, the whole text.
@@ -54,7 +54,7 @@ std::string Window(std::string content, std::int64_t offset, std::int64_t limit)
 
 ToolResult Read(ai::DocumentReader& documents, const ToolContext& context, const ToolCall& call) {
     return RunOnFile({"Read File", "read", false}, context, call, [&](const fs::path& path) {
-        auto content = Explained("读取文件失败: ", [&] { return ReadToolFile(path); });
+        auto content = Explained("can't read the file: ", [&] { return ReadToolFile(path); });
         if (!content) base::ThrowInternal("file not exist: " + path.native());
         const std::string extension = base::Lower(path.extension().native());
         if (extension == ".pdf") return ReadPDF(documents, path, *content, context.stop);
@@ -69,13 +69,10 @@ void AddRead(Tools& tools, const BuiltinServices& services) {
     tools.Register(
         {.name = "read",
          .display = "read",
-         .description = "Read the contents of a file. Supports text files, PDF, and DOCX. Returns the file contents "
-                        "unchanged. offset and limit optionally select a line range; omit them to read the whole file.",
-         .params = {{"path", true, "",
-                     "The path of the file to read (relative to the current working directory {{current_path}}, or "
-                     "absolute)"},
-                    {"offset", false, "", "Line number to start reading from (1-indexed)"},
-                    {"limit", false, "", "Maximum number of lines to read"}},
+         .description = "Read a file: text, PDF or DOCX. Paths are absolute, or relative to the working directory.",
+         .params = {{"path", true},
+                    {"offset", false, "", "The first line to read, from 1"},
+                    {"limit", false, "", "Number of lines"}},
          .run = [&documents = services.documents](const ToolContext& context, const ToolCall& call) {
              return Read(documents, context, call);
          }});

@@ -34,7 +34,8 @@ void AddSearchKnowledge(Tools& tools, const BuiltinServices& services) {
         }
         context.EmitToolResult("Search Knowledge", "", error);
         return ToolResult{.observation = fmt::format("The knowledge search is executed.\nOutput:\n{}\nError:{}", output,
-                                                     error.empty() ? "<nil>" : error)};
+                                                     error.empty() ? "<nil>" : error),
+                          .hasFailed = !error.empty()};
     };
     tools.Register({.name = "search_knowledge",
                     .display = "Search Knowledge",

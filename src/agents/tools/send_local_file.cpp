@@ -30,7 +30,8 @@ ToolResult SendLocalFile(const ToolContext& context, const ToolCall& call) {
         path = context.CheckPath(named);
     } catch (const base::Error& refusal) {
         context.EmitToolResult(kTitle, named, refusal.what());
-        return {.observation = std::string("The send_local_file operation was blocked: ") + refusal.what()};
+        return {.observation = std::string("The send_local_file operation was blocked: ") + refusal.what(),
+                .hasFailed = true};
     }
     std::string output;
     std::string error;
@@ -42,7 +43,8 @@ ToolResult SendLocalFile(const ToolContext& context, const ToolCall& call) {
     }
     context.EmitToolResult(kTitle, "", error);
     return {.observation = fmt::format("The send_local_file tool is executed.\nOutput:\n{}\nError: {}", output,
-                                       error.empty() ? "<nil>" : error)};
+                                       error.empty() ? "<nil>" : error),
+            .hasFailed = !error.empty()};
 }
 
 }  // namespace

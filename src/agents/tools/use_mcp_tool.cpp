@@ -132,7 +132,7 @@ ToolResult Run(const McpToolServices& services, const ToolContext& context, cons
     if (tool.empty()) {
         constexpr const char* kMissing = "tool is required";
         context.EmitToolResult(kTitle, "", kMissing);
-        return {.observation = fmt::format("Failed to parse use_mcp_tool parameters: {}", kMissing)};
+        return {.observation = fmt::format("Failed to parse use_mcp_tool parameters: {}", kMissing), .hasFailed = true};
     }
     Outcome outcome;
     try {
@@ -144,6 +144,7 @@ ToolResult Run(const McpToolServices& services, const ToolContext& context, cons
     return {.observation = fmt::format(" The mcp tool '{}' is executed.\nOutput:\n{}\nError:{}", tool, outcome.output,
                                        outcome.error.empty() ? "<nil>" : outcome.error),
             .argsSummary = json::Text(json::Object{{"arguments", arguments}, {"server", server}, {"tool", tool}}),
+            .hasFailed = !outcome.error.empty(),
             .subExecutionUid = std::move(outcome.executionUid)};
 }
 

@@ -52,11 +52,19 @@ ai::SearchResults Search(ai::WebSearch& search, const ToolContext& context, cons
     }
 }
 
+// As many as the project wants of its provider.
+std::int64_t WantedResults(const ai::SearchConfig& config) {
+    const std::int64_t wanted = config.provider == ai::kYuanbao    ? config.yuanbao.cnt
+                                : config.provider == ai::kDeepseek ? config.deepseek.count
+                                                                   : 0;
+    return wanted > 0 ? wanted : kUsualResults;
+}
+
 std::string RunWebSearch(ai::WebSearch& search, const ToolContext& context, const std::string& keyword,
                          std::int64_t limit) {
     if (keyword.empty()) base::ThrowInternal("keyword is required");
-    if (limit < 1) limit = kUsualResults;
     ai::SearchConfig config = search.ConfigOf(context.project);
+    if (limit < 1) limit = WantedResults(config);
     ai::SearchResults results;
     try {
         try {
@@ -92,14 +100,13 @@ void AddWebSearch(Tools& tools, const BuiltinServices& services) {
         return ToolResult{
             .observation = fmt::format("[web_search] for keyword '{}' is executed.\nResult:\n{}\nError: {}", keyword,
                                        text, error.empty() ? "<nil>" : error),
-            .argsSummary = json::Text(json::Object{{"keyword", keyword}, {"limit", limit}}, json::Escape::Html)};
+            .argsSummary = json::Text(json::Object{{"keyword", keyword}, {"limit", limit}}, json::Escape::Html),
+            .hasFailed = !error.empty()};
     };
     tools.Register({.name = "web_search",
                     .display = "Web Search",
-                    .description = "Search the web for information. Use this when you need up-to-date information or "
-                                   "facts you are not sure about.",
-                    .params = {{"keyword", true, "", "The search keyword"},
-                               {"limit", false, "", "The maximum number of results to return (default 5)"}},
+                    .description = "Search the web for news, and for facts that you are not sure about.",
+                    .params = {{"keyword", true}, {"limit", false, "", "Omit it for the project's usual number."}},
                     .run = run});
 }
 

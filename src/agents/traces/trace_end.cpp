@@ -41,17 +41,15 @@ void EndInterruptedTrace(storage::Connection& connection, const AgentTrace& trac
     end.error = "the server ended while the agent was at work";
     end.finishedAt = trace.startedAt;
     const storage::Bound values[] = {trace.uid};
-    // A run counts its own steps, not those of its sub-agents, which hang below its calls.
+    // Its sub-agents' calls count, too, but not their turns, which hang below these calls.
     const auto rows = connection.Run(
-        "select s.type, s.parent_uid='' or coalesce(p.type,'')='turn' and p.parent_uid='', s.tokens_in, s.tokens_out, "
-        "s.started_at, s.finished_at from agent_trace_span s left join agent_trace_span p on p.uid=s.parent_uid "
-        "where s.trace_uid=?",
+        "select type, parent_uid='', tokens_in, tokens_out, started_at, finished_at from agent_trace_span "
+        "where trace_uid=?",
         values);
     while (rows->Next()) {
         end.finishedAt = std::max({end.finishedAt, rows->Time(4), rows->Time(5)});
-        if (rows->Integer(1) == 0) continue;
         const std::string type = rows->Text(0);
-        end.turns += type == "turn";
+        end.turns += type == "turn" && rows->Integer(1) != 0;
         end.llmCalls += type == "llm";
         end.toolCalls += type == "tool";
         end.promptTokens += rows->Integer(2);

@@ -5,6 +5,7 @@
 #include "agents/hosts/secrets.h"
 #include "agents/traces/payload.h"
 #include "agents/traces/trace_end.h"
+#include "ai/models/model_error.h"
 #include "base/text/utf8.h"
 
 namespace agents {
@@ -81,6 +82,8 @@ TraceRecorder::Span TraceRecorder::Start(AgentTraceSpan span) {
     {
         const std::lock_guard lock(mutex_);
         open_.insert(span.uid);
+        spent_.llmCalls += span.type == "llm";
+        spent_.toolCalls += span.type == "tool";
         if (!span.callId.empty()) calls_[span.callId] = span.uid;
     }
     const std::size_t bytes = span.args.size();
@@ -129,8 +132,9 @@ ai::Completion TraceRecorder::Record(const std::string& parent, int turn, Traced
     std::exception_ptr failure;
     try {
         completion = ask(first, reasoning);
-    } catch (const base::Error&) {
+    } catch (const base::Error& error) {
         failure = std::current_exception();
+        if (const auto* const refusal = dynamic_cast<const ai::ModelError*>(&error)) completion.usage = refusal->usage;
     }
     const base::Time now = base::Now();
     AgentTraceLLMCall call{.uid = uids_.GenerateUid(), .traceUid = trace_.uid, .spanUid = span.uid, .turn = turn};
@@ -141,6 +145,10 @@ ai::Completion TraceRecorder::Record(const std::string& parent, int turn, Traced
         call.promptTokens = completion.usage->promptTokens;
         call.completionTokens = completion.usage->completionTokens;
         call.cachedTokens = completion.usage->cachedTokens;
+        const std::lock_guard lock(mutex_);
+        spent_.promptTokens += call.promptTokens;
+        spent_.completionTokens += call.completionTokens;
+        spent_.cachedTokens += call.cachedTokens;
     }
     const std::string meta = json::Text(json::Object{
         {"finishReason", call.finishReason}, {"ttftMs", call.ttftMs}, {"truncated", request.size > kMaxPayload}});
@@ -165,6 +173,11 @@ ai::Completion TraceRecorder::Record(const std::string& parent, int turn, Traced
     return completion;
 }
 
+TraceRecorder::Spent TraceRecorder::TotalSpent() const {
+    const std::lock_guard lock(mutex_);
+    return spent_;
+}
+
 void TraceRecorder::Finish(const RunResult& result) {
     AgentTrace finished;
     finished.status = result.stopReason == stop_reason::kError     ? AgentTrace::kError
@@ -173,12 +186,13 @@ void TraceRecorder::Finish(const RunResult& result) {
     finished.stopReason = result.stopReason;
     finished.error = TextOf(result.error);
     finished.turns = result.turns;
-    finished.llmCalls = result.llmCalls;
-    finished.toolCalls = std::ssize(result.toolCalls);
     finished.compactions = std::ssize(result.compactions);
-    finished.promptTokens = result.promptTokens;
-    finished.completionTokens = result.completionTokens;
-    finished.cachedTokens = result.cachedTokens;
+    const Spent spent = TotalSpent();
+    finished.llmCalls = spent.llmCalls;
+    finished.toolCalls = spent.toolCalls;
+    finished.promptTokens = spent.promptTokens;
+    finished.completionTokens = spent.completionTokens;
+    finished.cachedTokens = spent.cachedTokens;
     Close(std::move(finished));
 }
 

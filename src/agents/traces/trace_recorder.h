@@ -60,6 +60,16 @@ public:
     using Ask = std::function<ai::Completion(base::Time& first, std::string& reasoning)>;
     ai::Completion Record(const std::string& parent, int turn, TracedRequests::Request request, const Ask& ask);
 
+    // What the run and its sub-agents have done until now.
+    struct Spent {
+        std::int64_t llmCalls = 0;
+        std::int64_t toolCalls = 0;
+        std::int64_t promptTokens = 0;
+        std::int64_t completionTokens = 0;
+        std::int64_t cachedTokens = 0;
+    };
+    Spent TotalSpent() const;
+
     // The run has ended so. What is still open is marked as "unclosed".
     void Finish(const RunResult& result);
     // The run could not begin.
@@ -73,7 +83,8 @@ private:
     const AgentTrace trace_;
     state::LockHandle lock_;  // none after the end
     std::atomic<std::int64_t> seq_ = 0;
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
+    Spent spent_;
     std::set<std::string> open_;
     std::unordered_map<std::string, std::string> calls_;  // uids of spans
 };

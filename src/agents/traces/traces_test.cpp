@@ -147,7 +147,7 @@ TEST_P(TracesTest, AnInterruptedTraceEndsWithWhatItHadDone) {
     const AgentTrace trace = Get("cut off");
     EXPECT_EQ(std::tuple(trace.status, trace.stopReason, trace.turns, trace.llmCalls, trace.toolCalls,
                          trace.promptTokens, trace.tools),
-              std::tuple("error", "interrupted", 1, 1, 1, 10, R"({"agent_1":[1,1]})"));
+              std::tuple("error", "interrupted", 1, 2, 1, 20, R"({"agent_1":[1,1]})"));
     EXPECT_NEAR(static_cast<double>(trace.durationMs), 24 * 3600e3, 60e3);
     for (const AgentTraceSpan& span : traces.ListAgentTraceSpans("cut off")) EXPECT_EQ(span.error, "unclosed");
 }

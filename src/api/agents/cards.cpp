@@ -113,7 +113,7 @@ AgentCard Need(agents::Bundle& agents, const Caller& caller, const std::string& 
 
 AgentCard NeedForSettings(agents::Bundle& agents, const Caller& caller, const std::string& uid) {
     if (uid.empty()) return agents.cards.EnsureDefaultAgent(caller.user, caller.project, caller.lang);
-    if (!agents.cards.GetAgentByUid(uid)) base::ThrowInvalid("agent not found");
+    if (!agents.cards.GetAgentByUid(uid)) base::ThrowInvalid("agent not found", base::OnPages("error.not_exist"));
     return Need(agents, caller, uid);
 }
 

@@ -3,6 +3,7 @@
 #include "accounts/projects/projects.h"
 #include "agents/cards/agent_cards.h"
 #include "agents/goal/goal_agents.h"
+#include "agents/hosts/failure_text.h"
 #include "agents/hosts/session_titles.h"
 #include "agents/hosts/web_chat.h"
 #include "agents/sessions/agent_sessions.h"
@@ -12,7 +13,6 @@
 #include "api/agents/client_views.h"
 #include "api/agents/event_stream.h"
 #include "api/frame/routes.h"
-#include "base/json/page_text.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
@@ -27,8 +27,9 @@ struct AgentChatRequest {
     std::vector<std::string> images;
     std::string agentUid;     // of a new session
     std::int64_t fromId = 0;  // of an earlier message, whose place this one takes with all that came after it
+    std::int64_t lastId = 0;  // then the last message that the page shows: newer ones aren't taken away unseen
 };
-BOOST_DESCRIBE_STRUCT(AgentChatRequest, (), (sessionId, message, images, agentUid, fromId))
+BOOST_DESCRIBE_STRUCT(AgentChatRequest, (), (sessionId, message, images, agentUid, fromId, lastId))
 
 namespace {
 
@@ -69,8 +70,7 @@ std::string FirstTitle(const Caller& caller, const std::string& message) {
 void Tell(const EventStream& events, const base::Error& error) {
     base::log::Error("Agent run error: {} {}", error.what(), error.Cause());
     json::Object event{{"content", std::string("AI response failed: ") + error.what()}};
-    if (const auto reason = base::WholeReasonOf(error); !reason.page.empty())
-        event.emplace("text", json::PageText(reason));
+    event.emplace("text", agents::FailureText(error));
     events.Write("error", std::move(event));
 }
 
@@ -125,8 +125,8 @@ void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, 
                                                                  .agentUid = question.agentUid});
     } else {
         session = agents_.sessions.GetAgentSessionByUid(question.sessionId, caller.user, caller.project);
-        if (!session) base::ThrowInvalid("session not found");
-        if (question.fromId > 0) agents_.messages.CheckUserMessage(session->uid, question.fromId);
+        if (!session) base::ThrowInvalid("session not found", base::OnPages("agent.session_gone"));
+        if (question.fromId > 0) agents_.messages.CheckUserMessage(session->uid, question.fromId, question.lastId);
     }
     const ai::ResolvedLLM llm = ModelOf(ai_.llmSettings, caller);
     const auto project = projects_.GetProjectByUuid(caller.project);
@@ -153,7 +153,11 @@ void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, 
         std::optional<agents::AgentCard> card;
         try {
             card = agents_.cards.FindOwn(session.agentUid, asker.user, asker.project);
-            if (!card) card = agents_.cards.EnsureDefaultAgent(asker.user, asker.project, asker.lang);
+            if (!card) {
+                card = agents_.cards.EnsureDefaultAgent(asker.user, asker.project, asker.lang);
+                // The page has said that the session's own agent is gone, and needn't do so again.
+                if (!session.agentUid.empty()) agents_.sessions.UpdateAgentSessionAgent(session.uid, card->uid);
+            }
         } catch (const base::Error& error) {
             base::log::Error("[agent] ensure default agent failed: {} {}", error.what(), error.Cause());
             events.Write("error", {{"content", no_agent}});
@@ -167,6 +171,7 @@ void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, 
             config.origin.source = session.source;
             config.origin.sourceUid = session.sourceUid;
             config.replaces = question.fromId;
+            config.lastSeen = question.lastId;
             agents_.chats.RunWebChat(question.message, tell, config);
         } catch (const base::Error& error) {
             has_failed = true;

@@ -20,6 +20,13 @@ constexpr std::size_t kMaxShown = 5000;
 // Members of workflows and of runs.
 constexpr std::string_view kBulk[] = {"\"apps\"", "\"instId\"", "\"runtime\"", "\"parameters\""};
 
+// How the results of some tools end that have succeeded. People take it for a failure.
+std::string_view WithoutNoError(std::string_view result) {
+    for (const std::string_view end : {"\nError:<nil>", "\nError: <nil>"})
+        if (result.ends_with(end)) result.remove_suffix(end.size());
+    return result;
+}
+
 bool HasBulk(std::string_view text) {
     return text.size() > kMaxShown &&
            std::ranges::any_of(kBulk, [&](std::string_view mark) { return text.find(mark) != text.npos; });
@@ -38,7 +45,7 @@ struct Shown {
     std::string result;
 
     Shown(std::string_view tool, std::string_view given, std::string_view returned)
-        : arguments(given), result(returned) {
+        : arguments(given), result(WithoutNoError(returned)) {
         if (tool == "get_workflow" || tool == "get_execution") result = kData;
         if (tool == "create_workflow" || tool == "modify_workflow")
             arguments = PreviewWorkflow(tool, given, returned).value_or(std::string(kWorkflow));

@@ -51,7 +51,7 @@ auto Guarded(const Work& work, std::string_view otherwise = kInternal, const bas
     try {
         return work();
     } catch (const base::Error& error) {
-        if (error.Code() == kNotExist) base::ThrowInvalid("not found");
+        if (error.Code() == kNotExist) base::ThrowInvalid("not found", base::OnPages("error.not_exist"));
         if (error.Code() == kInvalidParams && otherwise == kInternal) throw;
         throw base::Failure(kInternal, std::string(otherwise), reason,
                             std::string(error.what()) + ": " + error.Cause());
@@ -85,13 +85,12 @@ void ExternalMcpApi::Register(Routes& routes) {
             server.token = base::MaskApiKey(server.token);
             if (!caller.MayWrite()) HideSecrets(server);
         }
-        return Unlogged(Ok(json::Object{{"list", json::ToValue(list)}}));
+        return Ok(json::Object{{"list", json::ToValue(list)}});
     });
     routes.Get("/external_mcp/config", Right::Write, [this](const Caller& caller) {
         agents::ExternalMcpFiles& files = agents_.externalMcpFiles;
-        return Unlogged(
-            Ok(json::Object{{"path", files.ExternalMCPConfigPath(caller.project).native()},
-                            {"content", Reading([&] { return files.ReadExternalMCPConfig(caller.project); })}}));
+        return Ok(json::Object{{"path", files.ExternalMCPConfigPath(caller.project).native()},
+                               {"content", Reading([&] { return files.ReadExternalMCPConfig(caller.project); })}});
     });
     routes.Put("/external_mcp/config", Right::Write,
                [this](const Caller& caller, const ExternalMCPConfigSaveRequest& request) {
@@ -124,7 +123,7 @@ void ExternalMcpApi::Register(Routes& routes) {
                 [this](const Caller& caller, const ServerId& request) {
                     const std::string id = request.Checked();
                     const auto probe = Guarded([&] { return agents_.externalMcps.Refresh(caller.project, id); });
-                    if (!probe) base::ThrowInvalid("not found");
+                    if (!probe) base::ThrowInvalid("not found", base::OnPages("error.not_exist"));
                     json::Object answer{{"connected", !probe->error}, {"tools", json::ToValue(probe->tools)}};
                     if (probe->error) answer["error"] = *probe->error;
                     if (!probe->reason.page.empty()) answer["text"] = json::PageText(probe->reason);

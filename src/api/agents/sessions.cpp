@@ -4,6 +4,7 @@
 
 #include "agents/cards/agent_cards.h"
 #include "agents/hosts/images.h"
+#include "agents/hosts/message_meta.h"
 #include "agents/hosts/work_places.h"
 #include "agents/sessions/agent_messages.h"
 #include "agents/sessions/agent_sessions.h"
@@ -13,6 +14,7 @@
 #include "api/frame/routes.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
+#include "base/workers.h"
 
 namespace api {
 
@@ -61,8 +63,9 @@ BOOST_DESCRIBE_STRUCT(SessionArchive, (SessionId), (archived))
 struct MessagePage : SessionId {
     std::int64_t limit = 0;
     std::int64_t beforeId = 0;
+    std::int64_t sinceId = 0;  // all rows from this one on, for who follows a run
 };
-BOOST_DESCRIBE_STRUCT(MessagePage, (SessionId), (limit, beforeId))
+BOOST_DESCRIBE_STRUCT(MessagePage, (SessionId), (limit, beforeId, sinceId))
 
 struct MessagesFrom : SessionId {
     std::int64_t fromId = 0;
@@ -79,6 +82,13 @@ struct FolderId {
 };
 BOOST_DESCRIBE_STRUCT(FolderId, (), (folderUid))
 
+// Which of the folder's sessions: the same as in a list.
+struct FolderSessions : FolderId {
+    std::string scope;
+    std::int64_t archived = 0;
+};
+BOOST_DESCRIBE_STRUCT(FolderSessions, (FolderId), (scope, archived))
+
 struct FolderName : FolderId {
     std::string name;
 };
@@ -92,13 +102,13 @@ bool Owns(const Caller& caller, const std::optional<T>& thing) {
 
 AgentSession Need(agents::Bundle& agents, const Caller& caller, const SessionId& request) {
     auto session = agents.sessions.GetAgentSessionByUid(request.sessionId, caller.user, caller.project);
-    if (!session) base::ThrowInvalid("session not found");
+    if (!session) base::ThrowInvalid("session not found", base::OnPages("agent.session_gone"));
     return *std::move(session);
 }
 
 agents::AgentSessionFolder Need(agents::Bundle& agents, const Caller& caller, const FolderId& request) {
     auto folder = agents.folders.GetAgentSessionFolderByUid(request.folderUid, caller.user);
-    if (!Owns(caller, folder)) base::ThrowInvalid("session folder not found");
+    if (!Owns(caller, folder)) base::ThrowInvalid("session folder not found", base::OnPages("error.not_exist"));
     return *std::move(folder);
 }
 
@@ -123,6 +133,29 @@ std::string NameOf(const FolderName& request) {
     std::string name(base::FirstCharacters(base::Trim(request.name), kMaxFolderName));
     if (name.empty()) base::ThrowInvalid("name is required");
     return name;
+}
+
+Result MessagesOf(agents::AgentMessages& messages, const AgentSession& session, const MessagePage& request,
+                  bool is_agent_gone, bool is_running, const std::optional<agents::Draft::Content>& draft) {
+    agents::AgentMessages::Page page;
+    if (request.sinceId > 0) page.list = messages.GetAgentMessagesFrom(session.uid, request.sinceId);
+    else if (request.limit > 0) page = messages.GetAgentMessagesPage(session.uid, request.beforeId, request.limit);
+    else page.list = messages.GetAllAgentMessages(session.uid);
+    // Its latest text comes beside the rows.
+    if (draft && !page.list.empty() &&
+        agents::MessageMeta::Read(page.list.back().metadata).status == agents::MessageMeta::kDraft)
+        page.list.pop_back();
+    const std::int64_t last = page.list.empty() ? 0 : page.list.back().id;
+    for (agents::AgentMessage& message : page.list) ShowMessage(message);
+    json::Object answer{{"list", json::ToValue(page.list)}};
+    if (request.limit > 0) answer.emplace("hasMore", page.hasMore);
+    answer.emplace("isRunning", is_running);
+    answer.emplace("agentUid", session.agentUid);
+    if (is_agent_gone) answer.emplace("isAgentGone", true);
+    // A newer row has it already.
+    if (draft && last <= draft->after && !(draft->text.empty() && draft->thinking.empty()))
+        answer.emplace("draft", json::ToValue(*draft));
+    return Ok(answer);
 }
 
 }  // namespace
@@ -164,7 +197,7 @@ void AgentSessionApi::Register(Routes& routes) {
                    const AgentSession session = Need(agents_, caller, request);
                    const std::string folder(base::Trim(request.folderUid));
                    if (!folder.empty() && Need(agents_, caller, FolderId{folder}).project != caller.project)
-                       base::ThrowInvalid("session folder not found");
+                       base::ThrowInvalid("session folder not found", base::OnPages("error.not_exist"));
                    agents_.sessions.UpdateAgentSessionFolder(session.uid, folder);
                    return Ok(json::Object{{"uid", session.uid}, {"folderUid", folder}});
                });
@@ -201,19 +234,22 @@ void AgentSessionApi::Register(Routes& routes) {
 
 void AgentSessionApi::RegisterMessages(Routes& routes) {
     routes.Get("/agent/sessions/:sessionId/messages", Right::Read,
-               [this](const Caller& caller, const MessagePage& request) {
-                   const std::string uid = Need(agents_, caller, request).uid;
+               [this](const Caller& caller, const MessagePage& request, const Reply& reply) {
+                   const AgentSession session = Need(agents_, caller, request);
+                   const bool is_agent_gone = !session.agentUid.empty() &&
+                                              !agents_.cards.FindOwn(session.agentUid, caller.user, caller.project);
                    // Asked first, so that a run which ends meanwhile has all its rows in the list.
-                   const bool is_running = agents_.runs.IsSessionRunning(uid);
-                   agents::AgentMessages::Page page;
-                   if (request.limit > 0)
-                       page = agents_.messages.GetAgentMessagesPage(uid, request.beforeId, request.limit);
-                   else page.list = agents_.messages.GetAllAgentMessages(uid);
-                   for (agents::AgentMessage& message : page.list) ShowMessage(message);
-                   json::Object answer{{"list", json::ToValue(page.list)}};
-                   if (request.limit > 0) answer.emplace("hasMore", page.hasMore);
-                   answer.emplace("isRunning", is_running);
-                   return Ok(answer);
+                   if (!agents_.runs.IsSessionRunning(session.uid))
+                       return reply.Send(MessagesOf(agents_.messages, session, request, is_agent_gone, false, {}));
+                   agents_.runs.ReadDraft(session.uid, [=, this](std::optional<agents::Draft::Content> draft) {
+                       agents_.workers.Post([=, this] {
+                           try {
+                               reply.Send(MessagesOf(agents_.messages, session, request, is_agent_gone, true, draft));
+                           } catch (...) {
+                               reply.Fail(std::current_exception());
+                           }
+                       });
+                   });
                });
 
     routes.Delete(
@@ -267,24 +303,28 @@ void AgentSessionApi::RegisterFolders(Routes& routes) {
                       return Ok();
                   });
 
-    routes.Delete("/agent/session-folders/:folderUid/sessions", Right::Read,
-                  [this](const Caller& caller, const FolderId& request) {
-                      const std::string uid = Need(agents_, caller, request).uid;
-                      std::int64_t deleted = 0;
-                      json::Array skipped;
-                      for (const std::string& session : agents_.folders.SessionsIn(uid)) {
-                          if (const auto held = agents_.runs.TryLock(session)) {
-                              agents_.sessions.DeleteAgentSession(session);
-                              ++deleted;
-                          } else {
-                              skipped.emplace_back(session);
-                          }
-                      }
-                      return Ok(json::Object{{"folderUid", uid},
-                                             {"deleted", deleted},
-                                             {"skipped", skipped.size()},
-                                             {"skippedUids", skipped.empty() ? json::Value() : json::Value(skipped)}});
-                  });
+    routes.Delete(
+        "/agent/session-folders/:folderUid/sessions", Right::Read,
+        [this](const Caller& caller, const FolderSessions& request) {
+            const agents::AgentSessionFolder folder = Need(agents_, caller, request);
+            const auto sessions = agents_.sessions.GetAgentSessions(
+                caller.user, folder.project,
+                {.scope = request.scope, .archived = request.archived == 1, .folder = folder.uid, .pageSize = 0});
+            std::int64_t deleted = 0;
+            json::Array skipped;
+            for (const AgentSession& session : sessions.list) {
+                if (const auto held = agents_.runs.TryLock(session.uid)) {
+                    agents_.sessions.DeleteAgentSession(session.uid);
+                    ++deleted;
+                } else {
+                    skipped.emplace_back(session.uid);
+                }
+            }
+            return Ok(json::Object{{"folderUid", folder.uid},
+                                   {"deleted", deleted},
+                                   {"skipped", skipped.size()},
+                                   {"skippedUids", skipped.empty() ? json::Value() : json::Value(skipped)}});
+        });
 }
 
 }  // namespace api

@@ -70,7 +70,7 @@ Scope ScopeOf(agents::Bundle& agents, const Caller& caller, const std::string& a
     const std::string uid(base::Trim(agent));
     if (!uid.empty()) {
         scope.card = agents.cards.GetAgentByUid(uid);
-        if (!scope.card) base::ThrowInvalid("agent not found");
+        if (!scope.card) base::ThrowInvalid("agent not found", base::OnPages("error.not_exist"));
         if (scope.card->userId != caller.user || scope.card->projectId != caller.project)
             throw base::Error(kPermissionDenied, "agent does not belong to current project");
     }
@@ -93,6 +93,9 @@ SkillInfo InfoOf(const SkillFolder& place, const std::string& name) {
             if (!matter.name.empty()) info.name = std::move(matter.name);
             info.description = std::move(matter.description);
             info.locales = std::move(matter.locales);
+            // In a file of their own, models don't read them with each task.
+            if (const auto names = place.folder.Read(fs::path(name) / "locales.yaml"))
+                info.locales = agents::ParseSkillYaml(names->bytes).locales;
         }
     } catch (const base::Error& error) {
         base::log::Warning("Failed to parse skill front matter of {}: {}", name, error.what());
@@ -159,8 +162,9 @@ void EnsureAgentSkillEnabled(agents::Bundle& agents, const Scope& scope, const s
     agents.cards.UpdateAgentSkills(scope.card->uid, skills);
 }
 
+// The agent keeps a general skill of the same name, which its own has hidden.
 void DropAgentSkill(agents::Bundle& agents, const Scope& scope, const std::string& name) {
-    if (!scope.card) return;
+    if (!scope.card || std::ranges::any_of(scope.folders, [&](const auto& place) { return Has(place, name); })) return;
     std::vector<std::string> skills = agents::ParseJSONStringArray(scope.card->skills);
     if (std::erase(skills, name) != 0) agents.cards.UpdateAgentSkills(scope.card->uid, skills);
 }
@@ -203,7 +207,7 @@ void SkillApi::Register(Routes& routes) {
         for (auto place = scope.folders.rbegin(); place != scope.folders.rend(); ++place)
             if (const auto content = place->folder.Read(fs::path(name) / kSkillFile))
                 return Ok(json::Object{{"dir", name}, {"content", content->bytes}});
-        base::ThrowInvalid("SKILL.md not found");
+        base::ThrowInvalid("SKILL.md not found", base::OnPages("error.not_exist"));
     });
 
     RegisterChanges(routes);
@@ -259,7 +263,7 @@ void SkillApi::RegisterChanges(Routes& routes) {
             if (Has(scope.BuiltIn(), request.dir))
                 throw base::Failure(kPermissionDenied, "builtin skill cannot be deleted",
                                     base::OnPages("skills.is_built_in"));
-            base::ThrowInvalid("Skill not found");
+            base::ThrowInvalid("Skill not found", base::OnPages("error.not_exist"));
         }
         scope.Own().folder.RemoveAll(request.dir);
         DropAgentSkill(agents_, scope, request.dir);
