@@ -2,6 +2,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { administrator } from "../api/people.mjs";
+import { until } from "../api/trials.mjs";
 import { startModels } from "../support/models/peer.mjs";
 import { startServer } from "../support/server.mjs";
 import { choose, expectGone, expectVisible, openBrowser } from "./browser.mjs";
@@ -56,15 +57,9 @@ test("a newcomer enters a key, has a workflow built, and calls it", async () => 
   await choose(page, page.getByRole("combobox", { name: "Provider" }), "GLM");
   await page.getByLabel("API key", { exact: true }).fill("wrong");
   await button("Begin").click();
-  await say("Hello");
-  await expectVisible(text(/Incorrect API key/));
-  await page.getByRole("link", { name: "Keys and models" }).click();
-  await button("Change the key").click();
-  await page.getByRole("dialog").getByLabel("API key").fill(models.keys.glm);
-  await page.getByRole("dialog").getByRole("button", { name: "Save" }).click();
-  await expectGone(page.getByRole("dialog"));
-  await page.goBack();
-  await page.getByRole("link", { name: "New conversation" }).click();
+  await expectVisible(text("The provider refuses this key."));
+  await page.getByLabel("API key", { exact: true }).fill(models.keys.glm);
+  await button("Begin").click();
 
   models.answer = build;
   await say("Build a workflow that greets people");
@@ -198,8 +193,117 @@ test("an answer keeps its figures when the next question fails", async () => {
   const before = await cost();
   models.answer = () => ({ status: 400, error: "no" });
   await say("And now?");
-  await expectVisible(text(/AI response failed/));
+  const words = text("The provider refused the request: no");
+  await expectVisible(words);
   assert.equal(await cost(), before);
+
+  await page.reload();
+  await expectVisible(words);
+  models.answer = ({ messages }) => ({ text: `${messages.at(-1).text} Fine.` });
+  await button("Try again").click();
+  await expectVisible(text("And now? Fine."));
+  await expectGone(words);
+});
+
+test("an answer that is being written shows in every window, and stays whole when it is stopped", async () => {
+  const count = Array.from({ length: 9000 }, (_, at) => `${at}${at % 50 ? "" : "\n\n"}`).join(" ");
+  models.answer = () => ({ text: count, gap: 10 });
+  await page.getByRole("link", { name: "New conversation" }).click();
+  await say("Count");
+  const answer = (window) => window.locator(".markdown").last();
+  const reaches = (window, number) => expectVisible(answer(window).getByText(new RegExp(`\\b${number}\\b`)));
+  await reaches(page, 60);
+  // What stands there already isn't drawn again for each word: a long answer would freeze the page.
+  await answer(page).evaluate((text) => (text.querySelector("p").isFirst = true));
+  const second = await page.context().newPage();
+  await second.goto(page.url());
+  await reaches(second, 60);
+  await reaches(second, 260);
+  assert.ok(await answer(page).evaluate((text) => text.querySelector("p").isFirst));
+
+  await second.getByRole("button", { name: "Stop" }).click();
+  for (const window of [page, second]) await expectVisible(window.getByText("You stopped the agent."));
+  const shown = () => Promise.all([page, second].map((window) => answer(window).evaluate((text) => text.textContent)));
+  const isSame = async () => {
+    const [here, there] = await shown();
+    return here === there && /\b260\b/.test(here);
+  };
+  await until(isSame, "both windows show the same");
+  await second.close();
+});
+
+test("each conversation has a draft of its own, which outlives the page", async () => {
+  const field = page.getByLabel("Write a message");
+  const conversation = page.getByRole("navigation", { name: "Conversations" }).getByRole("link").nth(1);
+  await field.fill("For this one");
+  await page.getByRole("link", { name: "New conversation" }).click();
+  await expectVisible(page.getByText("What shall"));
+  assert.equal(await field.inputValue(), "");
+  await field.fill("For a new one");
+  await page.reload();
+  assert.equal(await field.inputValue(), "For a new one");
+  await field.fill("");
+  await conversation.click();
+  await expectGone(page.getByText("What shall"));
+  assert.equal(await field.inputValue(), "For this one");
+  await field.fill("");
+});
+
+test("on a phone, the message field stays in sight, and a failed command shows as such", async () => {
+  models.answer = ({ messages }) =>
+    messages.at(-1).role === "tool"
+      ? { text: Array(200).fill("A line.").join("\n\n") + "\n\nThe end." }
+      : { calls: [{ name: "bash", args: { command: "exit 3" } }] };
+  await page.setViewportSize({ width: 390, height: 780 });
+  await page.getByLabel("Write a message").fill("Go on");
+  await page.keyboard.press("Enter");
+  for (const place of [text("The end."), page.getByLabel("Write a message")]) {
+    await expectVisible(place);
+    await page.waitForFunction(
+      (end) => end.getBoundingClientRect().top > 0 && end.getBoundingClientRect().bottom < innerHeight,
+      await place.elementHandle(),
+    );
+  }
+  await expectVisible(page.locator("summary").filter({ hasText: "exit 3" }).getByText("Failed"));
+  await page.setViewportSize({ width: 1280, height: 720 });
+});
+
+test("a picture that is still being read goes with its message, in a form that models can read", async () => {
+  models.answer = ({ messages }) => ({ text: `Seen: ${messages.at(-1).images.map((image) => image.slice(5, 14))}.` });
+  await page.getByRole("link", { name: "New conversation" }).click();
+  await page.getByLabel("Write a message").fill("What is this?");
+  await page.evaluate(() => {
+    const files = new DataTransfer();
+    const drawing = '<svg xmlns="http://www.w3.org/2000/svg"><circle r="9"/></svg>';
+    files.items.add(new File([drawing], "dot.svg", { type: "image/svg+xml" }));
+    const picker = document.querySelector(".composer input[type=file]");
+    picker.files = files.files;
+    picker.dispatchEvent(new Event("change"));
+    document.querySelector(".composer textarea").dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+  });
+  await expectVisible(text("Seen: image/png."));
+});
+
+test("nobody takes away what was said in another window without having seen it", async () => {
+  models.answer = ({ messages }) => ({ text: `${messages.at(-1).text}, certainly.` });
+  await page.getByRole("link", { name: "New conversation" }).click();
+  await say("Tea");
+  await expectVisible(text("Tea, certainly."));
+  const second = await page.context().newPage();
+  await second.goto(page.url());
+  await expectVisible(second.getByText("Tea, certainly."));
+  await say("Coffee");
+  await expectVisible(text("Coffee, certainly."));
+
+  await second.getByRole("button", { name: "Edit", exact: true }).click();
+  await second.getByLabel("Write a message").fill("Milk");
+  await second.keyboard.press("Enter");
+  await expectVisible(second.getByText("has gone on in another window"));
+  await expectVisible(second.getByText("Coffee, certainly."));
+  await second.keyboard.press("Enter");
+  await expectVisible(second.getByText("Milk, certainly."));
+  await expectGone(second.getByText("Coffee, certainly."));
+  await second.close();
 });
 
 test("a lost connection costs neither the answer nor what was written", async () => {

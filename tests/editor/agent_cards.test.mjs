@@ -31,6 +31,10 @@ test("an agent's picture is chosen, shown in the list, and removed", async () =>
   const file = picture.locator("input[type=file]");
   await file.setInputFiles({ name: "notes.png", mimeType: "image/png", buffer: Buffer.from("no picture") });
   await expectVisible(page.getByText("This file is no picture"));
+  const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"><circle r="9"/></svg>');
+  await file.setInputFiles({ name: "dot.svg", mimeType: "image/svg+xml", buffer: drawing });
+  await expectVisible(picture.locator("img"));
+  await button("Remove the picture").click();
   await file.setInputFiles({ name: "dot.png", mimeType: "image/png", buffer: redDot });
   await expectVisible(picture.locator("img"));
   await save();
@@ -61,12 +65,14 @@ test("an agent's own skills are written, uploaded, changed and deleted, and the 
   await dialog.getByRole("button", { name: "Create" }).click();
   await expectVisible(own.getByText("For every dish."));
   await expectGone(dialog);
-  const text = "---\nname: Notes\ndescription: For notes.\n---\nWrite.";
-  await own
-    .locator("input[type=file]")
-    .setInputFiles({ name: "notes.md", mimeType: "text/markdown", buffer: Buffer.from(text) });
-  await expectVisible(own.getByText("For notes."));
-  assert.deepEqual(await skills(), ["secret-sauce", "notes"]);
+  // The second one hides a general skill.
+  for (const name of ["notes", "workflow"]) {
+    const buffer = Buffer.from(`---\nname: My ${name}\ndescription: For ${name}.\n---\nWrite.`);
+    const file = { name: `${name}.md`, mimeType: "text/markdown", buffer };
+    await own.locator("input[type=file]").setInputFiles(file);
+    await expectVisible(own.getByText(`For ${name}.`));
+  }
+  assert.deepEqual(await skills(), ["secret-sauce", "notes", "workflow"]);
   const { list } = await owner.get("/v1/system/skills");
   assert.ok(list.every(({ dir }) => dir !== "secret-sauce" && dir !== "notes"));
 
@@ -80,13 +86,16 @@ test("an agent's own skills are written, uploaded, changed and deleted, and the 
   const { content } = await owner.get(`/v1/system/skill_md?dir=secret-sauce&agentUid=${uid}`);
   assert.match(content, /Stir\.\nTaste\.$/);
 
-  await own.getByRole("listitem").filter({ hasText: "Notes" }).getByRole("button", { name: "Delete" }).click();
-  await dialog.getByRole("button", { name: "Delete" }).click();
-  await expectGone(own.getByText("For notes."));
+  for (const name of ["notes", "workflow"]) {
+    const listed = own.getByRole("listitem").filter({ hasText: `My ${name}` });
+    await listed.getByRole("button", { name: "Delete" }).click();
+    await dialog.getByRole("button", { name: "Delete" }).click();
+    await expectGone(own.getByText(`For ${name}.`));
+  }
   // The rest of the card is saved with what the server has added to it.
   await page.getByLabel("Description").fill("Cooks.");
   await save();
-  assert.deepEqual(await skills(), ["secret-sauce"]);
+  assert.deepEqual((await skills()).sort(), ["secret-sauce", "workflow"]);
 });
 
 test("a person sees in which folders and with which programs an agent works", async () => {

@@ -30,7 +30,7 @@ test("the graph of a goal grows beside the conversation", async () => {
     return reply;
   };
 
-  const page = await browser.administrator({ viewport: { width: 1440, height: 900 } });
+  const page = await browser.administrator({ viewport: { width: 1600, height: 900 } });
   await page.goto("/#/agent");
   await choose(page, page.getByRole("combobox", { name: "Agent" }), "Goal");
   const composer = page.getByRole("textbox", { name: "Write a message" });
@@ -61,7 +61,7 @@ test("a goal's file that an agent has spoilt by hand shows what can be read", as
     "facts: [1, null, {id: fact_origin, title: x, content: It began}]\nsteps: [{id: s, from: 5}]\ngoals: no\n";
   const command = `mkdir -p ${dir} && echo '{}' > ${dir}/task.json && echo '${path}' > ${dir}/path.yaml && echo $PWD/${dir}`;
   const { session } = await callTools(models, owner, [["bash", { command }]]);
-  const page = await browser.administrator({ viewport: { width: 1440, height: 900 } });
+  const page = await browser.administrator({ viewport: { width: 1600, height: 900 } });
   await page.goto(`/#/agent?session=${session}`);
   const goal = page.getByRole("region", { name: "Goal", exact: true });
   await expectVisible(goal.getByRole("button", { name: "It began" }));

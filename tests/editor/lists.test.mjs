@@ -58,6 +58,29 @@ test("a copy and an imported file keep the variables, get an address of their ow
   assert.match(apps[0].parameters.header_token, /^[0-9a-f]{32}$/);
 });
 
+test("an imported workflow takes nothing that only has the same number here", async () => {
+  const parameters = { db_type: "mysql", host: "127.0.0.1", port: 1, user: "u", password: "p", database: "d" };
+  const addKey = (name) => post("credential/create", { name, template: "database-config", parameters });
+  const [sales, salaries] = [await addKey("Sales"), await addKey("Salaries")];
+  const query = (cred) => ["database", { db_type: "mysql", cred, sql: "select 1" }];
+  const references = [
+    { list: "credentials", id: salaries, name: "Sales", of: "database-config" },
+    { list: "credentials", id: sales, name: "Stock", of: "database-config" },
+  ];
+  for (const [name, cred, expected] of [
+    ["Known", salaries, sales],
+    ["Unknown", sales, ""],
+  ]) {
+    await page.goto("/#/workflow_list");
+    const copy = { name, desc: "", engine: "standard", apps: chain(api("shop", name), query(cred)), references };
+    const file = { name: "a.json", mimeType: "application/json", buffer: Buffer.from(JSON.stringify(copy)) };
+    await page.locator("input[type=file]").setInputFiles([file]);
+    await expectVisible(row(name));
+    assert.equal((await stored(name)).apps[1].parameters.cred, expected);
+  }
+  await expectVisible(page.getByText("Unknown refers to things that this project doesn't have: Stock"));
+});
+
 test("an example becomes a workflow that is switched on in the list and answers at the copied address", async () => {
   await page.goto("/#/workflow_list/examples");
   await button("Use: Answer a call").click();

@@ -46,6 +46,10 @@ test("each provider's options are changed, and those of the others stay", async 
   await expectVisible(page.getByText("“Published” can't be read"));
   await page.getByLabel("Published").fill("d7");
   await save();
+  // What is wrong there and hidden keeps nobody from saving another provider.
+  await page.getByLabel("Published").fill("last week");
+  await page.getByRole("radio", { name: /DeepSeek/ }).click({ force: true });
+  await save();
 
   const { browser, deepseek, yuanbao } = await stored();
   assert.deepEqual(browser, { ...usual.browser, auto_skip_intl: false, engine_timeout_sec: 45 });

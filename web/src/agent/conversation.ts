@@ -1,4 +1,4 @@
-import type { AgentEvent, AgentMessage, AgentUsage, SubAgentStep } from "../api/agents";
+import type { AgentDraft, AgentEvent, AgentMessage, AgentUsage, SubAgentStep, TotalUsage } from "../api/agents";
 import { ApiError, type PageText } from "../api/call";
 import { t } from "../state/language";
 
@@ -18,30 +18,40 @@ export interface Question {
 export interface ToolUse {
   kind: "tool";
   key: string;
+  row?: number;
   id: string;
   label: string;
   args: string;
   result: string;
   goal: string; // the folder of the goal for which it works; "" without one
+  began: number; // as Date.now() tells it
   seconds: number;
   isRunning: boolean;
+  hasFailed: boolean;
   steps: ToolUse[]; // of the agent that works as this tool
 }
 
 export interface Answer {
   kind: "answer";
   key: string;
+  row?: number;
   text: string;
   thinking: string;
   pictures: Picture[];
   question?: Question;
   usage?: AgentUsage;
+  total?: TotalUsage;
 }
 
+// How a run has ended that gave no whole answer: by a person, by the server's restart, or nobody knows.
+export type Ending = "stopped" | "interrupted" | "unfinished";
+
+// `row` is the id of the row that it comes from, if it is known.
 export type Entry =
-  | { kind: "user"; key: string; id: number; text: string; images: string[] }
-  | { kind: "summary" | "stopped"; key: string; text: string }
-  | { kind: "error"; key: string; error: ApiError }
+  | { kind: "user"; key: string; row?: number; id: number; text: string; images: string[] }
+  | { kind: "summary"; key: string; row?: number; text: string }
+  | { kind: "ending"; key: string; row?: number; how: Ending }
+  | { kind: "error"; key: string; row?: number; error: ApiError }
   | Answer
   | ToolUse;
 
@@ -49,14 +59,17 @@ interface Meta {
   thinking?: string[];
   images?: (string | Picture)[];
   usage?: AgentUsage;
+  total?: TotalUsage;
   tool_call_id?: string;
   status?: string;
+  hasFailed?: boolean;
   cost?: number;
   hasSummary?: boolean;
   goal?: string;
   tool_calls?: { id: string; arguments: object; goal?: string }[];
   followupQuestion?: Question;
   text?: PageText;
+  failure?: PageText;
   children?: ({ type: "start" | "done"; callId: string } & SubAgentStep)[];
 }
 
@@ -85,15 +98,15 @@ function lastAnswer(entries: Entry[]): Answer {
 }
 
 // What a question has cost stands below its answer. One that has failed has none.
-function noteUsage(entries: Entry[], usage: AgentUsage) {
+function noteUsage(entries: Entry[], usage: AgentUsage, total?: TotalUsage) {
   const last = entries.filter(({ kind }) => kind === "user" || kind === "answer").at(-1);
-  if (last?.kind === "answer") last.usage = usage;
+  if (last?.kind === "answer") Object.assign(last, { usage, total });
 }
 
 const findTool = (entries: Entry[], id: string) =>
   entries.filter((entry): entry is ToolUse => entry.kind === "tool" && entry.id === id).at(-1);
 
-const toolUse = (id: string, label: string, args: string): ToolUse => ({
+const toolUse = (id: string, label: string, args: string, began = Date.now()): ToolUse => ({
   kind: "tool",
   key: newKey(),
   id,
@@ -101,8 +114,10 @@ const toolUse = (id: string, label: string, args: string): ToolUse => ({
   args,
   result: "",
   goal: "",
+  began,
   seconds: 0,
   isRunning: true,
+  hasFailed: false,
   steps: [],
 });
 
@@ -113,17 +128,21 @@ function takeStep(steps: ToolUse[], id: string, isRunning: boolean, step: SubAge
     steps.push(toolUse(id, step.toolName, step.toolArgs));
     known = steps.at(-1)!;
   }
-  Object.assign(known, { args: step.toolArgs, result: step.result ?? "", seconds: step.cost ?? 0, isRunning });
+  const { toolArgs: args, result = "", cost: seconds = 0, hasFailed = false } = step;
+  Object.assign(known, { args, result, seconds, isRunning, hasFailed });
 }
 
-// The entries that stored rows make.
-export function entriesOf(rows: AgentMessage[]): Entry[] {
+// The entries that stored rows make, behind the row `previous`, and what the agent is writing behind them.
+export function entriesOf(rows: AgentMessage[], previous = 0, draft?: AgentDraft): Entry[] {
   const entries: Entry[] = [];
   // A tool's row keeps only a summary of its arguments; the answer that has called it has them all.
   const calls = new Map<string, { args: string; goal?: string }>();
   for (const row of rows) {
-    const key = String(row.id);
+    // An answer has had its place before it was stored.
+    const key = row.role === "assistant" && previous ? behind(previous) : String(row.id);
+    previous = row.id;
     const meta = metaOf(row);
+    const known = entries.length;
     if (row.role === "user") {
       const images = (meta.images ?? []).filter((image) => typeof image === "string");
       entries.push({ kind: "user", key, id: row.id, text: row.content, images });
@@ -139,25 +158,43 @@ export function entriesOf(rows: AgentMessage[]): Entry[] {
       const call = calls.get(id);
       const args = (!meta.hasSummary && call?.args) || (row.toolArgs ?? "");
       const goal = meta.goal ?? call?.goal ?? "";
-      const tool = toolUse(id, row.toolName ?? "", args);
-      entries.push({ ...tool, key, result: row.toolResult ?? "", goal, seconds: meta.cost ?? 0, isRunning, steps });
+      const tool = toolUse(id, row.toolName ?? "", args, Date.parse(row.createAt));
+      const { cost: seconds = 0, hasFailed = false } = meta;
+      entries.push({ ...tool, key, result: row.toolResult ?? "", goal, seconds, isRunning, hasFailed, steps });
     } else {
       for (const { id, arguments: args, goal } of meta.tool_calls ?? [])
         calls.set(id, { args: JSON.stringify(args), goal });
-      if (meta.status === "stopped") {
-        entries.push({ kind: "stopped", key, text: "" });
+      if (meta.status === "stopped" || meta.status === "interrupted") {
+        entries.push({ kind: "ending", key, how: meta.status });
       } else if (row.content || meta.thinking || meta.images || meta.followupQuestion) {
         const thinking = (meta.thinking ?? []).join("\n\n");
         const pictures = picturesOf(meta.images);
-        const { usage, followupQuestion: question } = meta;
+        const { usage, total, followupQuestion: question } = meta;
         const text = wordsOf(row.content, meta.text);
-        entries.push({ kind: "answer", key, text, thinking, pictures, usage, question });
+        entries.push({ kind: "answer", key, text, thinking, pictures, usage, total, question });
       } else if (meta.usage) {
-        noteUsage(entries, meta.usage);
+        noteUsage(entries, meta.usage, meta.total);
       }
+      if (meta.failure)
+        entries.push({ kind: "error", key: `${key}-failure`, error: new ApiError("error", "", meta.failure) });
     }
+    for (const entry of entries.slice(known)) entry.row = row.id;
+  }
+  if (draft) {
+    const { after, text, thinking } = draft;
+    entries.push({ kind: "answer", key: behind(after), text, thinking, pictures: [] });
   }
   return entries;
+}
+
+const behind = (row: number) => `behind-${row}`;
+
+// Nobody works on these rows any more. One that has come to its end has left an answer or a note behind the others.
+export function closeEntries(entries: Entry[], rows: AgentMessage[]) {
+  for (const entry of entries) if (entry.kind === "tool") entry.isRunning = false;
+  const last = rows.at(-1);
+  if (last?.role === "user" || last?.role === "tool" || (last && metaOf(last).status === "draft"))
+    entries.push({ kind: "ending", key: `end-${last.id}`, row: last.id, how: "unfinished" });
 }
 
 // Continues the entries with what has just happened.
@@ -191,6 +228,11 @@ export function continueWith(entries: Entry[], event: AgentEvent) {
       entries.push({ ...toolUse(event.id, event.label, event.toolArgs), goal: event.goal ?? "" });
       break;
     }
+    case "tool_output": {
+      const tool = findTool(entries, event.id);
+      if (tool?.isRunning) tool.result += event.content;
+      break;
+    }
     case "subagent_tool_start":
     case "subagent_tool_call": {
       const tool = findTool(entries, event.parentCallId);
@@ -202,7 +244,8 @@ export function continueWith(entries: Entry[], event: AgentEvent) {
       if (tool) {
         if (event.hasSummary || !tool.args) tool.args = event.toolArgs;
         tool.goal = event.goal ?? tool.goal;
-        Object.assign(tool, { result: event.result, seconds: event.cost, isRunning: false });
+        const { result, cost: seconds, hasFailed = false } = event;
+        Object.assign(tool, { result, seconds, hasFailed, isRunning: false });
       } else {
         continueWith(entries, { ...event, type: "tool_start", label: event.toolName });
         continueWith(entries, event);
@@ -212,8 +255,12 @@ export function continueWith(entries: Entry[], event: AgentEvent) {
     case "followup_question":
       if (event.options) lastAnswer(entries).question = { ...event, options: event.options };
       break;
+    case "stopped":
+      entries.push({ kind: "ending", key: newKey(), how: event.status });
+      for (const entry of entries) if (entry.kind === "tool") entry.isRunning = false;
+      break;
     case "usage":
-      noteUsage(entries, event);
+      noteUsage(entries, event, event.total);
       break;
   }
 }

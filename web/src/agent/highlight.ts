@@ -18,8 +18,8 @@ const names: Record<string, string> = {
 };
 
 const loaded = new Map<string, Colour | undefined>();
-// Whoever reads this is rendered again when another language has arrived.
-const arrivals = ref(0);
+// Changes when another language has arrived, which colours texts that were plain.
+export const arrivals = ref(0);
 
 export const escapeHtml = (text: string) =>
   text.replace(/[&<>"]/g, (character) => ({ "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" })[character]!);
@@ -48,7 +48,6 @@ async function load(name: string) {
 
 // The code as HTML: plain at first, and coloured once its language is loaded.
 export function colourCode(code: string, language: string): string {
-  void arrivals.value;
   const name = names[language.toLowerCase()] ?? language.toLowerCase();
   if (name in codeLanguages && !loaded.has(name)) void load(name);
   return loaded.get(name)?.(code) ?? escapeHtml(code);

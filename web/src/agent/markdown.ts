@@ -6,10 +6,16 @@ import { colourCode, escapeHtml } from "./highlight";
 // What a model writes is a stranger's text: it becomes no markup of its own, and loads nothing from elsewhere.
 const markdown = new MarkdownIt({ html: false, linkify: true });
 
+type Token = ReturnType<typeof markdown.parse>[number];
+
+// Colours take far longer than the text.
+const maxColoured = 10_000;
+
 markdown.renderer.rules.fence = markdown.renderer.rules.code_block = (tokens, at) => {
   const { content, info } = tokens[at]!;
   const language = info.trim().split(/\s+/)[0] ?? "";
-  const code = colourCode(content.replace(/\n$/, ""), language);
+  const text = content.replace(/\n$/, "");
+  const code = text.length > maxColoured ? escapeHtml(text) : colourCode(text, language);
   const bar = `<span>${escapeHtml(language)}</span><button type="button">${escapeHtml(t("agent.copy"))}</button>`;
   return `<div class="code"><div class="code-bar">${bar}</div><pre><code>${code}</code></pre></div>`;
 };
@@ -21,6 +27,28 @@ markdown.renderer.rules.image = (tokens, at) => {
   const words = escapeHtml(content || source);
   return /^https?:/.test(source) ? `<a href="${escapeHtml(source)}">${words}</a>` : words;
 };
+
+// Models break lines in cells of tables so, where Markdown has no way of its own.
+markdown.inline.ruler.before("autolink", "line_break", (state, silent) => {
+  const tag = /^<br\s*\/?>/i.exec(state.src.slice(state.pos, state.pos + 8))?.[0];
+  if (!tag) return false;
+  if (!silent) state.push("hardbreak", "br", 0);
+  state.pos += tag.length;
+  return true;
+});
+
+// "- [x] done"
+markdown.core.ruler.after("inline", "task_list", ({ tokens }) => {
+  for (const [at, { type, children }] of tokens.entries()) {
+    const item = tokens[at - 2];
+    const first = children?.[0];
+    if (type !== "inline" || item?.type !== "list_item_open" || first?.type !== "text") continue;
+    const [mark, state] = /^\[([ xX])\] /.exec(first.content) ?? [];
+    if (!mark) continue;
+    first.content = (state === " " ? "☐ " : "☑ ") + first.content.slice(mark.length);
+    item.attrSet("class", "task");
+  }
+});
 
 const purify = createDOMPurify(window);
 purify.addHook("afterSanitizeAttributes", (node) => {
@@ -38,4 +66,45 @@ const allowed = {
   ALLOWED_URI_REGEXP: /^(https?:|mailto:|#)/i,
 };
 
-export const renderMarkdown = (text: string): string => purify.sanitize(markdown.render(text), allowed);
+// Addresses that a text defines in one place and uses in others.
+export interface References {
+  references?: Record<string, unknown>;
+}
+
+export const renderMarkdown = (text: string, shared: References = {}): string =>
+  purify.sanitize(markdown.render(text, shared), allowed);
+
+const maxItems = 40;
+
+// The lines at which a block begins, and every so many items of a long list. Each part of that is a list, which has to
+// count on from the one before.
+function startsOf(tokens: Token[]): number[] {
+  const starts: number[] = [];
+  let items = 0;
+  let first = 0;
+  for (const { type, level, nesting, map, info } of tokens) {
+    if (!map || nesting < 0) continue;
+    if (level === 0) {
+      starts.push(map[0]);
+      items = 0;
+    } else if (level === 1 && type === "list_item_open") {
+      if (items === 0) first = Number(info);
+      if (items > 0 && items % maxItems === 0 && Number(info) === first + (info ? items : 0)) starts.push(map[0]);
+      ++items;
+    }
+  }
+  return starts;
+}
+
+// Cuts a text into paragraphs, lists, tables and the like. Only the last of them can still change when the text goes on.
+export function blocksOf(text: string, shared: References): string[] {
+  const tokens: Token[] = [];
+  markdown.block.parse(text, markdown, shared, tokens);
+  const starts = startsOf(tokens);
+  if (starts.length === 0) return [text];
+  starts[0] = 0;
+  const lines = text.split("\n");
+  return starts.map(
+    (start, at) => lines.slice(start, starts[at + 1]).join("\n") + (at + 1 < starts.length ? "\n" : ""),
+  );
+}

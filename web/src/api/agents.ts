@@ -27,6 +27,14 @@ export interface AgentMessage {
   toolArgs?: string;
   toolResult?: string;
   metadata?: string;
+  createAt: string;
+}
+
+// What the agent is writing behind the row `after`.
+export interface AgentDraft {
+  after: number;
+  thinking: string;
+  text: string;
 }
 
 export interface AgentUsage {
@@ -36,15 +44,20 @@ export interface AgentUsage {
   traceUid?: string;
 }
 
+// What a run has cost with its helpers, if it had any.
+export type TotalUsage = Pick<AgentUsage, "llmCalls" | "totalTokens">;
+
 export interface SubAgentStep {
   toolName: string;
   toolArgs: string;
   result?: string;
+  hasFailed?: boolean;
   cost?: number;
 }
 
 // What the server tells of a tool's call beside its texts.
 interface CallMarks {
+  hasFailed?: boolean;
   hasSummary?: boolean; // a preview or a remark stands in the place of the arguments
   goal?: string; // the folder of the goal for which it works
 }
@@ -52,17 +65,20 @@ interface CallMarks {
 // What happens while an agent works, as far as the page shows it.
 export type AgentEvent =
   | { type: "session"; sessionId: string }
+  | { type: "waiting" } // for the end of the session's last run
   | { type: "user_message"; id: number }
   | { type: "thinking" | "summary"; content: string }
   | { type: "content"; content: string; text?: PageText }
   | { type: "error"; content: string; text?: PageText }
   | ({ type: "tool_start"; id: string; label: string; toolName: string; toolArgs: string; path?: string } & CallMarks)
   | ({ type: "tool_call"; id: string; toolName: string; toolArgs: string; result: string; cost: number } & CallMarks)
+  | { type: "tool_output"; id: string; content: string } // of a command, while it runs
   // What a sub-agent does as the tool `parentCallId`.
   | ({ type: "subagent_tool_start" | "subagent_tool_call"; parentCallId: string; id: string } & SubAgentStep)
   | { type: "followup_question"; question: string; selectType: string; options?: string[] }
   | { type: "image"; path: string; name: string }
-  | ({ type: "usage" } & AgentUsage)
+  | { type: "stopped"; status: "stopped" | "interrupted" }
+  | ({ type: "usage"; total?: TotalUsage } & AgentUsage)
   | { type: "done" };
 
 // What a person says; without "sessionId" it begins a session.
@@ -72,6 +88,7 @@ export interface Saying {
   images?: string[];
   agentUid?: string;
   fromId?: number; // of an earlier message, whose place it takes with all that came after that
+  lastId?: number; // then the last message that the person sees
 }
 
 export const chat = (saying: Saying, take: (event: AgentEvent) => void, signal: AbortSignal) =>
@@ -94,11 +111,16 @@ export const archiveSession = (uid: string, archived: boolean) => put(`sessions/
 export const deleteSession = (uid: string) => remove(`sessions/${uid}`);
 export const stopSession = (uid: string) => call(`agent/sessions/${uid}/stop`);
 
-export const fetchMessages = (uid: string, beforeId = 0) =>
-  call<{ list: AgentMessage[]; hasMore: boolean; isRunning: boolean }>(
-    `agent/sessions/${uid}/messages?limit=200&beforeId=${beforeId}`,
-    { method: "GET" },
-  );
+// The newest ones, the newest before one of them, or all from one on.
+export const fetchMessages = (uid: string, { beforeId = 0, sinceId = 0 } = {}) =>
+  call<{
+    list: AgentMessage[];
+    hasMore: boolean;
+    isRunning: boolean;
+    agentUid?: string;
+    isAgentGone?: boolean;
+    draft?: AgentDraft;
+  }>(`agent/sessions/${uid}/messages?limit=200&beforeId=${beforeId}&sinceId=${sinceId}`, { method: "GET" });
 export const fetchImage = async (path: string) => (await call<{ src: string }>("agent/image", { body: { path } })).src;
 
 export const listFolders = async () =>
@@ -106,8 +128,12 @@ export const listFolders = async () =>
 export const createFolder = (name: string) => call<SessionFolder>("agent/session-folders", { body: { name } });
 export const renameFolder = (uid: string, name: string) => put(`session-folders/${uid}`, { name });
 export const deleteFolder = (uid: string) => remove(`session-folders/${uid}`);
-// Deletes all sessions in it, but for those at work.
-export const emptyFolder = (uid: string) => remove(`session-folders/${uid}/sessions`);
+// Deletes all of its sessions that this list shows, but for those at work: returns their uids.
+export const emptyFolder = async (uid: string, scope: SessionScope) => {
+  const wanted = `scope=${scope}&archived=${scope === "archived" ? 1 : 0}`;
+  const path = `agent/session-folders/${uid}/sessions?${wanted}`;
+  return (await call<{ skippedUids: string[] | null }>(path, { method: "DELETE" })).skippedUids ?? [];
+};
 
 // Whether the project has a key for a language model.
 export interface Bootstrap {
@@ -116,8 +142,9 @@ export interface Bootstrap {
   model: string;
 }
 export const fetchBootstrap = () => call<Bootstrap>("agent/bootstrap-status", { method: "GET" });
+// Asks the provider first whether it takes the key.
 export const setUpModel = (product: string, apiKey: string, model: string) =>
-  call("agent/quick-setup", { body: { product, apiKey, model } });
+  call("agent/quick-setup", { body: { product, apiKey, model, check: true } });
 
 // Where the project's agents work, and which programs run their scripts there.
 export interface AgentPlace {
@@ -154,13 +181,19 @@ export interface AgentCard {
   parentAgentUid: string;
   componentCount?: number;
 }
+interface ListedAgent extends AgentCard {
+  runsCommands: boolean; // itself, or by an agent that it calls
+}
 
 export const listAgents = async (withParts = false) =>
-  (await call<{ list: AgentCard[] }>(`agent/list${withParts ? "?includeSubAgents=1" : ""}`, { method: "GET" })).list;
+  (await call<{ list: ListedAgent[] }>(`agent/list${withParts ? "?includeSubAgents=1" : ""}`, { method: "GET" })).list;
 // Those that a stored workflow can use: its author's, whoever edits it.
 export const listAgentsFor = async (workflowId: number) =>
-  (await call<{ list: { uid: string; name: string }[] }>(`agent/list?workflowId=${workflowId}`, { method: "GET" }))
-    .list;
+  (
+    await call<{ list: Pick<ListedAgent, "uid" | "name" | "runsCommands">[] }>(`agent/list?workflowId=${workflowId}`, {
+      method: "GET",
+    })
+  ).list;
 export const listSkills = async () =>
   (await call<{ list: { name: string; dir: string }[] | null }>("system/skills", { method: "GET" })).list ?? [];
 export const fetchAgent = (uid: string) => call<AgentCard>(`agent/${uid}`, { method: "GET" });
