@@ -12,6 +12,7 @@
 #include "agents/hosts/work_places.h"
 #include "agents/mcp/external_mcps.h"
 #include "agents/mcp/mcp_prompts.h"
+#include "agents/mcp/shared_servers.h"
 #include "agents/sessions/agent_messages.h"
 #include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/deleted_users.h"
@@ -54,16 +55,23 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       folders(services_.Make<SessionFolders>(databases, uids)),
       messages(services_.Make<AgentMessages>(databases, uids)),
       runs(services_.Make<SessionRuns>(*state.locks, *state.asks)),
-      places(services_.Make<WorkPlaces>(folder, accounts.users)),
+      places(services_.Make<WorkPlaces>(folder, accounts.users, scripts.runner.ClosedFiles())),
       deletedUsers(services_.Make<DeletedUsers>(databases, sessions, places)),
       cardTools(services_.Make<CardTools>(
           CardTools{.places = places, .knowledge = ai.knowledgeBases, .mcpServers = workflows.mcpServers})),
       goalAgents(services_.Make<GoalAgents>(databases, cards, places, catalogues, uids)),
       runtimes(services_.Make<ScriptRuntimes>(scripts.runner)),
       localMcpServers(services_.Make<LocalMcpServers>(scripts.runner)),
-      externalMcpFiles(services_.Make<ExternalMcpFiles>(folder / "space", workspace.files, localMcpServers)),
-      externalMcps(
-          services_.Make<ExternalMcps>(settings, externalMcpFiles, localMcpServers, client, accounts.projects)),
+      externalMcpFiles(
+          services_.Make<ExternalMcpFiles>(folder / "space", workspace.files, localMcpServers, *state.broadcast)),
+      externalMcps(services_.Make<ExternalMcps>(
+          ExternalMcps::Services{.settings = settings,
+                                 .files = externalMcpFiles,
+                                 .local = localMcpServers,
+                                 .shared = services_.Make<SharedMcpServers>(localMcpServers, *state.locks, *state.asks),
+                                 .client = client,
+                                 .projects = accounts.projects,
+                                 .broadcast = *state.broadcast})),
       mcpPrompts(services_.Make<McpPrompts>(settings, workflows.mcpServers, externalMcpFiles)),
       tools(services_.Make<Tools>()),
       profiles(services_.Make<WebProfiles>(WebProfiles::Services{.tools = tools,

@@ -85,8 +85,13 @@ storage::Layout StartLock::Table() {
 
 storage::Layout SubExecution::Table() {
     return {.table = "sub_execution",
-            .lengths =
-                {{"p_uid", 32}, {"p_node_id", 100}, {"c_uid", 32}, {"c_status", 10}, {"c_end", 10}, {"call_id", 32}, {"test_uid", 32}},
+            .lengths = {{"p_uid", 32},
+                        {"p_node_id", 100},
+                        {"c_uid", 32},
+                        {"c_status", 10},
+                        {"c_end", 10},
+                        {"call_id", 32},
+                        {"test_uid", 32}},
             .indexed = {"c_uid"},
             .indexes = {storage::Unique("sub_execution_uniq", {"p_uid", "p_node_id", "p_index", "p_loop_index"})}};
 }

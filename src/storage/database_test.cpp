@@ -190,8 +190,23 @@ TEST_P(DatabaseTest, FailuresReadTheSameAndHoldNoValues) {
         Add(Named(std::string(101, 'x')));
         FAIL() << "the column holds 100 characters";
     } catch (const base::Error& error) {
-        EXPECT_STREQ(error.what(), "text too long for the database");
+        EXPECT_STREQ(error.what(), R"("name" is too long: at most 100 characters)");
     }
+}
+
+// MariaDB's usual limit for all values of a statement together is 16 MB.
+TEST_P(DatabaseTest, EachLongTextTravelsByItself) {
+    const std::string name(12 << 20, 'x');
+    const std::string text(15 << 20, 'y');
+    const auto pair = [&](Connection& connection) {
+        return connection.Value<std::int64_t>("select count(*) from note where text=? and text<>?", text, name);
+    };
+    Note note = Named("a");
+    note.text = text;
+    Add(note);
+    EXPECT_EQ(database_->Read(pair), 1);
+    EXPECT_EQ(database_->Read([](Connection& connection) { return connection.Find<Note>("where name='a'")->text; }),
+              text);
 }
 
 TEST_P(DatabaseTest, JobsMayNestWhereItIsSound) {

@@ -50,8 +50,10 @@ Role Roles::CreateRole(std::string_view name, std::string_view description, std:
             return role;
         });
     } catch (const base::Error& error) {
-        throw base::Failure(error.Code(), fmt::format("create role failed: {}", error.what()),
-                            base::OnPages("error.role_create"), error.Cause());
+        base::Reason reason = base::WholeReasonOf(error);
+        if (reason.page.empty()) reason = base::OnPages("error.role_create");
+        throw base::Failure(error.Code(), fmt::format("create role failed: {}", error.what()), std::move(reason),
+                            error.Cause());
     }
 }
 

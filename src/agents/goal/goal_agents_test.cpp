@@ -12,6 +12,7 @@
 #include "base/files/files.h"
 #include "base/text/values.h"
 #include "config/catalogues.h"
+#include "scripts/sandbox/sandbox.h"
 
 namespace agents {
 namespace {
@@ -27,7 +28,8 @@ protected:
         std::string name = (fs::temp_directory_path() / "goals-XXXXXX").string();
         top_ = ::mkdtemp(name.data());
         cards_.emplace(*databases_, catalogues_, uids_);
-        places_.emplace(top_, accounts_->users);
+        closed_files_.emplace(top_, scripts::Paths());
+        places_.emplace(top_, accounts_->users, *closed_files_);
         goals_.emplace(*databases_, *cards_, *places_, catalogues_, uids_);
     }
     void TearDown() override {
@@ -58,6 +60,7 @@ protected:
     base::UidGenerator uids_{1};
     fs::path top_;
     std::optional<AgentCards> cards_;
+    std::optional<scripts::Sandbox> closed_files_;
     std::optional<WorkPlaces> places_;
     std::optional<GoalAgents> goals_;
 };

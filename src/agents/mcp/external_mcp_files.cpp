@@ -125,6 +125,7 @@ void ExternalMcpFiles::Change(const std::string& project, const std::function<vo
         servers = ServersOf(files.document, WrongEntries::LeftOut);
     }
     Release(project, servers);
+    broadcast_.Publish(kChannel, project);
 }
 
 std::vector<ExternalMCPView> ExternalMcpFiles::ListExternalMCPFile(const std::string& project) {
@@ -170,6 +171,7 @@ void ExternalMcpFiles::SaveExternalMCPConfig(const std::string& project, std::st
         WriteCache(project, cache);
     }
     Release(project, servers);
+    broadcast_.Publish(kChannel, project);
 }
 
 void ExternalMcpFiles::DeleteExternalMCPFile(const std::string& project, const std::string& id) {

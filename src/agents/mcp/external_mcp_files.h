@@ -9,6 +9,7 @@
 
 #include "agents/mcp/external_servers.h"
 #include "base/files/paths.h"
+#include "state/broadcast.h"
 
 namespace workspace {
 class ProjectFiles;
@@ -50,10 +51,17 @@ struct ExternalMCPExposed {
 // names them any more. All operations throw Error; a server that isn't there has the code kNotExist.
 class ExternalMcpFiles {
 public:
+    // Each change of a project's servers is announced here, with the project.
+    static constexpr const char* kChannel = "mcp_server_change";
+
     // The root holds a folder for each project.
     ExternalMcpFiles(const std::filesystem::path& external_mcp_space_root, const workspace::ProjectFiles& locks,
-                     LocalMcpServers& local)
-        : root_(std::filesystem::absolute(external_mcp_space_root)), spaces_(root_), locks_(locks), local_(local) {}
+                     LocalMcpServers& local, state::Broadcast& broadcast)
+        : root_(std::filesystem::absolute(external_mcp_space_root)),
+          spaces_(root_),
+          locks_(locks),
+          local_(local),
+          broadcast_(broadcast) {}
 
     std::filesystem::path ExternalMCPConfigPath(const std::string& project) const;
 
@@ -103,6 +111,7 @@ private:
     const base::Folder spaces_;
     const workspace::ProjectFiles& locks_;
     LocalMcpServers& local_;
+    state::Broadcast& broadcast_;
 };
 
 }  // namespace agents

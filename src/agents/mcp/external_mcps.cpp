@@ -2,8 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "accounts/projects/projects.h"
 #include "agents/mcp/http_connection.h"
+#include "agents/mcp/shared_servers.h"
 #include "base/log/log.h"
 #include "http/client/own_server.h"
 
@@ -19,44 +22,44 @@ constexpr auto kWatchInterval = 60s;
 
 }  // namespace
 
-ExternalMcps::ExternalMcps(const config::CmdFlag& settings, ExternalMcpFiles& files, LocalMcpServers& local,
-                           http::Client& client, accounts::Projects& projects)
-    : settings_(settings),
-      files_(files),
-      local_(local),
-      client_(client),
-      projects_(projects),
-      watching_("watch external MCP servers", kWatchInterval, [this](const std::stop_token&) { EndUnused(); }) {}
+ExternalMcps::ExternalMcps(const Services& services)
+    : services_(services),
+      watching_("watch external MCP servers", kWatchInterval,
+                [this](const std::stop_token&) {
+                    for (const std::string& project : services_.local.Projects()) EndUnused(project);
+                }),
+      workers_("changed MCP servers", 1),
+      changes_(services.broadcast.Subscribe(ExternalMcpFiles::kChannel, [this](const std::string& project) {
+          workers_.Post([this, project] {
+              if (std::ranges::count(services_.local.Projects(), project) > 0) EndUnused(project);
+          });
+      })) {}
 
 // Other processes, people and agents change the files, too, and projects are deleted.
-void ExternalMcps::EndUnused() {
-    for (const std::string& project : local_.Projects()) {
-        try {
-            if (projects_.GetProjectByUuid(project)) files_.ListExternalMCPFile(project);
-            else local_.ReleaseUnusedStdioSessions(project, {});
-        } catch (const base::Error& error) {
-            base::log::Warning("[mcp] the servers of project {} can't be read: {}", project, error.what());
-        }
-    }
+void ExternalMcps::EndUnused(const std::string& project) try {
+    if (services_.projects.GetProjectByUuid(project)) services_.files.ListExternalMCPFile(project);
+    else services_.local.ReleaseUnusedStdioSessions(project, {});
+} catch (const base::Error& error) {
+    base::log::Warning("[mcp] the servers of project {} can't be read: {}", project, error.what());
 }
 
 std::vector<MCPToolDef> ExternalMcps::AskForTools(const std::string& project, const McpServerConfig& server) {
     std::vector<MCPToolDef> tools;
     const auto ask = [&](McpConnection& connection) { tools = ListTools(connection); };
     if (!server.IsLocal()) {
-        HttpMcpConnection connection(client_, {server.url, server.token}, kHttpProbeLimit, {});
+        HttpMcpConnection connection(services_.client, {server.url, server.token}, kHttpProbeLimit, {});
         Initialize(connection);
         ask(connection);
     } else if (server.enabled) {
-        local_.Use({project}, server.Spec(), {kLocalProbeLimit}, ask);
+        tools = services_.shared.ListTools({project}, server.Spec(), kLocalProbeLimit);
     } else {
-        local_.UseOnce({project}, server.Spec(), {kLocalProbeLimit}, ask);
+        services_.local.UseOnce({project}, server.Spec(), {kLocalProbeLimit}, ask);
     }
     return tools;
 }
 
 std::optional<ExternalMcps::Probe> ExternalMcps::Refresh(const std::string& project, const std::string& id) {
-    const auto found = files_.FindById(project, id);
+    const auto found = services_.files.FindById(project, id);
     if (!found) return std::nullopt;
     Probe probe;
     try {
@@ -64,13 +67,16 @@ std::optional<ExternalMcps::Probe> ExternalMcps::Refresh(const std::string& proj
     } catch (const base::Error& error) {
         probe.error = error.what();
         probe.reason = base::WholeReasonOf(error);
+        // An error from another process comes without one.
+        if (probe.reason.page.empty())
+            probe.reason = base::OnPages("external_servers.failed").With("cause", error.what());
     }
     if (!probe.error) {
-        files_.SaveExternalMCPProbe(project, id, probe.tools);
+        services_.files.SaveExternalMCPProbe(project, id, probe.tools);
         return probe;
     }
     try {
-        files_.SaveExternalMCPProbe(project, id, std::nullopt);
+        services_.files.SaveExternalMCPProbe(project, id, std::nullopt);
     } catch (const base::Error& error) {
         base::log::Warning("[mcp] the state of {} can't be saved: {}", id, error.what());
     }
@@ -81,16 +87,13 @@ std::string ExternalMcps::Call(const McpUser& user, const McpServerConfig& serve
                                json::Value arguments, const std::stop_token& stop) {
     if (server.IsLocal()) {
         if (arguments.is_null()) arguments = json::Object();
-        std::string result;
-        local_.Use(user, server.Spec(), {kCallLimit, stop},
-                   [&](McpConnection& connection) { result = CallTool(connection, tool, arguments); });
-        return result;
+        return services_.shared.CallTool(user, server.Spec(), tool, std::move(arguments), {kCallLimit, stop});
     }
     const auto check = [this](const std::string& url) {
-        if (http::PathOnThisServer(settings_, url))
+        if (http::PathOnThisServer(services_.settings, url))
             base::ThrowInternal("it redirects to the server on which you work, whose own address has to be used");
     };
-    HttpMcpConnection connection(client_, {server.url, server.token, check}, kCallLimit, stop);
+    HttpMcpConnection connection(services_.client, {server.url, server.token, check}, kCallLimit, stop);
     Initialize(connection);
     try {
         return CallTool(connection, tool, std::move(arguments));

@@ -8,6 +8,8 @@
 
 #include "agents/mcp/external_mcp_files.h"
 #include "base/reason.h"
+#include "base/workers.h"
+#include "state/broadcast.h"
 
 namespace accounts {
 class Projects;
@@ -21,11 +23,21 @@ class Client;
 
 namespace agents {
 
+class SharedMcpServers;
+
 // Talks to the external MCP servers of projects, wherever they run.
 class ExternalMcps {
 public:
-    ExternalMcps(const config::CmdFlag& settings, ExternalMcpFiles& files, LocalMcpServers& local, http::Client& client,
-                 accounts::Projects& projects);
+    struct Services {
+        const config::CmdFlag& settings;
+        ExternalMcpFiles& files;
+        LocalMcpServers& local;
+        SharedMcpServers& shared;
+        http::Client& client;
+        accounts::Projects& projects;
+        state::Broadcast& broadcast;
+    };
+    explicit ExternalMcps(const Services& services);
 
     struct Probe {
         std::vector<MCPToolDef> tools;
@@ -41,15 +53,13 @@ public:
                      const std::stop_token& stop);
 
 private:
-    void EndUnused();
+    void EndUnused(const std::string& project);
     std::vector<MCPToolDef> AskForTools(const std::string& project, const McpServerConfig& server);
 
-    const config::CmdFlag& settings_;
-    ExternalMcpFiles& files_;
-    LocalMcpServers& local_;
-    http::Client& client_;
-    accounts::Projects& projects_;
+    const Services services_;
     const base::PeriodicTask watching_;
+    base::Workers workers_;
+    const state::Subscription changes_;
 };
 
 }  // namespace agents

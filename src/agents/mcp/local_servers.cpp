@@ -168,6 +168,7 @@ LocalMcpServers::Sessions::iterator LocalMcpServers::Take(const Key& key, const 
     if (is_free && !is_closed_) {
         session.isBusy = true;
         session.end = std::stop_source();
+        session.hold = limits.hold;
         return place;
     }
     if (!session.isBusy && session.waiting == 0 && !session.process) sessions_.erase(place);
@@ -218,6 +219,7 @@ scripts::Command LocalMcpServers::CommandFor(const Key& key) {
 void LocalMcpServers::End(const std::function<bool(const Key&, const Session&)>& chosen) {
     const auto deadline = Clock::now() + kEndLimit;
     std::vector<std::unique_ptr<scripts::LineProcess>> ending;
+    std::vector<state::LockHandle> holds;  // until they have ended
     std::vector<Key> busy;
     std::unique_lock lock(mutex_);
     for (auto place = sessions_.begin(); place != sessions_.end();) {
@@ -228,6 +230,7 @@ void LocalMcpServers::End(const std::function<bool(const Key&, const Session&)>&
             busy.push_back(key);
         } else if (is_chosen && session.process) {
             ending.push_back(std::move(session.process));
+            holds.push_back(std::move(session.hold));
         }
         if (is_chosen && !session.isBusy && session.waiting == 0) place = sessions_.erase(place);
         else ++place;
@@ -287,6 +290,7 @@ void LocalMcpServers::Tend() {
         }
     }
     End([](const Key& key, const Session& session) {
+        if (session.hold && session.hold->StopToken().stop_requested()) return true;
         return key.once == 0 && !session.isBusy &&
                (!session.process || session.process->HasEnded() || Clock::now() - session.lastUse > kUnusedLimit);
     });

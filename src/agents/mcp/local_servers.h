@@ -15,6 +15,7 @@
 
 #include "agents/mcp/mcp_client.h"
 #include "base/workers.h"
+#include "state/locks.h"
 
 namespace scripts {
 struct Command;
@@ -54,6 +55,7 @@ public:
     struct Limits {
         std::chrono::milliseconds time;  // with the start, and the wait for other requests
         std::stop_token stop = {};
+        state::LockHandle hold = nullptr;  // kept as long as the server runs, which ends when the lock may be lost
     };
     using Work = std::function<void(McpConnection&)>;
     // Starts the server unless it runs. When it dies at work, a new one does all the work again, once. Throws Error.
@@ -82,6 +84,7 @@ private:
         int waiting = 0;
         std::stop_source end;
         Clock::time_point lastUse;
+        state::LockHandle hold;
     };
     using Sessions = std::map<Key, Session>;
     class Connection;

@@ -25,19 +25,13 @@ constexpr std::string_view kLeftOut =
     "{} more tools are left out here, since their descriptions are too long. People choose a server's tools in the MCP "
     "market.\n";
 constexpr std::string_view kConfig =
-    "External MCP servers for this project are stored in this JSON file:\n{}\n\n"
-    "To add, update or remove a server, edit that file, and keep its top-level mcpServers object, in which each key "
-    "names a server.\n"
-    "- A remote server needs a url that begins with \"http://\" or \"https://\". type (\"streamable_http\"), category, "
-    "enabled (default true) and token are optional.\n"
-    "- A local stdio server needs a command, and may have args and env. Omit url, or set type to \"stdio\".\n"
-    "- To call a server's tools, set server to the url of a remote server, or to the key under mcpServers of a local "
-    "one.\n"
-    "- Which tools of a server are enabled doesn't belong in this file: it lies beside the connection cache, and "
-    "people "
-    "change it in the MCP market.\n"
-    "- Never create or edit a probe cache: people refresh the status and the tools of a server in the MCP market. Tell "
-    "the user to do so after you have added one.";
+    "This file has the project's external MCP servers:\n{}\n\n"
+    "To add, change or remove one, edit it, and keep its form: {{\"mcpServers\": {{KEY: SERVER}}}}. A remote server "
+    "has a "
+    "url that begins with http:// or https://, and may have type (\"streamable_http\"), category, enabled and token. A "
+    "local one has a command in place of the url, and may have args and env. Leave the caches beside the file alone: "
+    "people choose a server's tools and refresh its status in the MCP market. Tell the user to do so after you have "
+    "added one.";
 
 std::string Heading(std::string_view server) { return fmt::format("## {}\n### Available Tools\n", server); }
 
@@ -121,7 +115,7 @@ std::string McpPrompts::ConfigSection(const WebChatConfig& config) const {
         return std::ranges::find(config.builtInTools, key) != config.builtInTools.end();
     };
     // The file holds tokens, so only agents that may read them see it.
-    if (!config.MayReadTokens() || (!has("read") && !has("write"))) return {};
+    if (!config.MayReadTokens() || !has(kTool) || (!has("edit") && !has("write"))) return {};
     return fmt::format(kConfig, external_.ExternalMCPConfigPath(config.project).native());
 }
 

@@ -6,6 +6,7 @@
 
 #include "agents/skills/credential_reference.h"
 #include "agents/skills/node_reference.h"
+#include "agents/tools/platform/short_documents.h"
 #include "base/embedded.h"
 #include "base/error.h"
 #include "base/files/files.h"
@@ -47,11 +48,14 @@ void Replace(const base::Folder& folder, const std::map<std::string, std::string
 std::map<std::string, std::string> BuiltInSkillFiles(const workflows::NodeTypes& types) {
     std::map<std::string, std::string> files;
     for (const base::EmbeddedFile& file : SkillTexts()) files.emplace(file.path, file.bytes);
-    for (const base::EmbeddedFile& file : WorkflowExamples())
-        files.emplace("workflow/examples/" + std::string(file.path), file.bytes);
+    for (const base::EmbeddedFile& file : WorkflowExamples()) {
+        json::Value example = json::Parse(file.bytes);
+        ShortenWorkflow(example.as_object());
+        files.emplace("workflow/examples/" + std::string(file.path), json::Text(example));
+    }
     for (const workflows::NodeType& type : types.All())
         files.emplace(fmt::format("workflow/nodes/{}.md", type.key), NodeReference(type));
-    files.emplace("workflow/nodes.md", NodeIndex(types));
+    files["workflow/SKILL.md"] += NodeIndex(types);
     files.emplace("platform/credentials.md", CredentialReference(types));
     return files;
 }

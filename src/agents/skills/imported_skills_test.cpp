@@ -8,6 +8,7 @@
 #include "agents/schema.h"
 #include "base/files/files.h"
 #include "config/catalogues.h"
+#include "scripts/sandbox/sandbox.h"
 
 namespace agents {
 namespace {
@@ -37,7 +38,8 @@ TEST_P(ImportedSkillsTest, TheCardKeepsWhatIsThere) {
     fs::create_directories(top_ / "skills/form");
     fs::create_directories(top_ / "space/elsewhere/skills/seo");
     AgentCards cards(*databases_, catalogues_, uids_);
-    const WorkPlaces places(top_, accounts_->users);
+    const scripts::Sandbox closed_files(top_, {});
+    const WorkPlaces places(top_, accounts_->users, closed_files);
     const AgentCard card = cards.CreateAgent(
         {.userId = "ada", .projectId = "p", .name = "Clerk", .skills = R"(["form", "seo", "../..", "form"])"});
 

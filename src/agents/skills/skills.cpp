@@ -16,10 +16,9 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view kIntroduction =
-    "Each skill below is a file with full instructions, at its path. When a skill's description covers the current "
-    "request, load the skill with the read tool before you begin, and follow it. The read tool opens this path and the "
-    "other files of the skill's folder, also outside the working directory. Read only that skill and the files that it "
-    "refers you to: no second one to compare, and none because it might contain something similar.\n\n";
+    "Each skill is a file with full instructions. When a skill's description covers the request, read the file at its "
+    "path before you begin, and follow it. Read only that skill and the files that it refers you to: no second one to "
+    "compare, and none because it might contain something similar.\n\n";
 
 // Every turn of every agent that has the skill pays for its description.
 constexpr std::size_t kMaxDescription = 2000;

@@ -15,6 +15,9 @@ struct FunctionCall {
     std::string id;  // by which the answer names the call
     std::string name;
     json::Object args;
+    // The arguments as the model has written them, where its provider takes them back as a text; "": as `args` give
+    // them. A provider only reads a conversation from its cache as far as it is the same, byte for byte.
+    std::string written = {};
 
     static constexpr json::KeyName kJsonNames[] = {{"args", "arguments"}};
 };

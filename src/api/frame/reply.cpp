@@ -1,6 +1,7 @@
 #include "api/frame/reply.h"
 
-#include "api/frame/masking.h"
+#include <chrono>
+
 #include "base/json/page_text.h"
 #include "base/log/log.h"
 #include "storage/database.h"
@@ -8,6 +9,8 @@
 namespace api {
 
 namespace {
+
+using Clock = std::chrono::steady_clock;
 
 // The storage layer's own messages mean nothing to callers.
 bool IsStoreText(std::string_view message) {
@@ -22,6 +25,7 @@ struct Reply::State {
     std::string route;
     bool log;
     bool retried;
+    Clock::time_point began = Clock::now();
 };
 
 std::string SuccessBody(const json::Value& value) {
@@ -46,9 +50,7 @@ void Reply::SetHeader(std::string name, std::string value) const {
 
 void Reply::Send(const Result& result) const {
     if (!result.value) return SendRaw({});
-    if (state_->log)
-        base::log::Info("request:{}, response:{}", state_->route,
-                        result.isLogged ? MaskedText(*result.value) : std::string(kMask));
+    Log("ok");
     SendEnvelope(SuccessBody(*result.value));
 }
 
@@ -70,12 +72,18 @@ void Reply::Fail(std::exception_ptr error) const {
     } catch (...) {
         cause = "unknown exception";
     }
-    if (state_->log)
-        base::log::Info("request:{}, code:{}, internalMsg:{}, externalMsg:{}", state_->route, code, cause, message);
-    else if (code == base::codes::kInternal && !cause.empty())
+    Log(code);
+    if (code == base::codes::kInternal && !cause.empty())
         base::log::Error("{} failed: {}", state_->route, message == code ? cause : message + ": " + cause);
     const bool may_succeed = code == base::codes::kInternal || code == base::codes::kTooManyRequest;
     SendEnvelope(ErrorBody(code, message, reason), state_->retried && may_succeed ? 503 : 200);
+}
+
+// Answers hold secrets and what people say, so the log gets nothing of them.
+void Reply::Log(std::string_view status) const {
+    if (!state_->log) return;
+    const auto took = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - state_->began);
+    base::log::Info("request:{}, status:{}, time:{} ms", state_->route, status, took.count());
 }
 
 void Reply::SendRaw(http::Response response) const {

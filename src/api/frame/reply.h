@@ -18,7 +18,6 @@ namespace api {
 // What a handler returns. It travels as {"response": value}; without a value the body stays empty.
 struct Result {
     std::optional<json::Value> value;
-    bool isLogged = true;
 };
 
 inline Result Ok() { return {json::Object()}; }
@@ -27,11 +26,6 @@ Result Ok(const T& value) {
     return {json::ToValue(value)};
 }
 inline Result Empty() { return {}; }
-// For an answer with secrets that the log can't tell from other texts.
-inline Result Unlogged(Result result) {
-    result.isLogged = false;
-    return result;
-}
 
 // A page of a list, with the number of all entries.
 template <class T>
@@ -73,6 +67,7 @@ public:
 
 private:
     struct State;
+    void Log(std::string_view status) const;
     void SendEnvelope(std::string body, int status = 200) const;
     std::shared_ptr<State> state_;
 };

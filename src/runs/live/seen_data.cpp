@@ -23,9 +23,7 @@ std::string TextOf(const InstanceKey& key, std::string_view first_run) {
 
 // The run of such a text, as it stands there.
 std::string_view RunIn(std::string_view seen_by) { return seen_by.substr(0, seen_by.find('#')); }
-std::string_view UidIn(std::string_view seen_by) {
-    return RunIn(seen_by).substr(RunIn(seen_by).find(kRepetition) + 1);
-}
+std::string_view UidIn(std::string_view seen_by) { return RunIn(seen_by).substr(RunIn(seen_by).find(kRepetition) + 1); }
 
 // Whether two steps belong to different runs with the same data: of several repetitions, or of a run and its
 // repetition.

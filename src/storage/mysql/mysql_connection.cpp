@@ -23,9 +23,11 @@ constexpr unsigned kConnectSeconds = 5;
 constexpr unsigned kAnswerSeconds = 120;
 constexpr unsigned kSchemaSeconds = 24 * 3600;
 constexpr std::size_t kPacketOverhead = 16;  // at most, of a statement and of each of its values
-
-// SQLite takes texts of any length.
-constexpr const char* kTooLong = "text too long for the database";
+// A text that would fill more than the 64th part of the server's longest packet travels by itself, ahead of its
+// statement: else they share that packet.
+constexpr std::size_t kParts = 64;
+constexpr std::size_t kPiece = 1 << 20;
+constexpr std::size_t kMegabyte = 1 << 20;
 
 // Makes MySQL read the same SQL as SQLite does, and reject values that it would otherwise alter silently. The two last
 // timeouts end the transaction of a frozen process, whose locks would hold up the others.
@@ -44,6 +46,21 @@ std::string WithoutValue(std::string_view words) {
     }
     return std::string(words);
 }
+
+std::string TextBetween(std::string_view text, std::string_view before, std::string_view after) {
+    const std::size_t found = text.find(before);
+    if (found == text.npos) return {};
+    text.remove_prefix(found + before.size());
+    return std::string(text.substr(0, text.find(after)));
+}
+
+// A text has more characters than its column takes. SQLite takes texts of any length.
+struct TooLong : base::Error {
+    TooLong(std::string name, std::string cause)
+        : Error(base::codes::kInvalidParams, "a text is too long for the database", std::move(cause)),
+          column(std::move(name)) {}
+    std::string column;
+};
 
 bool IsConflict(unsigned code) {
     return code == ER_LOCK_DEADLOCK || code == ER_LOCK_WAIT_TIMEOUT || code == ER_CHECKREAD ||
@@ -116,16 +133,20 @@ public:
                 fmt::format("{} values for a statement with {}", values.size(), mysql_stmt_param_count(handle_)));
         std::vector<MYSQL_BIND> binds(values.size());
         std::vector<std::string> texts(values.size());
-        std::size_t bytes = kPacketOverhead;
+        const std::size_t limit = connection_.max_packet_bytes_;
+        const auto is_long = [limit](const MYSQL_BIND& bind) { return bind.buffer_length > limit / kParts; };
+        std::size_t together = kPacketOverhead;
         for (std::size_t at = 0; at < values.size(); ++at) {
             Bind(binds[at], values[at], texts[at]);
-            bytes += kPacketOverhead + binds[at].buffer_length;
+            // The server ends a connection that brings too much, which would look like an outage.
+            RequireRoom(binds[at].buffer_length);
+            together += kPacketOverhead + (is_long(binds[at]) ? 0 : binds[at].buffer_length);
         }
-        // The server answers a packet that is too large by ending the connection, which would look like an outage.
-        if (bytes > connection_.max_packet_bytes_)
-            throw base::Failure(base::codes::kInternal, kTooLong, base::OnPages("error.too_long"),
-                                fmt::format("{} bytes are more than max_allowed_packet", bytes));
-        if ((!binds.empty() && mysql_stmt_bind_param(handle_, binds.data())) || mysql_stmt_execute(handle_)) Fail();
+        RequireRoom(together);
+        if (!binds.empty() && mysql_stmt_bind_param(handle_, binds.data())) Fail();
+        for (std::size_t at = 0; at < binds.size(); ++at)
+            if (is_long(binds[at])) SendAhead(at, binds[at]);
+        if (mysql_stmt_execute(handle_)) Fail();
     }
 
     // Buffers the whole result: the connection is free for the next statement while its rows are read.
@@ -138,6 +159,26 @@ public:
     MYSQL_STMT* Handle() const { return handle_; }
 
 private:
+    void RequireRoom(std::size_t bytes) const {
+        const std::size_t limit = connection_.max_packet_bytes_;
+        if (bytes <= limit) return;
+        const std::string size = std::to_string((bytes + kMegabyte - 1) / kMegabyte);
+        const std::string max = std::to_string(limit / kMegabyte);
+        throw base::Failure(
+            base::codes::kInternal,
+            fmt::format("{} MB are too large for the database: its max_allowed_packet is {} MB", size, max),
+            base::Because("too_large_to_store").With("size", size).With("max", max).OnPages("error.too_large"));
+    }
+
+    void SendAhead(std::size_t place, const MYSQL_BIND& bind) {
+        const std::string_view text(static_cast<const char*>(bind.buffer), bind.buffer_length);
+        const std::size_t piece = std::min(kPiece, connection_.max_packet_bytes_ / 2);
+        for (std::size_t at = 0; at < text.size(); at += piece)
+            if (mysql_stmt_send_long_data(handle_, static_cast<unsigned>(place), text.data() + at,
+                                          std::min(piece, text.size() - at)))
+                Fail();
+    }
+
     void Prepare(std::string_view sql) {
         handle_ = mysql_stmt_init(connection_.handle_);
         if (!handle_) throw std::bad_alloc();
@@ -290,12 +331,24 @@ std::unique_ptr<Rows> MysqlConnection::Run(std::string_view sql, std::span<const
     return std::make_unique<MysqlRows>(*this, sql, values);
 }
 
-std::int64_t MysqlConnection::Change(std::string_view sql, std::span<const Bound> values) {
+std::int64_t MysqlConnection::Change(std::string_view sql, std::span<const Bound> values) try {
     if (use_ == Use::Read) throw std::logic_error("a change inside Read: it belongs into Write");
     Statement statement(*this, sql);
     statement.Execute(values);
     last_id_ = static_cast<std::int64_t>(mysql_stmt_insert_id(statement.Handle()));
     return static_cast<std::int64_t>(mysql_stmt_affected_rows(statement.Handle()));
+} catch (const TooLong& error) {
+    // The first table that the statement names is the one that it changes. Some names begin with others.
+    const auto limit = Value<std::int64_t>(
+        "select character_maximum_length from information_schema.columns where table_schema=database() and "
+        "column_name=? and locate(table_name, ?)>0 "
+        "order by locate(table_name, ?), char_length(table_name) desc limit 1",
+        error.column, sql, sql);
+    if (!limit) throw;
+    const std::string max = std::to_string(*limit);
+    throw base::Failure(base::codes::kInvalidParams,
+                        fmt::format("\"{}\" is too long: at most {} characters", error.column, max),
+                        base::OnPages("error.too_long").With("field", error.column).With("max", max), error.Cause());
 }
 
 void MysqlConnection::Define(std::string_view sql) {
@@ -347,8 +400,7 @@ void MysqlConnection::Fail(unsigned code, const char* words) {
     std::string cause = fmt::format("mysql {}: {}", code, WithoutValue(words));
     if (code == ER_DUP_ENTRY || code == ER_DUP_ENTRY_WITH_KEY_NAME) throw DuplicateKey(std::move(cause));
     if (code == ER_NO_SUCH_TABLE) throw NoSuchTable(std::move(cause));
-    if (code == ER_DATA_TOO_LONG)
-        throw base::Failure(base::codes::kInternal, kTooLong, base::OnPages("error.too_long"), std::move(cause));
+    if (code == ER_DATA_TOO_LONG) throw TooLong(TextBetween(words, "column '", "'"), std::move(cause));
     if (IsOutage(code)) throw Unavailable(std::move(cause));
     if (EndsConnection(code)) loss_ = Loss::Broken;
     else if (IsConflict(code)) loss_ = Loss::Conflict;

@@ -41,18 +41,17 @@ std::string DeleteCredential(const Call& call) {
 }  // namespace
 
 std::vector<PlatformTool> CredentialTools() {
-    const Param name = Needs("name", "Credential name.");
-    const Param desc = Takes("desc", "Credential description.");
-    const Param kind = Needs("template", "Credential template type.");
-    const Param is_default = Takes("default", "Whether this is the default credential.", kBoolean);
-    const Param parameters =
-        Needs("parameters", "Template-specific fields. Read the platform skill for the object shape.", kObject);
+    const Param name = Needs("name");
+    const Param desc = Takes("desc");
+    const Param kind = Needs("template");
+    const Param is_default = Takes("default", "", kBoolean);
+    const Param parameters = Needs("parameters", "", kObject);
     return {
         {kPlatformSkill,
          "list_credentials",
-         "List credentials of the current project.",
-         {Takes("keyword", "Search keyword."), Takes("limit", "Maximum number of results. Default 20.", kNumber),
-          Takes("templates", "Comma-separated credential template types, such as telegram,ssh,database-config.")},
+         "List credentials.",
+         {Takes("keyword"), Takes("limit", "Default 20.", kNumber),
+          Takes("templates", "Such as telegram,ssh,database-config.")},
          [](const Call& call) {
              return call.Post("/v1/credential/list", {{"keyword", call.Text("keyword")},
                                                       {"limit", call.Limit(20)},
@@ -61,13 +60,13 @@ std::vector<PlatformTool> CredentialTools() {
          }},
         {kPlatformSkill,
          "create_credential",
-         "Create a credential. Read the platform skill for each template's parameters object.",
+         "Create a credential. Its parameters depend on its template: read credentials.md of the platform skill.",
          {name, desc, kind, is_default, parameters},
          [](const Call& call) { return call.Post("/v1/credential/create", FormOf(call)); }},
         {kPlatformSkill,
          "modify_credential",
-         "Replace a credential. The parameters object follows the same template shapes as create_credential.",
-         {Needs("id", "Credential id."), name, desc, kind, is_default, parameters},
+         "Replace a credential.",
+         {Needs("id"), name, desc, kind, is_default, parameters},
          [](const Call& call) {
              const std::int64_t id = call.Id("id", "invalid credential id");
              json::Object form = FormOf(call);
@@ -76,8 +75,8 @@ std::vector<PlatformTool> CredentialTools() {
          }},
         {kPlatformSkill,
          "delete_credential",
-         AfterConfirmation("Delete credentials permanently."),
-         {Needs("ids", "Comma-separated credential ids, such as 1,2,3.")},
+         AfterConfirmation("Delete credentials."),
+         {Needs("ids", "Such as 1,2,3.")},
          DeleteCredential},
     };
 }

@@ -5,6 +5,17 @@ namespace {
 
 using Call = PlatformCall;
 
+struct Column {
+    std::string name;
+    std::string type;
+};
+BOOST_DESCRIBE_STRUCT(Column, (), (name, type))
+
+struct Table {
+    std::vector<Column> columns;
+};
+BOOST_DESCRIBE_STRUCT(Table, (), (columns))
+
 std::string CreateDataTable(const Call& call) {
     json::Object table{{"name", call.Required("name")}};
     if (const std::string& text = call.Text("columns"); !text.empty()) {
@@ -19,49 +30,74 @@ std::string CreateDataTable(const Call& call) {
     return call.Post("/v1/data_table/create", table);
 }
 
+// The server gives all cells as texts, which a model would compare and sum up as such.
+json::Value CellOf(const json::Value& cell, const std::string& type) {
+    if (!cell.is_string() || (type != "number" && type != "boolean")) return cell;
+    try {
+        json::Value value = json::Parse(std::string_view(cell.get_string()));
+        if (type == "number" ? value.is_number() : value.is_bool()) return value;
+    } catch (const base::Error&) {
+        // It stays as it is.
+    }
+    return cell;
+}
+
+std::string QueryDataTable(const Call& call) {
+    const std::string& uid = call.Required("table_uid");
+    const std::string described = call.Post("/v1/data_table/get", {{"uid", uid}});
+    const json::Value table = ResultIn(described);
+    if (table.is_null()) return described;
+    const std::string answer =
+        call.Post("/v1/data_table/rows", {{"uid", uid}, {"limit", call.Limit(20)}, {"offset", 0}});
+    json::Value page = ResultIn(answer);
+    json::Value* const rows = page.is_object() ? page.get_object().if_contains("rows") : nullptr;
+    if (!rows || !rows->is_array()) return answer;
+    for (const Column& column : json::To<Table>(table).columns)
+        for (json::Value& row : rows->get_array())
+            if (json::Value* cell = row.is_object() ? row.get_object().if_contains(column.name) : nullptr)
+                *cell = CellOf(*cell, column.type);
+    return json::Text({{"response", std::move(page)}});
+}
+
 }  // namespace
 
 std::vector<PlatformTool> DataTableTools() {
     return {
         {kPlatformSkill,
          "create_data_table",
-         "Create a data table. id, createdAt, and updatedAt are added automatically.",
-         {Needs("name", "Table name."),
-          Takes("columns",
-                "Column definitions. Each item has name, type (string, number, boolean, or datetime), and optional "
-                "unique. Names use letters, digits, and underscores, and start with a letter or underscore.",
-                kArray)},
+         "Create a data table. id, createdAt and updatedAt are added. Workflows write its rows.",
+         {Needs("name"), Takes("columns",
+                               "[{name, type, unique}]. type: string, number, boolean or datetime. Names have letters, "
+                               "digits and _, and begin with no digit.",
+                               kArray)},
          CreateDataTable},
         {kPlatformSkill,
          "get_data_table",
-         "Get a data table's columns and metadata.",
-         {Needs("table_uid", "Data table UID.")},
+         "Get a data table's columns.",
+         {Needs("table_uid")},
          [](const Call& call) {
              return call.Post("/v1/data_table/get", {{"uid", call.Required("table_uid")}});
          }},
         {kPlatformSkill,
          "delete_data_table",
-         AfterConfirmation("Delete a data table permanently."),
-         {Needs("table_uid", "Data table UID.")},
+         AfterConfirmation("Delete a data table with its rows."),
+         {Needs("table_uid")},
          [](const Call& call) {
              return call.Post("/v1/data_table/delete", {{"uid", call.Required("table_uid")}});
          }},
         {kPlatformSkill,
          "list_data_tables",
-         "List data tables of the current project, including their columns.",
-         {Takes("keyword", "Search keyword."), Takes("limit", "Maximum number of results. Default 20.", kNumber)},
+         "List data tables with their columns.",
+         {Takes("keyword"), Takes("limit", "Default 20.", kNumber)},
          [](const Call& call) {
              return call.Post("/v1/data_table/list",
                               {{"keyword", call.Text("keyword")}, {"limit", call.Limit(20)}, {"offset", 0}});
          }},
         {kPlatformSkill,
          "query_data_table",
-         "Get rows from a data table.",
-         {Needs("table_uid", "Data table UID."), Takes("limit", "Maximum number of rows. Default 20.", kNumber)},
-         [](const Call& call) {
-             return call.Post("/v1/data_table/rows",
-                              {{"uid", call.Required("table_uid")}, {"limit", call.Limit(20)}, {"offset", 0}});
-         }},
+         "Get rows of a data table.",
+         {Needs("table_uid"), Takes("limit", "Default 20.", kNumber)},
+         QueryDataTable},
     };
 }
 

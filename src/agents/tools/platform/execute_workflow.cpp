@@ -1,9 +1,11 @@
 #include "agents/tools/platform/execute_workflow.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 
+#include "agents/tools/platform/short_documents.h"
 #include "workflows/workflow.h"
 
 namespace agents {
@@ -14,6 +16,10 @@ using std::chrono::milliseconds;
 constexpr int kMaxDepth = 5;
 constexpr milliseconds kFirstPause{5};
 constexpr milliseconds kLongestPause{1000};
+constexpr std::chrono::seconds kLongestWait{30};
+constexpr std::string_view kGoesOn =
+    "The run goes on. It may wait for a person: tell the user so. Look at it with get_execution when you need its "
+    "result.";
 
 struct Started {
     bool sync = false;  // and already answered, with `body`
@@ -39,14 +45,46 @@ std::int64_t WorkflowId(const std::string& text) {
     return *id;
 }
 
-// Most runs end within milliseconds; a person may take days over others.
+// Which nodes have failed, and why: for the workflow's author, whose caller only hears that it has.
+std::string FailureOf(const PlatformCall& call, const std::string& uid, const std::string& answer) {
+    const json::Value run = ResultIn(WithShortRun(call.Post("/v1/execution/get", {{"uid", uid}, {"latest", true}})));
+    if (!run.is_object()) return answer;
+    json::Object failure{{"uid", uid}, {"status", "error"}};
+    json::Array nodes;
+    for (const json::Value& node : run.at("apps").as_array()) {
+        const json::Value* const step = node.as_object().if_contains("runtime");
+        const json::Value* const error = step ? step->as_object().if_contains("error") : nullptr;
+        if (error) nodes.push_back({{"instId", node.at("instId")}, {"error", *error}});
+    }
+    if (!nodes.empty()) failure.emplace("failed", std::move(nodes));
+    else if (const json::Value* reason = run.get_object().if_contains("failure")) failure.emplace("failure", *reason);
+    return json::Text({{"response", std::move(failure)}});
+}
+
+// Most runs end within milliseconds; a person may take days over others. An agent that can look at the run again is
+// free to go on before.
 std::string WaitForEnd(const PlatformCall& call, const std::string& uid) {
+    const bool reads_runs = call.Context().readsRuns;
+    const auto late = std::chrono::steady_clock::now() + kLongestWait;
     for (milliseconds pause = kFirstPause;; pause = std::min(pause * 2, kLongestPause)) {
         std::string answer = call.Post("/v1/execution/result", {{"uid", uid}});
         const json::Value result = ResultIn(answer);
-        if (result.is_null() || HasEnded(json::To<State>(result).status)) return answer;
+        if (result.is_null()) return answer;
+        const std::string status = json::To<State>(result).status;
+        if (status == "error" && reads_runs) return FailureOf(call, uid, answer);
+        if (HasEnded(status)) return answer;
+        if (reads_runs && std::chrono::steady_clock::now() > late)
+            return json::Text({{"response", {{"uid", uid}, {"status", status}, {"note", kGoesOn}}}});
         call.Sleep(pause);
     }
+}
+
+// The answer of a published workflow only names the run that has failed.
+std::string AnswerOf(const PlatformCall& call, const std::string& body) {
+    static const RE2 kFailed(R"("message":"execution (\w+) failed")");
+    std::string uid;
+    if (!call.Context().readsRuns || !RE2::PartialMatch(body, kFailed, &uid)) return body;
+    return FailureOf(call, uid, body);
 }
 
 }  // namespace
@@ -73,7 +111,7 @@ std::string ExecuteWorkflow(const PlatformCall& call) {
                                     .body = json::Text({{"id", id}, {"data", params.empty() ? "{}" : params}}),
                                     .timeout = PlatformCall::kNoTimeout});
     const auto started = json::To<Started>(ResultIn(answer));
-    if (started.sync) return started.body.empty() ? answer : started.body;
+    if (started.sync) return started.body.empty() ? answer : AnswerOf(call, started.body);
     return started.uid.empty() ? answer : WaitForEnd(call, started.uid);
 }
 

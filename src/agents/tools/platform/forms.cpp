@@ -31,37 +31,35 @@ std::vector<PlatformTool> FormTools() {
     return {
         {kFormSkill,
          "create_form",
-         "Create a form and return its UID. Read the form skill for the json_str shape and components.",
-         {Needs("name", "Form name."), Needs("json_str", "Form definition JSON string.")},
+         "Create a form. The built-in skills' form/SKILL.md has the shape of json_str.",
+         {Needs("name"), Needs("json_str")},
          [](const Call& call) {
              return call.Post("/v1/form/add",
                               {{"name", call.Required("name")}, {"jsonStr", call.Required("json_str")}});
          }},
         {kFormSkill,
          "update_form",
-         "Update a form's name or definition. json_str uses the same shape as create_form.",
-         {Needs("uid", "Form UID."), Takes("name", "New form name."),
-          Takes("json_str", "New form definition JSON string.")},
+         "Change a form's name or definition.",
+         {Needs("uid"), Takes("name"), Takes("json_str")},
          UpdateForm},
         {kFormSkill,
          "get_form",
-         "Get a form's name, definition, and metadata.",
-         {Needs("uid", "Form UID.")},
+         "Get a form.",
+         {Needs("uid")},
          [](const Call& call) {
              return call.Post("/v1/form/get", {{"uid", call.Required("uid")}});
          }},
         {kFormSkill,
          "delete_form",
-         AfterConfirmation("Delete a form permanently."),
-         {Needs("uid", "Form UID.")},
+         AfterConfirmation("Delete a form."),
+         {Needs("uid")},
          [](const Call& call) {
              return call.Post("/v1/form/delete", {{"uid", call.Required("uid")}});
          }},
         {kFormSkill,
          "list_forms",
-         "List forms of the current project.",
-         {Takes("keyword", "Search keyword for the form name."),
-          Takes("limit", "Maximum number of results. Default 20.", kNumber)},
+         "List forms.",
+         {Takes("keyword"), Takes("limit", "Default 20.", kNumber)},
          [](const Call& call) {
              return call.Post("/v1/form/list", {{"keyword", call.Text("keyword")},
                                                 {"limit", LeadingNumber(call.Text("limit")).value_or(20)},

@@ -27,17 +27,16 @@ inline constexpr const char* kBoolean = "boolean";
 inline constexpr const char* kObject = "object";
 inline constexpr const char* kArray = "array";
 
-inline Param Needs(const char* name, const char* description, const char* type = "") {
+inline Param Needs(const char* name, const char* description = "", const char* type = "") {
     return {name, true, type, description};
 }
-inline Param Takes(const char* name, const char* description, const char* type = "") {
+inline Param Takes(const char* name, const char* description = "", const char* type = "") {
     return {name, false, type, description};
 }
 
-// The description of a tool that destroys something.
+// The description of a tool that destroys something. Where nobody can be asked, the task itself must call for it.
 inline std::string AfterConfirmation(std::string what) {
-    return what.append(
-        " Ask the user to confirm with ask_followup_question before calling. Do not call it until the user confirms.");
+    return what.append("{{#requires ask_followup_question}} Only after the user has confirmed it.{{/requires}}");
 }
 
 std::vector<PlatformTool> WorkflowTools();

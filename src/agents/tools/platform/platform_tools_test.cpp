@@ -140,6 +140,7 @@ constexpr Case kCases[] = {
     {"create_data_table", R"({"name": "t"})", R"(POST /v1/data_table/create {"name":"t"})"},
     {"create_data_table", R"({"name": "t", "columns": {}})", R"({"error": "invalid columns format"})"},
     {"query_data_table", R"({"table_uid": "u", "limit": 1000})",
+     "POST /v1/data_table/get {\"uid\":\"u\"}\n"
      R"(POST /v1/data_table/rows {"uid":"u","limit":1000,"offset":0})"},
 
     {"list_forms", R"({"limit": "15abc"})", R"(POST /v1/form/list {"keyword":"","limit":15,"offset":0})"},
@@ -261,6 +262,39 @@ TEST_P(PlatformToolsTest, AWorkflowIsAwaitedUntilItEndsOrTheAgentIsStopped) {
 
     context_.node.depth = 5;
     EXPECT_NE(Does("execute_workflow", R"({"workflow_id": 7})").find("in a row"), std::string::npos);
+}
+
+TEST_P(PlatformToolsTest, ModelsAreToldWhatHasFailedAndWhatIsMissing) {
+    context_.readsRuns = true;
+    const std::string run = R"({"response":{"uid":"12","apps":[{"instId":"a","runtime":{"error":"no tea"}}]}})";
+    const std::string failure =
+        R"({"response":{"uid":"12","status":"error","failed":[{"instId":"a","error":"no tea"}]}})";
+    const std::string body = R"({\"response\":{\"error\":{\"code\":\"x\",\"message\":\"execution 12 failed\"}}})";
+    peer_.answers = {R"({"response":{"sync":true,"body":")" + body + R"("}})", run};
+    EXPECT_EQ(Call("execute_workflow", R"({"workflow_id": 7})").observation, failure);
+    peer_.answers = {R"({"response":{"uid":"12"}})", R"({"response":{"uid":"12","status":"error"}})", run};
+    EXPECT_EQ(Call("execute_workflow", R"({"workflow_id": 7})").observation, failure);
+
+    const std::string gone = "requestError.notExist";
+    peer_.answers = {R"({"response":{"error":{"code":")" + gone + R"(","message":")" + gone + R"(","text":{}}}})"};
+    EXPECT_EQ(Call("get_workflow", R"({"id": 7})").observation,
+              R"({"response":{"error":{"code":")" + gone +
+                  R"(","message":"there is nothing with the id 7 in this project"}}})");
+
+    peer_.answers = {R"({"response":{"list":[]}})", R"({"response":{"list":[{"name":"ann"}]}})"};
+    const std::string asks_boss = R"({"workflow_json": {"apps": [{"instId": "ask", "template": "approval",)"
+                                  R"( "parameters": {"members": ["{{a.output.0}}", "boss"]}}]}})";
+    EXPECT_EQ(Call("create_workflow", asks_boss).observation,
+              R"({"error": "the node \"ask\" asks \"boss\", who has no account. Some accounts: ann"})");
+    EXPECT_EQ(peer_.requests.find("workflow/create"), std::string::npos);
+}
+
+TEST_P(PlatformToolsTest, NumbersOfATableAreNumbers) {
+    peer_.answers = {
+        R"({"response":{"columns":[{"name":"n","type":"number"},{"name":"b","type":"boolean"},{"name":"s"}]}})",
+        R"({"response":{"rows":[{"id":1,"n":"12.5","b":"true","s":"7"},{"id":2,"n":null,"b":"","s":""}]}})"};
+    EXPECT_EQ(Call("query_data_table", R"({"table_uid": "u"})").observation,
+              R"({"response":{"rows":[{"id":1,"n":12.5,"b":true,"s":"7"},{"id":2,"n":null,"b":"","s":""}]}})");
 }
 
 TEST_P(PlatformToolsTest, NothingWorksInAProjectWithoutAnEnabledKey) {

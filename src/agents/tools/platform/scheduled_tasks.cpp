@@ -21,16 +21,13 @@ std::string PageSize(const Call& call) { return std::to_string(std::min(call.Lim
 }  // namespace
 
 std::vector<PlatformTool> ScheduledTaskTools() {
-    const Param uid = Needs("uid", "Scheduled task uid.");
-    const Param limit = Takes("limit", "Maximum number of results. Default 20, max 200.", kNumber);
+    const Param uid = Needs("uid");
+    const Param limit = Takes("limit", "Default 20, max 200.", kNumber);
     return {
         {kPlatformSkill,
          "list_scheduled_tasks",
-         "List agent scheduled tasks of the current project. Each item shows the bound agent, schedule text, next and "
-         "last run time, and last status.",
-         {Takes("keyword", "Search keyword for the task name."),
-          Takes("status", "Status filter: enabled, paused, or finished."),
-          Takes("agent_uid", "Only list tasks bound to this agent uid."), limit},
+         "List the scheduled tasks of agents.",
+         {Takes("keyword"), Takes("status", "enabled, paused or finished."), Takes("agent_uid"), limit},
          [](const Call& call) {
              return call.Send({.method = "GET",
                                .path = kTasks,
@@ -42,18 +39,13 @@ std::vector<PlatformTool> ScheduledTaskTools() {
          }},
         {kPlatformSkill,
          "get_scheduled_task",
-         "Get one agent scheduled task: bound agent, prompt, schedule rule, next and last run time, last status, and "
-         "bound session uid.",
-         {Needs("uid", "Scheduled task uid from list_scheduled_tasks.")},
+         "Get a scheduled task.",
+         {Needs("uid")},
          [](const Call& call) { return call.Send({.method = "GET", .path = PathOf(call)}); }},
         {kPlatformSkill,
          "create_scheduled_task",
-         "Create an agent scheduled task. Read the platform skill for the task_json shape; name, agentUid, and "
-         "taskPrompt are required. The task is enabled immediately and gets its own session.",
-         {Needs("task_json",
-                "Scheduled task JSON. name, agentUid, and taskPrompt are required; scheduleType and its fields define "
-                "when it runs.",
-                kObject)},
+         "Create a scheduled task for an agent, which is on at once. Read tasks.md of the platform skill first.",
+         {Needs("task_json", "", kObject)},
          [](const Call& call) {
              return call.Send({.method = "POST",
                                .path = kTasks,
@@ -61,9 +53,9 @@ std::vector<PlatformTool> ScheduledTaskTools() {
          }},
         {kPlatformSkill,
          "modify_scheduled_task",
-         "Replace a scheduled task. Call get_scheduled_task first, then send the full task_json; fields you omit are "
-         "reset to empty. After success, show a change comparison.",
-         {uid, Needs("task_json", "Full scheduled task JSON, same shape as create_scheduled_task.", kObject)},
+         "Replace a scheduled task: call get_scheduled_task, change it, and send all of it. Members that you omit are "
+         "reset. Then tell the user what has changed.",
+         {uid, Needs("task_json", "", kObject)},
          [](const Call& call) {
              return call.Send({.method = "PUT",
                                .path = PathOf(call),
@@ -71,8 +63,8 @@ std::vector<PlatformTool> ScheduledTaskTools() {
          }},
         {kPlatformSkill,
          "enable_scheduled_task",
-         "Enable or disable a scheduled task. Disabling clears its next run time; enabling reschedules from now.",
-         {uid, Needs("enabled", "true to enable, false to pause.", kBoolean)},
+         "Switch a scheduled task on or off.",
+         {uid, Needs("enabled", "", kBoolean)},
          [](const Call& call) {
              return call.Send({.method = "PUT",
                                .path = PathOf(call, "/enable"),
@@ -80,17 +72,17 @@ std::vector<PlatformTool> ScheduledTaskTools() {
          }},
         {kPlatformSkill,
          "delete_scheduled_task",
-         AfterConfirmation("Delete a scheduled task permanently. Its sessions stay."),
+         AfterConfirmation("Delete a scheduled task. Its sessions stay."),
          {uid},
          [](const Call& call) { return call.Send({.method = "DELETE", .path = PathOf(call)}); }},
         {kPlatformSkill,
          "run_scheduled_task",
-         "Run a scheduled task once immediately without changing its schedule. Returns the session uid of this run.",
+         "Run a scheduled task now, beside its schedule. Returns at once, with the session of the run.",
          {uid},
          [](const Call& call) { return call.Send({.method = "POST", .path = PathOf(call, "/run")}); }},
         {kPlatformSkill,
          "list_scheduled_task_runs",
-         "List recent runs of a scheduled task: trigger (schedule or manual), status, error, and timing.",
+         "List the latest runs of a scheduled task with their errors.",
          {uid, limit},
          [](const Call& call) {
              return call.Send({.method = "GET",

@@ -55,18 +55,16 @@ std::vector<PlatformTool> SkillTools() {
     return {
         {kPlatformSkill,
          "list_skills",
-         "List skills: system (built-in, read-only), project (shared by every agent), and agent-private ones when "
-         "agent_uid is set. Each item has dir, name, description, and scope.",
-         {Takes("agent_uid", "Agent uid. Set it to see that agent's private skills; omit for project scope only.")},
+         "List skills: built-in ones, the project's, and with agent_uid also that agent's own.",
+         {Takes("agent_uid")},
          [](const Call& call) {
              return call.Send(
                  {.method = "GET", .path = "/v1/system/skills", .query = {{"agentUid", call.Text("agent_uid")}}});
          }},
         {kPlatformSkill,
          "get_skill",
-         "Read a skill's SKILL.md to learn what it does before assigning it to an agent.",
-         {Needs("dir", "Skill directory name from list_skills."),
-          Takes("agent_uid", "Agent uid. Private skills of that agent are searched first.")},
+         "Read a skill's SKILL.md.",
+         {Needs("dir", "As list_skills names it."), Takes("agent_uid", "For that agent's own.")},
          [](const Call& call) {
              return call.Send({.method = "GET",
                                .path = "/v1/system/skill_md",
@@ -74,36 +72,25 @@ std::vector<PlatformTool> SkillTools() {
          }},
         {kPlatformSkill,
          "create_skill",
-         "Create a skill. content is the full SKILL.md and MUST start with YAML front matter holding name and "
-         "description. With agent_uid the skill is private to that agent and enabled automatically. Without it the "
-         "whole project shares the skill, and you must add it to an agent's skills yourself. System skills are "
-         "read-only and cannot be created.",
-         {Needs("content", "Full SKILL.md text, starting with YAML front matter (name, description)."),
-          Takes("dir", "Directory name. Omit to derive it from the front matter name."),
-          Takes("agent_uid", "Agent uid for an agent-private skill. Omit for a project-shared skill."),
-          Takes(
-              "files",
-              R"(JSON array of extra files: [{"path":"scripts/run.py","text":"..."}]. Use base64 instead of text for )"
-              "binary content.")},
+         "Create a skill. Read skills.md of the platform skill first. With agent_uid it belongs to that agent alone, "
+         "which has it at once. Without, all may have it: add it to their skills.",
+         {Needs("content", "The whole SKILL.md, with its front matter."),
+          Takes("dir", "The folder's name. Omit it to use the skill's."), Takes("agent_uid"),
+          Takes("files", R"([{"path": "scripts/run.py", "text": "..."}], or base64 in place of text.)")},
          SaveSkill},
         {kPlatformSkill,
          "update_skill",
-         "Replace a skill's SKILL.md and optional extra files. Call get_skill first; omitted extra files are kept on "
-         "disk but SKILL.md is fully replaced.",
-         {Needs("dir", "Skill directory name."),
-          Needs("content", "Full SKILL.md text, starting with YAML front matter."),
-          Takes("agent_uid", "Agent uid when the skill is agent-private. Omit for a project-shared skill."),
-          Takes("files", "JSON array of extra files to write, same shape as create_skill.")},
+         "Replace a skill's SKILL.md: call get_skill first. Its other files stay.",
+         {Needs("dir"), Needs("content"), Takes("agent_uid", "For that agent's own."),
+          Takes("files", "As for create_skill.")},
          [](const Call& call) {
              SkillDir(call);
              return SaveSkill(call);
          }},
         {kPlatformSkill,
          "delete_skill",
-         AfterConfirmation(
-             "Delete a skill directory. Agent-private skills are also removed from that agent's skills config."),
-         {Needs("dir", "Skill directory name."),
-          Takes("agent_uid", "Agent uid to delete that agent's private skill. Omit to delete a project-shared skill.")},
+         AfterConfirmation("Delete a skill, of the project or of an agent."),
+         {Needs("dir"), Takes("agent_uid", "For that agent's own.")},
          [](const Call& call) {
              return call.Post("/v1/system/delete_skill",
                               {{"dir", SkillDir(call)}, {"agentUid", call.Text("agent_uid")}});

@@ -26,10 +26,8 @@ std::vector<PlatformTool> VariableTools() {
     return {
         {kPlatformSkill,
          "list_env_variables",
-         "List environment variables of the current project.",
-         {Takes("keyword", "Search keyword for the variable key."),
-          Takes("limit", "Maximum number of results. Default 20.", kNumber),
-          Takes("offset", "Number of results to skip. Default 0.", kNumber)},
+         "List the project's environment variables.",
+         {Takes("keyword"), Takes("limit", "Default 20.", kNumber), Takes("offset", "", kNumber)},
          [](const Call& call) {
              return call.Post("/v1/env_variable/list",
                               {{"keyword", call.Text("keyword")},
@@ -38,9 +36,9 @@ std::vector<PlatformTool> VariableTools() {
          }},
         {kPlatformSkill,
          "create_env_variable",
-         "Create an environment variable. Workflow nodes read it as {{var.env.KEY_NAME}}.",
-         {Needs("key", R"(Variable name matching [a-zA-Z_]\w+.)"), Needs("value", "Variable value."),
-          Needs("type", "string, number, or boolean.")},
+         "Create an environment variable. Workflow nodes read it as {{var.env.KEY}}. Secrets to log in with belong "
+         "into credentials.",
+         {Needs("key", R"([a-zA-Z_]\w+)"), Needs("value"), Needs("type", "string, number, or boolean.")},
          [](const Call& call) {
              return call.Post(
                  "/v1/env_variable/create",
@@ -51,15 +49,15 @@ std::vector<PlatformTool> VariableTools() {
         {kPlatformSkill,
          "modify_env_variable",
          "Change an environment variable's value.",
-         {Needs("key", "Variable name."), Needs("value", "New value.")},
+         {Needs("key"), Needs("value")},
          [](const Call& call) {
              return call.Post("/v1/env_variable/modify",
                               {{"key", call.Required("key")}, {"value", call.Secret("value")}});
          }},
         {kPlatformSkill,
          "delete_env_variables",
-         AfterConfirmation("Delete environment variables permanently."),
-         {Needs("keys", "Variable keys to delete.", kArray)},
+         AfterConfirmation("Delete environment variables."),
+         {Needs("keys", "", kArray)},
          DeleteVariables},
     };
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/tools/platform/execute_workflow.h"
+#include "agents/tools/platform/named_people.h"
 #include "agents/tools/platform/platform_tool.h"
 #include "agents/tools/platform/short_documents.h"
 #include "agents/tools/platform/workflow_changes.h"
@@ -52,27 +53,25 @@ std::vector<PlatformTool> WorkflowTools() {
     return {
         {kWorkflowSkill,
          "create_workflow",
-         "Create a workflow from a complete workflow JSON string. It stays disabled unless its enabled is true. Read "
-         "the workflow skill for the object shape, templates, and node references. When a node uses agent-app or "
-         "another agent node, tell the user that it can access local files and data.",
-         {Needs("workflow_json", "Complete workflow JSON string.")},
+         "Create a workflow. Read the workflow skill first. It is off unless its enabled is true. When a node uses "
+         "agent-app or another agent node, tell the user that it can access local files and data.",
+         {Needs("workflow_json")},
          [](const Call& call) {
+             CheckNamedPeople(call, call.Text("workflow_json"));
              return call.Send({.method = "POST", .path = "/v1/workflow/create", .body = call.Text("workflow_json")});
          }},
         {kWorkflowSkill,
          "modify_workflow",
-         "Replace a workflow. Call get_workflow first, then send the full JSON including workflowId. After success, "
-         "show a change comparison. Members that get_workflow leaves out are empty or at their default: leave them "
-         "out, "
-         "too. Read the workflow skill for the object shape.",
-         {Needs("workflow_json", "Complete workflow JSON string, including integer workflowId. enabled may be set.")},
+         "Replace a workflow: call get_workflow, change it, and send all of it with its workflowId. What get_workflow "
+         "leaves out is at its default: leave it out, too. Then tell the user what has changed.",
+         {Needs("workflow_json")},
          [](const Call& call) {
              return call.Send({.method = "POST", .path = "/v1/workflow/modify", .body = call.Text("workflow_json")});
          }},
         {kWorkflowSkill,
          "list_workflows",
-         "List workflows of the current project.",
-         {Takes("keyword", "Search keyword."), Takes("limit", "Maximum number of results. Default 10.", kNumber)},
+         "List workflows.",
+         {Takes("keyword"), Takes("limit", "Default 10.", kNumber)},
          [](const Call& call) {
              return call.Post(
                  "/v1/workflow/list",
@@ -80,62 +79,60 @@ std::vector<PlatformTool> WorkflowTools() {
          }},
         {kWorkflowSkill,
          "get_workflow",
-         "Get a workflow's structure and config.",
-         {Needs("id", "Workflow id.")},
+         "Get a workflow's document.",
+         {Needs("id")},
          [](const Call& call) {
              return WithShortWorkflow(call.Post("/v1/workflow/get", {{"id", call.Id("id", "invalid workflow id")}}));
          }},
         {kWorkflowSkill,
          "get_workflow_version",
-         "Diff the current workflow version against the previous one. Call after modify_workflow.",
-         {Needs("workflow_id", "Workflow id.")},
+         "Show what somebody has changed in a workflow: how the current version differs from the one before.",
+         {Needs("workflow_id")},
          GetWorkflowVersion},
         {kWorkflowSkill,
          "list_executions",
-         "List workflow execution records.",
-         {Takes("workflow_id", "Workflow id. Omit to list every workflow."),
-          Takes("status", "Status filter: done, error, doing, todo, pause, or stop."),
-          Takes("limit", "Maximum number of results. Default 10.", kNumber)},
+         "List runs of workflows.",
+         {Takes("workflow_id", "Omit it for all."), Takes("status", "done, error, doing, todo, pause or stop."),
+          Takes("limit", "Default 10.", kNumber)},
          ListExecutions},
         {kWorkflowSkill,
          "get_execution",
-         "Get one execution, including each node's status, output, and timing.",
-         {Needs("uid", "Execution uid from list_executions.")},
+         "Get a run with each node's status, input, output and error.",
+         {Needs("uid")},
          [](const Call& call) {
              return WithShortRun(call.Post("/v1/execution/get", {{"uid", call.Required("uid")}}));
          }},
         {kWorkflowSkill,
          "stop_execution",
-         "Stop a running execution.",
-         {Needs("uid", "Execution uid.")},
+         "Stop a run.",
+         {Needs("uid")},
          [](const Call& call) {
              return call.Post("/v1/execution/stop", {{"uid", call.Text("uid")}});
          }},
         {kWorkflowSkill,
          "retry_execution",
-         "Retry an execution with its original trigger data.",
-         {Needs("uid", "Execution uid.")},
+         "Run it again with what its trigger brought. Returns at once.",
+         {Needs("uid")},
          [](const Call& call) {
              return call.Post("/v1/execution/retry", {{"uid", call.Text("uid")}});
          }},
         {kWorkflowSkill,
          "enable_workflow",
-         "Enable or disable a workflow. Returns its new state. A new workflow stays disabled until this is called or "
-         "its "
-         "JSON sets enabled to true.",
-         {Needs("id", "Workflow id."), Needs("enabled", "true to enable, false to disable.", kBoolean)},
+         "Switch a workflow on or off. Returns its new state.",
+         {Needs("id"), Needs("enabled", "", kBoolean)},
          EnableWorkflow},
         {kWorkflowSkill,
          "delete_workflow",
-         AfterConfirmation("Delete a workflow permanently."),
-         {Needs("id", "Workflow id.")},
+         AfterConfirmation("Delete a workflow."),
+         {Needs("id")},
          [](const Call& call) {
              return call.Post("/v1/workflow/delete", {{"ids", json::Array{call.Id("id", "invalid workflow id")}}});
          }},
         {kWorkflowSkill,
          "execute_workflow",
-         "Run an enabled workflow.",
-         {Needs("workflow_id", "Workflow id."), Takes("params", "JSON object of the workflow's input parameters.")},
+         "Run a workflow that is on, and return its answer.{{#requires get_execution}} One that takes more than 30 s, "
+         "as when it waits for a person, goes on: you get its uid for get_execution.{{/requires}}",
+         {Needs("workflow_id"), Takes("params", "What its caller or trigger would send, as JSON.")},
          ExecuteWorkflow},
     };
 }

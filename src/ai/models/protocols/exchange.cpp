@@ -109,7 +109,7 @@ void Exchange::AddReasoning(std::string_view piece) {
     if (call_.request.onReasoning) call_.request.onReasoning(piece);
 }
 
-const std::string& Exchange::AddCall(std::string id, std::string name, std::string_view arguments) {
+FunctionCall& Exchange::AddCall(std::string id, std::string name, std::string_view arguments) {
     if (id.empty()) id = "call_" + base::RandomHex(12);
     // A model may make names up. Providers refuse a conversation with any that no function can have.
     name = SafeCallId(name).substr(0, kMaxName);
@@ -120,7 +120,7 @@ const std::string& Exchange::AddCall(std::string id, std::string name, std::stri
         if (value.is_object()) args = std::move(value.get_object());
     } catch (const base::Error&) {
     }
-    return completion_.toolCalls.emplace_back(std::move(id), std::move(name), std::move(args)).id;
+    return completion_.toolCalls.emplace_back(std::move(id), std::move(name), std::move(args));
 }
 
 std::string_view TextAt(const json::Object& object, std::string_view key) {

@@ -68,8 +68,8 @@ protected:
 
     void AddText(std::string_view piece);
     void AddReasoning(std::string_view piece);
-    // Returns the call's id, which is made up when it has none. Arguments that are no JSON object count as none.
-    const std::string& AddCall(std::string id, std::string name, std::string_view arguments);
+    // Returns the call. Its id is made up when it has none. Arguments that are no JSON object count as none.
+    FunctionCall& AddCall(std::string id, std::string name, std::string_view arguments);
     void Stop() { completion_.stopReason = "stop"; }
     void StopAtLimit() { completion_.stopReason = "length"; }
     StreamUsage& Usage() { return completion_.usage ? *completion_.usage : completion_.usage.emplace(); }

@@ -115,8 +115,9 @@ private:
         const json::Object* const call = ObjectAt(part, "functionCall");
         if (!call) return;
         const json::Object* const args = ObjectAt(*call, "args");
-        const std::string id = AddCall(std::string(TextAt(*call, "id")), std::string(TextAt(*call, "name")),
-                                       args ? json::Text(*args) : "");
+        const std::string id =
+            AddCall(std::string(TextAt(*call, "id")), std::string(TextAt(*call, "name")), args ? json::Text(*args) : "")
+                .id;
         if (const std::string_view signature = TextAt(part, "thoughtSignature"); !signature.empty())
             signatures_[id] = signature;
     }

@@ -70,7 +70,10 @@ protected:
 
     void Complete() override {
         text_.End();
-        for (auto& [index, part] : calls_) AddCall(std::move(part.id), std::move(part.name), part.arguments);
+        for (auto& [index, part] : calls_) {
+            FunctionCall& call = AddCall(std::move(part.id), std::move(part.name), part.arguments);
+            if (!call.args.empty() && json::Text(call.args) != part.arguments) call.written = std::move(part.arguments);
+        }
         if (!details_.empty()) reasoning_ = json::Object{{"reasoning_details", std::move(details_)}};
         else if (!reasoning_text_.empty()) reasoning_ = json::Object{{"reasoning_content", reasoning_text_}};
     }
@@ -103,13 +106,17 @@ private:
         return list;
     }
 
+    static std::string ArgumentsOf(const FunctionCall& call) {
+        return call.written.empty() ? json::Text(call.args) : call.written;
+    }
+
     static json::Array CallsOf(const Message& message) {
         json::Array calls;
         for (const FunctionCall& call : message.toolCalls)
             calls.push_back(
                 json::Object{{"id", SafeCallId(call.id)},
                              {"type", "function"},
-                             {"function", json::Object{{"name", call.name}, {"arguments", json::Text(call.args)}}}});
+                             {"function", json::Object{{"name", call.name}, {"arguments", ArgumentsOf(call)}}}});
         return calls;
     }
 

@@ -64,6 +64,7 @@ def execute(call, options):
         if counts.pop(step["id"], 0):
             call.task.write_json("failures.json", failures)
         call.committed = True
+        call.note = options.title.strip()
 
 
 options = graph.Options()
