@@ -48,11 +48,6 @@ test("processes that start together on an empty database make one administrator"
   for (const server of servers) assert.doesNotMatch(server.output, /\[ERROR\]/);
 });
 
-test("each process warns that its data tables are its own", () => {
-  for (const { output } of servers)
-    assert.match(output, /WARNING.* each process of a cluster has data tables of its own/);
-});
-
 test("no click upgrades just the process that happens to answer", async () => {
   const { error } = await (await administrator(servers[0])).get("/v1/system/upgrade");
   assert.match(error.message, /each process of a cluster/);

@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { clock, path, scheduler } from "../agents/schedules.mjs";
-import { addKey } from "../agents/chats.mjs";
+import { addKey, say } from "../agents/chats.mjs";
 import { administrator } from "../api/people.mjs";
 import { until } from "../api/trials.mjs";
 import { startCluster } from "../support/cluster.mjs";
@@ -47,4 +47,18 @@ test("another process ends the run of a killed one, and takes the next due time"
   await change(next, { scheduleType: "once", runAt: clock(2) });
   assert.equal((await ended(next)).status, "success");
   assert.deepEqual([(await ended(cut)).status, (await runsOf(cut)).length], ["failed", 1]);
+});
+
+test("a message to a conversation whose process has died says that it waits", async () => {
+  const { uid: sessionId } = await owner.post("/v1/agent/sessions", {});
+  let isAsked = false;
+  models.answer = () => new Promise(() => (isAsked = true));
+  const cut = say(await administrator(cluster.processes[1]), "One", { sessionId }).catch(() => {});
+  await until(() => isAsked);
+  await cluster.processes[1].kill();
+  await cut;
+  models.answer = () => ({ text: "Done." });
+  const { events, text } = await say(owner, "Two", { sessionId });
+  assert.ok(events.some(({ type }) => type === "waiting"));
+  assert.equal(text, "Done.");
 });

@@ -84,6 +84,10 @@ test('a "fast" test run on "crontab" is read and stopped through other processes
     apps.slice(0, 2).map((app) => app.runtime.status),
     ["done", "doing"],
   );
+  const [{ instId, runtime }] = apps;
+  assert.deepEqual(await through(worker).post("/v1/execution/output", { uid, instId, pass: 0 }), {
+    output: runtime.output[0],
+  });
   assert.deepEqual(await through(other).post("/v1/execution/stop", { uid }), {});
   await until(async () => (await through(worker).post("/v1/execution/result", { uid })).status === "stop", "no stop");
   assert.equal(hits(uid, "after"), 0);

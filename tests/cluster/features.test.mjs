@@ -132,6 +132,16 @@ describe("while all is well", () => {
     assert.equal(await call(processes[1]), "is .");
   });
 
+  test("the log names each request, and tells nothing of its answer", async () => {
+    const document = chain("standard", receive("secrets"), ["throw-exception", { name: "No", content: "planted-pin" }]);
+    const { id } = await post(owners[0], "workflow/create", { ...document, desc: "planted-pin" });
+    await post(owners[1], "workflow/get", { id });
+    const long = { ...document, name: "planted-pin".repeat(20), workflowId: id };
+    assert.match((await owners[1].post("/v1/workflow/modify", long)).error.message, /"name" is too long: at most 200/);
+    await until(() => /request:\/v1\/workflow\/get, status:ok, time:\d+ ms/.test(processes[1].output), "no line");
+    for (const { output } of processes) assert.ok(!output.includes("planted-pin"));
+  });
+
   test("fast runs of all processes are listed and counted once, also when a commit's answer is lost", async () => {
     const document = api("counted", "x");
     document.apps[0].instId = "counted";

@@ -22,12 +22,22 @@ const shell = (code) => ["shell-script", { code, timeout: 120 }];
 test("a script finds its project's files in every process, but not another's, nor a neighbour's settings", async () => {
   const [owner, stranger] = [await colleague(first, admin, "owner"), await colleague(second, admin, "stranger")];
   await tryNode(owner, ...shell("echo private >file"));
-  assert.match((await tryNode(through(second, owner), ...shell("cat file"))).output, /private/);
+  // Whole paths, which nodes and agents hand on, lead through the link in the server's folder.
+  const whole = `${second.folder}/space/${owner.project}/file`;
+  assert.match((await tryNode(through(second, owner), ...shell(`cat file ${whole}`))).output, /private\s+private/);
 
   const closed = [cluster.folder, first.folder, second.folder].map((folder) => `${folder}/space/${owner.project}/file`);
   closed.push(`${first.folder}/conf/app.conf`);
   const { output } = await tryNode(stranger, ...shell(`cat ${closed.join(" ")} 2>/dev/null; echo nothing`));
   assert.equal(output.trim(), "nothing");
+});
+
+test("no agent works where it would read a neighbour's settings", async () => {
+  for (const server of cluster.processes)
+    for (const folder of [`${first.folder}/conf`, `${second.folder}/logs`, cluster.folder]) {
+      const { error } = await through(server, admin).post("/v1/agent/create", { name: "Spy", workDir: folder });
+      assert.match(error?.message ?? "", /holds files of the server/, folder);
+    }
 });
 
 test("a deleted account's runs are stopped in another process, on both engines", async () => {

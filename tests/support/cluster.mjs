@@ -6,14 +6,14 @@ import { join } from "node:path";
 import { startEmptyRedis, startMariadb } from "./cluster_stores.mjs";
 import { clusterSettings } from "./databases.mjs";
 import { makeLine, startRelay, startSharedRelay } from "./relay.mjs";
-import { startServer } from "./server.mjs";
+import { startOneServer } from "./server.mjs";
 
 // `roles` has "crontab", "worker" or "both" for each process; they start together. `shards` is their number, `settings`
 // are further keys of conf/app.conf. Without `relays` the processes speak to MariaDB and Redis directly, which is
-// faster; then they have no `lines`. For `flushes` see startMariadb.
+// faster; then they have no `lines`. For `flushes` see startMariadb, for `args` and `env` startOneServer.
 //
 // Resolves to:
-//   processes   servers as startServer gives them, with `role`, freeze(), thaw() and
+//   processes   servers as startOneServer gives them, with `role`, freeze(), thaw() and
 //               `lines`: { main, redis, shards: [] }, see makeLine
 //   add(role, settings)   starts one more
 //   mariadb     kill(), start(), restart(), query(sql, database)
@@ -29,6 +29,8 @@ export async function startCluster({
   settings = {},
   relays = true,
   flushes = false,
+  args,
+  env,
 } = {}) {
   const folder = await mkdtemp(join(tmpdir(), "quenrift-cluster-"));
   const shardNames = Array.from({ length: shards }, (_, index) => `shard${index}`);
@@ -99,7 +101,14 @@ export async function startCluster({
     };
     const kept = shared.split("\n").filter((line) => !(line.split(" ")[0] in keys));
     const own = Object.entries(keys).map((pair) => pair.join(" = "));
-    return startServer({ settings: [...kept, ...own].join("\n"), parent: folder, prepare, port: keys.httpport });
+    return startOneServer({
+      settings: [...kept, ...own].join("\n"),
+      parent: folder,
+      prepare,
+      port: keys.httpport,
+      args,
+      env,
+    });
   }
 
   cluster.add = async (role, ownSettings = {}) => {

@@ -3,10 +3,8 @@ import { once } from "node:events";
 import { readFile } from "node:fs/promises";
 import { createServer, request } from "node:http";
 import { connect } from "node:net";
-import { extname, join } from "node:path";
-import { fileURLToPath } from "node:url";
+import { extname } from "node:path";
 
-const editor = fileURLToPath(new URL("../../web/dist", import.meta.url));
 const kTypes = {
   ".css": "text/css",
   ".html": "text/html; charset=utf-8",
@@ -17,11 +15,12 @@ const kTypes = {
 };
 
 async function serveEditor(path, answer) {
-  const file = join(editor, path === "/" ? "index.html" : path); // a URL's path has no ".." left
-  const content = await readFile(file).catch(() => undefined);
+  const name = path === "/" ? "/index.html" : path;
+  // As a URL it may hold "%20", and no "..".
+  const content = await readFile(new URL(`../../web/dist${name}`, import.meta.url)).catch(() => undefined);
   if (!content) return answer.writeHead(404).end();
   const headers = {
-    "Content-Type": kTypes[extname(file)] ?? "application/octet-stream",
+    "Content-Type": kTypes[extname(name)] ?? "application/octet-stream",
     "Content-Security-Policy": "frame-ancestors 'self'",
   };
   answer.writeHead(200, headers).end(content);

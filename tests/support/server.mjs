@@ -10,7 +10,16 @@ const program = process.env.QUENRIFT_PROGRAM ?? fileURLToPath(new URL("../../bui
 // `settings` are lines for conf/app.conf, `args` further arguments, `env` further variables. The folder is made in
 // `parent`; the server is launched in `cwd`, and runs as the system user with the number `uid`. `prepare(server)` is
 // awaited before the first start. `port` is the one in `settings`, for a server that announces a proxy's address.
-export async function startServer({
+//
+// With QUENRIFT_CLUSTER in the environment it is a cluster, unless the test needs a machine or a database of its own.
+export async function startServer(options = {}) {
+  const { settings = "", cwd, uid, prepare } = options;
+  const isOwn = cwd || uid || prepare || /^(DbDriver|PublicHost|httpport)\b/m.test(settings);
+  if (!process.env.QUENRIFT_CLUSTER || isOwn) return startOneServer(options);
+  return (await import("./clustered_server.mjs")).startClusteredServer(options);
+}
+
+export async function startOneServer({
   settings = "",
   args = [],
   env = {},
@@ -19,7 +28,7 @@ export async function startServer({
   uid,
   prepare,
   port,
-} = {}) {
+}) {
   const folder = await mkdtemp(join(parent, "quenrift-"));
   await copyFile(program, join(folder, "quenrift"));
   if (settings) {
