@@ -46,7 +46,10 @@ public:
     ai::Completion CallModel(const Messages& messages, const std::vector<ai::ToolSchema>& tools) {
         bool has_streamed = false;
         ai::Completion completion = CallLLMWithRetry([&] { return Record(messages, tools, has_streamed); },
-                                                     [&] { return has_streamed; }, session_.Stop());
+                                                     [&] { return has_streamed; }, session_.Stop(), kRetryPause,
+                                                     [&](std::chrono::seconds wait) {
+                                                         transcript_.Emit("busy", {{"seconds", wait.count()}});
+                                                     });
         transcript_.SetRaw(completion.text);
         return completion;
     }

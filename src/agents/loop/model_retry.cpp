@@ -16,6 +16,7 @@ namespace agents {
 namespace {
 
 constexpr int kMaxTries = 3;
+constexpr std::chrono::seconds kMaxWait{60};
 
 // A provider may report a failure within an answer, which then has no status.
 constexpr std::string_view kPassingWords[] = {"timeout",    "timed out",  "temporary failure", "rate limit",
@@ -50,13 +51,15 @@ void Add(std::optional<ai::StreamUsage>& total, const std::optional<ai::StreamUs
 
 ai::Completion CallLLMWithRetry(const std::function<ai::Completion()>& attempt,
                                 const std::function<bool()>& has_streamed, const std::stop_token& stop,
-                                std::chrono::milliseconds pause) {
+                                std::chrono::milliseconds pause,
+                                const std::function<void(std::chrono::seconds)>& on_wait) {
     const auto is_last = [&](int tries) {
         return tries == kMaxTries || stop.stop_requested() || (has_streamed && has_streamed());
     };
     std::optional<ai::StreamUsage> usage;  // of all attempts
     for (int tries = 1;; ++tries, pause *= 2) {
         std::string reason;
+        std::chrono::seconds wanted{0};
         try {
             ai::Completion completion = attempt();
             Add(usage, completion.usage);
@@ -72,12 +75,15 @@ ai::Completion CallLLMWithRetry(const std::function<ai::Completion()>& attempt,
         } catch (ai::ModelError& error) {
             Add(usage, error.usage);
             error.usage = usage;
-            if (!MayPass(error) || is_last(tries)) throw;
+            if (!MayPass(error) || is_last(tries) || error.retryAfter > kMaxWait) throw;
             reason = error.what();
+            wanted = error.retryAfter;
         }
-        base::log::Warning("[agent] llm call failed (attempt {}/{}), retry in {}ms: {}", tries, kMaxTries,
-                           pause.count(), reason);
-        base::Sleep(pause, stop);
+        const auto wait = std::max<std::chrono::milliseconds>(pause, wanted);
+        base::log::Warning("[agent] llm call failed (attempt {}/{}), retry in {}ms: {}", tries, kMaxTries, wait.count(),
+                           reason);
+        if (wanted.count() > 0 && on_wait) on_wait(wanted);
+        base::Sleep(wait, stop);
     }
 }
 

@@ -8,11 +8,15 @@
 
 namespace agents {
 
+inline constexpr std::chrono::milliseconds kRetryPause{500};
+
 // Asks a model up to three times, with a pause that doubles, while it fails for a passing reason or gives nothing but
-// reasoning. Once `has_streamed` says that people have read some of an answer, that call isn't repeated. Throws what
-// the last attempt threw, or a ModelError of the kind "Silent" when no answer had a word.
+// reasoning. A provider that wants to be left alone for up to a minute is, and `on_wait` hears for how long. Once
+// `has_streamed` says that people have read some of an answer, that call isn't repeated. Throws what the last attempt
+// threw, or a ModelError of the kind "Silent" when no answer had a word.
 ai::Completion CallLLMWithRetry(const std::function<ai::Completion()>& attempt,
                                 const std::function<bool()>& has_streamed, const std::stop_token& stop,
-                                std::chrono::milliseconds pause = std::chrono::milliseconds(500));
+                                std::chrono::milliseconds pause = kRetryPause,
+                                const std::function<void(std::chrono::seconds)>& on_wait = {});
 
 }  // namespace agents

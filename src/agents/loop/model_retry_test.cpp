@@ -38,6 +38,24 @@ TEST(ModelRetry, RepeatsOnlyWhatMayPass) {
     EXPECT_EQ(Tries({{Kind::Canceled, "timeout", {}}}), -1);
 }
 
+TEST(ModelRetry, AProviderIsLeftAloneForAsLongAsItWants) {
+    ai::ModelError busy(Kind::Refused, "", {}, 429);
+    busy.retryAfter = std::chrono::seconds(1);
+    std::vector<std::int64_t> waits;
+    int tries = 0;
+    const auto began = std::chrono::steady_clock::now();
+    const auto attempt = [&]() -> ai::Completion {
+        if (tries++ == 0) throw busy;
+        return {.text = "answer", .toolCalls = {}, .stopReason = "stop"};
+    };
+    CallLLMWithRetry(attempt, {}, {}, std::chrono::milliseconds(1), [&](auto wait) { waits.push_back(wait.count()); });
+    EXPECT_GE(std::chrono::steady_clock::now() - began, std::chrono::seconds(1));
+    EXPECT_EQ(waits, std::vector<std::int64_t>{1});
+
+    busy.retryAfter = std::chrono::hours(1);
+    EXPECT_EQ(Tries({busy}), -1) << "nobody waits for that long";
+}
+
 TEST(ModelRetry, WhatFailedAttemptsHaveCostIsCounted) {
     const ai::StreamUsage usage{.promptTokens = 100, .completionTokens = 7};
     ai::ModelError broken(Kind::Connection, "unexpected EOF", {});

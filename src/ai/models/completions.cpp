@@ -132,7 +132,8 @@ void Run(http::Client& client, Exchange& exchange, const Call& call, const std::
     };
     try {
         const http::Response answer = client.Send(outgoing);
-        if (answer.status < 200 || answer.status >= 300) throw Refusal{answer.body, answer.status};
+        if (answer.status < 200 || answer.status >= 300)
+            throw Refusal{answer.body, answer.status, http::RetryAfter(answer)};
     } catch (const base::Error& error) {
         if (failure) std::rethrow_exception(failure);
         if (!exchange.IsComplete()) ThrowFailure(request, error, has_begun);
@@ -187,7 +188,9 @@ Completion Completions::Converse(Call call, const std::string& url) {
                     if (*option != Option::Thinking || !LacksReasoning(call.request.messages)) learned.insert(*option);
                     continue;
                 }
-                throw Refused(address, refusal.status, refusal.body, call.key, call.model);
+                ModelError refused = Refused(address, refusal.status, refusal.body, call.key, call.model);
+                refused.retryAfter = refusal.retryAfter;
+                throw refused;
             }
         } catch (ModelError& error) {
             error.usage = exchange->UsageSoFar();

@@ -25,7 +25,8 @@ public:
     Kind GetKind() const { return kind_; }
     int Status() const { return status_; }  // the HTTP status of a refusal, 0 when it came without one
 
-    std::optional<StreamUsage> usage;  // what the provider has counted until then
+    std::optional<StreamUsage> usage;    // what the provider has counted until then
+    std::chrono::seconds retryAfter{0};  // how long it wants to be left alone; 0: it doesn't say
 
 private:
     Kind kind_;

@@ -56,8 +56,8 @@ TEST(RequestRecord, ReadsWhatTheRouteTakes) {
         {"POST", Body::Json, "", "", R"({"NAME":"x","limit":5,"enabled":true,"tags":["t"],"id":"other"})",
          "a1|x|5|on|t"},
         {"POST", Body::Json, "", "limit=9", "{}", "a1||7|off"},
-        {"POST", Body::Json, "", "", "", "Invalid parameters"},
-        {"POST", Body::Json, "", "", R"({"limit":"x"})", "Invalid parameters"},
+        {"POST", Body::Json, "", "", "", "Invalid parameters: "},
+        {"POST", Body::Json, "", "", R"({"limit":"x"})", "Invalid parameters: limit: "},
         {"POST", Body::JsonWithCause, "", "", "{", "Invalid parameters:"},
         {"POST", Body::FormOrJson, "", "", "", "a1||7|off"},
         {"POST", Body::FormOrJson, "", "", "[]", "JSON parsing failed, error reason："},
@@ -68,8 +68,7 @@ TEST(RequestRecord, ReadsWhatTheRouteTakes) {
     };
     for (const auto& [method, body, type, query, sent, expected] : cases) {
         const std::string read = Read(method, body, type, query, sent);
-        const bool refusal_with_cause = body != Body::Json && !read.starts_with("a1");
-        EXPECT_EQ(refusal_with_cause ? read.substr(0, expected.size()) : read, expected) << read;
+        EXPECT_EQ(read.starts_with("a1") ? read : read.substr(0, expected.size()), expected) << read;
     }
 }
 

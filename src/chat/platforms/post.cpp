@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <charconv>
 #include <optional>
 
 #include "base/sleep.h"
@@ -49,9 +48,7 @@ json::Object Judge(const http::Response& response, const Verdict& verdict) {
 // How long the platform wants to be left alone; nothing when asking again is of no use.
 std::optional<std::chrono::milliseconds> PauseAfter(const http::Response& response, int attempt) {
     if (response.status != 429 && response.status < 500) return std::nullopt;
-    std::int64_t seconds = 0;
-    const std::string_view header = response.headers.Get("Retry-After");
-    std::from_chars(header.data(), header.data() + header.size(), seconds);
+    std::int64_t seconds = http::RetryAfter(response).count();
     // Telegram says it in the body.
     boost::system::error_code missing;
     const json::Value answer = ReadAnswer(response.body);

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <charconv>
 #include <mutex>
 #include <vector>
 
@@ -520,6 +521,13 @@ Response Client::Send(const Outgoing& first) {
             base::ThrowInternal(fmt::format("{} {}: {}", request.method, server, error.what()), base::ReasonOf(error));
         }
     }
+}
+
+std::chrono::seconds RetryAfter(const Response& response) {
+    std::int64_t seconds = 0;
+    const std::string_view header = response.headers.Get("Retry-After");
+    std::from_chars(header.data(), header.data() + header.size(), seconds);
+    return std::chrono::seconds(std::max<std::int64_t>(seconds, 0));
 }
 
 }  // namespace http

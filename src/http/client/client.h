@@ -86,4 +86,7 @@ private:
     std::unique_ptr<State> state_;
 };
 
+// How long the server wants to be left alone; 0 when it doesn't say.
+std::chrono::seconds RetryAfter(const Response& response);
+
 }  // namespace http

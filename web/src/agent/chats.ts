@@ -14,6 +14,7 @@ export interface Chat {
   hasMore: boolean;
   isRunning: boolean;
   isQueued: boolean; // what was said last waits for the end of an earlier run
+  pause: number; // so many seconds pass until the provider is asked again
   isStopping: boolean;
   isLoaded: boolean;
   problem: string;
@@ -34,6 +35,7 @@ const makeChat = (uid: string, agentUid: string): Chat =>
     hasMore: false,
     isRunning: false,
     isQueued: false,
+    pause: 0,
     isStopping: false,
     isLoaded: !uid,
     problem: "",
@@ -148,6 +150,7 @@ export async function say(open: Chat, message: string, images: string[], fromId:
         }
         if (event.type === "done" || event.type === "error") hasEnded = true;
         if (event.type === "waiting") open.isQueued = true;
+        open.pause = event.type === "busy" ? event.seconds : 0;
         if (event.type === "user_message") {
           open.isQueued = false;
           isStored = true;
@@ -166,6 +169,7 @@ export async function say(open: Chat, message: string, images: string[], fromId:
     isRefused = !isRefusal(error, "unreachable");
   }
   open.isQueued = false;
+  open.pause = 0;
   const { problem } = open;
   // The connection broke off, but the agent works on.
   if (!isRefused && !hasEnded && open.uid) await load(open);

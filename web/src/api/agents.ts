@@ -66,6 +66,7 @@ interface CallMarks {
 export type AgentEvent =
   | { type: "session"; sessionId: string }
   | { type: "waiting" } // for the end of the session's last run
+  | { type: "busy"; seconds: number } // the provider wants to be left alone for so long
   | { type: "user_message"; id: number }
   | { type: "thinking" | "summary"; content: string }
   | { type: "content"; content: string; text?: PageText }

@@ -30,6 +30,7 @@ struct Call {
 struct Refusal {
     std::string body;
     int status = 0;
+    std::chrono::seconds retryAfter{};
 };
 
 // One request to a model and its answer, in the form of a provider's API.
