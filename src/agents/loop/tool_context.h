@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -64,7 +65,9 @@ public:
     std::vector<std::string> extraReadDirs;
     std::filesystem::path projectDir;                // what paths mean that begin with "space/" and the project
     std::vector<std::filesystem::path> closedFiles;  // that lie in these, but are not for tools
-    bool readsRuns = false;      // it has the tools that tell how a workflow's run gets on
+    // It has the tools that tell how a workflow's run gets on, so it waits no longer than this for one.
+    bool readsRuns = false;
+    std::chrono::milliseconds patience{30'000};
     bool mayWrite = true;        // in the project; else what it runs may change nothing outside `workDir`
     bool staysInFolder = false;  // what it runs reaches no other files of the project
 

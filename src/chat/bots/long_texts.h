@@ -13,8 +13,8 @@ inline constexpr std::size_t kMaxText = 4096;
 // Cuts a text that is too long, at a line's or a word's end if one is near, and says so.
 std::string Truncated(std::string text, std::size_t max = kMaxText);
 
-// The text in pieces that are short enough, cut at the ends of lines where possible. A block of code that is cut goes on
-// as one in the next piece.
+// The text in pieces that are short enough, cut at the ends of lines where possible. A block of code that is cut goes
+// on as one in the next piece.
 std::vector<std::string> Split(std::string_view text, std::size_t max = kMaxText);
 
 }  // namespace chat

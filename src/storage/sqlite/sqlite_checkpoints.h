@@ -27,8 +27,8 @@ private:
     std::mutex mutex_;
     std::condition_variable_any grown_;
     int pages_ = 0;
-    int moved_ = 0;  // the log's length at the last checkpoint
-    int tried_ = 0;  // and at the writer's own last one
+    int moved_ = 0;    // the log's length at the last checkpoint
+    int tried_ = 0;    // and at the writer's own last one
     int blocked_ = 0;  // and when readers last kept it from beginning anew
     std::chrono::steady_clock::time_point blocked_at_;
     bool moving_ = false;
