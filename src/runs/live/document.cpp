@@ -96,21 +96,29 @@ const json::Value& OutputOf(const Instance& instance) {
 }
 
 std::string StoredRuntime(const Run& run, const Instance& instance) {
-    workflows::AppRuntimeData runtime = RuntimeOf(run, instance);
-    if (instance.output) runtime.output.push_back(*instance.output);
-    return json::Text(json::Object{{"runtime", json::ToValue(runtime)}});
+    json::Object runtime;
+    // A process of the version before takes missing ones for none, which only matters while the run goes on.
+    if (instance.parameters || !IsFinal(instance.status))
+        runtime["parameters"] = instance.parameters.value_or(run.NodeOf(instance).parameters);
+    if (instance.output) runtime["output"] = json::Array{*instance.output};
+    if (instance.startAt != base::Time{}) runtime["startAt"] = base::TimeText(instance.startAt);
+    if (instance.endAt != base::Time{}) runtime["endAt"] = base::TimeText(instance.endAt);
+    if (!instance.error.empty()) runtime["error"] = instance.error;
+    if (instance.reason) runtime["reason"] = json::ToValue(*instance.reason);
+    return json::Text(json::Object{{"runtime", std::move(runtime)}});
 }
 
 void TakeRuntime(const std::string& stored, Instance& instance) {
-    auto app = json::To<workflows::AppData>(json::Parse(stored));
-    if (!app.runtime) return;
-    instance.parameters = std::move(app.runtime->parameters);
-    if (!app.runtime->output.empty()) instance.output = std::move(app.runtime->output.front());
-    instance.error = std::move(app.runtime->error);
-    if (!app.runtime->reason.empty())
-        instance.reason = std::make_shared<const base::Reason>(std::move(app.runtime->reason));
-    instance.startAt = base::TimeFromText(app.runtime->startAt);
-    instance.endAt = base::TimeFromText(app.runtime->endAt);
+    const json::Value app = json::Parse(stored);
+    const json::Value* const found = app.is_object() ? json::Find(app.get_object(), "runtime") : nullptr;
+    if (!found || !found->is_object()) return;
+    auto runtime = json::To<workflows::AppRuntimeData>(*found);
+    if (json::Find(found->get_object(), "parameters")) instance.parameters = std::move(runtime.parameters);
+    if (!runtime.output.empty()) instance.output = std::move(runtime.output.front());
+    instance.error = std::move(runtime.error);
+    if (!runtime.reason.empty()) instance.reason = std::make_shared<const base::Reason>(std::move(runtime.reason));
+    instance.startAt = base::TimeFromText(runtime.startAt);
+    instance.endAt = base::TimeFromText(runtime.endAt);
 }
 
 std::vector<std::vector<int>> ShownPasses(const Run& run) {
