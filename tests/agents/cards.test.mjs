@@ -80,7 +80,7 @@ test("a card is its owner's alone, and speaks with its own words", async () => {
     assert.equal((await call(method, poet, body, other)).error.code, "permissionDenied", method);
   const { session } = await say(owner, "Hello", { agentUid: poet });
   const system = () =>
-    models.questions.findLast(({ messages }) => messages[0].text.includes("# Tools")).messages[0].text;
+    models.questions.findLast(({ messages }) => messages[0].text.includes("# Rules")).messages[0].text;
   assert.match(system(), /^Answer in verse\./);
   await call("DELETE", poet);
   assert.equal((await say(owner, "Still there?", { sessionId: session })).error, "");

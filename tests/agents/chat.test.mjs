@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
-import { messagesOf, say, startChats } from "./chats.mjs";
+import { callTools, messagesOf, say, startChats } from "./chats.mjs";
 
 let models, server, owner, stop;
 before(async () => ({ models, server, owner, stop } = await startChats()));
@@ -38,6 +38,21 @@ test("an answer streams in, is stored, and names the session", async () => {
   );
 });
 
+test("a model that only reasons is asked again, and the page says so if that doesn't help", async () => {
+  const silent = { reasoning: "They want a greeting." };
+  models.replies.push(silent, { text: "Hello" });
+  const first = await say(owner, "Hi");
+  assert.deepEqual([first.text, first.error], ["Hello", ""]);
+  models.replies.push(silent, silent, silent);
+  const { text, events } = await say(owner, "Hello?", { sessionId: first.session });
+  const told = events.find(({ type }) => type === "error").text.key;
+  assert.deepEqual([text, told], ["", "agent.empty_answers"]);
+  const { metadata } = (await messagesOf(owner, first.session)).at(-1);
+  assert.equal(JSON.parse(metadata).failure.key, told, "the stored answer is empty");
+  await say(owner, "Well?", { sessionId: first.session });
+  assert.equal(models.refused.length, 0, `${models.refused}`);
+});
+
 test("an answer that the model gives by a tool is one like any other", async () => {
   const { uid: agentUid } = await owner.post("/v1/agent/create", { name: "x", builtinTools: ["attempt_completion"] });
   models.replies.push({ calls: [{ name: "attempt_completion", args: { result: "It is noon." } }] });
@@ -45,7 +60,7 @@ test("an answer that the model gives by a tool is one like any other", async () 
   assert.deepEqual(types(first), ["session", "user_message", "content", "usage", "done"]);
   assert.equal(first.text, "It is noon.");
   await say(owner, "And now?", { sessionId: first.session });
-  const { messages } = models.questions.findLast(({ messages: [{ text }] }) => text.includes("# Tools"));
+  const { messages } = models.questions.findLast(({ messages: [{ text }] }) => text.includes("# Rules"));
   assert.deepEqual(
     messages.slice(1).map(({ role, text }) => [role, text]),
     [
@@ -86,4 +101,48 @@ test("a long task stays within what the model can read, and so does all that fol
   assert.equal(summaries(), paid);
   const summary = await say(owner, "/compact", { sessionId: long.session });
   assert.match(summary.text, /上下文已压缩/);
+});
+
+test("what was said of an answer outlives the server, and the conversation tells that it was cut off", async () => {
+  const count = Array.from({ length: 3000 }, (_, at) => `n${at}`).join(" ");
+  const cuts = [
+    { how: "end", status: "interrupted", least: 320 },
+    { how: "kill", status: "draft", least: 50 }, // the last seconds are lost
+  ];
+  for (const { how, status, least } of cuts) {
+    models.replies.push({ text: count, gap: 20 });
+    const said = owner.send("POST", "/v1/agent/chat", { message: "Count" }).catch(() => {});
+    const newest = async () => (await owner.get("/v1/agent/sessions")).list[0];
+    const follow = async () => owner.get(`/v1/agent/sessions/${(await newest()).uid}/messages?limit=200`);
+    let page;
+    do {
+      await pause(200);
+      page = await follow();
+    } while (!page.draft?.text.includes("n320 "));
+    assert.deepEqual([page.list.length, page.isRunning, page.draft.after], [1, true, page.list[0].id], how);
+    await server[how]();
+    await said;
+    await server.start();
+    const { list, isRunning } = await follow();
+    const [, answer] = list;
+    assert.ok(!isRunning && answer.content.includes(`n${least} `) && count.startsWith(answer.content.trim()), how);
+    assert.ok(
+      list.some(({ metadata }) => metadata && JSON.parse(metadata).status === status),
+      how,
+    );
+  }
+});
+
+test("whoever watches a command sees what it prints while it runs, and that it has failed", async () => {
+  const { events, session } = await callTools(models, owner, [["bash", { command: "echo one; sleep 0.3; exit 3" }]]);
+  const shown = events.filter(({ type }) => /^tool_(output|call)$/.test(type));
+  assert.deepEqual(
+    shown.map(({ type, content, hasFailed }) => [type, content, hasFailed]),
+    [
+      ["tool_output", "one\n", undefined],
+      ["tool_call", undefined, true],
+    ],
+  );
+  const { metadata } = (await messagesOf(owner, session)).find(({ role }) => role === "tool");
+  assert.ok(JSON.parse(metadata).hasFailed);
 });

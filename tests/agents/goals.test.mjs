@@ -1,7 +1,16 @@
 // Work towards a goal: the agents for it, the scripts of their skills, and one goal from its beginning to its end.
 import assert from "node:assert/strict";
 import { execFile, execFileSync, spawnSync } from "node:child_process";
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
@@ -270,7 +279,7 @@ test("three agents reach a goal together", async () => {
   const { note, dir: task } = JSON.parse(read.at(-1));
   assert.equal(note, "最终标准已被证明");
 
-  const dir = task.slice(space.length + 1);
+  const dir = task.slice(realpathSync(space).length + 1);
   const { title, path, relation } = await owner.post("/v1/file/goal", { dir: `/${dir}/` });
   assert.deepEqual([title, relation], ["Letters", null]);
   assert.deepEqual(path.facts.map((fact) => fact.title).sort(), ["3 lines", "The last line is c", "起点"]);

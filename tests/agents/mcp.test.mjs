@@ -120,6 +120,7 @@ test("a local server serves until it is switched off, and nothing of it is left"
   assert.equal(running().length, 2);
   const [{ id }] = await servers();
   assert.deepEqual(await put(`${id}/toggle`, { enabled: false }), {});
+  if (server.isCluster) await until(() => running().length === 0); // another process ends it
   assert.deepEqual(running(), []);
   assert.ok((await refresh(id)).connected);
   await until(() => running().length === 0);
@@ -329,7 +330,8 @@ test("an agent calls a workflow of its own project, with the workflow's token", 
   const numbers = ["2130706433", "0x7f000001", "0177.0.0.1", "[::1]", "[::ffff:127.0.0.1]", "[::]", "me@127.0.0.1"];
   const started = {};
   choose(mcpTools[0].id);
-  for (const host of [...local, ...numbers]) {
+  // Behind a proxy only its public address is known to lead here; at the others the token is asked for.
+  for (const host of server.isCluster ? ["localhost"] : [...local, ...numbers]) {
     const { said } = await call(`http://${host}:${port}${pathname}`, "find", {}, { somebody: visitor });
     if (!said.endsWith("Error:permissionDenied")) started[host] = said;
   }

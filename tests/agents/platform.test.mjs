@@ -206,6 +206,9 @@ test("an agent can do no more than its user", async () => {
     ["update_skill", { dir: "tea", content }],
     ["delete_skill", { dir: "tea" }],
   );
+  // In a cluster each process has data tables of its own.
+  for (const calls of server.isCluster ? [seen, done] : [])
+    calls.splice(0, calls.length, ...calls.filter(([name]) => !name.includes("data_table")));
   const refusal = (text) => text.match(/^\{"(?:response":\{")?error": ?(?:\{"code":)?"([^"]+)/)?.[1];
   const refusals = async (somebody, calls) =>
     (await callTools(models, somebody, calls)).read.map((text, at) => [calls[at][0], refusal(text)]);

@@ -89,16 +89,16 @@ ${number + 1} 0 obj<</Length ${stream.length}>>stream\n${stream}\nendstream endo
   writeFileSync(join(space, "Report.PDF"), pdf);
   assert.equal(
     await call(owner, "read", { path: "Report.PDF" }),
-    "PDF文件: Report.PDF (共2页)\n\n=== 第1页 ===\nRivers flow\n\n=== 第2页 ===\nto the sea\n\n",
+    "PDF: Report.PDF (2 pages)\n\n=== page 1 ===\nRivers flow\n\n=== page 2 ===\nto the sea\n\n",
   );
   const markup = "<w:document><w:t>Trees &amp; bushes</w:t></w:document>";
   mkdirSync(join(space, "word/_rels"), { recursive: true });
   writeFileSync(join(space, "word/document.xml"), markup);
   writeFileSync(join(space, "word/_rels/document.xml.rels"), "<Relationships/>");
   execFileSync("python3", ["-m", "zipfile", "-c", "trees.docx", "word"], { cwd: space });
-  assert.equal(await call(owner, "read", { path: "trees.docx" }), `DOCX文件: trees.docx\n\n${markup}`);
+  assert.equal(await call(owner, "read", { path: "trees.docx" }), `DOCX: trees.docx\n\n${markup}`);
   writeFileSync(join(space, "broken.docx"), "PK\x03\x04 nothing");
-  assert.match(await call(owner, "read", { path: "broken.docx" }), /^读取DOCX文件失败: ./);
+  assert.match(await call(owner, "read", { path: "broken.docx" }), /^can't read the DOCX file: ./);
 });
 
 test("no path leads the file tools out, and none holds them up", async () => {
@@ -191,9 +191,11 @@ test("a command knows no secret and ends with all that it has started", async ()
   assert.match(await bash(owner, `cat ${server.folder}/conf/app.conf`), /Permission denied|No such file/);
   assert.equal(await bash(owner, " true"), "(no output)");
   assert.equal(await bash(owner, "echo {1..3}"), "1 2 3");
-  assert.match(await bash(owner, "ls && sudo rm x"), /^check command security failed: .*: ls && sudo rm x$/);
-  assert.match(await bash(owner, "sudo apt update; sudo rm x"), /^check command security failed/);
-  assert.match(await bash(owner, "RM -RF /var/tmp"), /: rm -rf \/$/);
+  assert.match(await bash(owner, "ls && sudo rm x"), /^Refused: sudo may only .*sudo apt install/);
+  assert.match(await bash(owner, "sudo apt update; sudo rm x"), /^Refused: sudo/);
+  assert.match(await bash(owner, "RM -RF /var/tmp"), /^Refused: "rm -rf \/" may destroy data/);
+  assert.match(await bash(owner, "cd / && format c:"), /^Refused: "format "/);
+  assert.equal(await bash(owner, "echo --format %H"), "--format %H");
 
   const stubborn = (name) => `trap '' TERM HUP INT; (setsid sh -c 'trap "" TERM; sleep ${name}' &) ; sleep ${name}`;
   const begin = Date.now();

@@ -61,10 +61,11 @@ std::string SkillSection(const WebChatConfig& config, const WorkPlace& place) tr
 }  // namespace
 
 Section SubAgentSection() {
-    return {"SUB-AGENTS",
-            "These agents are available as tools. Call one when its specialty matches the task. Give it a "
-            "self-contained task: it cannot see this conversation, and its final answer comes back as the "
-            "observation."};
+    return {
+        "SUB-AGENTS",
+        "The tools whose names begin with agent_ are other agents. Call one when its specialty matches the task. Give "
+        "it a self-contained task: it cannot see this conversation, and its final answer comes back as the "
+        "observation."};
 }
 
 Env WebProfiles::EnvironmentOf(const WorkPlace& place) {

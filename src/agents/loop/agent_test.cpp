@@ -116,7 +116,7 @@ TEST_F(AgentTest, ATurnThatChangesFilesRunsInOrder) {
 TEST_F(AgentTest, EndsInEachOfItsWays) {
     const RunResult finished = Run({Calls({Call("1", "echo"), Call("2", "finish", {{"text", "42"}})})});
     EXPECT_EQ(finished.completion, "42");
-    EXPECT_EQ(Answers(finished), Texts{"1: "});
+    EXPECT_EQ(Answers(finished), Texts{"1: (no output)"});
 
     EXPECT_EQ(Run({Calls({Call("1", "echo")})}).stopReason, "max_turns");
     EXPECT_EQ(asked_.size(), 1u + 25u);

@@ -27,11 +27,10 @@ constexpr std::string_view kLeftOut =
 constexpr std::string_view kConfig =
     "This file has the project's external MCP servers:\n{}\n\n"
     "To add, change or remove one, edit it, and keep its form: {{\"mcpServers\": {{KEY: SERVER}}}}. A remote server "
-    "has a "
-    "url that begins with http:// or https://, and may have type (\"streamable_http\"), category, enabled and token. A "
-    "local one has a command in place of the url, and may have args and env. Leave the caches beside the file alone: "
-    "people choose a server's tools and refresh its status in the MCP market. Tell the user to do so after you have "
-    "added one.";
+    "has a url that begins with http:// or https://, and may have type (\"streamable_http\"), category, enabled and "
+    "token. A local one has a command in place of the url, and may have args and env. Leave the caches beside the file "
+    "alone: people choose a server's tools and refresh its status in the MCP market. Tell the user to do so after you "
+    "have added one.";
 
 std::string Heading(std::string_view server) { return fmt::format("## {}\n### Available Tools\n", server); }
 

@@ -40,7 +40,7 @@ constexpr std::pair<std::string_view, std::string_view> kOutputs[] = {
     {"workflow-execute",
      R"(`{"childExecutionUid": "...", "childStatus": "done", "childOutput": ...}`. `childOutput` is what the other )"
      "workflow answers. `childStatus` is `error` when it has failed: this workflow goes on all the same. With the "
-     "operation `async` both are null."},
+     "operation `async` it is `doing`, and `childOutput` is null."},
     {"workflow-output", "the answer, which is also the output of the whole workflow"},
     {"html-extract", R"(a list of rows: `[{"title": "...", "link": "..."}]`)"},
     {"approval",

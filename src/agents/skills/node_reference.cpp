@@ -101,7 +101,7 @@ constexpr ExampleOfSetting kExamples[] = {
     {"json-to-csv", "content", R"("[{\"name\": \"Ada\", \"amount\": 12.5}]")"},
     {"json-to-csv", "filename", R"("reports/orders")"},
     {"mcp-tool", "name", R"("opening_hours")"},
-    {"mcp-tool", "desc", R"("Tells when the shop of a city is open.")"},
+    {"mcp-tool", "desc", R"("Tells when the shop in a city is open.")"},
     {"throw-exception", "name", R"("CardExpired")"},
     {"throw-exception", "content", R"("The card has expired.")"},
     {"workflow-output", "workflow_output", R"("Hello {{start.output.0.Body.name}}!")"},

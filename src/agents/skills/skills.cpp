@@ -17,8 +17,8 @@ namespace fs = std::filesystem;
 
 constexpr std::string_view kIntroduction =
     "Each skill is a file with full instructions. When a skill's description covers the request, read the file at its "
-    "path before you begin, and follow it. Read only that skill and the files that it refers you to: no second one to "
-    "compare, and none because it might contain something similar.\n\n";
+    "path before you begin, and follow it. The tool read opens it and the files beside it, also outside the working "
+    "directory. Read only that skill and the files that it refers you to: no second one to compare.\n\n";
 
 // Every turn of every agent that has the skill pays for its description.
 constexpr std::size_t kMaxDescription = 2000;

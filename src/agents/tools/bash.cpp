@@ -32,8 +32,7 @@ bool BeginsAllowedSudo(std::string_view text) {
 [[noreturn]] void Refuse(std::string_view pattern) {
     base::ThrowInternal(
         fmt::format("Refused: \"{}\" may destroy data. If the user wants that, ask them to run it themselves. If it is "
-                    "only part of a "
-                    "text, write that to a file with another tool.",
+                    "only part of a text, write that to a file with another tool.",
                     pattern));
 }
 

@@ -123,9 +123,12 @@ void Mark(json::Object& call, const Shown& shown) {
 void MarkCalls(json::Object& metadata) {
     json::Value* const calls = metadata.if_contains("tool_calls");
     if (!calls || !calls->is_array()) return;
-    for (json::Value& call : calls->get_array())
-        if (const std::string goal = agents::FindGoalDir(json::Text(call)); !goal.empty() && call.is_object())
+    for (json::Value& call : calls->get_array()) {
+        if (!call.is_object()) continue;
+        call.get_object().erase("written");  // the arguments once more, for the model's provider
+        if (const std::string goal = agents::FindGoalDir(json::Text(call)); !goal.empty())
             call.get_object()["goal"] = goal;
+    }
 }
 
 json::Object MetadataOf(const agents::AgentMessage& message) {

@@ -16,7 +16,6 @@ using std::chrono::milliseconds;
 constexpr int kMaxDepth = 5;
 constexpr milliseconds kFirstPause{5};
 constexpr milliseconds kLongestPause{1000};
-constexpr std::chrono::seconds kLongestWait{30};
 constexpr std::string_view kGoesOn =
     "The run goes on. It may wait for a person: tell the user so. Look at it with get_execution when you need its "
     "result.";
@@ -65,7 +64,7 @@ std::string FailureOf(const PlatformCall& call, const std::string& uid, const st
 // free to go on before.
 std::string WaitForEnd(const PlatformCall& call, const std::string& uid) {
     const bool reads_runs = call.Context().readsRuns;
-    const auto late = std::chrono::steady_clock::now() + kLongestWait;
+    const auto late = std::chrono::steady_clock::now() + call.Context().patience;
     for (milliseconds pause = kFirstPause;; pause = std::min(pause * 2, kLongestPause)) {
         std::string answer = call.Post("/v1/execution/result", {{"uid", uid}});
         const json::Value result = ResultIn(answer);

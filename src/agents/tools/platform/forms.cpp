@@ -31,7 +31,7 @@ std::vector<PlatformTool> FormTools() {
     return {
         {kFormSkill,
          "create_form",
-         "Create a form. The built-in skills' form/SKILL.md has the shape of json_str.",
+         "Create a form. Read form/SKILL.md beside the other built-in skills for json_str.",
          {Needs("name"), Needs("json_str")},
          [](const Call& call) {
              return call.Post("/v1/form/add",

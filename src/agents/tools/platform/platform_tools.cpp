@@ -30,13 +30,15 @@ std::string NothingWith(const PlatformTool& tool, const PlatformCall& call) {
 }
 
 // A refusal without what only pages need. People see what they have chosen, but a model has to be told what is missing.
-std::string Explained(std::string answer, const PlatformTool& tool, const PlatformCall& call) {
+std::string Explained(std::string answer, const PlatformTool& tool, const PlatformCall& call) try {
     if (!answer.starts_with(R"({"response":{"error":{)")) return answer;
     json::Value envelope = json::Parse(answer);
     json::Object& error = envelope.at("response").at("error").as_object();
     error.erase("text");
     if (error["message"] == json::Value(base::codes::kNotExist)) error["message"] = NothingWith(tool, call);
     return json::Text(envelope);
+} catch (const base::Error&) {
+    return answer;  // a workflow may answer anything
 }
 
 // Whether the server has refused the request, or the run that the tool has started has failed.

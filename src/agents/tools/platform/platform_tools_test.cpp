@@ -275,6 +275,12 @@ TEST_P(PlatformToolsTest, ModelsAreToldWhatHasFailedAndWhatIsMissing) {
     peer_.answers = {R"({"response":{"uid":"12"}})", R"({"response":{"uid":"12","status":"error"}})", run};
     EXPECT_EQ(Call("execute_workflow", R"({"workflow_id": 7})").observation, failure);
 
+    context_.patience = {};
+    peer_.answers = {R"({"response":{"uid":"12"}})", R"({"response":{"status":"doing"}})",
+                     R"({"response":{"status":"doing"}})"};
+    EXPECT_TRUE(Call("execute_workflow", R"({"workflow_id": 7})")
+                    .observation.starts_with(R"({"response":{"uid":"12","status":"doing","note":"The run goes on.)"));
+
     const std::string gone = "requestError.notExist";
     peer_.answers = {R"({"response":{"error":{"code":")" + gone + R"(","message":")" + gone + R"(","text":{}}}})"};
     EXPECT_EQ(Call("get_workflow", R"({"id": 7})").observation,
