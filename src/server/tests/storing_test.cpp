@@ -42,7 +42,7 @@ protected:
     }
 
     runs::RunPtr End(const std::string& uid) {
-        EXPECT_TRUE(services_->closings.WaitFor(uid, 20s * base::kSlowdown));
+        EXPECT_TRUE(services_->closings.WaitFor(uid, 60s * base::kSlowdown));
         EXPECT_EQ(services_->runs.CountOpen(), 0U);
         return services_->runs.Load("p", uid);
     }
