@@ -2,7 +2,6 @@
 
 #include "accounts/accounts.h"
 #include "accounts/data_owners.h"
-#include "base/log/log.h"
 #include "base/workers.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
@@ -44,7 +43,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       formTasks(services_.Make<FormTasks>(databases, runs.live)),
       snippetUses(services_.Make<SnippetUses>(databases)),
       snippets(services_.Make<Snippets>(databases, *state.locks, snippetUses, folder)),
-      dataTables(services_.Make<DataTables>(folder / "data_tables.db")),
+      dataTables(settings.IsCluster() ? services_.Make<DataTables>(folder / "data_tables.db", databases, *state.locks)
+                                      : services_.Make<DataTables>(folder / "data_tables.db")),
       emailApprovals(services_.Make<EmailApprovals>(databases, runs.live)),
       views(services_.Make<Views>(folder / "views")),
       emailApprovalPages(services_.Make<EmailApprovalPages>(views, catalogues, settings)),
@@ -73,8 +73,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
 
 void Bundle::Start() {
     deployments.Start();
-    if (settings_.IsCluster())
-        base::log::Warning("each process of a cluster has data tables of its own, in its file data_tables.db");
+    // A process that never uses a data table may still have some that the others look for.
+    if (settings_.IsCluster()) dataTables.Open();
     if (!settings_.HasSchedulingRole()) return;
     // No duty: each process has a folder of its own into which people may drop files.
     jobs_.Make<base::PeriodicTask>(

@@ -131,8 +131,8 @@ test("a package that can't be trusted or doesn't work changes nothing", async (t
     response.write(good.subarray(0, good.length / 2), () => response.destroy());
   };
   const cases = [
-    [() => offer(good, generateKeyPairSync("ed25519").privateKey), /isn't signed by the publisher/],
-    [() => offer(good, key) || (publisher.offered["/package"] = good.subarray(1)), /isn't signed by the publisher/],
+    [() => offer(good, generateKeyPairSync("ed25519").privateKey), /isn’t signed by the publisher/],
+    [() => offer(good, key) || (publisher.offered["/package"] = good.subarray(1)), /isn’t signed by the publisher/],
     [() => offer(good, key) || (publisher.offered["/package"] = cut), /^The download failed/],
     [() => offer(good, key) || delete publisher.offered["/package"], /HTTP 404/],
     [() => offer(pack("../outside", "quenrift"), key), /reaches outside/],

@@ -333,12 +333,12 @@ test("the examples can be imported and do what they show", async () => {
     "Error Handler": "invoice",
     "Event gateway": "reminded",
     "IF-ELSE": "large",
-    "MCP Server": "The shop in Berlin is open from 9 to 18.",
+    "MCP Server": "The shop in Berlin is open from 9 a.m. to 6 p.m.",
     "Parallel And Aggregation": "offer",
     "Program Language": "55",
     "Stop execution": "",
     "Sync API": "Hello, Ida!",
-    "Variable Expression": "The first of them is tea.",
+    "Variable Expression": "The first item is tea.",
     "rsyslog monitor": /"message":"disk sda: read error"/,
   };
   await Promise.all(

@@ -108,14 +108,16 @@ test("a process that is killed while it changes columns leaves whole tables", as
     await call(owners[1], "add_row", { uid, data: Object.fromEntries(columns.map(({ name }) => [name, "1"])) });
     await call(owners[2], "delete", { uid });
   }
-  // What the kills have left went with the next starts, or goes with this one.
-  await processes[0].kill();
-  await processes[0].start();
-  const tables = await cluster.rows(
-    "select table_name from information_schema.tables where table_name like 'dt!_%' escape '!'",
-  );
-  const described = await cluster.rows("select uid from data_table_meta");
-  assert.equal(tables.length, described.length);
+  // What the kills have left goes with a start, once the killed processes' leases have ended.
+  const ofThese = "table_schema=database() and table_name like 'dt!_%' escape '!'";
+  const countOf = async (what) => (await cluster.rows(`select ${what}`)).length;
+  await until(async () => {
+    await processes[0].kill();
+    await processes[0].start();
+    return (
+      (await countOf(`1 from information_schema.tables where ${ofThese}`)) === (await countOf("1 from data_table_meta"))
+    );
+  }, "tables without a description stay");
 });
 
 test("tables from a time when a process was alone are there for all", async () => {

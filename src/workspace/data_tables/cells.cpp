@@ -61,17 +61,21 @@ std::string ShownTime(std::string_view text) {
     return is_offset ? shown.append(text) : std::string();
 }
 
-std::string ShownTime(double since_1970) {
-    if (std::abs(since_1970) > kMaxMilliseconds) return {};
-    const bool in_seconds = std::abs(since_1970) <= kMaxSeconds;
-    const std::chrono::sys_time<std::chrono::milliseconds> time(
-        std::chrono::milliseconds(std::llround(in_seconds ? since_1970 * 1000 : since_1970)));
+// "2026-03-02 09:05:07.120"
+std::string UtcText(base::Time time) {
     const auto days = std::chrono::floor<std::chrono::days>(time);
     const std::chrono::year_month_day date(days);
     const std::chrono::hh_mm_ss clock(time - days);
-    return ShownTime(fmt::format("{:04}-{:02}-{:02} {:02}:{:02}:{:02}.{:03}", int(date.year()), unsigned(date.month()),
-                                 unsigned(date.day()), clock.hours().count(), clock.minutes().count(),
-                                 clock.seconds().count(), clock.subseconds().count()));
+    return fmt::format("{:04}-{:02}-{:02} {:02}:{:02}:{:02}.{:03}", int(date.year()), unsigned(date.month()),
+                       unsigned(date.day()), clock.hours().count(), clock.minutes().count(), clock.seconds().count(),
+                       clock.subseconds().count());
+}
+
+std::string ShownTime(double since_1970) {
+    if (std::abs(since_1970) > kMaxMilliseconds) return {};
+    const bool in_seconds = std::abs(since_1970) <= kMaxSeconds;
+    return ShownTime(
+        UtcText(base::Time(std::chrono::milliseconds(std::llround(in_seconds ? since_1970 * 1000 : since_1970)))));
 }
 
 // The same for what spreadsheets, databases and people write: "2026/3/2 9:05", "2026-03-02 09:05:07+01".
@@ -189,5 +193,12 @@ std::string ShownRowTime(std::string stored) {
 }
 
 base::Time TimeOfCell(std::string_view text) { return base::TimeFromRfc3339(ShownTime(text)); }
+
+std::string UtcSeconds(std::string_view text) {
+    std::string utc = text.ends_with('Z') ? std::string(text) : UtcText(TimeOfCell(text));
+    utc.resize(std::string_view("2026-03-02 08:05:00").size());
+    utc[kDateLength] = ' ';
+    return utc;
+}
 
 }  // namespace workspace

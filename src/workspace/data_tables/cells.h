@@ -28,10 +28,12 @@ storage::Bound ToCell(const DataTableColumn& column, const json::Value& value, s
 // The cell as text, or null. Tables of other programs may hold what ToCell would refuse: it stays as it is.
 json::Value ShownCell(const storage::Rows& rows, int column, std::string_view type);
 
-// The time of a row's change as it is stored, local with its offset: SQLite compares such times by their instant.
+// The time of a row's change as it is stored, local with its offset.
 std::string RowTime(base::Time time);
 std::string ShownRowTime(std::string stored);
 // Any text that is shown as a time; without an offset it is UTC.
 base::Time TimeOfCell(std::string_view text);
+// A cell's time as UTC text, in which times compare: "2026-03-02 08:05:00".
+std::string UtcSeconds(std::string_view text);
 
 }  // namespace workspace

@@ -11,7 +11,7 @@ namespace workspace {
 
 storage::Layout DataTable::Table() {
     return {.table = "data_table_meta",
-            .lengths = {{"uid", 32}},
+            .lengths = {{"project", 100}, {"user", 100}, {"uid", 32}},
             .indexed = {"project"},
             .indexes = {storage::Unique("data_table_meta_uniq", {"uid"})}};
 }

@@ -1,6 +1,7 @@
 #include "workspace/data_tables/data_tables.h"
 
 #include "base/crypto/crypto.h"
+#include "workspace/data_tables/move.h"
 #include "workspace/data_tables/take_over.h"
 
 namespace workspace {
@@ -24,23 +25,52 @@ BOOST_DESCRIBE_STRUCT(DataTableStep, (), (id, step, result, createAt))
 // A crash loses the list of those that can be forgotten. No run waits this long to be taken up again.
 constexpr std::chrono::days kMaxAgeOfStep{90};
 
+void DropOldSteps(storage::Database& database) {
+    database.Write(
+        [](storage::Connection& connection) {
+            connection.Delete<DataTableStep>("where create_at<?", base::Now() - kMaxAgeOfStep);
+        },
+        storage::Isolation::ReadCommitted);
+}
+
+std::unique_ptr<storage::Database> OpenTableFile(const std::filesystem::path& file) {
+    auto opened = storage::OpenSqlite(file);
+    opened->Prepare({storage::TableOf<DataTable>(), storage::TableOf<DataTableStep>()});
+    opened->Write(TakeOverDataTables);
+    return opened;
+}
+
 }  // namespace
 
-storage::Database& DataTables::Database() {
+void DataTables::Open() {
     const std::lock_guard lock(mutex_);
-    if (!database_) {
-        auto opened = storage::OpenSqlite(file_);
-        opened->Prepare({storage::TableOf<DataTable>(), storage::TableOf<DataTableStep>()});
-        opened->Write([](storage::Connection& connection) {
-            TakeOverDataTables(connection);
-            connection.Delete<DataTableStep>("where create_at<?", base::Now() - kMaxAgeOfStep);
-        });
-        database_ = std::move(opened);
+    if (is_open_) return;
+    if (databases_) {
+        OpenShared();
+    } else {
+        opened_file_ = OpenTableFile(file_);
+        DropOldSteps(*opened_file_);
     }
-    return *database_;
+    is_open_ = true;
+}
+
+void DataTables::OpenShared() {
+    for (storage::Database* database : databases_->All()) {
+        database->Prepare(
+            {storage::TableOf<DataTable>(), storage::TableOf<DataTableStep>(), storage::TableOf<MovedDataTable>()});
+        DropOldSteps(*database);
+        TableChange::DropForgotten(*database, *locks_);
+    }
+    if (std::filesystem::exists(file_)) MoveDataTables(*OpenTableFile(file_), *databases_, *locks_);
+}
+
+storage::Database& DataTables::DatabaseOf(const std::string& project) {
+    Open();
+    return databases_ ? databases_->OfProject(project) : *opened_file_;
 }
 
 DataTable DataTables::Need(storage::Connection& connection, const std::string& project, const std::string& uid) {
+    if (!HoldRowTable(connection, uid)) throw base::Error(base::codes::kNotExist);
     auto table = connection.Find<DataTable>("where project=? and uid=?", project, uid);
     if (!table) throw base::Error(base::codes::kNotExist);
     return *std::move(table);
@@ -48,21 +78,19 @@ DataTable DataTables::Need(storage::Connection& connection, const std::string& p
 
 std::string DataTables::CreateDataTable(const std::string& project, const std::string& user, const std::string& name,
                                         const std::vector<DataTableColumn>& columns) {
-    DataTable table{.name = name,
-                    .project = project,
-                    .user = user,
-                    .uid = base::RandomHex(16),
-                    .columns = "[]",
-                    .cellsChecked = true};
+    const std::string uid = base::RandomHex(16);
     Guarded([&] {
-        Database().Write([&](storage::Connection& connection) {
+        TableChange change(DatabaseOf(project), locks_, uid);
+        change.Write([&](storage::Connection& connection) {
+            DataTable table{
+                .name = name, .project = project, .user = user, .uid = uid, .columns = "[]", .cellsChecked = true};
             connection.Insert(table);
-            OpenDataTable open(connection, table);
+            OpenDataTable open(connection, table, &change);
             open.Create(columns);
             open.Finish();
         });
     });
-    return table.uid;
+    return uid;
 }
 
 accounts::Page<DataTable> DataTables::GetDataTableList(const std::string& project, const std::string& keyword,
@@ -70,7 +98,7 @@ accounts::Page<DataTable> DataTables::GetDataTableList(const std::string& projec
     const std::string pattern = storage::Containing(keyword);
     const std::string matching = "where project=? and lower(name) like lower(?) escape '!'";
     return Guarded([&] {
-        return Database().Read([&](storage::Connection& connection) {
+        return DatabaseOf(project).Read([&](storage::Connection& connection) {
             return accounts::Page<DataTable>{
                 .total = connection.Count<DataTable>(matching, project, pattern),
                 .list = connection.Select<DataTable>(matching + " order by id desc limit ? offset ?", project, pattern,
@@ -81,7 +109,7 @@ accounts::Page<DataTable> DataTables::GetDataTableList(const std::string& projec
 
 std::optional<DataTable> DataTables::GetDataTable(const std::string& project, const std::string& uid) {
     return Guarded([&] {
-        return Database().Read([&](storage::Connection& connection) {
+        return DatabaseOf(project).Read([&](storage::Connection& connection) {
             return connection.Find<DataTable>("where project=? and uid=?", project, uid);
         });
     });
@@ -89,51 +117,58 @@ std::optional<DataTable> DataTables::GetDataTable(const std::string& project, co
 
 void DataTables::UpdateDataTableName(const std::string& project, const std::string& uid, const std::string& name) {
     Guarded([&] {
-        Database().Write([&](storage::Connection& connection) {
-            connection.Update<DataTable>("name=? where project=? and uid=?", name, project, uid);
-        });
+        DatabaseOf(project).Write(
+            [&](storage::Connection& connection) {
+                connection.Update<DataTable>("name=? where project=? and uid=?", name, project, uid);
+            },
+            storage::Isolation::ReadCommitted);
     });
 }
 
 void DataTables::DeleteDataTable(const std::string& project, const std::string& uid) {
     Guarded([&] {
-        Database().Write([&](storage::Connection& connection) {
+        TableChange change(DatabaseOf(project), locks_, uid);
+        change.Write([&](storage::Connection& connection) {
             const auto table = connection.Find<DataTable>("where project=? and uid=?", project, uid);
-            if (table) OpenDataTable(connection, *table).Drop();
+            if (table) OpenDataTable(connection, *table, &change).Drop();
         });
     });
 }
 
 json::Value DataTables::WriteOnce(const std::string& step, const std::string& project, const std::string& uid,
                                   const std::function<json::Value(OpenDataTable&)>& work) {
-    std::vector<std::string> stored;
-    {
-        const std::lock_guard lock(mutex_);
-        stored.swap(stored_steps_);
-    }
-    try {
-        return Guarded([&] {
-            return Database().Write([&](storage::Connection& connection) {
+    return Guarded([&] {
+        storage::Database& database = DatabaseOf(project);
+        std::vector<std::string> stored;
+        {
+            const std::lock_guard lock(mutex_);
+            stored.swap(stored_steps_[&database]);
+        }
+        try {
+            TableChange change(database, locks_, uid);
+            return change.Write([&](storage::Connection& connection) {
                 for (const std::string& old : stored) connection.Delete<DataTableStep>("where step=?", old);
                 if (const auto done = connection.Find<DataTableStep>("where step=?", step))
                     return json::Parse(done->result);
-                const json::Value result = Change(connection, project, uid, work);
+                const json::Value result = Carry(connection, change, project, uid, work);
                 DataTableStep written{.step = step, .result = json::Text(result)};
                 connection.Insert(written);
                 return result;
             });
-        });
-    } catch (...) {
-        // Their rows are still there.
-        const std::lock_guard lock(mutex_);
-        stored_steps_.insert(stored_steps_.end(), stored.begin(), stored.end());
-        throw;
-    }
+        } catch (...) {
+            // Their rows are still there.
+            const std::lock_guard lock(mutex_);
+            auto& steps = stored_steps_[&database];
+            steps.insert(steps.end(), stored.begin(), stored.end());
+            throw;
+        }
+    });
 }
 
-void DataTables::ForgetStep(std::string step) {
+void DataTables::ForgetStep(const std::string& project, std::string step) {
+    storage::Database& database = DatabaseOf(project);
     const std::lock_guard lock(mutex_);
-    stored_steps_.push_back(std::move(step));
+    stored_steps_[&database].push_back(std::move(step));
 }
 
 }  // namespace workspace

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -12,15 +13,23 @@
 #include "accounts/page.h"
 #include "storage/database.h"
 #include "workspace/data_tables/open_data_table.h"
+#include "workspace/data_tables/table_change.h"
 
 namespace workspace {
 
-// The small tables that projects keep for their workflows. They are in a SQLite file of their own, whatever the main
-// database is, so each process of a cluster has others.
+// The small tables that projects keep for their workflows. Each is a SQL table of its own.
 class DataTables {
 public:
-    // The file is opened, and made, when it is first used.
+    // One server keeps them in a SQLite file, whatever its main database is. It is opened, and made, when it is first
+    // used.
     explicit DataTables(std::filesystem::path file) : file_(std::move(file)) {}
+    // The processes of a cluster share them: each is in the database of its project. What `file` holds moves there at
+    // the first use.
+    DataTables(std::filesystem::path file, storage::Databases& databases, state::Locks& locks)
+        : file_(std::move(file)), databases_(&databases), locks_(&locks) {}
+
+    // Does now what the first use would have to wait for.
+    void Open();
 
     // Returns its uid.
     std::string CreateDataTable(const std::string& project, const std::string& user, const std::string& name,
@@ -34,11 +43,11 @@ public:
     void DeleteDataTable(const std::string& project, const std::string& uid);
 
     // `work` gets the OpenDataTable and may return a result. Throws Error (notExist) when the project has no such
-    // table. All that one Write does happens, or nothing.
+    // table. All that one Write does happens, or nothing; it may run more than once.
     template <class Work>
     auto Read(const std::string& project, const std::string& uid, Work&& work) {
         return Guarded([&] {
-            return Database().Read([&](storage::Connection& connection) {
+            return DatabaseOf(project).Read([&](storage::Connection& connection) {
                 OpenDataTable table(connection, Need(connection, project, uid));
                 return work(table);
             });
@@ -47,8 +56,9 @@ public:
     template <class Work>
     auto Write(const std::string& project, const std::string& uid, Work&& work) {
         return Guarded([&] {
-            return Database().Write(
-                [&](storage::Connection& connection) { return Change(connection, project, uid, work); });
+            TableChange change(DatabaseOf(project), locks_, uid);
+            return change.Write(
+                [&](storage::Connection& connection) { return Carry(connection, change, project, uid, work); });
         });
     }
 
@@ -57,16 +67,17 @@ public:
     // is stored, the table can forget it.
     json::Value WriteOnce(const std::string& step, const std::string& project, const std::string& uid,
                           const std::function<json::Value(OpenDataTable&)>& work);
-    void ForgetStep(std::string step);
+    void ForgetStep(const std::string& project, std::string step);
 
 private:
-    storage::Database& Database();
+    storage::Database& DatabaseOf(const std::string& project);
+    void OpenShared();
     static DataTable Need(storage::Connection& connection, const std::string& project, const std::string& uid);
 
     template <class Work>
-    static auto Change(storage::Connection& connection, const std::string& project, const std::string& uid,
-                       Work&& work) {
-        OpenDataTable table(connection, Need(connection, project, uid));
+    static auto Carry(storage::Connection& connection, TableChange& change, const std::string& project,
+                      const std::string& uid, Work&& work) {
+        OpenDataTable table(connection, Need(connection, project, uid), &change);
         if constexpr (std::is_void_v<decltype(work(table))>) {
             work(table);
             table.Finish();
@@ -77,20 +88,24 @@ private:
         }
     }
 
-    // An outage of this file must fail its callers: a run would wait for the main database, for as long as it takes.
+    // An outage of the file must fail its callers: a run would wait for the main database, for as long as it takes.
     template <class Work>
-    static auto Guarded(Work&& work) {
+    auto Guarded(Work&& work) {
         try {
             return work();
         } catch (const storage::Unavailable& outage) {
+            if (databases_) throw;
             throw base::Error(base::codes::kInternal, "database not available", outage.Cause());
         }
     }
 
     const std::filesystem::path file_;
+    storage::Databases* const databases_ = nullptr;  // null: the tables are in the file
+    state::Locks* const locks_ = nullptr;
     std::mutex mutex_;
-    std::unique_ptr<storage::Database> database_;
-    std::vector<std::string> stored_steps_;  // deleted with the next step's write
+    bool is_open_ = false;
+    std::unique_ptr<storage::Database> opened_file_;
+    std::map<storage::Database*, std::vector<std::string>> stored_steps_;  // deleted with the next step's write
 };
 
 }  // namespace workspace

@@ -3,6 +3,9 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <thread>
+
+#include "accounts/test_accounts.h"
 #include "base/reason.h"
 #include "storage/test_database.h"
 #include "workspace/data_tables/import.h"
@@ -11,10 +14,22 @@
 namespace workspace {
 namespace {
 
-class DataTablesTest : public testing::Test {
+// As one server keeps them, and as the processes of a cluster do.
+class DataTablesTest : public testing::TestWithParam<storage::TestDatabase::Kind> {
 protected:
-    void Open() { tables_ = std::make_unique<DataTables>(home_.Folder() / "data_tables.db"); }
-    void SetUp() override { Open(); }
+    bool IsShared() const { return GetParam() == storage::TestDatabase::Kind::Mysql; }
+    std::filesystem::path File() const { return home_->Folder() / "data_tables.db"; }
+    std::unique_ptr<DataTables> MakeTables() {
+        return IsShared() ? std::make_unique<DataTables>(File(), *databases_, *locks_)
+                          : std::make_unique<DataTables>(File());
+    }
+    void Open() { tables_ = MakeTables(); }
+    void SetUp() override {
+        if (IsShared() && !storage::TestDatabase::HasMysql()) GTEST_SKIP() << storage::TestDatabase::kHowTo;
+        home_.emplace(GetParam());
+        if (IsShared()) databases_.emplace(home_->Open());
+        Open();
+    }
 
     // "name:type", "name:type!" for a unique one.
     std::string Create(std::initializer_list<std::string> columns) {
@@ -31,10 +46,11 @@ protected:
         return tables_->Write(
             "p", uid, [&](OpenDataTable& table) { return table.AddDataTableRow(json::Parse(values).as_object()); });
     }
-    // Returns what was left out.
+    // Returns the columns that were left out.
     std::string Import(const std::string& uid, std::string_view csv, bool overwrite = false) {
-        return json::Text(json::ToValue(tables_->Write(
-            "p", uid, [&](OpenDataTable& table) { return ImportDataTableRows(table, ReadCsv(csv), overwrite); })));
+        return json::Text(json::ToValue(tables_->Write("p", uid, [&](OpenDataTable& table) {
+            return ImportDataTableRows(table, ReadCsv(csv), overwrite).columns;
+        })));
     }
     OpenDataTable::RowPage Page(const std::string& uid, std::string_view filters = "[]", std::int64_t limit = 100) {
         return tables_->Read("p", uid, [&](OpenDataTable& table) {
@@ -49,7 +65,9 @@ protected:
             for (const char* time : {"createdAt", "updatedAt"}) row.stable_erase(time);
         return json::Text(json::ToValue(page.rows));
     }
-    std::string Columns(const std::string& uid) { return tables_->GetDataTable("p", uid).value().columns; }
+    std::string Columns(const std::string& uid) {
+        return json::Text(json::ToValue(tables_->GetDataTable("p", uid).value().Columns()));
+    }
 
     template <class Work>
     static std::string FailureOf(Work&& work) {
@@ -61,11 +79,14 @@ protected:
         return "";
     }
 
-    const storage::TestDatabase home_;
+    std::optional<storage::TestDatabase> home_;
+    std::optional<storage::Databases> databases_;
+    const std::unique_ptr<state::Locks> locks_ = state::MemoryLocks();
     std::unique_ptr<DataTables> tables_;
 };
+ON_EACH_DATABASE(DataTablesTest);
 
-TEST_F(DataTablesTest, KeepsRowsOfEveryType) {
+TEST_P(DataTablesTest, KeepsRowsOfEveryType) {
     const auto uid = Create({"name:string", "amount:number", "paid:boolean", "due:datetime"});
     Add(uid, R"({"name": "Ada", "amount": 1234567.5, "paid": true, "due": "2026-03-02 09:05+01:00"})");
     Add(uid, R"({"amount": "20000000", "NAME": 7, "due": "2026-02-28"})");
@@ -83,7 +104,7 @@ TEST_F(DataTablesTest, KeepsRowsOfEveryType) {
 }
 
 // Whoever adds a value finds the row by the same value.
-TEST_F(DataTablesTest, AValueTakesTheFormOfItsColumnOrIsRefused) {
+TEST_P(DataTablesTest, AValueTakesTheFormOfItsColumnOrIsRefused) {
     struct Case {
         std::string_view type;
         std::string_view value;
@@ -128,7 +149,7 @@ TEST_F(DataTablesTest, AValueTakesTheFormOfItsColumnOrIsRefused) {
     }
 }
 
-TEST_F(DataTablesTest, NumbersKeepTheirDigitsOrAreRefused) {
+TEST_P(DataTablesTest, NumbersKeepTheirDigitsOrAreRefused) {
     const auto uid = Create({"id_text:string", "amount:number"});
     for (const char* kept :
          {"9007199254740992", "\"-9007199254740992\"", "\"527985408535962130.5\"", "\"527985408535962100\"", "1e300"})
@@ -149,7 +170,7 @@ TEST_F(DataTablesTest, NumbersKeepTheirDigitsOrAreRefused) {
     EXPECT_NE(Rows(uid).find(R"("527985408535962130")"), std::string::npos);
 }
 
-TEST_F(DataTablesTest, ARowsTimesNameTheirZone) {
+TEST_P(DataTablesTest, ARowsTimesNameTheirZone) {
     const std::string zone = std::getenv("TZ") ? std::getenv("TZ") : "";
     setenv("TZ", "Asia/Kolkata", 1);
     tzset();
@@ -168,7 +189,7 @@ TEST_F(DataTablesTest, ARowsTimesNameTheirZone) {
     EXPECT_EQ(Page(uid, json::Text(between)).total, 1);
 }
 
-TEST_F(DataTablesTest, ConditionsFollowTheColumnsType) {
+TEST_P(DataTablesTest, ConditionsFollowTheColumnsType) {
     const auto uid = Create({"name:string", "age:number", "here:boolean", "born:datetime"});
     Add(uid, R"({"name": "a_b", "age": 5, "here": true, "born": "2020-01-01 10:00"})");
     Add(uid, R"({"name": "axb", "age": 20, "here": "false", "born": "2021-01-01T10:00:00+02:00"})");
@@ -195,6 +216,15 @@ TEST_F(DataTablesTest, ConditionsFollowTheColumnsType) {
         {R"("here","operator":"is_false")", "4 3 2"},
         {R"("born","operator":"gt","value":"2020-06-01")", "2"},
         {R"("born","operator":"equals","value":"2021-01-01 08:00:00")", "2"},
+        // A day is the whole of it.
+        {R"("born","operator":"equals","value":"2020-01-01")", "1"},
+        {R"("born","operator":"not_equals","value":"2020/1/1")", "2"},
+        {R"("born","operator":"between","value":"2019-12-31","value2":"2020-01-01")", "1"},
+        {R"("born","operator":"gt","value":"2020-01-01")", "2"},
+        {R"("born","operator":"gte","value":"2020-01-01")", "2 1"},
+        {R"("born","operator":"lt","value":"2020-01-01")", ""},
+        {R"("born","operator":"lte","value":"2020-01-01")", "1"},
+        {R"("born","operator":"equals","value":"2020-01-01 00:00")", ""},
         {R"("age","operator":"contains","value":"5")", "4 3 2 1"},
         {R"("here","operator":"equals","value":"1")", "4 3 2 1"},
         {R"("nobody","operator":"equals","value":"1")", "4 3 2 1"},
@@ -210,7 +240,7 @@ TEST_F(DataTablesTest, ConditionsFollowTheColumnsType) {
               1);
 }
 
-TEST_F(DataTablesTest, AConditionThatCannotBeAppliedIsNamed) {
+TEST_P(DataTablesTest, AConditionThatCannotBeAppliedIsNamed) {
     const std::vector<DataTableColumn> columns{{"name", "string"}, {"age", "number"}, {"here", "boolean"}};
     const std::pair<RowFilter, std::string_view> cases[] = {
         {{}, ""},
@@ -228,7 +258,7 @@ TEST_F(DataTablesTest, AConditionThatCannotBeAppliedIsNamed) {
         EXPECT_EQ(FailureOf([&] { CheckRowFilter(filter, columns); }), wanted) << filter.column << filter.operator_;
 }
 
-TEST_F(DataTablesTest, ColumnsChangeWithTheirTableOrNotAtAll) {
+TEST_P(DataTablesTest, ColumnsChangeWithTheirTableOrNotAtAll) {
     EXPECT_EQ(FailureOf([&] { Create({"price:number", "Price:number"}); }), "column 'Price' already exists");
     EXPECT_EQ(FailureOf([&] { Create({"Created_At:number"}); }), "column name 'Created_At' is reserved");
     EXPECT_EQ(tables_->GetDataTableList("p", "", 0, 0).total, 0);
@@ -252,11 +282,11 @@ TEST_F(DataTablesTest, ColumnsChangeWithTheirTableOrNotAtAll) {
     });
     EXPECT_EQ(Columns(uid), R"([{"name":"age","type":"number","unique":false},)"
                             R"({"name":"code","type":"string","unique":true}])");
-    EXPECT_EQ(Add(uid, "{}"), 4) << "ids of deleted rows must not come back";
+    EXPECT_GT(Add(uid, "{}"), 3) << "ids of deleted rows must not come back";
     EXPECT_EQ(FailureOf([&] { Add(uid, R"({"mail": "a@b"})"); }), "the table has no column 'mail'");
 }
 
-TEST_F(DataTablesTest, OneWriteIsDoneWhollyOrNotAtAll) {
+TEST_P(DataTablesTest, OneWriteIsDoneWhollyOrNotAtAll) {
     const auto uid = Create({"name:string!"});
     Add(uid, R"({"name": "first"})");
     EXPECT_NE(FailureOf([&] {
@@ -272,7 +302,7 @@ TEST_F(DataTablesTest, OneWriteIsDoneWhollyOrNotAtAll) {
     EXPECT_EQ(Columns(uid), R"([{"name":"name","type":"string","unique":true}])");
 }
 
-TEST_F(DataTablesTest, APageOfSmallRowsCanBeTooLarge) {
+TEST_P(DataTablesTest, APageOfSmallRowsCanBeTooLarge) {
     const auto uid = Create({});
     std::string rows = "a\n";
     for (int row = 0; row < 100'000; ++row) rows += "1\n";
@@ -281,9 +311,9 @@ TEST_F(DataTablesTest, APageOfSmallRowsCanBeTooLarge) {
     EXPECT_NE(FailureOf([&] { Page(uid, "[]", 100'000); }), "");
 }
 
-TEST_F(DataTablesTest, TakesOverAFileOfAnotherProgram) {
+TEST_P(DataTablesTest, TakesOverAFileOfAnotherProgram) {
     {
-        const auto file = storage::OpenSqlite(home_.Folder() / "data_tables.db");
+        const auto file = storage::OpenSqlite(File());
         file->Write([](storage::Connection& connection) {
             for (const char* sql : {
                      "create table data_table_meta (id integer primary key autoincrement, name text not null, "
@@ -335,12 +365,90 @@ TEST_F(DataTablesTest, TakesOverAFileOfAnotherProgram) {
     tables_->Write("p", "x1", [](OpenDataTable& table) { table.DeleteDataTableColumn("mail"); });
     EXPECT_EQ(Rows("x1"), R"([{"id":2,"code":"2"},{"id":1,"code":"1"}])");
     EXPECT_NE(FailureOf([&] { Add("x1", R"({"code": "1"})"); }), "");
-    EXPECT_EQ(Add("x1", R"({"code": "3"})"), 4) << "ids of deleted rows must not come back";
+    EXPECT_GT(Add("x1", R"({"code": "3"})"), 3) << "ids of deleted rows must not come back";
     tables_->DeleteDataTable("p", "x2");
     EXPECT_EQ(tables_->GetDataTableList("p", "", 0, 0).total, 2);
 }
 
-TEST_F(DataTablesTest, BelongsToItsProject) {
+TEST_P(DataTablesTest, TextsCompareByteByByteAndWhole) {
+    const auto uid = Create({"text:string!"});
+    const std::string beginning(5000, 'a');
+    const std::string texts[] = {"a", "A", "a ", "ä", "b\\'", beginning + "1", beginning + "2"};
+    for (const std::string& text : texts) {
+        const std::string row = json::Text(json::Object{{"text", text}});
+        EXPECT_EQ(FailureOf([&] { Add(uid, row); }), "") << text;
+        EXPECT_EQ(FailureOf([&] { Add(uid, row); }), "column 'text' is unique, and another row has this value already");
+        const json::Array same{json::Object{{"column", "text"}, {"operator", "equals"}, {"value", text}}};
+        EXPECT_EQ(Page(uid, json::Text(same)).total, 1) << text;
+    }
+}
+
+// As many processes as the installation may have, and one that imports new columns at the same time.
+TEST_P(DataTablesTest, WritersAtOnceLoseNothing) {
+    constexpr int kWriters = 20;
+    constexpr int kRounds = 15;
+    const auto uid = Create({"name:string!", "count:number"});
+    Add(uid, R"({"name": "all", "count": 0})");
+    std::vector<std::unique_ptr<DataTables>> processes;
+    for (int number = 0; number < (IsShared() ? 3 : 1); ++number) processes.push_back(MakeTables());
+    std::vector<std::string> failures(kWriters + 2);
+    {
+        std::vector<std::jthread> threads;
+        const auto begin = [&](std::size_t number, const std::function<void(DataTables&, int)>& work) {
+            threads.emplace_back([&, number, work] {
+                DataTables& tables = *processes[number % processes.size()];
+                failures[number] = FailureOf([&] {
+                    for (int round = 0; round < kRounds; ++round) work(tables, round);
+                });
+            });
+        };
+        for (std::size_t writer = 0; writer < kWriters; ++writer)
+            begin(writer, [&uid, writer](DataTables& tables, int round) {
+                tables.Write("p", uid, [&](OpenDataTable& table) {
+                    const std::string name = fmt::format("{}-{}", writer, round);
+                    const std::int64_t id = table.AddDataTableRow({{"name", name}, {"count", round}});
+                    table.UpdateDataTableRow(id, {{"count", round + 1}});
+                    table.UpdateDataTableRow(1, {{"count", round}});
+                    if (round % 5 == 0) table.DeleteDataTableRows({id});
+                });
+            });
+        for (const std::size_t importer : {kWriters, kWriters + 1})
+            begin(importer, [&uid, importer](DataTables& tables, int round) {
+                tables.Write("p", uid, [&](OpenDataTable& table) {
+                    const std::string column = fmt::format("new{}_{}", importer, round);
+                    ImportDataTableRows(table, ReadCsv(fmt::format("name,{0}\n{0},x\n", column)), false);
+                });
+            });
+    }
+    for (const std::string& failure : failures) EXPECT_EQ(failure, "");
+    EXPECT_EQ(tables_->GetDataTable("p", uid).value().Columns().size(), 2u + 2 * kRounds);
+    const auto rows = Page(uid, "[]", 1000);
+    EXPECT_EQ(rows.total, 1 + kWriters * (kRounds - 3) + 2 * kRounds);
+    EXPECT_EQ(std::ssize(rows.rows), rows.total);
+    for (const std::size_t importer : {kWriters, kWriters + 1})
+        for (int round = 0; round < kRounds; ++round) {
+            const std::string column = fmt::format("new{}_{}", importer, round);
+            const json::Array found{json::Object{{"column", column}, {"operator", "equals"}, {"value", "x"}}};
+            EXPECT_EQ(Page(uid, json::Text(found)).rows.at(0).at("name").as_string(), column);
+        }
+}
+
+TEST_P(DataTablesTest, ATableTooWideForItsDatabaseIsRefused) {
+    std::vector<DataTableColumn> columns;
+    for (int number = 0; number < 300; ++number) columns.push_back({fmt::format("c{}", number), "string"});
+    const std::string failure = FailureOf([&] { tables_->CreateDataTable("p", "ann", "Wide", columns); });
+    EXPECT_EQ(failure, IsShared()
+                           ? "the table has too many columns: MySQL has room for 188 texts and dates, or 987 numbers"
+                           : "");
+    columns.resize(188);
+    const auto uid = tables_->CreateDataTable("p", "ann", "Less wide", columns);
+    json::Object row;
+    for (const DataTableColumn& column : columns) row[column.name] = "twenty ä, ö, ü and ß, or";
+    EXPECT_EQ(Add(uid, json::Text(row)), 1);
+    EXPECT_EQ(tables_->GetDataTableList("p", "", 0, 0).total, IsShared() ? 1 : 2);
+}
+
+TEST_P(DataTablesTest, BelongsToItsProject) {
     const auto uid = Create({"a:string"});
     Add(uid, "{}");
     EXPECT_EQ(tables_->GetDataTable("q", uid), std::nullopt);
@@ -352,7 +460,7 @@ TEST_F(DataTablesTest, BelongsToItsProject) {
     EXPECT_EQ(tables_->GetDataTableList("p", "", 0, 0).total, 0);
 }
 
-TEST_F(DataTablesTest, AnImportGuessesTypesWithoutLosingAnything) {
+TEST_P(DataTablesTest, AnImportGuessesTypesWithoutLosingAnything) {
     const auto uid = Create({"Known:string"});
     EXPECT_EQ(Import(uid,
                      "\xEF\xBB\xBF"
@@ -383,7 +491,7 @@ TEST_F(DataTablesTest, AnImportGuessesTypesWithoutLosingAnything) {
     EXPECT_EQ(Page(uid).total, 1) << "a file without rows clears nothing";
 }
 
-TEST_F(DataTablesTest, AnImportNamesTheCellThatItRefuses) {
+TEST_P(DataTablesTest, AnImportNamesTheCellThatItRefuses) {
     const auto uid = Create({"mail:string!", "age:number", "born:datetime"});
     Add(uid, R"({"mail": "ada"})");
     const std::pair<std::string_view, std::string_view> cases[] = {
@@ -401,7 +509,7 @@ TEST_F(DataTablesTest, AnImportNamesTheCellThatItRefuses) {
     EXPECT_EQ(Rows(uid), R"([{"id":1,"mail":"ada","age":null,"born":null}])");
 }
 
-TEST_F(DataTablesTest, AnyTextMayNameAnImportedColumn) {
+TEST_P(DataTablesTest, AnyTextMayNameAnImportedColumn) {
     const auto uid = Create({});
     Import(uid, "\"a\"\"; drop table data_table_meta; --\",\"two\nlines\",`x`,?1,名\na,b,c,d,e\n");
     const auto columns = tables_->GetDataTable("p", uid).value().Columns();
@@ -416,7 +524,7 @@ TEST_F(DataTablesTest, AnyTextMayNameAnImportedColumn) {
     EXPECT_EQ(Rows(uid), R"([{"id":1}])");
 }
 
-TEST_F(DataTablesTest, AStepIsDoneOnceEvenIfItIsRepeatedAfterARestart) {
+TEST_P(DataTablesTest, AStepIsDoneOnceEvenIfItIsRepeatedAfterARestart) {
     const auto uid = Create({"a:string"});
     const auto step = [&](const std::string& name) {
         return json::Text(tables_->WriteOnce(
@@ -426,17 +534,82 @@ TEST_F(DataTablesTest, AStepIsDoneOnceEvenIfItIsRepeatedAfterARestart) {
     Open();
     EXPECT_EQ(step("run#1"), "1");
     EXPECT_EQ(step("run#2"), "2");
-    tables_->ForgetStep("run#1");
+    tables_->ForgetStep("p", "run#1");
     EXPECT_NE(FailureOf([&] { tables_->WriteOnce("run#4", "q", uid, {}); }), "");
     EXPECT_EQ(step("run#3"), "3");
     EXPECT_EQ(step("run#1"), "4");
 }
 
-TEST_F(DataTablesTest, OtherAccountsCannotReadTheFiles) {
+// Each process of a cluster may have tables from a time when they weren't shared.
+TEST_P(DataTablesTest, TheTablesInAFileMoveToTheClusterOnce) {
+    if (!IsShared()) GTEST_SKIP() << "there they stay";
+    DataTables alone(File());
+    const auto uid = alone.CreateDataTable("p", "ann", "Old", {{"name", "string", true}, {"at", "datetime"}});
+    const auto gone = alone.CreateDataTable("p", "ann", "Gone", {});
+    alone.Write("p", uid, [](OpenDataTable& table) {
+        for (const char* name : {"a", "b", "c", "d"})
+            table.AddDataTableRow({{"name", name}, {"at", "2026-03-02 09:05+01:00"}});
+        table.DeleteDataTableRows({2, 4});
+    });
+    const std::string times = json::Text(json::ToValue(
+        alone.Read("p", uid, [](OpenDataTable& table) { return table.GetDataTableRows(9, 0, {}).rows; })));
+
+    std::vector<std::jthread> starts;
+    for (int process = 0; process < 3; ++process) starts.emplace_back([this] { MakeTables()->Open(); });
+    starts.clear();
+    EXPECT_EQ(tables_->GetDataTableList("p", "", 0, 0).total, 2);
+    EXPECT_EQ(json::Text(json::ToValue(Page(uid).rows)), times);
+    EXPECT_EQ(Page(uid).total, 2);
+    EXPECT_EQ(Add(uid, "{}"), 5) << "ids of deleted rows must not come back";
+    EXPECT_NE(FailureOf([&] { Add(uid, R"({"name": "a"})"); }), "");
+
+    tables_->DeleteDataTable("p", gone);
+    Open();
+    EXPECT_EQ(tables_->GetDataTableList("p", "", 0, 0).total, 1) << "a deleted table came back";
+    EXPECT_EQ(Page(uid).total, 3);
+    EXPECT_TRUE(alone.GetDataTable("p", gone)) << "the file has changed";
+}
+
+// MySQL commits each definition by itself.
+TEST_P(DataTablesTest, WhatAKillLeavesOfADefinitionGoes) {
+    if (!IsShared()) GTEST_SKIP() << "there a transaction undoes it";
+    const auto uid = Create({"a:string!", "b:number"});
+    Add(uid, R"({"a": "x", "b": 1})");
+    const auto define = [&](const std::string& sql) {
+        databases_->Main().Write([&](storage::Connection& connection) { connection.Execute(sql); });
+    };
+    const auto count = [&](const std::string& of) {
+        return databases_->Main().Read([&](storage::Connection& connection) {
+            return connection.Value<std::int64_t>("select count(*) from information_schema." + of).value();
+        });
+    };
+    const std::string columns = fmt::format("columns where table_schema=database() and table_name='dt_{}'", uid);
+    const std::string tables = "tables where table_schema=database() and table_name like 'dt!_%' escape '!'";
+    // A column was deleted, another one not yet described; a table was deleted.
+    define(fmt::format("alter table dt_{} add column c7 longtext default 'old', add column c8 double", uid));
+    define(fmt::format("create table dt_gone like dt_{}", uid));
+    define("create table dt_of_others (id int)");
+
+    tables_->Write("p", uid, [](OpenDataTable& table) { table.AddDataTableColumn({"c", "string"}); });
+    EXPECT_EQ(Rows(uid), R"([{"id":1,"a":"x","b":"1","c":null}])");
+    EXPECT_EQ(count(columns), 3 + 3 + 1);
+    tables_->Write("p", uid, [](OpenDataTable& table) { table.DeleteDataTableColumn("a"); });
+    EXPECT_EQ(count(columns), 3 + 2);
+    EXPECT_NE(FailureOf([&] { Import(uid, "b,more\nx,1\n"); }), "");
+    EXPECT_EQ(count(columns), 3 + 2) << "a failed write left its columns";
+    EXPECT_EQ(count(tables), 3);
+    Open();
+    tables_->Open();
+    EXPECT_EQ(count(tables), 2);
+    EXPECT_EQ(Rows(uid), R"([{"id":1,"b":"1","c":null}])");
+}
+
+TEST_P(DataTablesTest, OtherAccountsCannotReadTheFiles) {
+    if (IsShared()) GTEST_SKIP() << "there are none";
     Create({});
     for (const char* name : {"data_tables.db", "data_tables.db-wal", "data_tables.db-shm"}) {
         struct stat found {};
-        ASSERT_EQ(stat((home_.Folder() / name).c_str(), &found), 0) << name;
+        ASSERT_EQ(stat((home_->Folder() / name).c_str(), &found), 0) << name;
         EXPECT_EQ(found.st_mode & 0777, 0600u) << name;
     }
 }

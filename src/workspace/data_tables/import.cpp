@@ -14,6 +14,7 @@
 #include "engine/number.h"
 #include "workspace/data_tables/cells.h"
 #include "workspace/data_tables/open_data_table.h"
+#include "workspace/data_tables/row_batch.h"
 #include "workspace/data_tables/sheet.h"
 
 namespace workspace {
@@ -33,6 +34,18 @@ public:
     std::size_t EndRow() const { return sheet_.Rows(); }
     std::size_t Line(std::size_t row) const { return sheet_.Line(row); }
     std::string_view Cell(std::size_t row, std::size_t column) const { return sheet_.Cell(row, column); }
+
+    // The filled lines above the heading.
+    std::vector<std::int64_t> LinesAbove() const {
+        std::vector<std::int64_t> lines;
+        for (std::size_t row = 0; row < heading_; ++row)
+            for (std::size_t column = 0; column < sheet_.Cells(row); ++column)
+                if (!base::Trim(Cell(row, column)).empty()) {
+                    lines.push_back(static_cast<std::int64_t>(Line(row)));
+                    break;
+                }
+        return lines;
+    }
 
     // The first column of this name, in whatever letter case.
     std::optional<std::size_t> Find(std::string_view name) const {
@@ -155,6 +168,7 @@ std::string TypeOfColumn(const FileRows& file, std::size_t column) {
 // Adds the columns that the table lacks, and returns those of the file that it doesn't take.
 std::vector<LeftOutColumn> TakeColumns(OpenDataTable& table, const FileRows& file) {
     std::vector<LeftOutColumn> left_out;
+    std::vector<DataTableColumn> lacking;
     bool has_columns = false;
     for (std::size_t column = 0; column < file.Columns(); ++column) {
         const std::string name(file.Name(column));
@@ -164,12 +178,13 @@ std::vector<LeftOutColumn> TakeColumns(OpenDataTable& table, const FileRows& fil
         else if (file.Find(name) != column) reason = "repeated";
         if (reason.empty()) {
             has_columns = true;
-            if (!table.FindColumn(name)) table.AddDataTableColumn({.name = name, .type = TypeOfColumn(file, column)});
+            if (!table.FindColumn(name)) lacking.push_back({.name = name, .type = TypeOfColumn(file, column)});
         } else if (!file.IsEmpty(column)) {
             left_out.push_back({name, static_cast<std::int64_t>(column) + 1, std::string(reason)});
         }
     }
     if (!has_columns) base::ThrowInvalid("no valid columns found in file", base::OnPages("data_import.no_columns"));
+    if (!lacking.empty()) table.AddDataTableColumns(lacking);
     return left_out;
 }
 
@@ -187,10 +202,11 @@ std::vector<LeftOutColumn> TakeColumns(OpenDataTable& table, const FileRows& fil
 
 }  // namespace
 
-std::vector<LeftOutColumn> ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overwrite) {
+LeftOut ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overwrite) {
     if (sheet.Rows() == 0) base::ThrowInvalid("empty file", base::OnPages("data_import.empty"));
+    table.TakeTurn();
     const FileRows file(sheet);
-    std::vector<LeftOutColumn> left_out = TakeColumns(table, file);
+    LeftOut left_out{TakeColumns(table, file), file.LinesAbove()};
 
     std::vector<Source> sources;
     for (const DataTableColumn& column : table.Columns()) sources.emplace_back(file, file.Find(column.name), column);
@@ -199,22 +215,46 @@ std::vector<LeftOutColumn> ImportDataTableRows(OpenDataTable& table, const Sheet
                                    [&](const Source& source) { return !base::Trim(source.Text(row)).empty(); });
     };
 
-    bool clears = overwrite;
-    std::vector<storage::Bound> cells(sources.size());
-    for (std::size_t row = file.FirstRow(); row < file.EndRow(); ++row) {
-        if (!is_filled(row)) continue;
-        // A file without rows leaves the table as it is.
-        if (std::exchange(clears, false)) table.ClearDataTableRows();
+    const auto name_line = [&](std::size_t row, const auto& work) {
         try {
-            for (std::size_t at = 0; at < sources.size(); ++at) cells[at] = sources[at].Cell(row);
-            table.InsertRow(cells);
+            work();
         } catch (const base::Failure& failure) {
             const auto column = failure.Why().values.find("column");
             if (column == failure.Why().values.end()) throw;
             const auto place = file.Find(column->second);
             RefuseLine(file.Line(row), place ? file.Cell(row, *place) : std::string_view(), failure);
         }
+    };
+
+    RowBatch batch(sources.size());
+    std::vector<std::size_t> batched;  // their rows in the file
+    const auto insert = [&] {
+        if (batched.empty()) return;
+        try {
+            table.InsertRows(batch);
+        } catch (const base::Failure&) {
+            // Which of them was it?
+            for (std::size_t at = 0; at < batched.size(); ++at)
+                name_line(batched[at], [&] { table.InsertRow(batch.Row(at)); });
+        }
+        batch.Clear();
+        batched.clear();
+    };
+
+    bool clears = overwrite;
+    std::vector<storage::Bound> cells(sources.size());
+    for (std::size_t row = file.FirstRow(); row < file.EndRow(); ++row) {
+        if (!is_filled(row)) continue;
+        // A file without rows leaves the table as it is.
+        if (std::exchange(clears, false)) table.ClearDataTableRows();
+        name_line(row, [&] {
+            for (std::size_t at = 0; at < sources.size(); ++at) cells[at] = sources[at].Cell(row);
+        });
+        batch.Add(cells);
+        batched.push_back(row);
+        if (batch.IsFull()) insert();
     }
+    insert();
     return left_out;
 }
 

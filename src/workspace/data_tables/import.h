@@ -19,9 +19,15 @@ struct LeftOutColumn {
 };
 BOOST_DESCRIBE_STRUCT(LeftOutColumn, (), (name, number, reason))
 
+// What an import didn't take from a file.
+struct LeftOut {
+    std::vector<LeftOutColumn> columns;
+    std::vector<std::int64_t> lines;  // the numbers of those above the heading, such as a title
+};
+
 // Adds the rows of a file to a table, or puts them in the place of its rows. The file's heading names the columns;
 // those that the table lacks are added, with types that all their cells fit. Throws Error for a cell that doesn't fit
-// the column that the table has, or that must be unique and isn't. Returns the columns that were left out.
-std::vector<LeftOutColumn> ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overwrite);
+// the column that the table has, or that must be unique and isn't.
+LeftOut ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overwrite);
 
 }  // namespace workspace

@@ -8,73 +8,51 @@
 #include "base/text/values.h"
 #include "storage/database.h"
 #include "workspace/data_tables/cells.h"
+#include "workspace/data_tables/row_batch.h"
 
 namespace workspace {
 namespace {
 
-// SQLite takes 2000, with those that every table has.
-constexpr std::size_t kMaxColumns = 1990;
 // SQLite binds at most 32,766 values.
 constexpr std::size_t kMaxBoundIds = 10'000;
+constexpr std::size_t kFixedColumns = 3;  // id, created_at and updated_at
 // A page is held whole, more than once.
 constexpr std::size_t kMaxPageBytes = std::size_t(64) << 20;
 constexpr std::size_t kBytesOfCell = 200;  // beside its text: its name, its place, and both again in the answer
 
-std::string_view SqlType(std::string_view type) {
-    if (type == "number") return "real";
-    if (type == "boolean") return "integer";
-    return type == "datetime" ? "timestamp" : "text";
-}
-
-std::string Definition(const DataTableColumn& column) {
-    return fmt::format("{} {}", QuotedName(column.name), SqlType(column.type));
-}
-
-// Without "autoincrement" a new row could take the id of a deleted one, which workflows may still hold.
-constexpr std::string_view kFixedColumns =
-    "id integer primary key autoincrement, created_at timestamp, updated_at timestamp";
-
-// SQLite says "UNIQUE constraint failed: dt_<uid>.<column>".
-std::string ColumnOf(const storage::DuplicateKey& error, std::string_view uid) {
-    const std::string& cause = error.Cause();
-    const std::size_t end = cause.rfind(fmt::format("{}.", uid));
-    return end == cause.npos ? "id" : cause.substr(end + uid.size() + 1);
-}
-
 }  // namespace
 
-OpenDataTable::OpenDataTable(storage::Connection& connection, const DataTable& table)
+OpenDataTable::OpenDataTable(storage::Connection& connection, const DataTable& table, TableChange* change)
     : connection_(connection),
       id_(table.id),
-      uid_(table.uid),
-      table_(QuotedName("dt_" + table.uid)),
+      rows_(RowTable::Of(connection, table, change)),
       now_(RowTime(base::Now())),
+      described_columns_(table.columns),
       columns_(table.Columns()),
       row_count_(table.rowCount) {}
 
 OpenDataTable::RowPage OpenDataTable::GetDataTableRows(std::int64_t limit, std::int64_t offset,
                                                        const std::vector<RowFilter>& filters) {
-    const RowSelection selection = BuildFilterSql(filters, columns_);
+    const RowSelection selection = BuildFilterSql(filters, columns_, *rows_);
     std::vector<storage::Bound> values = selection.values;
     RowPage page{.total = row_count_};
     if (!selection.sql.empty()) {
-        const auto rows = connection_.Run("select count(*) from " + table_ + selection.sql, values);
+        const auto rows = connection_.Run("select count(*) from " + rows_->Name() + selection.sql, values);
         if (rows->Next()) page.total = rows->Integer(0);
     }
 
-    std::string columns = "id, created_at, updated_at";
-    for (const DataTableColumn& column : columns_) columns += ", " + QuotedName(column.name);
     values.insert(values.end(), {limit, offset});
-    const auto rows = connection_.Run(
-        fmt::format("select {} from {}{} order by id desc limit ? offset ?", columns, table_, selection.sql), values);
+    const auto rows = connection_.Run(fmt::format("select {} from {}{} order by id desc limit ? offset ?",
+                                                  ColumnNames(), rows_->Name(), selection.sql),
+                                      values);
     std::size_t bytes = 0;
     while (rows->Next()) {
         json::Object& row = page.rows.emplace_back();
-        row.reserve(3 + columns_.size());
+        row.reserve(kFixedColumns + columns_.size());
         row.emplace("id", rows->Integer(0));
         row.emplace("createdAt", ShownRowTime(rows->Text(1)));
         row.emplace("updatedAt", ShownRowTime(rows->Text(2)));
-        int place = 3;
+        int place = kFixedColumns;
         for (const DataTableColumn& column : columns_) {
             const json::Value& cell = row.emplace(column.name, ShownCell(*rows, place++, column.type)).first->value();
             bytes += cell.is_string() ? cell.get_string().size() : 0;
@@ -88,8 +66,9 @@ OpenDataTable::RowPage OpenDataTable::GetDataTableRows(std::int64_t limit, std::
 std::int64_t OpenDataTable::AddDataTableRow(const json::Object& values) {
     std::vector<storage::Bound> cells(columns_.size());
     std::vector<std::string> made(values.size());
+    const bool was_read = values.contains("createdAt") && values.contains("updatedAt");
     for (std::size_t at = 0; const auto& [name, value] : values) {
-        if (IsKeptTime(name)) continue;
+        if (IsKeptTime(name) || (was_read && name == "id")) continue;
         const DataTableColumn& column = NeedColumn(name);
         cells[&column - columns_.data()] = ToCell(column, value, made[at++]);
     }
@@ -97,19 +76,74 @@ std::int64_t OpenDataTable::AddDataTableRow(const json::Object& values) {
 }
 
 std::int64_t OpenDataTable::InsertRow(std::span<const storage::Bound> cells) {
-    if (insert_sql_.empty()) {
-        std::string names = "created_at, updated_at";
-        std::string places = "?, ?";
-        for (const DataTableColumn& column : columns_) {
-            names += ", " + QuotedName(column.name);
-            places += ", ?";
-        }
-        insert_sql_ = fmt::format("insert into {} ({}) values ({})", table_, names, places);
-    }
-    inserted_.assign({std::string_view(now_), std::string_view(now_)});
-    inserted_.insert(inserted_.end(), cells.begin(), cells.end());
-    added_rows_ += Change(insert_sql_, inserted_);
+    inserted_.clear();
+    AppendRow(cells);
+    Insert(1);
     return connection_.LastId();
+}
+
+void OpenDataTable::InsertRows(const RowBatch& batch) {
+    inserted_.clear();
+    for (std::size_t at = 0; at < batch.Rows(); ++at) AppendRow(batch.Row(at));
+    Insert(batch.Rows());
+}
+
+void OpenDataTable::AppendRow(std::span<const storage::Bound> cells) {
+    inserted_.insert(inserted_.end(), {storage::Bound(), std::string_view(now_), std::string_view(now_)});
+    inserted_.insert(inserted_.end(), cells.begin(), cells.end());
+}
+
+void OpenDataTable::TakeRows(OpenDataTable& from, std::int64_t last_id) {
+    RowBatch batch(kFixedColumns + columns_.size());
+    const auto flush = [&] {
+        inserted_.clear();
+        for (std::size_t at = 0; at < batch.Rows(); ++at)
+            inserted_.insert(inserted_.end(), batch.Row(at).begin(), batch.Row(at).end());
+        if (batch.Rows() > 0) Insert(batch.Rows());
+        batch.Clear();
+    };
+    std::int64_t highest = 0;
+    std::vector<storage::Bound> row(kFixedColumns + columns_.size());
+    std::vector<std::string> texts(row.size());
+    const auto rows =
+        from.connection_.Run(fmt::format("select {} from {} order by id", from.ColumnNames(), from.rows_->Name()), {});
+    while (rows->Next()) {
+        row[0] = highest = rows->Integer(0);
+        row[1] = std::string_view(texts[1] = rows->Text(1));
+        row[2] = std::string_view(texts[2] = rows->Text(2));
+        for (std::size_t at = 0; at < columns_.size(); ++at) {
+            const std::size_t place = kFixedColumns + at;
+            const int source = static_cast<int>(place);
+            const std::string& type = columns_[at].type;
+            if (rows->IsNull(source)) row[place] = {};
+            else if (type == "number") row[place] = rows->Real(source);
+            else if (type == "boolean") row[place] = rows->Integer(source);
+            else if (const std::string& was = from.columns_[at].type; was == type)
+                row[place] = std::string_view(texts[place] = rows->Text(source));
+            else row[place] = std::string_view(texts[place] = ShownCell(*rows, source, was).as_string());
+        }
+        batch.Add(row);
+        if (batch.IsFull()) flush();
+    }
+    flush();
+    if (last_id <= highest) return;
+    // A database counts on from the greatest id that it has seen.
+    inserted_.assign(row.size(), storage::Bound());
+    inserted_[0] = last_id;
+    Insert(1);
+    DeleteDataTableRows({last_id});
+}
+
+void OpenDataTable::Insert(std::size_t rows) {
+    if (rows != insert_sql_rows_) {
+        std::string row = "(?, ?, ?";
+        for (std::size_t column = 0; column < columns_.size(); ++column) row += ", ?";
+        row += ")";
+        insert_sql_ = fmt::format("insert into {} ({}) values {}", rows_->Name(), ColumnNames(), row);
+        for (std::size_t more = 1; more < rows; ++more) insert_sql_.append(", ").append(row);
+        insert_sql_rows_ = rows;
+    }
+    added_rows_ += Change(insert_sql_, inserted_);
 }
 
 bool OpenDataTable::UpdateDataTableRow(std::int64_t id, const json::Object& values) {
@@ -119,52 +153,52 @@ bool OpenDataTable::UpdateDataTableRow(std::int64_t id, const json::Object& valu
     for (const auto& [name, value] : values) {
         if (IsKeptTime(name)) continue;
         const DataTableColumn& column = NeedColumn(name);
-        changes += fmt::format(", {}=?", QuotedName(column.name));
+        changes += fmt::format(", {}=?", rows_->NameOf(column));
         bound.push_back(ToCell(column, value, made[bound.size() - 1]));
     }
     bound.push_back(id);
-    return Change(fmt::format("update {} set {} where id=?", table_, changes), bound) > 0;
+    return Change(fmt::format("update {} set {} where id=?", rows_->Name(), changes), bound) > 0;
 }
 
-void OpenDataTable::DeleteDataTableRows(const std::vector<std::int64_t>& ids) {
+std::int64_t OpenDataTable::DeleteDataTableRows(const std::vector<std::int64_t>& ids) {
+    std::int64_t deleted = 0;
     for (std::size_t first = 0; first < ids.size(); first += kMaxBoundIds) {
         const std::size_t count = std::min(ids.size() - first, kMaxBoundIds);
         std::string places = "?";
         for (std::size_t more = 1; more < count; ++more) places += ",?";
         const auto some = std::span(ids).subspan(first, count);
         const std::vector<storage::Bound> bound(some.begin(), some.end());
-        added_rows_ -= Change(fmt::format("delete from {} where id in ({})", table_, places), bound);
+        deleted += Change(fmt::format("delete from {} where id in ({})", rows_->Name(), places), bound);
     }
+    added_rows_ -= deleted;
+    return deleted;
 }
 
 void OpenDataTable::ClearDataTableRows() {
-    Change("delete from " + table_);
-    added_rows_ = -row_count_;
+    // Others may have added some since the description was read.
+    added_rows_ -= Change("delete from " + rows_->Name());
 }
 
-void OpenDataTable::AddDataTableColumn(const DataTableColumn& column) {
-    if (IsReservedColumn(column.name)) base::ThrowInternal(fmt::format("column name '{}' is reserved", column.name));
-    if (FindColumn(column.name)) base::ThrowInternal(fmt::format("column '{}' already exists", column.name));
-    if (columns_.size() >= kMaxColumns) base::ThrowInternal(fmt::format("a table has at most {} columns", kMaxColumns));
-    Change(fmt::format("alter table {} add column {}", table_, Definition(column)));
-    // An index of its own can be dropped with the column; a constraint would stay.
-    if (column.unique) CreateIndexOf(column.name);
-    columns_.push_back(column);
+void OpenDataTable::AddDataTableColumns(const std::vector<DataTableColumn>& columns) {
+    for (const DataTableColumn& column : columns) {
+        if (IsReservedColumn(column.name))
+            base::ThrowInternal(fmt::format("column name '{}' is reserved", column.name));
+        if (FindColumn(column.name)) base::ThrowInternal(fmt::format("column '{}' already exists", column.name));
+        columns_.push_back(column);
+    }
+    rows_->RequireRoom(columns_);
+    rows_->AddColumns(columns);
     has_new_columns_ = true;
-    insert_sql_.clear();
+    insert_sql_rows_ = 0;
 }
 
 void OpenDataTable::DeleteDataTableColumn(std::string_view name) {
     const auto column = std::ranges::find(columns_, name, &DataTableColumn::name);
     if (column == columns_.end()) base::ThrowInternal(fmt::format("column '{}' not found", name));
-    if (column->unique) {
-        if (!HasIndexOf(name)) ReplaceConstraints();
-        Change("drop index " + IndexOf(name));
-    }
-    Change(fmt::format("alter table {} drop column {}", table_, QuotedName(name)));
+    rows_->DropColumn(*column, columns_);
     columns_.erase(column);
     has_new_columns_ = true;
-    insert_sql_.clear();
+    insert_sql_rows_ = 0;
 }
 
 const DataTableColumn* OpenDataTable::FindColumn(std::string_view name) const {
@@ -178,63 +212,36 @@ const DataTableColumn& OpenDataTable::NeedColumn(std::string_view name) const {
     RefuseUnknownColumn(name);
 }
 
+std::string OpenDataTable::ColumnNames() const {
+    std::string names = "id, created_at, updated_at";
+    for (const DataTableColumn& column : columns_) names += ", " + rows_->NameOf(column);
+    return names;
+}
+
 void OpenDataTable::Create(const std::vector<DataTableColumn>& columns) {
-    Change(fmt::format("create table {} ({})", table_, kFixedColumns));
-    for (const DataTableColumn& column : columns) AddDataTableColumn(column);
+    rows_->Create();
+    AddDataTableColumns(columns);
 }
 
 void OpenDataTable::Drop() {
-    Change("drop table if exists " + table_);
+    rows_->Drop();
     connection_.Delete<DataTable>("where id=?", id_);
 }
 
 void OpenDataTable::Finish() {
+    // Last, since other writers wait for the end of whoever has changed the description.
     if (added_rows_ != 0)
         connection_.Execute("update data_table_meta set row_count=row_count+? where id=?", added_rows_, id_);
-    if (has_new_columns_)
-        connection_.Update<DataTable>("columns=? where id=?", json::Text(json::ToValue(columns_)), id_);
-}
-
-std::string OpenDataTable::IndexOf(std::string_view column) const {
-    return QuotedName(fmt::format("uq_{}_{}", uid_, column));
-}
-
-void OpenDataTable::CreateIndexOf(std::string_view column) {
-    Change(fmt::format("create unique index {} on {} ({})", IndexOf(column), table_, QuotedName(column)));
-}
-
-bool OpenDataTable::HasIndexOf(std::string_view column) {
-    return connection_
-        .Value<std::int64_t>("select 1 from sqlite_master where type='index' and name=?",
-                             fmt::format("uq_{}_{}", uid_, column))
-        .has_value();
-}
-
-void OpenDataTable::ReplaceConstraints() {
-    const std::string name = "dt_" + uid_;
-    const std::string plain = name + "_plain";
-    std::string definitions(kFixedColumns);
-    std::string names = "id, created_at, updated_at";
-    for (const DataTableColumn& column : columns_) {
-        definitions += ", " + Definition(column);
-        names += ", " + QuotedName(column.name);
-    }
-    Change(fmt::format("create table {} ({})", QuotedName(plain), definitions));
-    Change(fmt::format("insert into {} ({}) select {} from {}", QuotedName(plain), names, names, table_));
-    // Ids of deleted rows stay used.
-    connection_.Execute("delete from sqlite_sequence where name=?", plain);
-    connection_.Execute("update sqlite_sequence set name=? where name=?", plain, name);
-    Change("drop table " + table_);
-    Change(fmt::format("alter table {} rename to {}", QuotedName(plain), table_));
-    for (const DataTableColumn& column : columns_)
-        if (column.unique) CreateIndexOf(column.name);
+    if (has_new_columns_ && connection_.Update<DataTable>("columns=? where id=? and columns=?",
+                                                          rows_->Describe(columns_), id_, described_columns_) == 0)
+        throw storage::Unavailable("another process has changed the table's columns meanwhile");
 }
 
 std::int64_t OpenDataTable::Change(const std::string& sql, std::span<const storage::Bound> values) {
     try {
         return connection_.Change(sql, values);
     } catch (const storage::DuplicateKey& error) {
-        const std::string column = ColumnOf(error, uid_);
+        const std::string column = rows_->TakenColumn(error);
         base::ThrowInternal(fmt::format("column '{}' is unique, and another row has this value already", column),
                             base::OnPages("data_tables.taken").With("column", column));
     }

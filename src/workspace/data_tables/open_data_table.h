@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -8,14 +9,18 @@
 
 #include "storage/connection.h"
 #include "workspace/data_tables/row_filter.h"
+#include "workspace/data_tables/row_table.h"
 
 namespace workspace {
+
+class RowBatch;
 
 // One data table of a project within one read or one transaction (DataTables). What fails throws Error with a message
 // for people, and nothing of the transaction remains.
 class OpenDataTable {
 public:
-    OpenDataTable(storage::Connection& connection, const DataTable& table);
+    // Only a write has a `change`.
+    OpenDataTable(storage::Connection& connection, const DataTable& table, TableChange* change = nullptr);
 
     const std::vector<DataTableColumn>& Columns() const { return columns_; }
 
@@ -26,16 +31,25 @@ public:
     RowPage GetDataTableRows(std::int64_t limit, std::int64_t offset, const std::vector<RowFilter>& filters);
 
     // The keys of `values` are names of columns. The two times that every row has may stand there, too, and stay the
-    // table's own: a row that was read can be given back.
+    // table's own: a row that was read can be given back. Beside them, the id of a row to add doesn't count either.
     std::int64_t AddDataTableRow(const json::Object& values);
     // False when no row has this id.
     bool UpdateDataTableRow(std::int64_t id, const json::Object& values);
-    void DeleteDataTableRows(const std::vector<std::int64_t>& ids);
+    // Returns how many there were.
+    std::int64_t DeleteDataTableRows(const std::vector<std::int64_t>& ids);
     void ClearDataTableRows();
     // One cell for each column, in their order, as ToCell gives them.
     std::int64_t InsertRow(std::span<const storage::Bound> cells);
+    // Many such rows, or none of them.
+    void InsertRows(const RowBatch& batch);
 
-    void AddDataTableColumn(const DataTableColumn& column);
+    // For a long write. Whoever wants to change the columns meanwhile waits alone: MySQL would let all others wait,
+    // too.
+    void TakeTurn() { rows_->TakeTurn(); }
+
+    void AddDataTableColumn(const DataTableColumn& column) { AddDataTableColumns({column}); }
+    // All at once is quicker.
+    void AddDataTableColumns(const std::vector<DataTableColumn>& columns);
     void DeleteDataTableColumn(std::string_view name);
 
     // Null when there is none; letter case doesn't count.
@@ -44,29 +58,32 @@ public:
     // Makes the SQL table with these columns, or drops it with its rows.
     void Create(const std::vector<DataTableColumn>& columns);
     void Drop();
+    // Copies all rows of a table in another database, whose columns this one has, with their ids and times. New rows
+    // get ids above `last_id`.
+    void TakeRows(OpenDataTable& from, std::int64_t last_id);
     // Brings the description up to date, at the end of the transaction.
     void Finish();
 
 private:
     const DataTableColumn& NeedColumn(std::string_view name) const;
-    std::string IndexOf(std::string_view column) const;
-    void CreateIndexOf(std::string_view column);
-    bool HasIndexOf(std::string_view column);
-    // A unique column may be so by a constraint of the SQL table, which no column can leave. A new SQL table with the
-    // same rows has indexes instead.
-    void ReplaceConstraints();
+    // Their names as part of a statement, with those that every table has.
+    std::string ColumnNames() const;
+    // A new row's values come to `inserted_`, from which they are inserted.
+    void AppendRow(std::span<const storage::Bound> cells);
+    void Insert(std::size_t rows);
     std::int64_t Change(const std::string& sql, std::span<const storage::Bound> values = {});
 
     storage::Connection& connection_;
     const std::int64_t id_;
-    const std::string uid_;
-    const std::string table_;  // quoted
-    const std::string now_;    // of everything that this transaction changes
+    const std::unique_ptr<RowTable> rows_;
+    const std::string now_;  // of everything that this transaction changes
+    const std::string described_columns_;
     std::vector<DataTableColumn> columns_;
     bool has_new_columns_ = false;
     std::int64_t added_rows_ = 0;
     const std::int64_t row_count_;
     std::string insert_sql_;
+    std::size_t insert_sql_rows_ = 0;
     std::vector<storage::Bound> inserted_;
 };
 

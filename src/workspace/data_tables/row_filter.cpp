@@ -6,7 +6,10 @@
 #include <optional>
 
 #include "base/reason.h"
+#include "base/text/values.h"
+#include "engine/number.h"
 #include "workspace/data_tables/cells.h"
+#include "workspace/data_tables/row_table.h"
 
 namespace workspace {
 namespace {
@@ -25,7 +28,7 @@ const Comparison* FindComparison(std::string_view word) {
 
 // What a condition compares.
 struct Operand {
-    std::string sql;  // the quoted name
+    std::string fixed;  // the name of one that every table has
     DataTableColumn column;
 
     bool Takes(std::string_view word) const {
@@ -38,22 +41,28 @@ struct Operand {
     }
 };
 
-// What only SQLite has: the instant of a time, in whatever zone, and whether a cell holds a number. Columns of numbers
-// may have texts from other programs among them, and every text is greater than every number.
-std::string InstantOf(std::string_view sql) { return fmt::format("datetime({})", sql); }
-std::string HoldsNumber(std::string_view column) { return fmt::format("typeof({})<>'text'", column); }
-
 std::optional<Operand> FindOperand(std::string_view key, const std::vector<DataTableColumn>& columns) {
     if (key == "id") return Operand{"id", {"id", "number"}};
     if (key == "createdAt") return Operand{"created_at", {"createdAt", "datetime"}};
     if (key == "updatedAt") return Operand{"updated_at", {"updatedAt", "datetime"}};
     const auto column = std::ranges::find(columns, key, &DataTableColumn::name);
     if (column == columns.end()) return std::nullopt;
-    return Operand{QuotedName(column->name), *column};
+    return Operand{"", *column};
 }
 
-std::string Condition(const Operand& operand, const RowFilter& filter, RowSelection& selection) {
-    const std::string& column = operand.sql;
+bool TakesValue(std::string_view word) { return word == "between" || word == "contains" || FindComparison(word); }
+
+// Whether a time that ToCell takes names a day and no time on it.
+bool IsDay(std::string_view text) { return text.find(':') == text.npos && !engine::ToNumber(base::Trim(text)); }
+
+// The first or the last second of the day that `utc` begins.
+std::string SecondOfDay(std::string utc, bool last) {
+    constexpr std::string_view kLast = "23:59:59";
+    return last ? utc.replace(utc.size() - kLast.size(), kLast.size(), kLast) : utc;
+}
+
+std::string Condition(const Operand& operand, const RowFilter& filter, const RowTable& table, RowSelection& selection) {
+    const std::string column = operand.fixed.empty() ? table.NameOf(operand.column) : operand.fixed;
     const std::string& word = filter.operator_;
     if (word == "is_null") return column + " is null";
     if (word == "is_not_null") return column + " is not null";
@@ -66,30 +75,36 @@ std::string Condition(const Operand& operand, const RowFilter& filter, RowSelect
         return fmt::format("lower({}) like lower(?) escape '!'", column);
     }
     // No cell equals a value that its column can't have, nor one that is missing, and none is greater or smaller.
-    const auto bind = [&](std::string_view value) -> const storage::Bound& {
+    const bool is_time = operand.column.type == "datetime";
+    // `to_end`: of a day without a time, the comparison includes the whole of it.
+    const auto bind = [&](std::string_view value, bool to_end) -> const storage::Bound& {
+        std::string& made = selection.made.emplace_back();
         try {
-            return selection.values.emplace_back(ToCell(operand.column, value, selection.made.emplace_back()));
+            storage::Bound cell = ToCell(operand.column, value, made);
+            if (const auto* time = std::get_if<std::string_view>(&cell); time && is_time)
+                cell = std::string_view(made = SecondOfDay(UtcSeconds(*time), to_end && IsDay(value)));
+            return selection.values.emplace_back(cell);
         } catch (const base::Failure&) {
             return selection.values.emplace_back();
         }
     };
-    const bool is_time = operand.column.type == "datetime";
-    const std::string cell = is_time ? InstantOf(column) : column;
-    const std::string value = is_time ? InstantOf("?") : "?";
-    const bool is_missing = std::holds_alternative<std::monostate>(bind(filter.value));
+    const std::string cell = is_time ? table.UtcOf(column) : column;
+    const bool is_equality = word == "equals" || word == "not_equals";
+    const bool is_missing = std::holds_alternative<std::monostate>(bind(filter.value, word == "gt" || word == "lte"));
     if (word == "not_equals" && is_missing) {
         selection.values.pop_back();
         return column + " is not null";
     }
     std::string condition;
-    if (word == "between") {
-        bind(filter.value2);
-        condition = fmt::format("{0} between {1} and {1}", cell, value);
+    const bool is_day = is_time && is_equality && IsDay(filter.value);
+    if (word == "between" || is_day) {
+        bind(is_day ? filter.value : filter.value2, true);
+        condition = cell + (word == "not_equals" ? " not between ? and ?" : " between ? and ?");
     } else {
-        condition = fmt::format("{}{}{}", cell, FindComparison(word)->sql, value);
+        condition = fmt::format("{}{}?", cell, FindComparison(word)->sql);
     }
-    const bool by_size = word != "equals" && word != "not_equals";
-    return by_size && operand.column.type == "number" ? condition + " and " + HoldsNumber(column) : condition;
+    return !is_equality && operand.column.type == "number" ? condition + " and " + table.HoldsNumber(column)
+                                                           : condition;
 }
 
 std::string TextOf(const json::Value& value) {
@@ -113,6 +128,12 @@ std::vector<RowFilter> ReadRowFilters(const json::Value& list) {
     return filters;
 }
 
+bool LacksValue(const RowFilter& filter) {
+    const auto is_blank = [](std::string_view text) { return base::Trim(text).empty(); };
+    return filter == RowFilter() || (TakesValue(filter.operator_) && is_blank(filter.value)) ||
+           (filter.operator_ == "between" && is_blank(filter.value2));
+}
+
 void CheckRowFilter(const RowFilter& filter, const std::vector<DataTableColumn>& columns) {
     if (filter == RowFilter()) return;
     const auto operand = FindOperand(filter.column, columns);
@@ -127,12 +148,13 @@ void CheckRowFilter(const RowFilter& filter, const std::vector<DataTableColumn>&
     if (is_between) ToCell(operand->column, filter.value2, made);
 }
 
-RowSelection BuildFilterSql(const std::vector<RowFilter>& filters, const std::vector<DataTableColumn>& columns) {
+RowSelection BuildFilterSql(const std::vector<RowFilter>& filters, const std::vector<DataTableColumn>& columns,
+                            const RowTable& table) {
     RowSelection selection;
     for (const RowFilter& filter : filters) {
         const auto operand = FindOperand(filter.column, columns);
         if (!operand || !operand->Takes(filter.operator_)) continue;
-        selection.sql += (selection.sql.empty() ? " where " : " and ") + Condition(*operand, filter, selection);
+        selection.sql += (selection.sql.empty() ? " where " : " and ") + Condition(*operand, filter, table, selection);
     }
     return selection;
 }

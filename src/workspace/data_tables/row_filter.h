@@ -9,7 +9,9 @@
 
 namespace workspace {
 
-// A condition on the rows to read.
+class RowTable;
+
+// A condition on the rows to read. A day without a time means the whole day, in UTC.
 struct RowFilter {
     std::string column;  // also "id", "createdAt" or "updatedAt"
     std::string operator_;
@@ -26,6 +28,9 @@ std::vector<RowFilter> ReadRowFilters(const json::Value& list);
 // of the column can have. A wholly blank condition is none.
 void CheckRowFilter(const RowFilter& filter, const std::vector<DataTableColumn>& columns);
 
+// Whether it is wholly blank, or has nothing to compare with where its operator needs something.
+bool LacksValue(const RowFilter& filter);
+
 // Selects the rows that meet all conditions: " where ..." with the values to bind, or nothing. Conditions on unknown
 // columns, and those that the column's type doesn't take, are left out. Valid as long as the filters are.
 struct RowSelection {
@@ -33,6 +38,7 @@ struct RowSelection {
     std::vector<storage::Bound> values;
     std::deque<std::string> made;  // what the values refer to
 };
-RowSelection BuildFilterSql(const std::vector<RowFilter>& filters, const std::vector<DataTableColumn>& columns);
+RowSelection BuildFilterSql(const std::vector<RowFilter>& filters, const std::vector<DataTableColumn>& columns,
+                            const RowTable& table);
 
 }  // namespace workspace

@@ -64,6 +64,12 @@ TEST(Sheet, ATitleNamesNoColumns) {
         // The first column alone has a name.
         {"name,\nDoe,John\nRoe,Jane\n", 0},
         {"name,,\nAda,3,4\n", 0},
+        {",year\nFrance,1998\nBrazil,2002\nItaly,2006\n", 0},
+        {"name,\nAda,1998\nBob,2002\n", 0},
+        {"mail;;\na@b;;\nb@b;likes tea;call on Monday\nc@b;;\n", 0},
+        {"\"E-\nmail\",,\na@b,late,x\nb@b,often,y\n", 0},
+        // Nothing but texts: an empty line tells the title.
+        {"Members,\n\nname,city\nAda,London\n", 1},
     };
     for (const auto& [content, wanted] : cases) EXPECT_EQ(HeadingRow(ReadCsv(content)), wanted) << content;
 }

@@ -1,0 +1,91 @@
+#include "workspace/data_tables/move.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/log/log.h"
+#include "workspace/data_tables/open_data_table.h"
+#include "workspace/data_tables/table_change.h"
+
+namespace workspace {
+namespace {
+
+bool WasMoved(storage::Connection& connection, const std::string& uid) {
+    return connection.Count<MovedDataTable>("where uid=?", uid) > 0;
+}
+
+// SQLite keeps whatever another program has written into a column of numbers. One that holds others takes texts from
+// now on, so that nothing is lost.
+std::vector<DataTableColumn> Fitting(std::vector<DataTableColumn> columns, storage::Connection& file,
+                                     const std::string& table) {
+    for (DataTableColumn& column : columns) {
+        if (column.type != "number" && column.type != "boolean") continue;
+        const auto misfit = file.Value<std::int64_t>(
+            fmt::format("select 1 from {0} where {1} is not null and typeof({1}) not in ('integer', '{2}') limit 1",
+                        QuotedName(table), QuotedName(column.name), column.type == "number" ? "real" : "integer"));
+        if (misfit) column.type = "string";
+    }
+    return columns;
+}
+
+void Move(storage::Connection& file, DataTable table, storage::Connection& database, TableChange& change) {
+    DataTable moved = table;
+    moved.id = 0;
+    moved.columns = "[]";
+    moved.rowCount = 0;
+    database.Insert(moved);
+    OpenDataTable open(database, moved, &change);
+
+    const std::string name = "dt_" + table.uid;
+    const auto present = file.List<std::string>("select name from pragma_table_info(?)", name);
+    std::vector<DataTableColumn> columns = table.Columns();
+    if (present.empty()) {  // another program has failed to make it
+        open.Create(columns);
+    } else {
+        std::erase_if(columns, [&](const DataTableColumn& column) {
+            return std::ranges::find(present, column.name) == present.end();
+        });
+        open.Create(Fitting(columns, file, name));
+        table.columns = json::Text(json::ToValue(columns));
+        OpenDataTable from(file, table);
+        open.TakeRows(from, file.Value<std::int64_t>("select seq from sqlite_sequence where name=?", name).value_or(0));
+    }
+    open.Finish();
+    database.Execute("update data_table_meta set create_at=?, update_at=? where id=?", table.createAt, table.updateAt,
+                     moved.id);
+    MovedDataTable mark{.uid = table.uid};
+    database.Insert(mark);
+}
+
+}  // namespace
+
+void MoveDataTables(storage::Database& file, storage::Databases& databases, state::Locks& locks) {
+    const auto tables =
+        file.Read([](storage::Connection& connection) { return connection.Select<DataTable>("order by id"); });
+    for (const DataTable& table : tables) try {
+            storage::Database& database = databases.OfProject(table.project);
+            if (database.Read([&](storage::Connection& connection) { return WasMoved(connection, table.uid); }))
+                continue;
+            // Processes may have copies of one file.
+            TableChange change(database, &locks, table.uid);
+            const bool is_new = change.Write([&](storage::Connection& connection) {
+                change.RequireTurn();
+                if (WasMoved(connection, table.uid)) return false;
+                file.Read([&](storage::Connection& source) { Move(source, table, connection, change); });
+                return true;
+            });
+            if (is_new)
+                base::log::Info("The data table {} ({}) has moved from this process's file to the cluster's database",
+                                table.name, table.uid);
+        } catch (const storage::Unavailable&) {
+            throw;
+        } catch (const base::Error& error) {
+            base::log::Error(
+                "The data table {} ({}) stays in this process's file, where the cluster doesn't find it: "
+                "{} {}",
+                table.name, table.uid, error.what(), error.Cause());
+        }
+}
+
+}  // namespace workspace
