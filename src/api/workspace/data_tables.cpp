@@ -189,7 +189,10 @@ void DataTableApi::Register(Routes& routes) {
                     const auto left_out = tables_.Write(caller.project, uid, [&](OpenDataTable& table) {
                         return workspace::ImportDataTableRows(table, sheet, text("mode") == "overwrite");
                     });
-                    return left_out.empty() ? Ok() : Ok(json::Object{{"leftOut", json::ToValue(left_out)}});
+                    json::Object answer;
+                    if (!left_out.columns.empty()) answer["leftOut"] = json::ToValue(left_out.columns);
+                    if (!left_out.lines.empty()) answer["skippedLines"] = json::ToValue(left_out.lines);
+                    return answer.empty() ? Ok() : Ok(answer);
                 });
 }
 

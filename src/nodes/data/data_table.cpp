@@ -46,6 +46,8 @@ public:
     engine::Outcome Run() final {
         try {
             return Work();
+        } catch (const storage::Unavailable&) {
+            throw;  // the run waits for the database, and this step changes nothing twice
         } catch (const base::Error& error) {
             Error(fmt::format("{} {}", error.what(), error.Cause()));
             if (error.Code() == base::codes::kNotExist)
@@ -73,14 +75,35 @@ protected:
     }
 
     // The same for a list of objects: rows, or conditions on them.
-    std::vector<json::Object> NeedObjects(std::string_view key) const {
+    std::vector<json::Object> NeedObjects(std::string_view key) const { return ToObjects(key, NeedList(key)); }
+    static std::vector<json::Object> ToObjects(std::string_view key, json::Array entries) {
         std::vector<json::Object> objects;
-        for (json::Value& entry : NeedList(key)) {
+        for (json::Value& entry : entries) {
             if (entry.is_string()) entry = Parsed(key, entry.get_string());
             if (!entry.is_object()) RefuseFormat(key, fmt::format("{}[{}] is no object", key, objects.size()));
             objects.push_back(std::move(entry.get_object()));
         }
         return objects;
+    }
+
+    // What expressions have given of such a list, wholly or in part. Nothing when one was to give all of it and didn't.
+    std::optional<std::vector<json::Object>> ComputedObjects(std::string_view key) const {
+        using Elements = std::vector<workflows::Definition::Parameter::Element>;
+        const auto& expressions = Node().expressions;
+        const auto setting = std::ranges::find(expressions, key, &workflows::Definition::Parameter::key);
+        if (setting == expressions.end()) return std::vector<json::Object>();
+        const json::Value& value = *Settings().Find(key);
+        json::Array entries;
+        if (const auto* const elements = std::get_if<Elements>(&setting->value)) {
+            for (std::size_t at = 0; at < elements->size(); ++at)
+                if (const auto& element = (*elements)[at]; !element.text.pieces.empty() || !element.members.empty())
+                    AddEntries(key, json::Array{value.get_array().at(at)}, entries);
+        } else {
+            const std::string text = Settings().Trimmed(key);
+            if (text.empty() || text == "null") return std::nullopt;
+            AddEntries(key, value, entries);
+        }
+        return ToObjects(key, std::move(entries));
     }
 
     // All that `work` changes is stored at once, and never twice: a crash may repeat this step.
@@ -89,8 +112,8 @@ protected:
         const std::string step =
             fmt::format("{}#{}#{}#{}", Execution().Uid(), App().instId, Instance().index, Instance().loopIndex);
         return Done(tables_.WriteOnce(step, Project(), uid_, work))
-            .Writing([&tables = tables_, step](storage::Connection& connection) {
-                connection.AfterCommit([&tables, step] { tables.ForgetStep(step); });
+            .Writing([&tables = tables_, project = Project(), step](storage::Connection& connection) {
+                connection.AfterCommit([&tables, project, step] { tables.ForgetStep(project, step); });
             });
     }
 
@@ -142,15 +165,27 @@ private:
         const std::int64_t limit = Settings().Integer("limit");
         const std::int64_t offset = std::max<std::int64_t>(Settings().Integer("offset"), 0);
         const std::vector<workspace::RowFilter> filters = Filters();
+        const bool lacks_value = LacksValue();
         const auto page = tables_.Read(Project(), uid_, [&](OpenDataTable& table) {
             // A condition that can't be applied would let every row pass, for whatever node comes next.
             for (std::size_t at = 0; at < filters.size(); ++at)
                 WithPlace(
                     "filters", [&] { return fmt::format("filters[{}]", at); },
                     [&] { workspace::CheckRowFilter(filters[at], table.Columns()); });
+            if (lacks_value) return OpenDataTable::RowPage();
             return table.GetDataTableRows(limit > 0 ? std::min(limit, kMaxLimit) : kDefaultLimit, offset, filters);
         });
         return Done(json::Object{{"rows", json::ToValue(page.rows)}, {"total", page.total}});
+    }
+
+    // Whether a condition compares with a value that its expression didn't give. All rows would pass many such
+    // conditions, and the next node may delete what this one finds.
+    bool LacksValue() const {
+        const auto computed = ComputedObjects("filters");
+        const bool lacks = !computed || std::ranges::any_of(workspace::ReadRowFilters(json::ToValue(*computed)),
+                                                            workspace::LacksValue);
+        if (lacks) Warn("a value to compare with is missing: no row is found");
+        return lacks;
     }
 
     std::vector<workspace::RowFilter> Filters() const {
@@ -248,8 +283,7 @@ private:
             ids.push_back(*id);
         }
         return Write([ids](OpenDataTable& table) {
-            table.DeleteDataTableRows(ids);
-            return json::Object{{"deletedCount", ids.size()}};
+            return json::Object{{"deletedCount", table.DeleteDataTableRows(ids)}};
         });
     }
 };

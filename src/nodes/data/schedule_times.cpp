@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/values.h"
 #include "base/time.h"
 
 namespace nodes {
@@ -9,9 +10,21 @@ namespace {
 
 using workflows::Definition;
 
+// The only expression of a text that holds nothing else; blanks beside it don't count. Null if there is none.
+const workflows::Template::Piece* OnlyExpression(const workflows::Template& text) {
+    const workflows::Template::Piece* only = nullptr;
+    for (const auto& piece : text.pieces) {
+        if (!piece.isExpression && base::Trim(piece.text).empty()) continue;
+        if (!piece.isExpression || only) return nullptr;
+        only = &piece;
+    }
+    return only;
+}
+
 bool IsTimeOfSchedule(const workflows::Template& text, const Definition& definition) {
-    if (!text.IsWhole()) return false;
-    const std::string_view path = text.pieces[0].text;
+    const auto* const expression = OnlyExpression(text);
+    if (!expression) return false;
+    const std::string_view path = expression->text;
     const std::size_t end = std::min(path.find('.'), path.size());
     const int node = definition.Find(path.substr(0, end));
     return node >= 0 && definition.At(node).app->template_ == "crontab" && path.substr(end).starts_with(".output.");
@@ -32,7 +45,7 @@ std::optional<json::Value> WithOffsets(std::string_view key, const json::Value& 
             const json::Object& entry = value.get_array().at(at).get_object();
             const json::Value* const column = entry.if_contains("column");
             const std::string name = column && column->is_string() ? std::string(column->get_string()) : member;
-            const base::Time time = base::TimeFromText(std::string_view(entry.at(member).get_string()));
+            const base::Time time = base::TimeFromText(base::Trim(entry.at(member).get_string()));
             if (time == base::Time{} || !is_time_column(name)) continue;
             if (!changed) changed = value;
             changed->get_array()[at].get_object()[member] = base::Rfc3339(time);

@@ -66,10 +66,18 @@ export interface LeftOutColumn {
   reason: "reserved" | "unnamed" | "repeated";
 }
 
-export async function importFile(uid: string, file: File, overwrite: boolean): Promise<LeftOutColumn[]> {
+// What an import didn't take from a file.
+export interface SkippedParts {
+  columns: LeftOutColumn[];
+  lines: number[]; // above the names of the columns, such as a title
+}
+
+export async function importFile(uid: string, file: File, overwrite: boolean): Promise<SkippedParts> {
   const body = new FormData();
   body.append("uid", uid);
   body.append("mode", overwrite ? "overwrite" : "append");
   body.append("file", file);
-  return (await call<{ leftOut?: LeftOutColumn[] }>("data_table/import", { body })).leftOut ?? [];
+  type Answer = { leftOut?: LeftOutColumn[]; skippedLines?: number[] };
+  const { leftOut = [], skippedLines = [] } = await call<Answer>("data_table/import", { body });
+  return { columns: leftOut, lines: skippedLines };
 }
