@@ -11,6 +11,7 @@ before(async () => {
   const found = JSON.stringify({ title: "A wood", url: "https://a.example/", passage: "", site: "", date: "" });
   site = await startService(({ path, body }) => {
     if (path === "/bing/search") return { type: "text/html", text: page };
+    if (!body) return {}; // the browser asks for more than the page
     const { Query, Cnt } = JSON.parse(body);
     if (Query === "woods") return { Response: { Pages: Array(Cnt).fill(found) } };
     return { Response: { Error: { Code: "Busy", Message: "" } } };

@@ -177,5 +177,5 @@ for (const home of ["sqlite3", "mysql"])
     assert.ok(!tables.includes(secret));
     // The search has looked where the runs and the answers are.
     if (home === "sqlite3") assert.ok(filesWith(server.folder, "select 1 as one").some((file) => file.endsWith(".db")));
-    else assert.ok(tables.includes("select 1 as one") && /credential\/get, response:/.test(server.output));
+    else assert.ok(tables.includes("select 1 as one") && /credential\/get, status:ok/.test(server.output));
   });
