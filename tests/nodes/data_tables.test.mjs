@@ -145,6 +145,9 @@ test("an import says which columns of the file it has left out", async () => {
     ],
   });
   assert.deepEqual(await rowsOf(uid), [{ name: "Ada" }]);
+  const report = "Staff\n\nas of May\nname,age\nBob,40\n";
+  assert.deepEqual(await importFile(uid, "a.csv", report, { mode: "overwrite" }), { skippedLines: [1, 3] });
+  assert.deepEqual(await rowsOf(uid), [{ name: "Bob", age: "40" }]);
 });
 
 test("a broken file changes nothing, not even when it was to replace the rows", async () => {
@@ -249,13 +252,45 @@ test("what one node finds, the others change, delete and add as it is", async ()
   assert.deepEqual(await work("update", { rows }, { rows: [] }), { updatedIds: null, count: 0 });
   assert.deepEqual(await work("delete", { row_ids: [] }), { deletedCount: 0 });
   assert.equal((await work("query", { filters: [{ column: "", operator: "", value: "", value2: "" }] })).total, 1);
+  assert.deepEqual(await work("delete", { row_ids: [999] }), { deletedCount: 0 });
+
+  const other = await create({ name: "name" }, { name: "age", type: "number" });
+  const copied = await tryNode(owner, "data-table-insert", { table_uid: other, rows }, found);
+  assert.equal(copied.output?.count, 3, copied.error);
+  assert.match(await work("insert", { rows: [{ id: 7, name: "Tom" }] }), /no column 'id'/);
+});
+
+test("a search whose value is missing finds nothing", async () => {
+  const uid = await create({ name: "name" }, { name: "age", type: "number" });
+  for (const name of ["Ada", "Bob"]) await call(owner, "add_row", { uid, data: { name, age: 3 } });
+  const gone = "{{start.output.0.name}}";
+  const on = (column, operator, value, more) => [{ column, operator, value, ...more }];
+  const cases = [
+    [on("name", "contains", gone), 0],
+    [on("name", "contains", ` ${gone} `), 0],
+    [on("name", "not_equals", gone), 0],
+    [on("age", "not_equals", gone), 0],
+    [on(gone, gone, gone), 0],
+    [JSON.stringify(on("name", "contains", gone)), 0],
+    [gone, 0],
+    ["{{start.output.0.filters}}", 0],
+    [on("name", "is_not_empty", gone), 2],
+    [[...on("", "", "", { value2: "" }), ...on("name", "contains", "{{start.output.0.nmae}}")], 1],
+    [on("", "", "", { value2: "" }), 2],
+    ["", 2],
+  ];
+  const data = { nmae: "ada", filters: on("name", "contains", null) };
+  for (const [filters, total] of cases) {
+    const { output, error } = await tryNode(owner, "data-table-query", { table_uid: uid, filters }, data);
+    assert.deepEqual([output?.total, output?.rows.length], [total, total], `${JSON.stringify(filters)} ${error}`);
+  }
 });
 
 test("the time of a schedule is read as the server's local time", async () => {
   const uid = await create({ name: "at", type: "datetime" }, { name: "text" });
   const time = "{{clock.output.0}}";
   const insert = { table_uid: uid, rows: [{ at: time, text: time }] };
-  const query = { table_uid: uid, filters: [{ column: "at", operator: "equals", value: time }] };
+  const query = { table_uid: uid, filters: [{ column: "at", operator: "equals", value: `${time} ` }] };
   const apps = [
     node("clock", "crontab", { expr: "0 0 1 1 *" }, "add"),
     node("add", "data-table-insert", insert, "find"),

@@ -60,11 +60,16 @@ bool BeginsTable(const Sheet& sheet, std::size_t row, const std::vector<std::siz
         has_text_above_values |= kind == Kind::Text;
         years += kind == Kind::Year;
     }
-    // It names every column.
-    for (std::size_t below = row + 1; below < std::min(row + 1 + kRowsToCompare, sheet.Rows()); ++below)
-        if (!std::ranges::includes(cells, FilledCells(sheet, below))) return false;
-    if (has_text_above_values || years > 1) return true;
-    return FollowsGap(sheet, row) && row + 1 < sheet.Rows() && FilledCells(sheet, row + 1).size() > 1;
+    // It names every column, and most rows fill several of them.
+    std::size_t rows = 0;
+    std::size_t long_rows = 0;
+    for (std::size_t below = row + 1; below < std::min(row + 1 + kRowsToCompare, sheet.Rows()); ++below) {
+        const std::vector<std::size_t> filled = FilledCells(sheet, below);
+        if (!std::ranges::includes(cells, filled)) return false;
+        rows += !filled.empty();
+        long_rows += filled.size() > 1;
+    }
+    return 2 * long_rows > rows && (has_text_above_values || years > 1 || FollowsGap(sheet, row));
 }
 
 }  // namespace

@@ -67,6 +67,7 @@ TEST(Sheet, ATitleNamesNoColumns) {
         {",year\nFrance,1998\nBrazil,2002\nItaly,2006\n", 0},
         {"name,\nAda,1998\nBob,2002\n", 0},
         {"mail;;\na@b;;\nb@b;likes tea;call on Monday\nc@b;;\n", 0},
+        {"mail;;\na@b;;\nb@b;called;\nc@b;;\nd@b;5;\n", 0},
         {"\"E-\nmail\",,\na@b,late,x\nb@b,often,y\n", 0},
         // Nothing but texts: an empty line tells the title.
         {"Members,\n\nname,city\nAda,London\n", 1},
