@@ -102,9 +102,15 @@ test("a workflow is drawn, arranged and saved by keyboard alone", async () => {
 
   await press("Delete");
   await expectGone(card(page, "Note"));
+  await page.getByRole("status").filter({ hasText: "Notes were changed" }).waitFor({ state: "attached" });
   // The same key on a Russian keyboard.
   await page.dispatchEvent("body", "keydown", { key: "я", code: "KeyZ", ctrlKey: true, bubbles: true });
   await expectVisible(card(page, "Note"));
+
+  // Nor do words that are spoken to a dictation program while the focus is elsewhere.
+  await button("Actions").focus();
+  await page.keyboard.type("n+t");
+  assert.equal((await workflows.saved(page)).stickyNotes.length, 1);
 
   // A name that is still being typed is saved too.
   await card(page, "Wait").press("Enter");

@@ -4,6 +4,7 @@ import "element-plus/theme-chalk/dark/css-vars.css";
 import "./styles/tokens.css";
 import "./styles/element.css";
 import "./styles/base.css";
+import "./styles/forced-colors.css";
 import { createApp } from "vue";
 import { connect } from "./api/call";
 import App from "./App.vue";

@@ -13,14 +13,17 @@ function nameOf({ key, code, ctrlKey, metaKey, altKey }: KeyboardEvent): string 
   return `${ctrlKey || metaKey ? "Ctrl+" : ""}${altKey ? "Alt+" : ""}${name}`;
 }
 
-// Listens for keys by their names while the component is mounted, wherever `hold` allows.
+// Listens for keys by their names while the component is mounted, wherever `hold` allows. Single characters count only on
+// the canvas: elsewhere a word spoken to a dictation program would set off one action for each of its letters.
 export function onKeys(
   actions: Record<string, (event: KeyboardEvent) => unknown>,
   hold = (target: Element) => !isTaken(target),
 ) {
   function press(event: KeyboardEvent) {
     const action = actions[nameOf(event)];
-    if (!action || isComposing(event) || !hold(event.target as Element)) return;
+    const target = event.target as Element;
+    if (!action || isComposing(event) || !hold(target)) return;
+    if (event.key.length === 1 && !(event.ctrlKey || event.metaKey) && !target.closest(".canvas")) return;
     event.preventDefault();
     action(event);
   }

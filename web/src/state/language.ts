@@ -83,9 +83,11 @@ export async function chooseLanguage(code: string) {
   remember("language", code);
 }
 
+export const findText = (key: string): string | undefined => texts.value[key];
+
 // The text of a key in the current language, "{name}" in it filled with the value of that name.
 export function t(key: string, values: Record<string, string | number> = {}): string {
-  const text = texts.value[key] ?? key;
+  const text = findText(key) ?? key;
   return text.replace(/\{(\w+)\}/g, (whole, name) => String(values[name] ?? whole));
 }
 

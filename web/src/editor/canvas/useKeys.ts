@@ -15,7 +15,7 @@ const directions: Record<string, Point> = {
   ArrowDown: { x: 0, y: 1 },
 };
 
-// The canvas's keyboard shortcuts. They apply while the focus is on it, or nowhere.
+// The canvas's keyboard shortcuts. They apply while the focus is on it.
 export function useKeys(editor: Editor, selectedLine: Ref<Line | undefined>) {
   const { workflow, history, view } = editor;
 
@@ -55,6 +55,6 @@ export function useKeys(editor: Editor, selectedLine: Ref<Line | undefined>) {
   };
   onKeys(
     editor.readOnly ? looking : { ...looking, ...changing },
-    (target) => (target === document.body || target.closest(".canvas") !== null) && !isTaken(target),
+    (target) => target.closest(".canvas") !== null && !isTaken(target),
   );
 }

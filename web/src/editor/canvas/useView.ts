@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, shallowRef } from "vue";
+import { isMotionReduced } from "../../state/motion";
 import { middleOf, minus, type Box, type Point } from "../../workflow/geometry";
 
 // A point of the graph is at `point * zoom + {x, y}` in the frame.
@@ -39,7 +40,7 @@ export function useView() {
   }
 
   function glide(to: Look) {
-    if (matchMedia("(prefers-reduced-motion: reduce)").matches) return jump(to);
+    if (isMotionReduced()) return jump(to);
     const from = look.value;
     const begun = performance.now();
     const step = () => {
