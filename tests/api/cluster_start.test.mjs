@@ -49,7 +49,10 @@ test("processes that start together on an empty database make one administrator"
 });
 
 test("no click upgrades just the process that happens to answer", async () => {
-  const { error } = await (await administrator(servers[0])).get("/v1/system/upgrade");
+  // On a busy machine, the relay to Redis may have stood still for longer than a server waits.
+  let admin;
+  await until(async () => (admin = await administrator(servers[0])).cookie, "nobody can sign in");
+  const { error } = await admin.get("/v1/system/upgrade");
   assert.match(error.message, /each process of a cluster/);
 });
 

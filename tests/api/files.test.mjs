@@ -237,7 +237,7 @@ test("workflows write files in turn, and other programs read their CSV", async (
   const log = await run("write-file", line, { line: "0" });
   await Promise.all(Array.from({ length: 20 }, (_, at) => log.call({ line: `${at + 1}`.repeat(50) })));
   // The run's record keeps only the beginning of what was written.
-  const recorded = query(server, "select apps from app_inst where apps like '%write-file%' order by id desc limit 1");
+  const recorded = query(server, "select apps from app_inst where apps like '%add_newline%' order by id desc limit 1");
   assert.match(JSON.parse(recorded).runtime.parameters.content, /^\d{30}\.{6}$/);
   const lines = onDisk("log.txt").split("\n");
   assert.deepEqual(

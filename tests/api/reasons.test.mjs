@@ -155,8 +155,8 @@ test("a comparison that fails names its value, in the language of the person for
       .error;
   };
   const amount = "{{start.output.0.order.amount}}";
-  assert.match(await errorOf(amount, "1"), /^start › amount: “many” isn't a number\./);
-  assert.match(await errorOf("1", "few"), /^Compared with: “few” isn't a number\./);
+  assert.match(await errorOf(amount, "1"), /^start › amount: “many” isn’t a number\./);
+  assert.match(await errorOf("1", "few"), /^Compared with: “few” isn’t a number\./);
   await owner.post("/v1/user/modify_language", { lang: "de" });
   assert.match(await errorOf(amount, "1"), /^start › amount: „many“ ist keine Zahl\./);
   assert.match(await errorOf("{{start.output.0.order.tax}}", "1"), /^„start › tax“ war leer\./);
