@@ -72,6 +72,8 @@ test("one of two colleagues decides, whatever project is open", async () => {
     yesLabel: "Buy",
     noLabel: "Don't",
     expireAt: 0,
+    workflowName: "",
+    workflowUser: "ida",
   });
   assert.match(createAt, /:\d\d\.000/);
 
