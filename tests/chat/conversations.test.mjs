@@ -350,7 +350,7 @@ test("who asks an agent gets words, whatever its model keeps to itself", async (
   assert.equal((await telegram.answer(token)).text, "Good day");
   models.replies.push(silent, silent, silent);
   await write("ada", "Hello?");
-  assert.match((await telegram.answer(token)).text, /couldn't answer/);
+  assert.match((await telegram.answer(token)).text, /couldn’t answer/);
   // The answer may stand beside the last call of a tool.
   const calls = [{ name: "write", args: { path: "note.txt", content: "tea" } }];
   models.replies.push({ text: "I have noted it.", calls }, silent, silent, silent);
@@ -364,11 +364,11 @@ test("who asks an agent gets words, whatever its model keeps to itself", async (
   await offer(node("start", ...other.start, "work"), work, node("say", "send-telegram-bot-msg", say));
   models.replies.push({ reasoning: "They want a greeting." });
   await other.write("ada", "Hi");
-  assert.match((await telegram.answer(other.token)).text, /couldn't answer/);
+  assert.match((await telegram.answer(other.token)).text, /couldn’t answer/);
   const asked = models.questions.length;
   await other.write("ada", undefined, { sticker: { emoji: "?" } });
   await other.write("ada", undefined, { voice: { file_id: "v" } });
-  assert.match((await telegram.answer(other.token)).text, /can't listen/);
+  assert.match((await telegram.answer(other.token)).text, /can’t listen/);
   assert.equal(models.questions.length, asked);
 });
 
@@ -392,7 +392,7 @@ test("when a command fails without an answer, its sender hears so, but not why",
   const apps = [command("/caught", "fail"), fail, node("caught", "error-trigger", {}, "say"), say("say", "Sorry")];
   await offer(...apps);
   const heard = {
-    "/silent": /didn't work/,
+    "/silent": /didn’t work/,
     "/answered": /^Done$/,
     "/caught": /^Sorry$/,
     "/silent -n x": /invalid value/,
@@ -426,7 +426,7 @@ test("a message that says nothing asks no agent, and starts other workflows", as
     const { apps } = await post("/v1/execution/get", { uid: runs.at(-1).uid });
     assert.equal(apps[0].runtime.output[0].cmdParameters, null, way);
     if (way !== "agent") continue;
-    assert.match((await telegram.answer(token)).text, /can't listen/);
+    assert.match((await telegram.answer(token)).text, /can’t listen/);
     assert.match((await telegram.answer(token)).text, /uploaded an image/);
   }
   for (const message_type of ["sticker", "system", "audio"]) {
@@ -434,7 +434,7 @@ test("a message that says nothing asks no agent, and starts other workflows", as
     const workflow = await offer(node("start", ...start, "work"), agent("{{start.output.0.command}}"));
     await feishu.write(id, { message_type, content: { file_key: "f" } });
     await feishu.write(id, "Hello");
-    if (message_type === "audio") assert.match((await feishu.answer(id)).content, /can't listen/);
+    if (message_type === "audio") assert.match((await feishu.answer(id)).content, /can’t listen/);
     assert.equal((await feishu.answer(id)).content, "You said: Hello");
     assert.equal((await runsOf(workflow)).length, 1);
   }

@@ -160,7 +160,7 @@ test("without a robot code an agent reads texts only", async () => {
   assert.match((await dingtalk.answer("texts")).text, /RobotCode not configured/);
   // A voice note asks no agent, and somebody who only mentions the robot does.
   await dingtalk.write("texts", { msgtype: "audio", content: {} });
-  assert.match((await dingtalk.answer("texts")).text, /can't listen/);
+  assert.match((await dingtalk.answer("texts")).text, /can’t listen/);
   await dingtalk.write("texts", { text: { content: " " } });
   assert.match((await dingtalk.answer("texts")).text, /^You said:/);
 });
@@ -213,7 +213,7 @@ test("who asks an agent in vain hears so, but not why", async () => {
   models.replies.push({ status: 400, error: "no such model at 10.0.0.7" });
   await dingtalk.write("vain", "Hello");
   const { text } = await dingtalk.answer("vain");
-  assert.match(text, /couldn't answer/);
+  assert.match(text, /couldn’t answer/);
   assert.doesNotMatch(text, /10\.0\.0\.7|http/);
 
   let isAsked = false;

@@ -91,7 +91,7 @@ test("a workflow answers each message once", async () => {
 test("who writes in vain hears so while there is time, and a workflow that is off answers nobody", async () => {
   const broken = node("work", "api-request", { method: "GET", url: "http://127.0.0.1:1/" });
   await answerBy({ msg_type: "workflow", workflow_id: await workflow(owner, "standard", broken) });
-  assert.match((await say("hello")).reply.Content, /didn't work/);
+  assert.match((await say("hello")).reply.Content, /didn’t work/);
   assert.deepEqual(await wechat.send(server, wechat.letter({ MsgType: "event", Event: "subscribe" })), {
     body: "success",
   });
@@ -99,7 +99,7 @@ test("who writes in vain hears so while there is time, and a workflow that is of
   const wait = node("work", "interval", { interval: 30 }, "answer");
   const slow = await workflow(owner, "standard", wait, { ...output, instId: "answer" });
   await answerBy({ msg_type: "workflow", workflow_id: slow });
-  assert.match((await say("hello")).reply.Content, /didn't work/);
+  assert.match((await say("hello")).reply.Content, /didn’t work/);
   await until(async () => (await runsOf(slow))[0]?.status === "stop", "the run goes on");
 
   await owner.post("/v1/workflow/enabled", { id: slow });

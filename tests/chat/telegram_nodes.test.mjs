@@ -153,7 +153,7 @@ test("who waits no longer takes no message", async (t) => {
       chat: { id: 43, type: "private" },
     });
     assert.match(await ending(second), /previous reply task is not finished/);
-    assert.match((await telegram.answer(token)).text, /didn't work/);
+    assert.match((await telegram.answer(token)).text, /didn’t work/);
     await owner.post("/v1/execution/stop", { uid });
     await ending(uid);
     await free();
@@ -161,7 +161,7 @@ test("who waits no longer takes no message", async (t) => {
   await t.test("when the question can't be sent", async () => {
     const uid = await run("/bad", ask("This is *bad", { escape_text: false }));
     assert.match(await ending(uid), /can't parse entities/);
-    assert.match((await telegram.answer(token)).text, /didn't work/);
+    assert.match((await telegram.answer(token)).text, /didn’t work/);
     await free();
   });
 });

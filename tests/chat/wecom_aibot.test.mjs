@@ -65,7 +65,7 @@ test("a command starts its workflow once, and the answer belongs to its message"
   const silent = await offer(owner, cred, "/silent", say("{{start.output.0.origin}}"));
   await wecom.write("main", "/silent");
   await until(async () => (await runsOf(silent))[0]?.status === "error", "a text that is empty counts as sent");
-  assert.match((await wecom.answer("main")).text, /didn't work/);
+  assert.match((await wecom.answer("main")).text, /didn’t work/);
 
   await wecom.enter("main");
   assert.equal((await wecom.answer("main")).text, "Write /order");

@@ -56,10 +56,10 @@ test("a newcomer enters a key, has a workflow built, and calls it", async () => 
   await page.goto("/#/agent");
   await choose(page, page.getByRole("combobox", { name: "Provider" }), "GLM");
   await page.getByLabel("API key", { exact: true }).fill("wrong");
-  await button("Begin").click();
+  await button("Start").click();
   await expectVisible(text("The provider refuses this key."));
   await page.getByLabel("API key", { exact: true }).fill(models.keys.glm);
-  await button("Begin").click();
+  await button("Start").click();
 
   models.answer = build;
   await say("Build a workflow that greets people");
@@ -237,14 +237,14 @@ test("each conversation has a draft of its own, which outlives the page", async 
   const conversation = page.getByRole("navigation", { name: "Conversations" }).getByRole("link").nth(1);
   await field.fill("For this one");
   await page.getByRole("link", { name: "New conversation" }).click();
-  await expectVisible(page.getByText("What shall"));
+  await expectVisible(page.getByText("What should"));
   assert.equal(await field.inputValue(), "");
   await field.fill("For a new one");
   await page.reload();
   assert.equal(await field.inputValue(), "For a new one");
   await field.fill("");
   await conversation.click();
-  await expectGone(page.getByText("What shall"));
+  await expectGone(page.getByText("What should"));
   assert.equal(await field.inputValue(), "For this one");
   await field.fill("");
 });
@@ -298,7 +298,7 @@ test("nobody takes away what was said in another window without having seen it",
   await second.getByRole("button", { name: "Edit", exact: true }).click();
   await second.getByLabel("Write a message").fill("Milk");
   await second.keyboard.press("Enter");
-  await expectVisible(second.getByText("has gone on in another window"));
+  await expectVisible(second.getByText("continued in another window"));
   await expectVisible(second.getByText("Coffee, certainly."));
   await second.keyboard.press("Enter");
   await expectVisible(second.getByText("Milk, certainly."));
@@ -314,7 +314,7 @@ test("a lost connection costs neither the answer nor what was written", async ()
   await page.reload();
   await expectVisible(button("Stop"));
   await page.context().setOffline(true);
-  await expectVisible(text("can't be reached"));
+  await expectVisible(text("can’t be reached"));
   finish({ text: "Here I am." });
   await page.context().setOffline(false);
   await expectVisible(text("Here I am."));
@@ -322,7 +322,7 @@ test("a lost connection costs neither the answer nor what was written", async ()
   const field = page.getByLabel("Write a message");
   await page.context().setOffline(true);
   await say("My long letter");
-  await expectVisible(text("can't be reached"));
+  await expectVisible(text("can’t be reached"));
   await page.context().setOffline(false);
   await expectVisible(button("Send"));
   assert.equal(await field.inputValue(), "My long letter");

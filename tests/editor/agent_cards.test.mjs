@@ -30,7 +30,7 @@ test("an agent's picture is chosen, shown in the list, and removed", async () =>
   const picture = page.getByRole("group", { name: "Picture" });
   const file = picture.locator("input[type=file]");
   await file.setInputFiles({ name: "notes.png", mimeType: "image/png", buffer: Buffer.from("no picture") });
-  await expectVisible(page.getByText("This file is no picture"));
+  await expectVisible(page.getByText("can’t read this file as a picture"));
   const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"><circle r="9"/></svg>');
   await file.setInputFiles({ name: "dot.svg", mimeType: "image/svg+xml", buffer: drawing });
   await expectVisible(picture.locator("img"));
@@ -103,7 +103,7 @@ test("a person sees in which folders and with which programs an agent works", as
   await page.goto(`/#/agent/card?uid=${await create("Worker")}`);
   await page.getByText("Folders and programs on the server").click();
   const value = (name) => page.locator("dt", { hasText: new RegExp(`^${name}$`) }).locator("+ dd");
-  assert.equal(await value("Project's files").textContent(), fileStoragePath);
+  assert.equal(await value("Project’s files").textContent(), fileStoragePath);
   assert.equal(await value("Code snippets").textContent(), codeSnippetPath);
   const node = runtimes.find(({ language }) => language === "javascript");
   assert.equal(await value("JavaScript").textContent(), `${node.version}, ${node.path}`);

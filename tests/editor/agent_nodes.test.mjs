@@ -105,7 +105,10 @@ test("behind a public bot, an answer that people read twice is marked, and an ag
   const { id } = await owner.post("/v1/workflow/create", { name: "Talk", desc: "", engine: "standard", apps });
   const page = await browser.administrator();
   await page.goto(`/#/workflow/${id}`);
-  for (const [name, warning] of Object.entries({ repeat: "people read this twice", work: "can have commands run" })) {
+  for (const [name, warning] of Object.entries({
+    repeat: "people would read this twice",
+    work: "can make this server run commands",
+  })) {
     await page.locator(".node-card", { hasText: name }).click();
     await expectVisible(panel(page).getByText(warning));
     await page.keyboard.press("Escape");
@@ -135,7 +138,7 @@ test("an agent that a colleague's workflow can't use is marked before it goes li
   await page.goto(`/#/workflow/${id}`);
   await page.locator(".node-card", { hasText: "task" }).click();
   const agent = setting(page, "agent_uid");
-  await expectVisible(agent.getByText("can't use this agent"));
+  await expectVisible(agent.getByText("can’t use this agent"));
   await choose(page, agent.getByRole("combobox"), "Theirs");
-  await expectGone(agent.getByText("can't use this agent"));
+  await expectGone(agent.getByText("can’t use this agent"));
 });

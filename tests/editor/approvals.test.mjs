@@ -55,7 +55,7 @@ test("a run says whom it waits for, and goes on with the answer", async () => {
   await expectVisible(phone.getByText(/Nothing waits for your decision/));
 
   await page.getByRole("button", { name: /^Ask for approval .*Done/ }).click();
-  await expectVisible(page.getByText("It took the way “If rejected”."));
+  await expectVisible(page.getByText("It took the branch “If rejected”."));
   await expectVisible(page.getByText("Not this year"));
 });
 
@@ -97,11 +97,11 @@ test("several questions get one answer, also when somebody else was faster with 
   await phone.goto("/#/approval_list");
   for (const title of ["Chairs", "Lamps"])
     await phone
-      .getByText(`Choose “${title}”`)
-      .or(phone.getByLabel(`Choose “${title}”`))
+      .getByText(`Select “${title}”`)
+      .or(phone.getByLabel(`Select “${title}”`))
       .first()
       .check({ force: true });
-  await phone.getByRole("button", { name: "Decide the chosen (2)" }).click();
+  await phone.getByRole("button", { name: "Decide the selected ones (2)" }).click();
   const { list } = await admin.post("/v1/approval/list", { status: "todo", keyword: "Lamps" });
   await admin.post("/v1/approval/submit", { ids: [list[0].id], status: -1 });
   await phone.getByRole("dialog", { name: "2 questions" }).getByRole("button", { name: "Buy" }).click();

@@ -33,7 +33,7 @@ test("from an empty list to a command that people use", async () => {
   await dialog.getByLabel("Access token").fill("4711:wrong");
   await expectVisible(dialog.getByText("@BotFather"));
   await dialog.getByRole("button", { name: "Create" }).click();
-  await expectVisible(dialog.getByText("Telegram doesn't know this access token."));
+  await expectVisible(dialog.getByText("Telegram doesn’t know this access token."));
   await dialog.getByLabel("Access token").fill(token);
   await dialog.getByLabel("Answer to /help and /start").fill("Write /order");
   await dialog.getByRole("button", { name: "Create" }).click();
@@ -47,7 +47,7 @@ test("from an empty list to a command that people use", async () => {
   await press(parameters, "Add a parameter");
   await expectVisible(parameters.getByText("Parameter 1 needs a name."));
   await parameters.getByLabel("Name").fill("-n");
-  await expectVisible(parameters.getByText("“-n” can’t be a name."));
+  await expectVisible(parameters.getByText("“-n” can’t be used as a name."));
   await parameters.getByLabel("Name").fill("n");
   await choose(page, parameters.getByLabel("Kind"), "Whole number");
   await parameters.getByLabel("If it is left out").fill("one");

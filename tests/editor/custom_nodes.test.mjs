@@ -52,7 +52,7 @@ test("somebody writes a node, tries it, and finds it in the palette", async () =
   await field("Choices").pressSequentially("warm\ncool\n");
   await choose(page, page.getByRole("combobox", { name: "Tone" }), "cool");
   await button("Save").click();
-  await expectVisible(page.getByText("Saved. You find it in the palette"));
+  await expectVisible(page.getByText("Saved. You’ll find it in the palette"));
 
   await page.getByRole("link", { name: "Use it in a new workflow" }).click();
   await card(page, "Greeting").click();
@@ -73,7 +73,7 @@ test("the editor says which node has no kind any more", async () => {
   await page.getByRole("switch", { checked: false }).waitFor({ state: "attached" });
   await page.goto(`/#/workflow/${id}`);
   await card(page, "Step 2").click();
-  await expectVisible(page.getByText(/doesn't know nodes of the kind “custom-/).first());
+  await expectVisible(page.getByText(/doesn’t know nodes of the kind “custom-/).first());
   await page.goto("/#/custom_app_list");
   await rowAction(page, "Greeting", "Delete");
   await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();

@@ -38,7 +38,7 @@ test("a new table takes its columns from a file, and a broken one changes nothin
   await button("New table").first().click();
   await dialog().getByLabel("Name", { exact: true }).fill("Customers <b>");
   await dialog().getByLabel("Column name").fill("email");
-  await dialog().getByText("No value twice").click();
+  await dialog().getByText("No duplicates").click();
   await dialog().getByRole("button", { name: "Create" }).click();
   await expectVisible(page.getByRole("heading", { name: "Customers <b>" }));
   await expectVisible(page.getByText("This table is still empty."));
@@ -57,7 +57,7 @@ test("a new table takes its columns from a file, and a broken one changes nothin
   await expectVisible(dialog().getByText("In line 2 the number of values (3) differs"));
   await page.keyboard.press("Escape");
   await importFile("people.csv", "email\nada\nada\n", true);
-  await expectVisible(dialog().getByText("Each value may stand in “email” only once"));
+  await expectVisible(dialog().getByText("Each value may appear in “email” only once"));
   await page.keyboard.press("Escape");
   await expectGone(dialog());
   await page.reload();
@@ -80,14 +80,14 @@ test("cells are edited by keyboard, and a value that doesn't fit is explained an
   await page.keyboard.press("ArrowRight");
   await page.keyboard.type("many");
   await page.keyboard.press("Enter");
-  await expectVisible(page.getByText("“many” is no number."));
+  await expectVisible(page.getByText("“many” isn’t a number."));
   await page.keyboard.press("Escape");
   await expectCells(1, ["7", "3", "12.5"]);
 
   await page.keyboard.press("ArrowLeft");
   await page.keyboard.type("ada@example.com");
   await page.keyboard.press("Tab");
-  await expectVisible(page.getByText("Each value may stand in “email” only once"));
+  await expectVisible(page.getByText("Each value may appear in “email” only once"));
   await page.keyboard.press("Enter");
   await page.keyboard.press("End");
   await page.keyboard.type("!");
@@ -112,18 +112,18 @@ test("rows are added, filtered, chosen and deleted, columns added and removed", 
   await expectCells(1, ["7", "12.5"]);
   await page.reload();
   await expectCells(1, ["7", "12.5"]);
-  await page.getByLabel("Choose all rows of this page").check();
+  await page.getByLabel("Select all rows on this page").check();
   await button("Delete").click();
-  await expectVisible(dialog().getByText("Delete the chosen rows (2)?"));
+  await expectVisible(dialog().getByText("Delete the selected rows (2)?"));
   await dialog().getByRole("button", { name: "Delete" }).click();
-  await expectVisible(page.getByText("Nothing fits these filters."));
+  await expectVisible(page.getByText("Nothing matches these filters."));
   await button("Show all").click();
   await expectCells(0, ["linus@example.com", "ada@example.com!"]);
 
   await button("Column").click();
   await dialog().getByLabel("Column name").fill("Orders");
   await dialog().getByRole("button", { name: "Create" }).click();
-  await expectVisible(dialog().getByText("There is a column “Orders” already."));
+  await expectVisible(dialog().getByText("There is already a column “Orders”."));
   await dialog().getByLabel("Column name").fill("city");
   await dialog().getByRole("button", { name: "Create" }).click();
   await expectVisible(page.getByRole("columnheader", { name: "city" }));

@@ -9,13 +9,26 @@ const { build } = createRequire(new URL("../../web/package.json", import.meta.ur
 const pathTo = (file) => fileURLToPath(new URL(`../../${file}`, import.meta.url));
 const cases = JSON.parse(readFileSync(pathTo("src/engine/parameters/escaping_cases.json"), "utf8"));
 
-test("a value enters the preview as it enters the text", async () => {
-  const entry = pathTo("web/src/workflow/escaping.ts");
+async function load(name) {
+  const entry = pathTo(`web/src/workflow/${name}.ts`);
   const { outputFiles } = await build({ entryPoints: [entry], bundle: true, format: "esm", write: false });
-  const { fillText } = await import(`data:text/javascript,${encodeURIComponent(outputFiles[0].text)}`);
+  return import(`data:text/javascript,${encodeURIComponent(outputFiles[0].text)}`);
+}
+
+test("a value enters the preview as it enters the text", async () => {
+  const { fillText } = await load("escaping");
   for (const kind of ["json", "none", "url"])
     for (const [text, value, result] of cases[kind]) {
       const filled = fillText(text, Array(3).fill(value), kind === "json" ? "" : kind);
       assert.equal(filled.leadsUp ? null : filled.text, result, `${text} with ${value}`);
     }
+});
+
+test("blanks around an expression don't count", async () => {
+  const { evaluate, expressionsIn, sourceOf } = await load("expression");
+  const [number, price, ...others] = expressionsIn("{{ a }} {{a.output.0.Price }} {{\n}} {{ node_id() }} {{a/b}}");
+  assert.deepEqual(others, ["", "node_id()"]);
+  assert.equal(sourceOf(number), "a");
+  assert.equal(evaluate(price, new Map([["a", [{ "Price ": 7 }]]])), 7);
+  assert.deepEqual(expressionsIn(`{{${" a".repeat(50_000)}`), []);
 });

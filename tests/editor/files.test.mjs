@@ -64,7 +64,7 @@ test("a person makes a folder, writes a text there, uploads, replaces, downloads
   rmSync(join(space, "reports/a.csv"));
   page.once("download", () => assert.fail("there is nothing to download"));
   await rowAction(page, "a.csv", "Download");
-  await expectVisible(page.getByText("This file can't be read."));
+  await expectVisible(page.getByText("This file can’t be read."));
   page.removeAllListeners("download");
   writeFileSync(join(space, "reports/a.csv"), "5,6");
 
@@ -100,7 +100,7 @@ test("pictures are shown, other files are handed on, and the server's folders ex
   await expectVisible(page.getByText("neither a text nor a picture"));
   await page.keyboard.press("Escape");
 
-  await expectVisible(row("knowledge").getByText("Kept by the server."));
+  await expectVisible(row("knowledge").getByText("Managed by the server."));
   await page.getByRole("button", { name: "Actions for knowledge" }).click();
   await expectVisible(page.getByRole("menuitem"));
   assert.equal(await page.getByRole("menuitem", { name: "Delete" }).count(), 0);

@@ -95,11 +95,11 @@ test("a node that is filled in by its form alone runs, and gives what its form p
   }
   // The kind, how it is filled in, what its result shows, and the way out.
   const kinds = [
-    ["If", compare, "It took the way “If so”", "If so"],
+    ["If", compare, "It took the branch “If so”", "If so"],
     [
       "Condition in Lua",
       () => name(setting(page, "expr")).then(() => page.keyboard.type(' == "Bob"')),
-      "the way “Otherwise”",
+      "the branch “Otherwise”",
       "Otherwise",
     ],
     ["Break condition", compare, "true"],
@@ -113,7 +113,7 @@ test("a node that is filled in by its form alone runs, and gives what its form p
     ["Do nothing"],
     ["Wait", () => field(page, "Seconds").fill("0")],
     ["Loop count", () => field(page, "Passes").fill("37"), "37"],
-    ["Skip duplicates", () => insertValue(page, setting(page, "data"), "Id of the run"), "false"],
+    ["Skip duplicates", () => insertValue(page, setting(page, "data"), "ID of the run"), "false"],
     [
       "Read a web page",
       async () => {
@@ -167,7 +167,7 @@ test("a node that is filled in by its form alone runs, and gives what its form p
   await runTest(page);
   for (const [kind, , shows] of kinds.filter(([, , shows]) => shows)) {
     await openStep(page, kind);
-    const result = shows.includes("the way") ? panel(page) : output(page);
+    const result = shows.includes("the branch") ? panel(page) : output(page);
     await expectVisible(page.getByRole("complementary", { name: kind }));
     assert.match((await result.innerText()).replace(/\s+/g, " "), new RegExp(shows), kind);
     await press(panel(page), "Test Done");
@@ -190,7 +190,7 @@ test("a service gets the rows of the tables, and the body that the preview showe
   await insertValue(page, setting(page, "body"), /^name Ada/);
   await page.keyboard.type(', "tags": ');
   await insertValue(page, setting(page, "body"), "Number of elements");
-  await expectVisible(setting(page, "body").getByText("This is no valid JSON"));
+  await expectVisible(setting(page, "body").getByText("This isn’t valid JSON"));
   await page.keyboard.type("}");
   const body = '{"who": "Ada \\"the first\\"", "tags": 2}';
   await expectVisible(setting(page, "body").getByText(`Now: ${body}`));
@@ -232,7 +232,7 @@ test("a service gets the rows of the tables, and the body that the preview showe
   await press(panel(page), "Delete");
   await page.locator(".node-card").click();
   await page.getByRole("tab", { name: "Settings" }).click();
-  await expectVisible(setting(page, "body").getByText("a node that isn't in this workflow"));
+  await expectVisible(setting(page, "body").getByText("a node that isn’t in this workflow"));
 });
 
 test("a failure is told in the user's language, and leads to the setting that is to blame", async (context) => {
@@ -425,7 +425,7 @@ test("a schedule is chosen in words, and what all nodes have reaches the server"
   const page = await begin(context, /^Schedule/);
   await choice(page, "Schedule", "Other times (cron)");
   await field(page, "Cron expression").fill("0 25 * * *");
-  await expectVisible(setting(page, "expr").getByText("“25” doesn't fit"));
+  await expectVisible(setting(page, "expr").getByText("“25” doesn’t fit"));
   await choice(page, "Schedule", "Every week");
   await choice(page, "Day", "Sunday");
   await panel(page).getByLabel("Time", { exact: true }).fill("18:05");
@@ -449,7 +449,7 @@ test("a schedule is chosen in words, and what all nodes have reaches the server"
   assert.equal(await panel(page).getByRole("button", { name: "Earlier pass" }).count(), 0);
 
   await page.getByRole("switch", { name: "Workflow is on" }).press("Space");
-  await expectVisible(page.getByText(/It starts next on .* 6:05:\d\d PM, by the server's clock/));
+  await expectVisible(page.getByText(/It starts next on .* 6:05:\d\d PM, by the server’s clock/));
 });
 
 test("a tool for agents is tested under the name and with the arguments that it has now", async (context) => {

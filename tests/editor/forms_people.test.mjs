@@ -91,7 +91,7 @@ test("a first form becomes a workflow, and what a colleague answers reaches it i
   await page.keyboard.press("Control+S");
   await saved(page);
 
-  await page.getByRole("link", { name: "Build a workflow that begins with it" }).click();
+  await page.getByRole("link", { name: "Build a workflow that starts with it" }).click();
   await page.locator(".node-card").click();
   await addNext(page, "Output");
   await insertValue(page, setting(page, "workflow_output"), /^Your name/);
@@ -199,7 +199,7 @@ test("unsaved changes come back, and a colleague's are not replaced without a qu
   const uid = await store("Survey", [field("a", "First", "el-input")]);
   const page = await visit(context, `/#/editor?uid=${uid}`);
   await page.getByLabel("Title of the form").fill("My survey");
-  await page.getByRole("button", { name: "To the forms" }).click();
+  await page.getByRole("button", { name: "Go to forms" }).click();
   await press(page.getByRole("dialog"), "Keep editing");
   await page.goto("about:blank");
   await admin.post("/v1/form/update", { uid, name: "Their survey", jsonStr: '{"fields": []}' });
@@ -242,7 +242,7 @@ test("a task is found, answered and kept; it says when it is no longer needed, a
   await watcher.getByRole("link", { name: "Answer now" }).click();
   await expectVisible(watcher.getByRole("link", { name: "Everybody 1" }));
 
-  await page.getByRole("link", { name: "To your tasks" }).click();
+  await page.getByRole("link", { name: "Go to your tasks" }).click();
   await page.getByRole("link", { name: "Anybody 1" }).click();
   await page.getByLabel("What do you think?").fill("Late");
   const { list } = await admin.post("/v1/form/list_inst", { status: "todo", keyword: "Anybody" });
@@ -254,7 +254,7 @@ test("a task is found, answered and kept; it says when it is no longer needed, a
   await press(page, "Send");
   await expectVisible(page.getByRole("heading", { name: "Already answered" }));
 
-  await page.getByRole("link", { name: "To your tasks" }).click();
+  await page.getByRole("link", { name: "Go to your tasks" }).click();
   const open = await page.getByRole("link", { name: "Nobody 1" }).getAttribute("href");
   await admin.post("/v1/execution/stop", { uid: await latestRun(none) });
   await until(async () => (await bob.post("/v1/form/list_inst", { status: "todo" })).total === 0);
@@ -277,8 +277,8 @@ test("a faulty document keeps nobody from answering, or says that it can't be sh
   await expectVisible(page.getByRole("heading", { name: "Form" }));
   for (const [jsonStr, found] of [
     [JSON.stringify({ fields: usable }), "Your answers have been sent"],
-    ['{"fields": [null]}', "This form can't be shown"],
-    ["{", "This form can't be shown"],
+    ['{"fields": [null]}', "This form can’t be shown"],
+    ["{", "This form can’t be shown"],
   ]) {
     const { uid } = await admin.post("/v1/form/add", { name: "Faulty", jsonStr });
     const id = await publish("Read", [["form-trigger", { form: uid, members: [] }]]);
@@ -287,6 +287,15 @@ test("a faulty document keeps nobody from answering, or says that it can't be sh
     if (found.startsWith("Your")) await press(page, "Send");
     await expectVisible(page.getByText(found));
   }
+});
+
+test("a form of a project that somebody can't see says so", async (context) => {
+  const { Project } = admin.headers;
+  admin.headers.Project = "0";
+  const { uid } = await admin.post("/v1/form/add", { name: "Diary", jsonStr: '{"fields":[]}' });
+  admin.headers.Project = Project;
+  const page = await visit(context, `/#/form?uid=${uid}`, { as: bob });
+  await expectVisible(page.getByText("This form no longer exists, or it isn’t meant for you."));
 });
 
 test("answers survive the end of the session", async (context) => {

@@ -26,7 +26,7 @@ test("Go code is tried out in its form, and saved whether it compiles or not", a
   await press(panel(page), "Try it");
   await expectVisible(panel(page).getByRole("alert").getByText("script.go:9: undefined: nothing"));
   await page.keyboard.press("Control+S");
-  const notice = page.getByText("The workflow is saved, but the Go code of “Go” can't be compiled");
+  const notice = page.getByText("The workflow is saved, but the Go code of “Go” can’t be compiled");
   await expectVisible(notice);
   await isSaved(page);
 

@@ -48,13 +48,13 @@ test("saving a workflow that is on asks about its faults, and one that is off do
   await workflows.post("enabled", { id });
   await card(page, "Tax").press("Delete");
   await page.keyboard.press("Control+S");
-  await expectVisible(question().getByRole("button", { name: /^Answer .*a node that isn't in this workflow/ }));
+  await expectVisible(question().getByRole("button", { name: /^Answer .*a node that isn’t in this workflow/ }));
   await press(question(), "Keep editing");
   await expectGone(question());
   assert.equal((await workflows.stored(id)).apps.length, 3);
 
   await press(page, "Save");
-  await press(question(), "Save all the same");
+  await press(question(), "Save anyway");
   await isSaved(page);
   const stored = await workflows.stored(id);
   assert.deepEqual([stored.apps.length, stored.enabled], [2, true]);
@@ -100,9 +100,9 @@ test("a credential, a variable or a child that went away while the editor was op
   await workflows.post("enabled", { id: off });
   await turn();
   const faults = {
-    Fetch: /The variable “SHOP” doesn't exist/,
-    Query: /“Credential”: What was chosen here doesn't exist/,
-    First: /“Workflow”: What was chosen here doesn't exist/,
+    Fetch: /The variable “SHOP” doesn’t exist/,
+    Query: /“Credential”: What was chosen here doesn’t exist/,
+    First: /“Workflow”: What was chosen here doesn’t exist/,
     Second: /That workflow is off/,
   };
   for (const [name, words] of Object.entries(faults))
@@ -248,9 +248,9 @@ test("going back to a faulty version of a live workflow asks, and so does its sw
   await openMenu(page, "Versions");
   await panel(page).getByText("Version 1", { exact: true }).click();
   await press(panel(page), "Go back to this version");
-  const fault = /^Answer: .*a node that isn't in this workflow/;
+  const fault = /^Answer: .*a node that isn’t in this workflow/;
   await expectVisible(page.getByRole("dialog").getByText(fault));
-  await press(page, "Go back all the same");
+  await press(page, "Go back anyway");
   await expectVisible(page.getByText("You are back at version 1."));
 
   await workflows.post("enabled", { id });
@@ -266,7 +266,7 @@ test("going back to a faulty version of a live workflow asks, and so does its sw
   await expectGone(question());
   assert.equal((await workflows.stored(id)).enabled, false);
   await turn();
-  await press(question(), "Switch on all the same");
+  await press(question(), "Switch on anyway");
   await expectVisible(
     page
       .getByRole("row", { name: /Mended/ })
@@ -299,7 +299,7 @@ test("a snippet that was deleted before its node was saved is marked", async () 
 
   await api.post("/v1/snippet/delete", { ids: [id] });
   await page.locator("header .el-switch").click();
-  await expectVisible(question().getByRole("button", { name: /^Tax “Snippet”: What was chosen here doesn't exist/ }));
+  await expectVisible(question().getByRole("button", { name: /^Tax “Snippet”: What was chosen here doesn’t exist/ }));
 });
 
 test("a setting in whose place another is filled isn't missing", async () => {
@@ -316,9 +316,9 @@ test("the editor and the list say why the start of a workflow fails", async () =
   const id = await workflows.open(page, [step("Watch", [0, 0], [], "daemon", parameters)]);
   await workflows.post("enabled", { id });
   await page.reload();
-  await expectVisible(page.getByRole("status").getByText(/its start fails.* no disk/s));
+  await expectVisible(page.getByRole("status").getByText(/fails to start.* no disk/s));
   await page.goto("/#/workflow_list");
-  await expectVisible(page.getByText("Fails, tried again"));
+  await expectVisible(page.getByText("Fails to start, trying again"));
   await workflows.post("delete", { ids: [id] });
 });
 
@@ -343,7 +343,7 @@ test("of two starts, the one that doesn't count is marked and has no address, an
   ];
   await workflows.open(page, apps);
   const address = panel(page).getByText("It answers once the workflow is saved and on.");
-  const caution = panel(page).getByText("This start doesn't count: runs begin with “Receive”. Remove one of the two.");
+  const caution = panel(page).getByText("This start doesn’t count: runs begin with “Receive”. Remove one of the two.");
   await card(page, "Receive").click();
   await expectVisible(address);
   await expectGone(caution);
@@ -395,7 +395,7 @@ test("why a start can't be saved or go live is told in the reader's language", a
 test("where a run takes another way than the drawing suggests, the node says so", async () => {
   const branches = (name, place, ...next) => step(name, place, next, "parallel");
   const caught = { errorHandler: { operation: "catch" } };
-  const again = "and it doesn't run again.";
+  const again = "and it doesn’t run again.";
   const cases = [
     [
       [start("Split"), branches("Split", [1, 0], "Left", "Right"), step("Left", [2, 0], ["Meet"])],

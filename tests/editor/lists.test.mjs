@@ -51,7 +51,7 @@ test("a copy and an imported file keep the variables, get an address of their ow
 
   const file = (content) => ({ name: "some.json", mimeType: "application/json", buffer: Buffer.from(content) });
   await page.locator("input[type=file]").setInputFiles([file("[1, 2]"), file(text.replace("Prices", "Tariffs"))]);
-  await expectVisible(page.getByText("This file holds no workflow."));
+  await expectVisible(page.getByText("This file doesn’t contain a workflow."));
   await expectVisible(row("Tariffs"));
   const { variables, apps } = await stored("Tariffs");
   assert.deepEqual([variables, apps[0].parameters.function], [["rate"], "price_3"]);
@@ -78,7 +78,7 @@ test("an imported workflow takes nothing that only has the same number here", as
     await expectVisible(row(name));
     assert.equal((await stored(name)).apps[1].parameters.cred, expected);
   }
-  await expectVisible(page.getByText("Unknown refers to things that this project doesn't have: Stock"));
+  await expectVisible(page.getByText("Unknown refers to things that this project doesn’t have: Stock"));
 });
 
 test("an example becomes a workflow that is switched on in the list and answers at the copied address", async () => {
@@ -92,6 +92,24 @@ test("an example becomes a workflow that is switched on in the list and answers 
   const address = await copied(() => button("Copy address").click());
   const answer = await fetch(address, { method: "POST", body: '{"name": "Ida"}' });
   assert.match(await answer.text(), /Hello, Ida!/);
+});
+
+test("examples and the first agent speak the reader's language", async () => {
+  const german = await browser.administrator({ locale: "de-DE" });
+  await german.goto("/#/workflow_list/examples");
+  await german.getByRole("button", { name: "Übernehmen: Genehmigung einholen" }).click();
+  await german.waitForURL(/#\/workflow\/\d+/);
+  const [start, question, yes] = (await stored("Genehmigung einholen")).apps;
+  assert.deepEqual(
+    [start.name, question.name, question.parameters.title, yes.parameters.workflow_output],
+    ["Start von Hand", "Dürfen wir bestellen?", "Neuer Laptop", "bestellt"],
+  );
+
+  await page.goto("/#/agent/cards");
+  await expectVisible(page.getByRole("link", { name: "Default Agent" }));
+  await german.goto("/#/agent/cards");
+  await expectVisible(german.getByRole("link", { name: "Standard-Agent" }));
+  await german.close();
 });
 
 test("the settings copied for an agent lead to its tools", async () => {
@@ -176,7 +194,7 @@ test("runs are found by word, state and day, and the way back shows the same one
   await expectVisible(row("Oven"));
   await field("Day").fill("2020-02-02");
   await page.keyboard.press("Enter");
-  await expectVisible(page.getByText("Nothing fits these filters."));
+  await expectVisible(page.getByText("Nothing matches these filters."));
 
   await page.goto("/#/run_overview");
   await expectVisible(page.getByRole("img", { name: /: 3 done, 1 failed$|: 4 done, 1 failed$/ }));
@@ -232,13 +250,13 @@ test("a test is told from a real run, and a run's page says when it ran and why 
   const [began, took] = await page.getByRole("definition").allInnerTexts();
   assert.ok(Math.abs(Date.parse(began.replace(/\s/g, " ")) - Date.now()) < 600_000, began);
   assert.match(took, /^[\d.]+ m?s$/);
-  assert.equal(await copied(() => button("Copy the id").click()), uid);
+  assert.equal(await copied(() => button("Copy the ID").click()), uid);
 });
 
 test("a run is stopped and started again; the list follows by itself without moving its rows", async () => {
   const waiting = await save("Patience", chain(byHand, ["callback"]));
   await page.goto(`/#/execution_list?workflow=${waiting.id}`);
-  await expectVisible(page.getByText("Nothing fits these filters."));
+  await expectVisible(page.getByText("Nothing matches these filters."));
   const first = await run(waiting, "doing");
   await expectVisible(row(/Patience.*Running/));
 
@@ -310,7 +328,7 @@ test("a list says when the server is away, and another project begins without th
   await page.route("**/v1/workflow/list", (route) => route.abort());
   await page.goto("/#/workflow_list?start=crontab");
   await page.reload();
-  await expectVisible(page.getByRole("alert").filter({ hasText: "can't be reached" }));
+  await expectVisible(page.getByRole("alert").filter({ hasText: "can’t be reached" }));
   await page.unroute("**/v1/workflow/list");
   await button("Try again").click();
   await expectVisible(row("Clock"));

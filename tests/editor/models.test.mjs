@@ -60,7 +60,7 @@ test("a key is entered, tried and replaced, and models are chosen", async () => 
     parameters,
   });
   await page.reload();
-  await page.getByRole("region", { name: "GLM" }).getByText("The project's provider").click();
+  await page.getByRole("region", { name: "GLM" }).getByText("The project’s provider").click();
   await page.getByRole("button", { name: "Save" }).click();
   await expectVisible(page.locator(".el-message--success"));
   const after = (await owner.post("/v1/credential/list")).list;
@@ -79,7 +79,7 @@ test("a newcomer finds the node that asks a model, and reads later what was said
     .click();
   // The project's key for Kimi does for its node, too.
   await addNext(page, "Ask Kimi");
-  await expectVisible(setting(page, "cred").getByText("Default of the project (Ours)"));
+  await expectVisible(setting(page, "cred").getByText("Project default (Ours)"));
   await press(page, "Undo");
   await page.locator(".node-card").first().click();
   await press(panel(page), "Next: new node");

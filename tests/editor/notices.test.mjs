@@ -81,12 +81,12 @@ test("alerts are tried out before they are saved, and keep their secrets", async
   await expectVisible(page.getByText("The test was delivered."));
 
   await flip("Telegram");
-  await page.getByLabel("Token of the bot").fill(peer.options.telegram_bot_token);
-  await page.getByLabel("Id of the chat").fill(peer.options.telegram_chat_id);
+  await page.getByLabel("Bot token").fill(peer.options.telegram_bot_token);
+  await page.getByLabel("Chat ID").fill(peer.options.telegram_chat_id);
   await button("Save").click();
   await expectVisible(page.getByText("Saved."));
   await page.reload();
-  const token = page.getByLabel("Token of the bot");
+  const token = page.getByLabel("Bot token");
   await expectVisible(token);
   assert.equal(await token.inputValue(), "471****oken");
   await button("Send a test").click();

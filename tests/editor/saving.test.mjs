@@ -29,7 +29,7 @@ async function saveUnanswered(path) {
   });
   await button("Save").click();
   await expectVisible(page.getByText("Not saved yet"));
-  await expectVisible(page.getByText("The server can't be reached"));
+  await expectVisible(page.getByText("The server can’t be reached"));
   await page.unrouteAll({ behavior: "wait" });
 }
 
@@ -187,7 +187,7 @@ test("a cron expression that the server refuses is explained in the editor's wor
   for (const expr of ["every day", "61 * * * *", "30-10 * * * *"]) {
     await page.getByLabel("Cron expression").fill(expr);
     await button("Save").click();
-    const refusal = page.getByRole("alert").filter({ hasText: "The cron expression can't be read." });
+    const refusal = page.getByRole("alert").filter({ hasText: "The cron expression can’t be read." });
     await refusal.locator(".el-message__closeBtn").click();
     await expectGone(refusal);
   }

@@ -19,7 +19,7 @@ test("a task is planned, run, changed, paused and read", async () => {
   await page.goto("/#/agent_scheduled_tasks");
   await page.getByRole("button", { name: "New task" }).first().click();
   await page.getByLabel("Name").fill("Morning report");
-  await page.getByLabel("What shall the agent do?").fill("Count yesterday's orders.");
+  await page.getByLabel("What should the agent do?").fill("Count yesterday's orders.");
   await page.getByRole("link", { name: "Traces" }).click();
   await page.getByRole("button", { name: "Keep editing" }).click();
   await choose(page, page.getByLabel("When"), "Every week");

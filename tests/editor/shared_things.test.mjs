@@ -48,7 +48,7 @@ test("a node that needs a credential gets a new one without leaving the canvas",
   await expectVisible(page.getByRole("status").getByText("Saved", { exact: true }));
 
   await page.goto("/#/credential_list");
-  await rowAction(page, "Shop", "Make it the default");
+  await rowAction(page, "Shop", "Make default");
   await expectVisible(page.getByRole("row", { name: /Shop Default Database/ }));
   await rowAction(page, "Shop", "Edit");
   assert.equal(await dialog().getByLabel("Server").inputValue(), "db.example.com");

@@ -51,7 +51,7 @@ test("somebody writes a skill, connects a server, and gives both to an agent", a
   await page.getByLabel("Name").fill("Everything");
   await page.getByLabel("Command").fill(`node '${everything}`);
   await inDialog("Add").click();
-  await expectVisible(page.getByText("A quotation mark isn't closed."));
+  await expectVisible(page.getByText("A quotation mark isn’t closed."));
   await page.getByLabel("Command").fill(`node '${everything}'`);
   await page.getByLabel("Environment variables").fill("GREETING=Hello there");
   await inDialog("Add").click();
@@ -83,7 +83,7 @@ test("an upload asks before it replaces a skill, and says what is wrong", async 
   await upload("notes.md", "No front matter");
   await expectVisible(page.getByText("The text must begin with a line of three dashes"));
   await upload("notes.zip", "No archive");
-  await expectVisible(page.getByText("This is no ZIP archive."));
+  await expectVisible(page.getByText("This isn’t a ZIP archive."));
   const text = "---\nname: Notes\ndescription: For notes.\n---\n";
   await upload("notes.md", `${text}First`);
   await expectVisible(row(/Notes/));

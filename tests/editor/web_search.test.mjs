@@ -25,7 +25,7 @@ test("each provider's options are changed, and those of the others stay", async 
   const usual = await stored();
   await page.goto("/#/project_list/search");
   await page.getByText("More settings").click();
-  await page.getByText("Skip engines that can't be reached").click();
+  await page.getByText("Skip engines that can’t be reached").click();
   await page.getByLabel("Longest wait for one engine").fill("45");
   await save();
 
@@ -43,7 +43,7 @@ test("each provider's options are changed, and those of the others stay", async 
   await page.getByLabel("Longest wait").fill("40");
   await page.getByLabel("Published").fill("last week");
   await page.getByRole("button", { name: "Save", exact: true }).click();
-  await expectVisible(page.getByText("“Published” can't be read"));
+  await expectVisible(page.getByText("“Published” can’t be read"));
   await page.getByLabel("Published").fill("d7");
   await save();
   // What is wrong there and hidden keeps nobody from saving another provider.

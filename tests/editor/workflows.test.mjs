@@ -81,7 +81,7 @@ test("a save without connection loses nothing", async () => {
   await rename(admin, "Far away, saved late");
   await admin.context().setOffline(true);
   await save(admin);
-  await expectVisible(admin.getByText("The server can't be reached"));
+  await expectVisible(admin.getByText("The server can’t be reached"));
   await admin.context().setOffline(false);
   await save(admin);
   await isSaved(admin);

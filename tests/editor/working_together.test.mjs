@@ -69,7 +69,7 @@ async function designForm() {
 
 // Resolves to the address of the form.
 async function drawWorkflow() {
-  await ida.getByRole("link", { name: "Build a workflow that begins with it" }).click();
+  await ida.getByRole("link", { name: "Build a workflow that starts with it" }).click();
   await card(ida, "Form").click();
 
   await addNext(ida, "Add rows");

@@ -106,7 +106,7 @@ test("only its author changes a custom node", async () => {
     ],
     [owner, "create", { ...greet, name: "" }, "A name is required"],
     [owner, "create", { ...greet, code: "" }, "Code is required"],
-    [owner, "update", { id, parameters_schema: "{" }, "The schema of the settings is no valid JSON"],
+    [owner, "update", { id, parameters_schema: "{" }, "The schema of the settings isn’t valid JSON"],
   ];
   for (const [who, route, body, expected] of cases)
     assert.equal(await message(who, route, body), expected, `${route} ${JSON.stringify(body)}`);

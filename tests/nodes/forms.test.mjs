@@ -110,7 +110,7 @@ test("a submission starts the workflow, and a retry keeps who sent it", async ()
     [
       await send(bob, { item: "tea", count: "2" }),
       "requestError.illegalParams",
-      "The answer to “count” doesn't fit its field",
+      "The answer to “count” doesn’t fit its field",
     ],
     [await send(bob, "tea"), "requestError.invalidParams", "Invalid parameters"],
     [await bob.post("/v1/form/submit", { ...place, submitData: {} }), "permissionDenied", "permissionDenied"],

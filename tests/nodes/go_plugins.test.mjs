@@ -58,7 +58,7 @@ test("saving compiles the code, and says what doesn't compile", async () => {
   const { message } = (await save(...broken)).error;
   assert.match(
     message,
-    /^The workflow is saved, but the Go code of “go1” can't be compiled:\n\S*script\.go:4: undefined: first/,
+    /^The workflow is saved, but the Go code of “go1” can’t be compiled:\n\S*script\.go:4: undefined: first/,
   );
   assert.equal((await owner.post("/v1/workflow/get", { id })).apps.length, 4);
 });

@@ -23,7 +23,7 @@ function readFile(name, texts) {
   }
 }
 
-const placeholders = (text) => (text.match(/%s|\{\w+\}/g) ?? []).sort().join(" ");
+const placeholders = (text) => (text.match(/%s|\{\w+\}|\{\{[\w.]+\}\}/g) ?? []).sort().join(" ");
 
 const english = readCatalogue("en");
 for (const name of readdirSync(locales)) {
@@ -54,6 +54,27 @@ for (const name of readdirSync(server, { recursive: true })) {
   if (!/\.(cpp|h)$/.test(name)) continue;
   for (const [, key] of readFileSync(join(server, name), "utf8").matchAll(/\bOnPages\(\s*"([^"]*)"/g))
     if (!english.has(key)) problems.push(`src/${name}: no text for ${key}`);
+}
+
+// Whoever takes an example in English gets what its file says.
+const examples = readFileSync(join(sources, "pages/workflows/examples.ts"), "utf8");
+for (const [, example, file] of examples.matchAll(/^ {2}(\w+): "([^"]+)",$/gm)) {
+  const { apps } = JSON.parse(readFileSync(join(root, `web/public/examples/${file}.json`), "utf8"));
+  const texts = apps.flatMap(({ instId, name, parameters }) => [
+    [instId, name],
+    ...Object.entries(parameters).map(([setting, text]) => [`${instId}_${setting}`, text]),
+  ]);
+  const said = new Map(texts.map(([key, text]) => [`example_${example}.${key}`, text]));
+  for (const [key, text] of english)
+    if (key.startsWith(`example_${example}.`) && said.get(key) !== text)
+      problems.push(`web/public/examples/${file}.json: ${key} says something else`);
+}
+
+// Pages know the server's name for everybody's agent in any language.
+const agentNames = readFileSync(join(sources, "api/agentNames.ts"), "utf8");
+for (const name of readdirSync(locales)) {
+  const given = readCatalogue(name).get("default_agent_name");
+  if (!agentNames.includes(`"${given}"`)) problems.push(`web/src/api/agentNames.ts lacks ${given}`);
 }
 
 const bots = readFileSync(join(sources, "credentials/bots.ts"), "utf8");

@@ -1,3 +1,4 @@
+import { shownName } from "./agentNames";
 import { call, stream, type PageText } from "./call";
 import { uploadDocument } from "./knowledge";
 
@@ -186,18 +187,20 @@ interface ListedAgent extends AgentCard {
   runsCommands: boolean; // itself, or by an agent that it calls
 }
 
-export const listAgents = async (withParts = false) =>
-  (await call<{ list: ListedAgent[] }>(`agent/list${withParts ? "?includeSubAgents=1" : ""}`, { method: "GET" })).list;
+async function listCards<Card extends { name: string }>(query: string) {
+  const { list } = await call<{ list: Card[] }>(`agent/list${query}`, { method: "GET" });
+  return list.map((card) => ({ ...card, name: shownName(card.name) }));
+}
+export const listAgents = (withParts = false) => listCards<ListedAgent>(withParts ? "?includeSubAgents=1" : "");
 // Those that a stored workflow can use: its author's, whoever edits it.
-export const listAgentsFor = async (workflowId: number) =>
-  (
-    await call<{ list: Pick<ListedAgent, "uid" | "name" | "runsCommands">[] }>(`agent/list?workflowId=${workflowId}`, {
-      method: "GET",
-    })
-  ).list;
+export const listAgentsFor = (workflowId: number) =>
+  listCards<Pick<ListedAgent, "uid" | "name" | "runsCommands">>(`?workflowId=${workflowId}`);
 export const listSkills = async () =>
   (await call<{ list: { name: string; dir: string }[] | null }>("system/skills", { method: "GET" })).list ?? [];
-export const fetchAgent = (uid: string) => call<AgentCard>(`agent/${uid}`, { method: "GET" });
+export async function fetchAgent(uid: string): Promise<AgentCard> {
+  const card = await call<AgentCard>(`agent/${uid}`, { method: "GET" });
+  return { ...card, name: shownName(card.name) };
+}
 export const createAgent = async (card: Partial<AgentCard>) =>
   (await call<{ uid: string }>("agent/create", { body: card })).uid;
 export const updateAgent = (uid: string, card: Partial<AgentCard>) => put(uid, card);

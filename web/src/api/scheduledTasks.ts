@@ -1,3 +1,4 @@
+import { withAgentNames } from "./agentNames";
 import { call } from "./call";
 import type { Page, Query } from "./page";
 
@@ -50,8 +51,10 @@ const get = <Answer>(rest: string) => call<Answer>(path + rest, { method: "GET" 
 const put = (rest: string, body: object) => call<ScheduledTask>(path + rest, { method: "PUT", body });
 const pageQuery = ({ limit, offset }: Query) => `page=${offset / limit + 1}&pageSize=${limit}`;
 
-export const listScheduledTasks = (query: Query, status: string) =>
-  get<Page<ScheduledTask>>(`?${pageQuery(query)}&status=${status}&keyword=${encodeURIComponent(query.keyword)}`);
+export const listScheduledTasks = async (query: Query, status: string) => {
+  const wanted = `?${pageQuery(query)}&status=${status}&keyword=${encodeURIComponent(query.keyword)}`;
+  return withAgentNames(await get<Page<ScheduledTask>>(wanted));
+};
 export const fetchScheduledTask = (uid: string) => get<ScheduledTask>(`/${uid}`);
 export const createScheduledTask = (task: TaskRequest) => call<ScheduledTask>(path, { body: task });
 export const updateScheduledTask = (uid: string, task: TaskRequest) => put(`/${uid}`, task);

@@ -1,3 +1,4 @@
+import { shownName, withAgentNames } from "./agentNames";
 import { call } from "./call";
 import type { Page, Query } from "./page";
 
@@ -114,13 +115,15 @@ const read = <Result>(path: string, query: object = {}) =>
 
 const paged = ({ keyword, limit, offset }: Query) => ({ keyword, size: limit, page: offset / limit + 1 });
 
-export const listTraces = (query: Query, filter: TraceFilter) =>
-  read<Page<Trace>>("list", { ...filter, ...paged(query) });
-export const listTraceGroups = (query: Query, filter: TraceFilter) =>
-  read<Page<TraceGroup>>("sessions", { ...filter, ...paged(query) });
+export const listTraces = async (query: Query, filter: TraceFilter) =>
+  withAgentNames(await read<Page<Trace>>("list", { ...filter, ...paged(query) }));
+export const listTraceGroups = async (query: Query, filter: TraceFilter) =>
+  withAgentNames(await read<Page<TraceGroup>>("sessions", { ...filter, ...paged(query) }));
 export const fetchTraceFigures = (filter: TraceFilter) => read<TraceFigures>("stats", filter);
-export const fetchTrace = (uid: string, project?: string) =>
-  call<Trace>(`agent_trace/${uid}`, { method: "GET", project });
+export async function fetchTrace(uid: string, project?: string): Promise<Trace> {
+  const trace = await call<Trace>(`agent_trace/${uid}`, { method: "GET", project });
+  return { ...trace, agentName: shownName(trace.agentName) };
+}
 export const fetchSteps = (uid: string) => read<Steps>(`${uid}/spans`);
 export const fetchPayload = (span: string) => read<Payload>(`span/${span}/payload`);
 export const deleteTrace = (uid: string) => call(`agent_trace/${uid}`, { method: "DELETE" });

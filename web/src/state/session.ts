@@ -1,4 +1,4 @@
-import { computed, reactive } from "vue";
+import { computed, reactive, toRaw } from "vue";
 import { fetchMe, signOut, type Me } from "../api/accounts";
 import { isRefusal, personalProject } from "../api/call";
 import { listProjects, type Project } from "../api/projects";
@@ -52,7 +52,9 @@ export async function findInProjects<Found>(look: (project: string) => Promise<F
   let refusal: unknown;
   for (const renew of [false, true]) {
     if (renew) await loadProjects();
-    for (const project of [session.project, ...session.projects.map(({ uuid }) => uuid)]) {
+    // Read raw: a page that loads by this would begin anew with the renewed list, for ever.
+    const { project: open, projects } = toRaw(session);
+    for (const project of [open, ...projects.map(({ uuid }) => uuid)]) {
       if (tried.has(project)) continue;
       tried.add(project);
       try {

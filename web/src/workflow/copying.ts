@@ -39,7 +39,9 @@ export function paste(workflow: Workflow, copied: Clip, middle?: Point): { workf
 function withIds(node: Node, ids: Map<string, string>): Node {
   const renamed = <Value>(value: Value): Value =>
     JSON.parse(
-      JSON.stringify(value).replace(/\{\{([\w-]+)(?=[.}])/g, (whole, id) => (ids.has(id) ? `{{${ids.get(id)}` : whole)),
+      JSON.stringify(value).replace(/\{\{ *([\w-]+)(?=[ .}])/g, (whole, id) =>
+        ids.has(id) ? `{{${ids.get(id)}` : whole,
+      ),
     );
   const copiesOf = (originals: string[]) => originals.flatMap((id) => ids.get(id) ?? []);
   const parameters = renamed(node.parameters);

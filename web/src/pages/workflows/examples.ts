@@ -1,5 +1,7 @@
 import { ApiError } from "../../api/call";
-import { findType } from "../../workflow/nodeTypes";
+import { findText, t } from "../../state/language";
+import type { Node } from "../../workflow/document";
+import { findType, typeTitle } from "../../workflow/nodeTypes";
 import type { Copy } from "./copies";
 
 // The files of public/examples by their keys in the catalogues, the simplest first.
@@ -28,6 +30,25 @@ async function fetchExample(file: string): Promise<Copy> {
   } catch (error) {
     throw new ApiError("unreachable", String(error));
   }
+}
+
+// The files are in English. People get the names and contents in their language, from src/config/locales/*/examples.ini.
+// A node that has no name there is named after its kind, like a new one.
+export function inWords(key: string, workflow: Copy): Copy {
+  const nodeInWords = (node: Node): Node => {
+    const own = (setting: string) => findText(`example_${key}.${node.instId}${setting}`);
+    const parameters = Object.entries(node.parameters).map(([setting, value]) => [
+      setting,
+      own(`_${setting}`) ?? value,
+    ]);
+    return { ...node, name: own("") ?? typeTitle(node.template), parameters: Object.fromEntries(parameters) };
+  };
+  return {
+    ...workflow,
+    name: t(`examples.${key}`),
+    desc: t(`examples.${key}_text`),
+    apps: workflow.apps.map(nodeInWords),
+  };
 }
 
 // Only those whose kinds of nodes this server has.
