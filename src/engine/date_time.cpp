@@ -34,6 +34,19 @@ public:
         return std::chrono::nanoseconds(fraction);
     }
 
+    // What a zone is ahead of UTC: "Z", "+01:00" or nothing.
+    std::chrono::minutes Zone() {
+        const bool is_ahead = Takes('+');
+        if (!is_ahead && !Takes('-')) {
+            Takes('Z');
+            return {};
+        }
+        const std::chrono::hours hours(Digits(2, 2));
+        Expect(':');
+        const std::chrono::minutes minutes(Digits(2, 2));
+        return is_ahead ? hours + minutes : -(hours + minutes);
+    }
+
 private:
     bool NextIsDigit() const { return !rest_.empty() && rest_.front() >= '0' && rest_.front() <= '9'; }
     int TakeDigit() {
@@ -55,7 +68,8 @@ std::optional<DateTime> ParseDateTime(std::string_view text) {
     const std::chrono::month month(static_cast<unsigned>(reader.Digits(2, 2)));
     reader.Expect('-');
     const std::chrono::day day(static_cast<unsigned>(reader.Digits(2, 2)));
-    reader.Expect(' ');
+    const bool may_have_zone = reader.Takes('T');
+    if (!may_have_zone) reader.Expect(' ');
     const int hour = reader.Digits(1, 2);
     reader.Expect(':');
     const int minute = reader.Digits(2, 2);
@@ -63,12 +77,13 @@ std::optional<DateTime> ParseDateTime(std::string_view text) {
     const int second = reader.Digits(2, 2);
     std::chrono::nanoseconds fraction{0};
     if (reader.Takes('.')) fraction = reader.Fraction();
+    const std::chrono::minutes ahead = may_have_zone ? reader.Zone() : std::chrono::minutes(0);
 
     const std::chrono::year_month_day date(year, month, day);
     if (reader.Failed() || !reader.Ended() || !date.ok() || hour > 23 || minute > 59 || second > 59)
         return std::nullopt;
     return DateTime{std::chrono::sys_days(date) + std::chrono::hours(hour) + std::chrono::minutes(minute) +
-                        std::chrono::seconds(second),
+                        std::chrono::seconds(second) - ahead,
                     fraction};
 }
 

@@ -16,17 +16,20 @@ protected:
                   {"instId":"some","template":"do-nothing","connections":["me"]},
                   {"instId":"idle","template":"do-nothing"},
                   {"instId":"ai","template":"model"},
+                  {"instId":"count","template":"do-nothing","connections":["count"]},
                   {"instId":"me","name":"It's me","template":"do-nothing","parameters":{
                       "text":"{{a-1.output.0.text}}","plain":"as it is","number":7,"none":[],"object":{"t":"{{node_id()}}"},
                       "list":["{{node_id()}}","x",5,{"t":"<{{node_id()}}>","n":1,"in":{"t":"{{node_id()}}"}},["{{node_id()}}"]],
                       "password":"{{var.env.KEY}}"}}])");
         Ran("a-1", 0,
             R"({"text":"it's {{var.env.KEY}}","half":1.50,"big":1e3,"huge":1e25,"tiny":1.5e-9,"id":9007199254740993,
-                          "yes":true,"nothing":null,"list":[{"k":"v"},[]],"quote":"a\"b\\c\nd","Output":["x","y","z"]})");
+                          "yes":true,"nothing":null,"Price ":7,"list":[{"k":"v"},[]],"quote":"a\"b\\c\nd","Output":["x","y","z"]})");
         Ran("ai", 0, R"({"content":"{\"topic\":\"refund\",\"parts\":[1,2]}","reason":"{\"a\":1}"})");
         Ran("ai", 1, R"({"content":"```json\n{\"topic\": \"price\"}\n```"})");
         Ran("ai", 2, R"({"content":"No idea."})");
         for (const char* output : {"10", "11", "12"}) Ran("loop", run_->NextIndex(1), output);
+        Ran("count", 0, "1");
+        Ran("count", 1, "null").status = runs::Status::Error;
         Ran("some", 0, "\"first\"");
         Ran("some", 2, "\"third\"");
         me_ = &Ran("me", 2);
@@ -45,7 +48,7 @@ TEST_F(Parameters, ExpressionsReadTheRun) {
         std::string_view value;
     } cases[] = {
         {"execution_uid()", "42"},
-        {" execution_uid() ", ""},
+        {" execution_uid() ", "42"},
         {"node_id()", "me"},
         {"node_name()", "It's me"},
         {"var.local.count", "3"},
@@ -63,6 +66,9 @@ TEST_F(Parameters, ExpressionsReadTheRun) {
         {"a-1.output.0.yes", "true"},
         {"a-1.output.0.nothing", ""},
         {"a-1.output.0.Text", ""},
+        {" a-1.output.0.half\n", "1.5"},
+        {" var.env.KEY ", "secret of KEY"},
+        {"a-1.output.0.Price ", "7"},  // as the heading of a column is written
         {"a-1.output.0.text.more", ""},
         {"a-1.output.0.list", R"([{"k":"v"},[]])"},
         {"a-1.output.0.list.#", "2"},
@@ -88,6 +94,9 @@ TEST_F(Parameters, ExpressionsReadTheRun) {
         {"loop.output.-5", "10"},
         {"loop.output.3", ""},
         {"loop.index", "2"},
+        {"count.output", "[1,null]"},
+        {"count.output.1", ""},
+        {"count.output.-1", "1"},  // a failure gives nothing, so a counter goes on
         {"some.output", R"(["first","third"])"},
         {"some.output.1", "third"},
         {"some.output.-1", "third"},

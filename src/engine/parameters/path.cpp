@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/json/json_structure.h"
+#include "base/text/values.h"
 #include "engine/failure.h"
 #include "runs/live/document.h"
 
@@ -60,10 +61,16 @@ bool Fits(std::string_view name, std::string_view pattern) {
     return pattern.find_first_not_of('*', next) == std::string_view::npos;
 }
 
+// An expression loses the blanks at its end, and with them those of a name, such as a column's heading.
+bool FitsWithoutBlanks(std::string_view name, std::string_view part) {
+    return name.starts_with(part) && base::Trim(name.substr(part.size())).empty();
+}
+
 const json::Value* Member(const json::Object& object, std::string_view part) {
-    if (!IsPattern(part)) return object.if_contains(part);
+    if (const json::Value* member = object.if_contains(part)) return member;
+    const auto fits = IsPattern(part) ? Fits : FitsWithoutBlanks;
     const auto found =
-        std::find_if(object.begin(), object.end(), [&](const auto& member) { return Fits(member.key(), part); });
+        std::find_if(object.begin(), object.end(), [&](const auto& member) { return fits(member.key(), part); });
     return found == object.end() ? nullptr : &found->value();
 }
 
@@ -180,15 +187,25 @@ private:
                 found = given;
                 --left;
             }
+        // After nothing but failures, the last of them stands for null.
+        if (found < 0 && left > 0 && runs::IsFinal(newest_.status)) return passes_.back();
         return found;
     }
 
-    // The passes that count from the end have finished: a node that reads its own finds the one before. What another
-    // node gives while it waits, such as the address for a callback, counts, too.
+    // The newest pass at the same index that gave something, or -1.
     int Given(int pass) const {
-        const runs::Instance& instance = run_.At(static_cast<std::size_t>(pass));
-        const bool gives = &instance != &reader_ && instance.output && !instance.output->is_null();
-        return runs::IsFinal(instance.status) || gives ? pass : instance.previous;
+        while (pass >= 0 && !Gives(run_.At(static_cast<std::size_t>(pass))))
+            pass = run_.At(static_cast<std::size_t>(pass)).previous;
+        return pass;
+    }
+
+    // A node that reads its own outputs finds that of the pass before, and after an ignored failure that of the last
+    // one that went well: else a counter would begin anew. What another node gives while it waits, such as the address
+    // for a callback, counts, too.
+    bool Gives(const runs::Instance& instance) const {
+        if (instance.status == runs::Status::Done) return true;
+        const bool may_count = runs::IsFinal(instance.status) || &instance != &reader_;
+        return may_count && instance.output && !instance.output->is_null();
     }
 
     std::optional<std::string> FollowOutput(const json::Value& output, Path path) const {

@@ -15,6 +15,8 @@ public:
     void Add(char written);
     // The value stays where it is until `End`, which may change it.
     void AddValue(std::string& value);
+    // Whether there is nothing but one value so far.
+    bool IsOneValue() const { return text_.IsWhole(); }
     // Gives the whole text, and begins a new one. Only PostgreSQL knows arrays.
     std::string End(bool may_be_array = false);
 

@@ -56,7 +56,7 @@ Template ParseTemplate(std::string_view text) {
         while (close < text.size() && MayStandInside(text[close])) ++close;
         if (text.substr(close, 2) == "}}") {
             end_plain(open);
-            found.pieces.push_back({std::string(text.substr(open + 2, close - open - 2)), true});
+            found.pieces.push_back({std::string(base::Trim(text.substr(open + 2, close - open - 2))), true});
             plain = close + 2;
             open = text.find("{{", plain);
         } else {

@@ -6,7 +6,8 @@
 
 namespace workflows {
 
-// A parameter's text, cut into plain pieces and the expressions between double braces.
+// A parameter's text, cut into plain pieces and the expressions between double braces. Blanks around an expression
+// don't belong to it.
 struct Template {
     // The context of an expression. A text counts as JSON when it parses as an object, a list or a string once each
     // expression is replaced by a number.

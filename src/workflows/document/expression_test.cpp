@@ -23,8 +23,9 @@ TEST(Template, FindsExpressionsBetweenDoubleBraces) {
         {"x {{a}} y{{b.-1}}", "x |<a>| y|<b.-1>"},
         {"{{a}}{{b}}", "<a>|<b>"},
         {"{{}}", "<>"},
+        {"{{ \n}}", "<>"},
         {"a{{}}b", "a|<>|b"},
-        {"{{ node_id() }}", "< node_id() >"},
+        {"{{ node_id() }}", "<node_id()>"},
         {"{{{a}}}", "{|<a>|}"},
         {"{{a {{b}}", "{{a |<b>"},
         {"{{a} }}", "{{a} }}"},
@@ -58,7 +59,7 @@ TEST(References, NameTheNodesOfParametersAndStopCondition) {
                          .get_object();
     app.loopHandler.stopCond.value1 = "{{n4.output.0}}";
     app.loopHandler.stopCond.value2 = "{{n2.output.0}}";
-    EXPECT_EQ(GetAppDataExprNodeList(app), (std::vector<std::string>{"n1", "n2", " n3", "var", "n4"}));
+    EXPECT_EQ(GetAppDataExprNodeList(app), (std::vector<std::string>{"n1", "n2", "n3", "var", "n4"}));
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
-// An expression between double braces, as the server recognises it.
-export const expressionPattern = () => /\{\{([\w \t\n\f\r.\-*#()]*)\}\}/g;
+// An expression between double braces, as the server recognises it. The blanks around it don't belong to it.
+export const expressionPattern = () =>
+  /\{\{[ \t\n\f\r]*((?:[\w.\-*#()]+(?:[ \t\n\f\r]+[\w.\-*#()]+)*)?)[ \t\n\f\r]*\}\}/g;
 
 export const expressionsIn = (text: string): string[] =>
   [...text.matchAll(expressionPattern())].map(([, expression]) => expression);
@@ -35,7 +36,11 @@ function step(value: unknown, part: string): unknown {
   // An output that is still on the server.
   if (value === undefined) return undefined;
   if (!value || typeof value !== "object") return absent;
-  if (!Array.isArray(value)) return Object.hasOwn(value, part) ? (value as Record<string, unknown>)[part] : absent;
+  if (!Array.isArray(value)) {
+    // An expression loses the blanks at its end, and with them those of a name.
+    const name = Object.hasOwn(value, part) ? part : Object.keys(value).find((each) => each.trimEnd() === part);
+    return name === undefined ? absent : (value as Record<string, unknown>)[name];
+  }
   if (part === "#") return value.length;
   const at = /^-?\d+$/.test(part) ? Math.max(Number(part), -value.length) : Infinity;
   return value.length > 0 && at < value.length ? value.at(at) : absent;
