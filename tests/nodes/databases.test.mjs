@@ -137,7 +137,11 @@ for (const type of ["mysql", "postgres"]) {
     for (const name of Object.keys(data).filter((name) => name !== "c3"))
       assert.deepEqual(await output(`select * from kinds where ${name} = '<${name}>' limit 5`, data), [row], name);
     assert.deepEqual(await output("select * from kinds where c0 = <n> limit 5", { n: 1 }), []);
-    assert.deepEqual(await output("select 1 as a, 2 as a limit 1"), [{ a: "2" }]);
+    const alike = "select 1 as a, 2 as a, 3 as a_2, 4 as a limit 1";
+    assert.deepEqual(await output(alike), [{ a: "1", a_3: "2", a_2: "3", a_4: "4" }]);
+    assert.deepEqual(await output("select '<none>' as a, date '<none>' is null as b limit 1", { none: null }), [
+      { a: "", b: isMysql ? "1" : "t" },
+    ]);
   });
 
   test(`${type} takes values in every kind of place`, async (t) => {

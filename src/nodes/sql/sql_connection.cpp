@@ -1,5 +1,10 @@
 #include "nodes/sql/sql_connection.h"
 
+#include <fmt/format.h>
+
+#include <map>
+#include <set>
+
 #include "http/client/client.h"
 
 namespace nodes::sql {
@@ -9,6 +14,17 @@ namespace {
 constexpr std::size_t kOverhead = 64;
 
 }  // namespace
+
+void Rows::Name(std::vector<std::string> columns) {
+    const std::set<std::string> given(columns.begin(), columns.end());
+    std::map<std::string, int> counts;
+    for (std::string& column : columns) {
+        const std::string name = column;
+        int& count = counts[name];
+        while (++count > 1 && given.contains(column = fmt::format("{}_{}", name, count))) continue;
+    }
+    columns_ = std::move(columns);
+}
 
 void Rows::Begin() {
     Count(0);

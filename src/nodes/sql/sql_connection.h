@@ -22,7 +22,8 @@ BOOST_DESCRIBE_STRUCT(Changes, (), (lastInsertId, rowAffected))
 // Rows as they come in: every value as the text that the database gives, null as "".
 class Rows {
 public:
-    void Name(std::string column) { columns_.push_back(std::move(column)); }
+    // Of columns with the same name the first keeps it, and the others get a number: "id", "id_2".
+    void Name(std::vector<std::string> columns);
     // These throw Abandoned when the rows take too much memory.
     void Begin();
     void Add(std::string_view value);

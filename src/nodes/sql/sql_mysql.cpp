@@ -83,8 +83,10 @@ private:
         if (!table) Refused(statement);
         try {
             const unsigned columns = mysql_num_fields(table.get());
-            for (unsigned column = 0; rows && column < columns; ++column)
-                rows->Name(mysql_fetch_field_direct(table.get(), column)->name);
+            std::vector<std::string> names;
+            for (unsigned column = 0; column < columns; ++column)
+                names.emplace_back(mysql_fetch_field_direct(table.get(), column)->name);
+            if (rows) rows->Name(std::move(names));
             while (const MYSQL_ROW row = Await(mysql_fetch_row_start, mysql_fetch_row_cont, table.get())) {
                 limits_.Check(Socket());
                 if (!rows) continue;

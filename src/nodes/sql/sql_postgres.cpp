@@ -118,7 +118,11 @@ private:
             const std::string_view count = PQcmdTuples(result.get());
             std::from_chars(count.data(), count.data() + count.size(), changes.rowAffected);
             const int columns = PQnfields(result.get());
-            for (int column = 0; is_first && column < columns; ++column) rows.Name(PQfname(result.get(), column));
+            if (is_first) {
+                std::vector<std::string> names;
+                for (int column = 0; column < columns; ++column) names.emplace_back(PQfname(result.get(), column));
+                rows.Name(std::move(names));
+            }
             for (int row = 0; row < PQntuples(result.get()); ++row) {
                 rows.Begin();
                 for (int column = 0; column < columns; ++column)

@@ -121,12 +121,14 @@ private:
 
     void Read(SQLUSMALLINT columns, Rows* rows) {
         std::vector<SQLSMALLINT> types(columns);
+        std::vector<std::string> names;
         for (SQLUSMALLINT column = 1; rows && column <= columns; ++column) {
             std::u16string name(256, u'\0');
             SQLDescribeColW(run_.handle, column, Letters(name), 256, nullptr, &types[column - 1], nullptr, nullptr,
                             nullptr);
-            rows->Name(Narrow(name.c_str()));
+            names.push_back(Narrow(name.c_str()));
         }
+        if (rows) rows->Name(std::move(names));
         while (Check(SQLFetch(run_.handle))) {
             if (!rows) continue;
             rows->Begin();

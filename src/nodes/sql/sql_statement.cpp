@@ -175,6 +175,7 @@ private:
                 if (!takes_values_) base::ThrowInvalid(kOnlyValues);
                 literal_.AddValue(value);
                 holds_value_ = true;
+                holds_null_ = is_null;
                 return;
             case Where::Open: break;
         }
@@ -182,8 +183,7 @@ private:
         static const re2::RE2 kOrder(R"((?i)\bby\s+$)");
         if (AfterWord() || after_value_ || statement_.text.ends_with('.') || re2::RE2::PartialMatch(Code(), kOrder))
             base::ThrowInvalid(kOnlyValues);
-        if (is_null && !IsNumberOfRows()) statement_.text += "null";
-        else PutValue(value);
+        PutValue(value, is_null);
         after_value_ = true;
     }
 
@@ -192,15 +192,16 @@ private:
         static const re2::RE2 kMysqlType(R"((?i)\b(?:date|time|timestamp)\s+$)");
         static const re2::RE2 kPostgresType(R"((?i)\b((?:date|time|timestamp|timestamptz|interval|uuid|jsonb?)\s+)$)");
         if (has_code_) base::ThrowInvalid("a text with an expression in it can't give letters by their numbers");
+        const bool is_null = holds_null_ && literal_.IsOneValue();
         const std::string literal = literal_.End(dialect_ == Dialect::Postgres);
         std::string type;
         if (dialect_ == Dialect::Postgres && re2::RE2::PartialMatch(Code(), kPostgresType, &type)) {
             statement_.text.resize(statement_.text.size() - type.size());
-            statement_.text += fmt::format("cast({} as {})", PlaceOf(literal), base::Trim(type));
+            statement_.text += fmt::format("cast({} as {})", PlaceOf(literal, is_null), base::Trim(type));
         } else if (dialect_ == Dialect::Mysql && re2::RE2::PartialMatch(Code(), kMysqlType)) {
-            statement_.text += "(" + PlaceOf(literal) + ")";
+            statement_.text += "(" + PlaceOf(literal, is_null) + ")";
         } else {
-            PutValue(literal);
+            PutValue(literal, is_null);
         }
     }
 
@@ -209,9 +210,9 @@ private:
         return re2::RE2::PartialMatch(Code(), kBefore);
     }
 
-    void PutValue(const std::string& value) {
+    void PutValue(const std::string& value, bool is_null) {
         if (!IsNumberOfRows()) {
-            statement_.text += PlaceOf(value);
+            statement_.text += PlaceOf(value, is_null);
             return;
         }
         const auto number = engine::ToInteger(value);
@@ -219,8 +220,9 @@ private:
         statement_.text += std::to_string(*number);
     }
 
-    // Adds the value to the bound values, and returns its placeholder.
-    std::string PlaceOf(const std::string& value) {
+    // Adds the value to the bound values, and returns its placeholder. Null needs none.
+    std::string PlaceOf(const std::string& value, bool is_null) {
+        if (is_null) return "null";
         statement_.values.push_back(value);
         return dialect_ == Dialect::Postgres ? fmt::format("${}", statement_.values.size()) : "?";
     }
@@ -240,6 +242,7 @@ private:
     std::size_t start_ = 0;
     engine::QuotedText literal_;
     bool holds_value_ = false;
+    bool holds_null_ = false;  // its last value is null
     bool takes_values_ = false;
     bool escapes_ = false;
     bool has_code_ = false;  // a character is given by a numeric escape

@@ -26,7 +26,8 @@ inline constexpr const char* kOnlyValues =
     "an expression stands for a value, never for a name or another part of the statement";
 
 // No value ever becomes part of the SQL text. A value within quotes turns the whole literal into one bound value:
-// '%{{name}}%'; in '{"name": "{{name}}"}' the JSON stays valid. Only a row count, which can't be bound everywhere, is
+// '%{{name}}%'; in '{"name": "{{name}}"}' the JSON stays valid. Null stays null where it is all that the quotes hold: a
+// database takes no '' for a date. Only a row count, which can't be bound everywhere, is
 // inlined, after a check that it is a number. Throws Error where no value is allowed.
 Statement Bind(std::vector<Piece> pieces, Dialect dialect);
 
