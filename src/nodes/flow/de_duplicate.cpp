@@ -31,11 +31,11 @@ public:
     }
 
 private:
-    // Two orders without a number aren't the same order.
+    // Two orders without a number aren't the same order, whatever else stands beside it.
     bool HasData() const {
         const auto is_filled = [](const std::string& text) { return !base::Trim(text).empty(); };
         const workflows::Template* text = engine::TemplateOf(Node(), "data");
-        return text ? std::ranges::any_of(ValuesOf(*text), is_filled) : is_filled(data_);
+        return text ? std::ranges::all_of(ValuesOf(*text), is_filled) : is_filled(data_);
     }
 
     // Stored marks have backslashes in the values of a longer text. Without them, all that was seen would be new again.

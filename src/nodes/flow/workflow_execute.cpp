@@ -51,8 +51,9 @@ private:
         return uid;
     }
 
-    // What isn't known yet is null.
-    static json::Value Output(const std::string& uid, json::Value status = {}, json::Value output = {}) {
+    // The status that the child has for a workflow that doesn't know its end.
+    static json::Value Output(const std::string& uid, json::Value status = json::Value(runs::Text(runs::Status::Doing)),
+                              json::Value output = {}) {
         return {{"childExecutionUid", uid}, {"childStatus", std::move(status)}, {"childOutput", std::move(output)}};
     }
 

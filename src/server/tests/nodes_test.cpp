@@ -253,7 +253,7 @@ TEST_F(NodesTest, ChildWorkflowsMustBeEnabledAndOfTheProject) {
         const std::string started = Tell(*parent);
         const auto link = runs_.GetSubExecution(parent->KeyOf(parent->At(0))).value();
         EXPECT_EQ(started, (waits ? "waits" : "done") + (R"( {"childExecutionUid":")" + link.cUid) +
-                               R"(","childStatus":null,"childOutput":null})");
+                               R"(","childStatus":"doing","childOutput":null})");
         EXPECT_EQ(Tell(*parent), started) << "the child has not ended";
         assembly_.databases->Main().Write([&](storage::Connection& connection) {
             connection.Update<runs::SubExecution>("c_status=?, c_output=?, c_end=? where id=?", "done", "[1]", "error",
@@ -261,7 +261,7 @@ TEST_F(NodesTest, ChildWorkflowsMustBeEnabledAndOfTheProject) {
         });
         const json::Value output = Step(*parent).output;
         EXPECT_EQ(json::Text(output.at("childOutput")), waits ? "[1]" : "null");
-        EXPECT_EQ(json::Text(output.at("childStatus")), waits ? "\"error\"" : "null");
+        EXPECT_EQ(json::Text(output.at("childStatus")), waits ? "\"error\"" : "\"doing\"");
     }
     EXPECT_EQ(runs_.CountOpen(), 2u);
 }
