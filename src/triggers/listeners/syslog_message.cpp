@@ -18,7 +18,6 @@ constexpr std::array kFacilities = {"kern",   "user",      "mail",      "daemon"
 constexpr std::array kSeverities = {"emerg", "alert", "crit", "err", "warning", "notice", "info", "debug"};
 constexpr std::string_view kMonths = "Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec";
 constexpr std::size_t kBsdTimeSize = 15;  // of "Oct 11 22:14:15"
-constexpr std::size_t kMinIsoSize = 26;   // of a text that begins with an RFC 3339 time stamp
 constexpr std::size_t kMaxPriorityEnd = 4;
 
 bool IsDigit(char letter) { return letter >= '0' && letter <= '9'; }
@@ -64,10 +63,11 @@ bool BeginsWithBsdTime(std::string_view text) {
 }
 
 void ReadTime(std::string_view& rest, SyslogMessage& message) {
+    static const re2::RE2 kIsoTime(R"(\d{4}-\d\d-\d\dT\d\d:\d\d\S* )");
     if (BeginsWithBsdTime(rest)) {
         message.timestamp = rest.substr(0, kBsdTimeSize);
         rest.remove_prefix(kBsdTimeSize);
-    } else if (rest.size() >= kMinIsoSize && (rest[4] == '-' || rest[10] == 'T')) {
+    } else if (re2::StringPiece text(rest.data(), rest.size()); re2::RE2::Consume(&text, kIsoTime)) {
         message.timestamp = TakeWord(rest);
     }
 }
@@ -99,10 +99,12 @@ SyslogMessage ParseSyslogMessage(std::string_view text, std::string_view source)
     if (ReadNewForm(rest, message)) return message;
     ReadTime(rest, message);
     SkipBlanks(rest);
-    message.hostname = TakeHost(rest);
+    // A host follows only on a time: "ERROR disk is full" names none.
+    const bool has_header = !message.timestamp.empty();
+    if (has_header) message.hostname = TakeHost(rest);
 
     const auto colon = rest.find(':');
-    if (colon != std::string_view::npos && colon > 0) {
+    if (colon != std::string_view::npos && colon > 0 && (has_header || colon < rest.find(' '))) {
         const auto bracket = rest.find('[');
         message.program = rest.substr(0, bracket > 0 ? std::min(bracket, colon) : colon);
         rest.remove_prefix(colon + 1);
