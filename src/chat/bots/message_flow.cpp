@@ -80,7 +80,7 @@ void MessageFlow::Handle(const Turn& turn) {
     const bool can_start = !message.isMenuClick && (!message.text.empty() || platform.TakesAnyKind());
     if (can_start && !wish.isBuiltIn && (!wish.command || wish.command->keyword == kAnyText))
         if (const ChatBot* const asking = FindAsking(turn, commands)) return Start(turn, *asking);
-    if (wish.command && can_start && wish.command->enabled && AsksForFlags(message.text, *wish.command))
+    if (wish.command && can_start && wish.command->enabled && NeedsHelp(message.text, *wish.command))
         return AnswerBuiltIn(turn, {.word = "/man", .argument = wish.command->keyword}, commands);
     if (wish.command && can_start) return Start(turn, *wish.command);
     if (wish.isBuiltIn && knows_built_ins) return AnswerBuiltIn(turn, wish, commands);

@@ -21,7 +21,8 @@ constexpr std::string_view kOutOfRange = "value out of range";
 
 class HelpRequested final : public base::Error {
 public:
-    HelpRequested() : Error(base::codes::kInvalidParams, "flag: help requested") {}
+    explicit HelpRequested(std::string message = "flag: help requested")
+        : Error(base::codes::kInvalidParams, std::move(message)) {}
 };
 
 [[noreturn]] void Refuse(std::string message) { base::ThrowInvalid(std::move(message)); }
@@ -87,23 +88,50 @@ bool ReadBoolean(std::string_view text) {
     Refuse(std::string(kParseError));
 }
 
-// Reads the value of a flag as its parameter wants it. `next` is the word behind it.
-json::Value ValueOf(const ChatBotParameter& flag, const std::optional<std::string>& given,
-                    const std::optional<std::string>& next) {
-    if (flag.type == "Boolean") {
-        if (!given) return true;
-        try {
-            return ReadParameter(flag.type, *given);
-        } catch (const base::Error& error) {
-            Refuse(fmt::format("invalid boolean value \"{}\" for -{}: {}", *given, flag.short_, error.what()));
-        }
-    }
-    if (!given && !next) Refuse(fmt::format("flag needs an argument: -{}", flag.short_));
-    const std::string& text = given ? *given : *next;
+bool IsBoolean(std::string_view text) try {
+    ReadBoolean(text);
+    return true;
+} catch (const base::Error&) {
+    return false;
+}
+
+bool IsFlag(const Argument& word) { return word.text.size() > 1 && word.text.front() == '-'; }
+
+// A flag as it is written: -n, --n or -n=2.
+struct Written {
+    std::string_view name;
+    std::optional<std::string> value;
+};
+
+Written ReadFlag(std::string_view word) {
+    word.remove_prefix(word.starts_with("--") ? 2 : 1);
+    const std::size_t sign = word.find('=');
+    if (sign == word.npos) return {word, std::nullopt};
+    return {word.substr(0, sign), std::string(word.substr(sign + 1))};
+}
+
+// Takes the value from the words behind the flag unless it was given with it. Nothing when there is none.
+std::optional<std::string> TakeValue(const ChatBotParameter& flag, std::optional<std::string> given,
+                                     const std::vector<Argument>& words, std::size_t& at) {
+    const auto has_next = [&] { return at + 1 < words.size(); };
+    const bool takes_next = !given && has_next() && (flag.type != "Boolean" || IsBoolean(words[at + 1].text));
+    if (takes_next) given = words[++at].text;
+    // Few people think of quotes.
+    if (given && flag.type == "String" && !words[at].isQuoted)
+        while (has_next() && !IsFlag(words[at + 1])) given->append(" ").append(words[++at].text);
+    return given;
+}
+
+json::Value ReadValue(const ChatBotParameter& flag, const std::optional<std::string>& text) {
+    const bool is_boolean = flag.type == "Boolean";
+    if (!text && is_boolean) return true;
+    if (!text) Refuse(fmt::format("flag needs an argument: -{}", flag.short_));
     try {
-        return ReadParameter(flag.type, text);
+        return ReadParameter(flag.type, *text);
     } catch (const base::Error& error) {
-        Refuse(fmt::format("invalid value \"{}\" for flag -{}: {}", text, flag.short_, error.what()));
+        if (is_boolean)
+            Refuse(fmt::format("invalid boolean value \"{}\" for -{}: {}", *text, flag.short_, error.what()));
+        Refuse(fmt::format("invalid value \"{}\" for flag -{}: {}", *text, flag.short_, error.what()));
     }
 }
 
@@ -131,33 +159,36 @@ json::Value DefaultOf(const ChatBotParameter& parameter) {
 json::Object GetParsedFlagFromCmdInput(std::string_view text, const ChatBot& command) {
     const std::vector<std::string_view> first = WordsOf(text);
     if (first.empty() || CommandWord(first.front()) != command.keyword) return {};
-    const std::vector<std::string> words = ArgumentsOf(text);
+    const std::vector<Argument> words = ArgumentsOf(text);
     const std::vector<ChatBotParameter> parameters = ParametersOf(command);
     json::Object values;
     for (const ChatBotParameter& parameter : parameters) values[parameter.short_] = DefaultOf(parameter);
 
-    for (std::size_t at = 1; at < words.size() && !parameters.empty(); ++at) {
-        std::string_view name = words[at];
-        if (name.size() < 2 || name.front() != '-' || name == "--") break;
-        name.remove_prefix(name[1] == '-' ? 2 : 1);
-        if (name.starts_with('-') || name.starts_with('=')) Refuse(fmt::format("bad flag syntax: {}", words[at]));
-        std::optional<std::string> given;
-        if (const std::size_t sign = name.find('='); sign != name.npos) {
-            given = name.substr(sign + 1);
-            name = name.substr(0, sign);
+    bool has_flags = false;
+    const Argument* text_word = nullptr;  // behind the last flag, and part of none
+    for (std::size_t at = 1; at < words.size() && !parameters.empty() && words[at].text != "--"; ++at) {
+        const std::string& word = words[at].text;
+        const bool is_flag = IsFlag(words[at]);
+        const Written written = is_flag ? ReadFlag(word) : Written();
+        const auto flag =
+            is_flag ? std::ranges::find(parameters, written.name, &ChatBotParameter::short_) : parameters.end();
+        if (flag == parameters.end()) {
+            if (!is_flag) text_word = &words[at];
+            if (text_word) continue;
+            if (written.name.empty() || written.name.starts_with('-')) Refuse(fmt::format("bad flag syntax: {}", word));
+            if (written.name == "help" || written.name == "h") throw HelpRequested();
+            Refuse(fmt::format("flag provided but not defined: -{}", written.name));
         }
-        const auto flag = std::ranges::find(parameters, name, &ChatBotParameter::short_);
-        if (flag == parameters.end() && (name == "help" || name == "h")) throw HelpRequested();
-        if (flag == parameters.end()) Refuse(fmt::format("flag provided but not defined: -{}", name));
-        std::optional<std::string> next;
-        if (at + 1 < words.size()) next = words[at + 1];
-        values[flag->short_] = ValueOf(*flag, given, next);
-        if (!given && flag->type != "Boolean") ++at;
+        // In "-v no -n 2" it may well be a value.
+        if (has_flags && text_word) throw HelpRequested(fmt::format("\"{}\" belongs to no flag", text_word->text));
+        has_flags = true;
+        text_word = nullptr;
+        values[flag->short_] = ReadValue(*flag, TakeValue(*flag, written.value, words, at));
     }
     return values;
 }
 
-bool AsksForFlags(std::string_view text, const ChatBot& command) try {
+bool NeedsHelp(std::string_view text, const ChatBot& command) try {
     GetParsedFlagFromCmdInput(text, command);
     return false;
 } catch (const HelpRequested&) {

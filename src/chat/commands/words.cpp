@@ -12,6 +12,15 @@ constexpr std::string_view kBlanks = " \t\n\f\r";
 // Phones replace the plain ones.
 constexpr std::pair<std::string_view, std::string_view> kQuotes[] = {
     {"\"", "\""}, {"'", "'"}, {"“", "”"}, {"„", "“"}, {"„", "”"}, {"«", "»"}, {"‘", "’"}, {"「", "」"}};
+constexpr std::string_view kLongDashes[] = {"—", "–", "−"};
+
+// Of the dash with which a word begins: a dash alone begins nothing.
+std::size_t SizeOfDash(std::string_view word) {
+    if (word.starts_with('-')) return 1;
+    for (const std::string_view dash : kLongDashes)
+        if (word.starts_with(dash) && word != dash) return dash.size();
+    return 0;
+}
 
 struct Quoted {
     std::string_view inner;
@@ -43,15 +52,19 @@ std::vector<std::string_view> WordsOf(std::string_view text) {
     return words;
 }
 
-std::vector<std::string> ArgumentsOf(std::string_view text) {
-    std::vector<std::string> arguments;
+std::vector<Argument> ArgumentsOf(std::string_view text) {
+    std::vector<Argument> arguments;
     for (std::size_t begin = 0; (begin = text.find_first_not_of(kBlanks, begin)) != text.npos;) {
         const std::string_view rest = text.substr(begin);
         const std::string_view word = rest.substr(0, rest.find_first_of(kBlanks));
-        const std::size_t sign = word.starts_with('-') ? word.find('=') : word.npos;
+        const std::size_t dash = SizeOfDash(word);
+        const std::size_t sign = dash > 0 ? word.find('=') : word.npos;
         const std::size_t value = sign == word.npos ? 0 : sign + 1;
         const auto quoted = QuotedAt(rest.substr(value));
-        arguments.push_back(quoted ? std::string(rest.substr(0, value)).append(quoted->inner) : std::string(word));
+        std::string argument(dash > 0 ? "-" : "");
+        argument += quoted ? rest.substr(dash, value - std::min(dash, value)) : word.substr(dash);
+        if (quoted) argument += quoted->inner;
+        arguments.push_back({std::move(argument), quoted.has_value()});
         begin += quoted ? value + quoted->size : word.size();
     }
     return arguments;
