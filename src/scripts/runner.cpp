@@ -338,9 +338,19 @@ bool Runner::CanSwitchUsers() try {
 
 void Runner::UseNodeModules(Command& command) {
     const fs::path& folder = command.ownFolders.front();
+    const fs::path modules = folder / "node_modules";
     const char* const others = std::getenv("NODE_PATH");
-    command.variables["NODE_PATH"] = fmt::format("{}:{}{}{}", (folder / "node_modules").native(), folder.native(),
-                                                 others ? ":" : "", others ? others : "");
+    command.variables["NODE_PATH"] =
+        fmt::format("{}:{}{}{}", modules.native(), folder.native(), others ? ":" : "", others ? others : "");
+
+    // That is for "require" alone: "import" looks for them beside the code, where a link leads to them.
+    std::error_code gone;
+    const fs::path link = command.ownFolders.back() / "node_modules";
+    if (link == modules || !fs::exists(fs::symlink_status(modules, gone))) return;
+    for (int tries = 0; tries < 2 && fs::read_symlink(link, gone) != modules; ++tries) {
+        if (tries > 0) fs::remove(link, gone);  // it leads to where the server's folder was
+        fs::create_symlink(modules, link, gone);
+    }
 }
 
 void Runner::UseGoFolders(Command& command, Scratch& scratch) {

@@ -115,6 +115,7 @@ test("code in a node finds the libraries in the project's folder", async () => {
   for (const [kind, parameters, expected] of [
     ["javascript-script", { code: "process.stdout.write(require('prices'))" }, "of a package"],
     ["javascript-script", { code: "process.stdout.write(require('rates'))", params: ["x"] }, "of a file"],
+    ["javascript-script", { code: "import('prices').then((it) => process.stdout.write(it.default))" }, "of a package"],
     ["python-script", { code: python }, "of the project"],
     ["python-script", { code: python, params: ["x"] }, "of the project x"],
   ]) {

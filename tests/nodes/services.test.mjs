@@ -268,6 +268,13 @@ test("XML and JSON are read as what they are", async (t) => {
       const { output, error } = await run("html-extract", { url: `${site}/data`, type, extract });
       assert.deepEqual(error || output.map((row) => row.a), wanted);
     });
+  await t.test("beside a rule that was made for HTML", async () => {
+    paths["/data"] = (response) => response.end(Buffer.from(feed, "latin1"));
+    const rule = (xpath) => ({ xpath, value: "string(.)" });
+    const extract = JSON.stringify({ link: rule("//item/link"), day: rule("//item/pubdate") });
+    const { output } = await run("html-extract", { url: `${site}/data`, type: "xml", extract });
+    assert.deepEqual(output?.[0], { link: "https://a.example/1", day: "Mon" });
+  });
 });
 
 test("a stop ends a search that would take hours", async () => {

@@ -38,50 +38,65 @@ std::optional<std::string> ValueOf(xmlNode* node, const HtmlQuery& query) {
     return query.value == "." ? HtmlPage::Outer(node) : HtmlPage::Inner(node);
 }
 
-Answer Search(const HtmlPage& page, const std::vector<HtmlQuery>& queries, CssNames names) {
-    Answer answer;
+std::vector<std::string> Search(const HtmlPage& page, const HtmlQuery& query, CssNames names) {
+    const auto found = page.Find(query.isCss ? XPathOfCss(query.expression, names) : query.expression);
+    if (!found)
+        base::ThrowInternal(fmt::format("field:{} xpathnot a valid XPath expression", query.field),
+                            base::Because("selector").At("extract").With("name", query.field));
+    std::vector<std::string> values;
     std::size_t bytes = 0;
-    for (const HtmlQuery& query : queries) {
-        const auto found = page.Find(query.isCss ? XPathOfCss(query.expression, names) : query.expression);
-        if (!found)
-            base::ThrowInternal(fmt::format("field:{} xpathnot a valid XPath expression", query.field),
-                                base::Because("selector").At("extract").With("name", query.field));
-        std::vector<std::string>& values = answer.values.emplace_back();
-        for (xmlNode* node : *found) {
-            auto value = ValueOf(node, query);
-            if (!value && query.isCss) continue;
-            bytes += values.emplace_back(std::move(value).value_or("")).size();
-            CheckSizeOfValues(bytes);
-        }
-        if (values.empty())
-            base::ThrowInternal(fmt::format("field:{} can not find matched elements", query.field),
-                                base::Because("nothing_found").At("extract").With("name", query.field));
+    for (xmlNode* node : *found) {
+        auto value = ValueOf(node, query);
+        if (!value && query.isCss) continue;
+        bytes += values.emplace_back(std::move(value).value_or("")).size();
+        CheckSizeOfValues(bytes);
     }
-    return answer;
+    if (values.empty())
+        base::ThrowInternal(fmt::format("field:{} can not find matched elements", query.field),
+                            base::Because("nothing_found").At("extract").With("name", query.field));
+    return values;
 }
 
-Answer SearchHtml(const Question& question, std::string_view bytes) {
+std::optional<DataTree> ReadData(const Question& question, std::string_view bytes) {
+    if (question.type == "xml") return ReadXml(bytes, question.contentType);
+    if (question.type == "json") return ReadJson(base::DecodeText(bytes, question.contentType));
+    return std::nullopt;
+}
+
+const HtmlPage& ReadHtml(const Question& question, std::string_view bytes) {
     std::string text = base::DecodePage(bytes, question.contentType);
     std::erase(text, '\0');
-    // Never freed: that would only delay the answer.
-    return Search(*new HtmlPage(text), question.queries, CssNames::Small);
+    return *new HtmlPage(text);  // never freed: that would only delay the answer
 }
 
 Answer SearchAs(const Question& question, std::string_view bytes) {
-    if (question.type == "html") return SearchHtml(question, bytes);
-    std::optional<DataTree> data = question.type == "xml" ? ReadXml(bytes, question.contentType)
-                                                          : ReadJson(base::DecodeText(bytes, question.contentType));
-    if (!data) return SearchHtml(question, bytes);
-    try {
-        return Search(HtmlPage(std::move(*data)), question.queries, CssNames::AsWritten);
-    } catch (const base::Error&) {
-        // Rules may have been written for what HTML makes of such a file.
-        try {
-            return SearchHtml(question, bytes);
-        } catch (const base::Error&) {  // says less
-        }
-        throw;
+    const std::size_t count = question.queries.size();
+    Answer answer{.values = std::vector<std::vector<std::string>>(count)};
+    std::vector<std::exception_ptr> failures(count);
+    if (std::optional<DataTree> data = ReadData(question, bytes)) {
+        const HtmlPage page(std::move(*data));
+        for (std::size_t at = 0; at < count; ++at) try {
+                answer.values[at] = Search(page, question.queries[at], CssNames::AsWritten);
+            } catch (const base::Error&) {
+                failures[at] = std::current_exception();
+            }
     }
+    // A rule may have been written for what HTML makes of such a file. The others don't change with it.
+    const HtmlPage* html = nullptr;
+    for (std::size_t at = 0; at < count; ++at) {
+        if (!answer.values[at].empty()) continue;
+        try {
+            if (!html) html = &ReadHtml(question, bytes);
+            answer.values[at] = Search(*html, question.queries[at], CssNames::Small);
+        } catch (const base::Error&) {
+            if (failures[at]) std::rethrow_exception(failures[at]);  // says more
+            throw;
+        }
+    }
+    std::size_t size = 0;
+    for (const auto& values : answer.values)
+        for (const std::string& value : values) CheckSizeOfValues(size += value.size());
+    return answer;
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ struct HtmlQuery {
 BOOST_DESCRIBE_STRUCT(HtmlQuery, (), (field, isCss, expression, value, attribute))
 
 // For each query the values that it finds in a page. It is read as its `type` says, "html", "xml" or "json", and as
-// HTML if one of the queries finds nothing then. Throws Error when one finds nothing there either, and at a limit.
+// HTML for a query that finds nothing then. Throws Error when one finds nothing there either, and at a limit.
 std::vector<std::vector<std::string>> SearchPage(const http::Response& page, const std::string& type,
                                                  const std::vector<HtmlQuery>& queries,
                                                  std::chrono::steady_clock::time_point deadline,
