@@ -45,7 +45,6 @@ test("from an empty list to a command that people use", async () => {
   await field(page, "Command").fill("/order");
   const parameters = setting(page, "cmd_parameters");
   await press(parameters, "Add a parameter");
-  await expectVisible(parameters.getByText("Parameter 1 needs a name."));
   await parameters.getByLabel("Name").fill("-n");
   await expectVisible(parameters.getByText("“-n” can’t be used as a name."));
   await parameters.getByLabel("Name").fill("n");

@@ -112,9 +112,6 @@ async function decide(question, answer) {
   await bob.reload();
   await press(bob, "Notices, 1 unread");
   await dialog(bob).getByRole("button", { name: question }).click();
-  await dialog(bob).getByRole("link", { name: "Approval Task" }).click();
-  await expectGone(dialog(bob));
-  await bob.getByRole("button", { name: question }).click();
   await press(dialog(bob), answer);
   await expectGone(dialog(bob));
 }

@@ -163,7 +163,7 @@ test("entries that share the address of a page come once, whichever of them the 
     query(server, `select a.apps from app_inst a join execution e on e.uid=a.execution_uid where e.workflow_id=${id}`)
       .split("\n")
       .filter(Boolean)
-      .flatMap((row) => JSON.parse(row).runtime.output[0] ?? []);
+      .flatMap((row) => JSON.parse(row).runtime.output?.[0] ?? []);
   const titles = (id) => entries(id).map(({ Title }) => Title);
   const show = (names) => {
     const items = names.map((name) => `<item><title>${name}</title><link>https://a.example/page</link></item>`);

@@ -77,6 +77,7 @@ void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uid
                 .executionUid = run.Uid(),
                 .workflowId = run.Record().workflowId,
                 .nodeId = app.instId,
+                .template_ = app.template_,
                 .project = run.Record().project,
                 .apps = StoredRuntime(run, instance),
                 .status = std::string(Text(instance.status)),
@@ -115,6 +116,7 @@ void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uid
 
     instance.stored = true;
     row.uid = uids.GenerateUid();
+    row.name = app.name;
     if (instance.gateway >= 0) {
         const Instance& gateway = run.At(static_cast<std::size_t>(instance.gateway));
         row.eventGatewayInstid = run.NodeOf(gateway).app->instId;

@@ -7,8 +7,8 @@
 
 namespace runs {
 
-// A stored node instance: one pass of one node through a run. What its node is, the run's document tells: `name`,
-// `desc`, `template_` and `user` are only in rows of old versions.
+// A stored node instance: one pass of one node through a run. What its node is, the run's document tells. `desc` and
+// `user` are only in rows of old versions.
 struct AppInst {
     std::int64_t id = 0;
     std::string uid;
