@@ -24,7 +24,7 @@ std::string Rules(const Profile& profile, const Resolved& tools) {
         add("- Calls in one message may run at the same time: send those that don't need each other together, such as "
             "several files to read. Put a call that needs another one's effect into your next message.");
     if (Has(tools, "bash") && !Has(tools, "grep") && !Has(tools, "find") && !Has(tools, "ls"))
-        add("- Use bash for file operations like ls, rg, and find.");
+        add("- Use bash for file operations like ls, grep, and find.");
     if (Has(tools, "read")) add("- Use read to examine files instead of cat or sed.");
     if (Has(tools, "edit")) add("- Use edit for surgical changes. Keep each old_text small and unique.");
     if (Has(tools, "write")) add("- Use write only for new files or complete rewrites.");

@@ -69,6 +69,11 @@ constexpr std::pair<std::string_view, std::string_view> kOutputs[] = {
     {"read-rss-feed",
      R"(`{"title": "...", "items": [...]}`, each item with `title`, `description`, `content`, `link`, )"
      "`published` and `guid`"},
+    {"data-table-query",
+     R"(`{"rows": [{"id": 1, "amount": "12.5", "paid": "1", "ordered_at": "2026-01-31T18:00:00Z"}], "total": 45}`. )"
+     "All cells but `id` are texts; `paid` is a boolean, `\"1\"` or `\"0\"`, and an empty cell is null. `total` counts "
+     "all rows that match, but `rows` has at most `limit` of them: a node that changes or deletes "
+     "`{{<instId>.output.0.rows}}` leaves the others as they are. Set `limit` to 1000 there."},
     {"database",
      R"(the rows of a query as a list of objects, all values as texts: `[{"id": "1", "name": "Ada"}]`. For changes )"
      R"(`{"lastInsertId": 7, "rowAffected": 1}`, with `rows` beside them if the statement returns some.)"},

@@ -44,7 +44,8 @@ constexpr KindOfSetting kKinds[] = {
      "`is_not_empty`, `is_null`, `is_not_null`",
      "[]"},
     {"command-parameters",
-     "a list of what people may give behind the command. `type` is `String`, `Integer`, `Float` or `Boolean`",
+     "a list of the flags that people may give behind the command. `short` is a flag's name, here `-n`, and `type` is "
+     "`String`, `Integer`, `Float` or `Boolean`. Words without a flag aren't read: take them from `message.text`",
      R"([{"type": "Integer", "short": "n", "description": "How many", "default_value": "1"}])"},
     {"data-rows", "a list of objects whose members are columns, or one expression that gives such a list",
      R"([{"name": "Ada"}])"},
@@ -96,14 +97,18 @@ struct ExampleOfSetting {
 };
 
 constexpr ExampleOfSetting kExamples[] = {
-    {"data-table-delete", "row_ids", R"(["{{find.output.0.rows.0.id}}"])"},
+    {"data-table-delete", "row_ids", R"(["{{find.output.0.rows}}"])"},
     {"de-duplicate", "data", R"("{{start.output.0.Body.number}}")"},
+    {"dingtalk-bot-trigger", "command", R"("/order")"},
+    {"feishu-bot-trigger", "command", R"("/order")"},
     {"json-to-csv", "content", R"("[{\"name\": \"Ada\", \"amount\": 12.5}]")"},
     {"json-to-csv", "filename", R"("reports/orders")"},
     {"mcp-tool", "name", R"("opening_hours")"},
     {"mcp-tool", "desc", R"("Tells when the shop in a city is open.")"},
+    {"telegram-bot-trigger", "command", R"("/order")"},
     {"throw-exception", "name", R"("CardExpired")"},
     {"throw-exception", "content", R"("The card has expired.")"},
+    {"wecom-aibot-trigger", "command", R"("/order")"},
     {"workflow-output", "workflow_output", R"("Hello {{start.output.0.Body.name}}!")"},
     {"write-file", "content", R"("{{start.output.0.Body.text}}")"},
     {"write-file", "filename", R"("reports/today.txt")"},
@@ -129,19 +134,26 @@ std::string Cell(std::string text) {
 
 std::string Words(const std::vector<std::string>& words) { return fmt::format("`{}`", fmt::join(words, "`, `")); }
 
-std::string ValueOf(const NodeSetting& setting) {
-    if (setting.kind == "choice") return "one of " + Words(setting.choices);
-    if (setting.kind == "choices") return "a list of some of " + Words(setting.choices);
-    std::string text(Explain(setting).value);
-    if (setting.kind == "credential") text += "; template " + Words(setting.choices);
-    return text;
-}
-
 bool IsEmpty(const json::Value& value) {
     if (value.is_null()) return true;
     if (const auto* text = value.if_string()) return text->empty() || *text == "{}";
     if (const auto* list = value.if_array()) return list->empty();
     return value.is_int64() && value.get_int64() == 0;
+}
+
+// Shows the members of a list's objects where the node's own example leaves the list empty.
+std::string ExampleOfMembers(const NodeSetting& setting) {
+    const std::string_view example = Explain(setting).example;
+    const bool is_shown = setting.required || !IsEmpty(setting.initial);
+    return is_shown || !example.starts_with("[{") ? "" : fmt::format(". Example: `{}`", example);
+}
+
+std::string ValueOf(const NodeSetting& setting) {
+    if (setting.kind == "choice") return "one of " + Words(setting.choices);
+    if (setting.kind == "choices") return "a list of some of " + Words(setting.choices);
+    std::string text = std::string(Explain(setting).value) + ExampleOfMembers(setting);
+    if (setting.kind == "credential") text += "; template " + Words(setting.choices);
+    return text;
 }
 
 std::string SettingRow(const NodeSetting& setting) {
@@ -235,7 +247,7 @@ std::string NodeReference(const NodeType& type) {
         fmt::format("# {}: `{}`\n\n{}\n\n{}", English(type.title), type.key, English(type.help), Traits(type));
     text += Output(type);
     if (!type.settings.empty()) {
-        text += "| parameter | value | default | meaning |\n|---|---|---|---|\n";
+        text += "| parameter | value | editor's default | meaning |\n|---|---|---|---|\n";
         // `execute_workflow` takes the data of a test.
         for (const NodeSetting& setting : type.settings)
             if (setting.kind != "sample") text += SettingRow(setting);

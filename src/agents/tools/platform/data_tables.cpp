@@ -32,10 +32,13 @@ std::string CreateDataTable(const Call& call) {
 
 // The server gives all cells as texts, which a model would compare and sum up as such.
 json::Value CellOf(const json::Value& cell, const std::string& type) {
-    if (!cell.is_string() || (type != "number" && type != "boolean")) return cell;
+    if (!cell.is_string()) return cell;
+    const std::string_view text = cell.get_string();
+    if (type == "boolean" && (text == "1" || text == "0")) return text == "1";
+    if (type != "number") return cell;
     try {
-        json::Value value = json::Parse(std::string_view(cell.get_string()));
-        if (type == "number" ? value.is_number() : value.is_bool()) return value;
+        json::Value value = json::Parse(text);
+        if (value.is_number()) return value;
     } catch (const base::Error&) {
         // It stays as it is.
     }

@@ -86,6 +86,19 @@ std::string AnswerOf(const PlatformCall& call, const std::string& body) {
     return FailureOf(call, uid, body);
 }
 
+// Some triggers bring plain texts, such as messages of a queue. But in a broken object the nodes would find nothing,
+// and the run would end as if all were well.
+std::string Params(const PlatformCall& call) {
+    const std::string& text = call.Text("params");
+    if (text.empty()) return "{}";
+    try {
+        if (text.starts_with('{')) json::Parse(text);
+    } catch (const base::Error& error) {
+        base::ThrowInvalid(fmt::format("params is not valid JSON: {}", error.what()));
+    }
+    return text;
+}
+
 }  // namespace
 
 void CheckMayStart(const ToolContext& context) {
@@ -104,10 +117,9 @@ std::string ExecuteWorkflow(const PlatformCall& call) {
     if (node.workflows && std::ranges::find(*node.workflows, id) == node.workflows->end())
         base::ThrowInvalid(fmt::format("workflow {} is none of those that you may run", id));
     CheckMayStart(call.Context());
-    const std::string& params = call.Text("params");
     std::string answer = call.Send({.method = "POST",
                                     .path = "/v1/workflow/run",
-                                    .body = json::Text({{"id", id}, {"data", params.empty() ? "{}" : params}}),
+                                    .body = json::Text({{"id", id}, {"data", Params(call)}}),
                                     .timeout = PlatformCall::kNoTimeout});
     const auto started = json::To<Started>(ResultIn(answer));
     if (started.sync) return started.body.empty() ? answer : AnswerOf(call, started.body);

@@ -21,10 +21,12 @@ const std::vector<PlatformTool>& PlatformCatalogue() {
     return catalogue;
 }
 
-// "there is nothing with the id 7 in this project"
+// "there is nothing with the id 7 in this project". A document, which the model has just written, would tell it
+// nothing.
 std::string NothingWith(const PlatformTool& tool, const PlatformCall& call) {
     for (const Param& param : tool.params)
-        if (const std::string& value = call.Text(param.name); param.required && !value.empty())
+        if (const std::string& value = call.Text(param.name);
+            param.required && !value.empty() && !value.starts_with('{'))
             return fmt::format("there is nothing with the {} {} in this project", param.name, value);
     return "what you look for isn't in this project";
 }

@@ -92,6 +92,8 @@ constexpr Case kCases[] = {
     {"execute_workflow", R"({"workflow_id": "12abc"})", R"(POST /v1/workflow/run {"id":12,"data":"{}"})"},
     {"execute_workflow", R"({"workflow_id": 12, "params": "no JSON"})",
      R"(POST /v1/workflow/run {"id":12,"data":"no JSON"})"},
+    {"modify_workflow", R"({"workflow_json": "{\"workflowId\": 7, oops"})",
+     R"(POST /v1/workflow/modify {"workflowId": 7, oops)"},
 
     {"list_agents", R"({"include_sub_agents": true})", "GET /v1/agent/list?includeSubAgents=1"},
     {"list_agents", R"({"include_sub_agents": "TRUE"})", "GET /v1/agent/list"},
@@ -201,6 +203,14 @@ TEST_P(PlatformToolsTest, AWorkflowIsSwitchedOnlyWhenItMust) {
                   fmt::format(R"({{"response":{{"id":7,"enabled":{}}}}})", wanted));
         EXPECT_EQ(std::ranges::count(peer_.requests, '\n') + 1, requests) << peer_.requests;
     }
+    // A document that doesn't say whether it is on changes nothing about that.
+    peer_.answers = {on};
+    EXPECT_EQ(Call("modify_workflow", R"({"workflow_json": "{\"workflowId\": 7, \"name\": \"W\"}"})").observation,
+              R"({"response":{"id":7,"enabled":true}})");
+    EXPECT_TRUE(peer_.requests.ends_with(R"(modify {"workflowId":7,"name":"W","enabled":true})")) << peer_.requests;
+    EXPECT_EQ(Call("modify_workflow", R"({"workflow_json": {"workflowId": 7, "enabled": false}})").observation,
+              R"({"response":{"id":7,"enabled":false}})");
+
     peer_.answers = {R"({"response":{"total":1,"list":[{"uid":"1","enabled":false,"status":"error"}]}})"};
     EXPECT_EQ(Call("list_executions", "{}").observation,
               R"({"response":{"total":1,"list":[{"uid":"1","status":"error"}]}})");
@@ -260,6 +270,9 @@ TEST_P(PlatformToolsTest, AWorkflowIsAwaitedUntilItEndsOrTheAgentIsStopped) {
     });
     EXPECT_EQ(Call("execute_workflow", R"({"workflow_id": 7})").observation, R"({"error": "the agent was stopped"})");
 
+    EXPECT_TRUE(Does("execute_workflow", R"({"workflow_id": 7, "params": "{\"days\": 3"})")
+                    .starts_with(R"({"error": "params is not valid JSON: )"));
+
     context_.node.depth = 5;
     EXPECT_NE(Does("execute_workflow", R"({"workflow_id": 7})").find("in a row"), std::string::npos);
 }
@@ -286,21 +299,27 @@ TEST_P(PlatformToolsTest, ModelsAreToldWhatHasFailedAndWhatIsMissing) {
     EXPECT_EQ(Call("get_workflow", R"({"id": 7})").observation,
               R"({"response":{"error":{"code":")" + gone +
                   R"(","message":"there is nothing with the id 7 in this project"}}})");
+    peer_.answers = {R"({"response":{"error":{"code":")" + gone + R"(","message":")" + gone + R"("}}})"};
+    EXPECT_EQ(
+        Call("modify_workflow", R"({"workflow_json": {"workflowId": 7}})").observation,
+        R"({"response":{"error":{"code":")" + gone + R"(","message":"what you look for isn't in this project"}}})");
 
-    peer_.answers = {R"({"response":{"list":[]}})", R"({"response":{"list":[{"name":"ann"}]}})"};
     const std::string asks_boss = R"({"workflow_json": {"apps": [{"instId": "ask", "template": "approval",)"
                                   R"( "parameters": {"members": ["{{a.output.0}}", "boss"]}}]}})";
-    EXPECT_EQ(Call("create_workflow", asks_boss).observation,
-              R"({"error": "the node \"ask\" asks \"boss\", who has no account. Some accounts: ann"})");
-    EXPECT_EQ(peer_.requests.find("workflow/create"), std::string::npos);
+    for (const char* const tool : {"create_workflow", "modify_workflow"}) {
+        peer_.answers = {R"({"response":{"list":[]}})", R"({"response":{"list":[{"name":"ann"}]}})"};
+        EXPECT_EQ(Call(tool, asks_boss).observation,
+                  R"({"error": "the node \"ask\" asks \"boss\", who has no account. Some accounts: ann"})");
+        EXPECT_EQ(peer_.requests.find("/v1/workflow/"), std::string::npos) << tool;
+    }
 }
 
 TEST_P(PlatformToolsTest, NumbersOfATableAreNumbers) {
     peer_.answers = {
         R"({"response":{"columns":[{"name":"n","type":"number"},{"name":"b","type":"boolean"},{"name":"s"}]}})",
-        R"({"response":{"rows":[{"id":1,"n":"12.5","b":"true","s":"7"},{"id":2,"n":null,"b":"","s":""}]}})"};
+        R"({"response":{"rows":[{"id":1,"n":"12.5","b":"1","s":"1"},{"id":2,"n":null,"b":"0","s":""}]}})"};
     EXPECT_EQ(Call("query_data_table", R"({"table_uid": "u"})").observation,
-              R"({"response":{"rows":[{"id":1,"n":12.5,"b":true,"s":"7"},{"id":2,"n":null,"b":"","s":""}]}})");
+              R"({"response":{"rows":[{"id":1,"n":12.5,"b":true,"s":"1"},{"id":2,"n":null,"b":false,"s":""}]}})");
 }
 
 TEST_P(PlatformToolsTest, NothingWorksInAProjectWithoutAnEnabledKey) {

@@ -33,18 +33,59 @@ std::string ListExecutions(const Call& call) {
     return json::Text({{"response", std::move(result)}});
 }
 
+// Whether the workflow is on, in the server's answer to a request for it. Null when that is a refusal.
+json::Value SwitchIn(const std::string& answer) {
+    const json::Value workflow = ResultIn(answer);
+    const json::Value* const enabled = workflow.is_object() ? workflow.get_object().if_contains("enabled") : nullptr;
+    return enabled ? *enabled : json::Value();
+}
+
+std::string NewState(const json::Value& id, const json::Value& enabled) {
+    return json::Text({{"response", {{"id", id}, {"enabled", enabled}}}});
+}
+
 // The route turns the switch, whatever it says.
 std::string EnableWorkflow(const Call& call) {
     const std::int64_t id = call.Id("id", "invalid workflow id");
     const bool wanted = call.Flag("enabled");
     const std::string stored = call.Post("/v1/workflow/get", {{"id", id}});
-    const json::Value workflow = ResultIn(stored);
-    const json::Value* const enabled = workflow.is_object() ? workflow.get_object().if_contains("enabled") : nullptr;
-    if (!enabled) return stored;
-    if (*enabled != wanted)
+    const json::Value enabled = SwitchIn(stored);
+    if (enabled.is_null()) return stored;
+    if (enabled != wanted)
         if (std::string answer = call.Post("/v1/workflow/enabled", {{"id", id}}); ResultIn(answer).is_null())
             return answer;
-    return json::Text({{"response", {{"id", id}, {"enabled", wanted}}}});
+    return NewState(id, wanted);
+}
+
+std::string CreateWorkflow(const Call& call) {
+    const std::string& document = call.Text("workflow_json");
+    CheckNamedPeople(call, document);
+    return call.Send({.method = "POST", .path = "/v1/workflow/create", .body = document});
+}
+
+// The route switches a workflow off whose document doesn't say whether it is on. A model that leaves this out wants no
+// change.
+std::string ModifyWorkflow(const Call& call) {
+    std::string text = call.Text("workflow_json");
+    CheckNamedPeople(call, text);
+    json::Value document;
+    try {
+        document = json::Parse(text);
+    } catch (const base::Error&) {
+        // The server says what is wrong.
+    }
+    json::Object* const members = document.if_object();
+    const json::Value* const named = members ? members->if_contains("workflowId") : nullptr;
+    const json::Value id = named ? *named : json::Value();
+    if (!id.is_null() && !members->contains("enabled")) {
+        const std::string stored = call.Post("/v1/workflow/get", {{"id", id}});
+        json::Value enabled = SwitchIn(stored);
+        if (enabled.is_null()) return stored;
+        members->emplace("enabled", std::move(enabled));
+        text = json::Text(document);
+    }
+    const std::string answer = call.Send({.method = "POST", .path = "/v1/workflow/modify", .body = text});
+    return id.is_null() || ResultIn(answer).is_null() ? answer : NewState(id, members->at("enabled"));
 }
 
 }  // namespace
@@ -56,18 +97,13 @@ std::vector<PlatformTool> WorkflowTools() {
          "Create a workflow. Read the workflow skill first. It is off unless its enabled is true. When a node uses "
          "agent-app or another agent node, tell the user that it can access local files and data.",
          {Needs("workflow_json")},
-         [](const Call& call) {
-             CheckNamedPeople(call, call.Text("workflow_json"));
-             return call.Send({.method = "POST", .path = "/v1/workflow/create", .body = call.Text("workflow_json")});
-         }},
+         CreateWorkflow},
         {kWorkflowSkill,
          "modify_workflow",
          "Replace a workflow: call get_workflow, change it, and send all of it with its workflowId. What get_workflow "
          "leaves out is at its default: leave it out, too. Then tell the user what has changed.",
          {Needs("workflow_json")},
-         [](const Call& call) {
-             return call.Send({.method = "POST", .path = "/v1/workflow/modify", .body = call.Text("workflow_json")});
-         }},
+         ModifyWorkflow},
         {kWorkflowSkill,
          "list_workflows",
          "List workflows.",
