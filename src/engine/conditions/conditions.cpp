@@ -17,8 +17,9 @@ std::optional<bool> HandleCondition(const std::vector<Condition>& conditions, st
         const std::string value1 = TextOf(condition.value1);
         const std::string value2 = TextOf(condition.value2);
         try {
-            // An unknown comparison is neither true nor false.
             const auto holds = Compare(condition.type, value1, condition.operation, value2, kRules);
+            if (!holds && !condition.operation.empty())
+                throw UnknownComparison{condition.type + " " + condition.operation};
             if (holds && ((all && !*holds) || (any && *holds))) return any;
         } catch (const Unreadable& failure) {
             throw WrongValue{position, failure.value, failure.as, failure.value == 1 ? value1 : value2};

@@ -27,7 +27,13 @@ struct WrongValue {
     std::string text;
 };
 
-// "and" and "or" over the list; nothing for any other relation. Throws WrongValue.
+// Thrown for a comparison that doesn't exist: taking it for true or false would send a run the wrong way.
+struct UnknownComparison {
+    std::string name;
+};
+
+// "and" and "or" over the list; nothing for any other relation. A condition without a comparison doesn't count. Throws
+// WrongValue and UnknownComparison.
 std::optional<bool> HandleCondition(const std::vector<Condition>& conditions, std::string_view relation);
 
 }  // namespace engine

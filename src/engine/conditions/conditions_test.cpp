@@ -11,6 +11,8 @@ std::string Evaluate(const std::vector<Condition>& conditions, std::string_view 
     try {
         const auto result = HandleCondition(conditions, relation);
         return !result ? "none" : *result ? "true" : "false";
+    } catch (const UnknownComparison&) {
+        return "no comparison";
     } catch (const WrongValue& wrong) {
         constexpr const char* kWanted[] = {"number", "integer", "boolean", "date", "pattern"};
         return fmt::format("[{}].value{} \"{}\": no {}", wrong.condition, wrong.value, wrong.text,
@@ -77,8 +79,8 @@ TEST(Conditions, CompareByType) {
         {"Date&Time", "1.5", "unix_timestamp_after", "7", "[0].value1 \"1.5\": no integer"},
         {"Date&Time", "1", "unix_timestamp_after", "x", "[0].value2 \"x\": no integer"},
         // Without a result the condition is passed over, and "and" holds.
-        {"Number", "x", "equal", "y", "true"},
-        {"Colour", "red", "equal", "blue", "true"},
+        {"Number", "x", "equal", "y", "no comparison"},
+        {"Colour", "red", "equal", "blue", "no comparison"},
     };
     for (const auto& [type, value1, operation, value2, result] : cases)
         EXPECT_EQ(Evaluate({{type, value1, operation, value2}}, "and"), result)
@@ -97,7 +99,8 @@ TEST(Conditions, RelationJoinsThem) {
     } cases[] = {
         {{}, "true", "false", "none"},
         {{yes, no}, "false", "true", "none"},
-        {{unknown}, "true", "false", "none"},
+        {{unknown}, "no comparison", "no comparison", "no comparison"},
+        {{{}}, "true", "false", "none"},
         {{no, broken}, "false", failure, failure},
         {{yes, broken}, failure, "true", failure},
     };

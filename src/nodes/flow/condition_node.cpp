@@ -51,12 +51,21 @@ std::optional<bool> ConditionNode::Holds() const {
         return engine::HandleCondition(conditions_, relation_);
     } catch (const engine::WrongValue& wrong) {
         Refuse(wrong);
+    } catch (const engine::UnknownComparison& unknown) {
+        std::string message(texts_.Text(Language(), "mend.no_comparison"));
+        boost::replace_first(message, "{value}", unknown.name);
+        base::ThrowInvalid(message, base::Because("no_comparison").At(kList).With("value", unknown.name));
     }
 }
 
-void ConditionNode::Refuse(const engine::WrongValue& wrong) const {
+// Of the person for whom the workflow works.
+std::string ConditionNode::Language() const {
     const runs::Execution& run = Execution().Record();
-    const std::string language = accounts_.languages.GetLanguage(accounts_.projects.WorksAs(run.project, run.user));
+    return accounts_.languages.GetLanguage(accounts_.projects.WorksAs(run.project, run.user));
+}
+
+void ConditionNode::Refuse(const engine::WrongValue& wrong) const {
+    const std::string language = Language();
     base::Reason reason = ReasonOf(wrong.wanted);
     const std::string name = NameOf(wrong, language);
     const bool is_empty = base::Trim(wrong.text).empty();

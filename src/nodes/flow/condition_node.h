@@ -26,6 +26,7 @@ protected:
     std::optional<bool> Holds() const;
 
 private:
+    std::string Language() const;
     [[noreturn]] void Refuse(const engine::WrongValue& wrong) const;
     std::string NameOf(const engine::WrongValue& wrong, std::string_view language) const;
 
