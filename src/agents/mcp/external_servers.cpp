@@ -29,7 +29,9 @@ void RefuseUnsupported(std::string_view name, const json::Object& entry) {
         base::ThrowInvalid(fmt::format("{}: {}: {} isn't supported", kInvalid, name, part),
                            base::OnPages("external_servers.unsupported").With("name", name).With("part", part));
     };
-    if (const json::Value* type = json::Find(entry, "type"); type && *type == "sse") refuse("type", "sse");
+    if (const json::Value* type = json::Find(entry, "type");
+        type && type->is_string() && base::Lower(type->get_string()) == "sse")
+        refuse("type", "sse");
     if (const json::Value* token = json::Find(entry, "token");
         token && token->is_string() && base::Trim(std::string_view(token->get_string())).find(' ') != std::string::npos)
         base::ThrowInvalid(fmt::format("{}: {}: the token contains a space", kInvalid, name),
@@ -52,9 +54,9 @@ std::string TokenOf(const json::Object& entry) {
     const json::Value* const value =
         headers && headers->is_object() ? json::Find(headers->get_object(), "Authorization") : nullptr;
     if (!value || !value->is_string()) return {};
-    constexpr std::string_view kBearer = "Bearer ";
+    constexpr std::string_view kBearer = "bearer ";
     std::string_view token = base::Trim(std::string_view(value->get_string()));
-    if (token.starts_with(kBearer)) token = base::Trim(token.substr(kBearer.size()));
+    if (base::Lower(token.substr(0, kBearer.size())) == kBearer) token = base::Trim(token.substr(kBearer.size()));
     return std::string(token);
 }
 

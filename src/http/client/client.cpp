@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <ctime>
 #include <mutex>
 #include <vector>
 
@@ -526,7 +527,11 @@ Response Client::Send(const Outgoing& first) {
 std::chrono::seconds RetryAfter(const Response& response) {
     std::int64_t seconds = 0;
     const std::string_view header = response.headers.Get("Retry-After");
-    std::from_chars(header.data(), header.data() + header.size(), seconds);
+    const auto [end, error] = std::from_chars(header.data(), header.data() + header.size(), seconds);
+    // It may also be a date.
+    if (error != std::errc() && !header.empty())
+        if (const std::time_t date = curl_getdate(std::string(header).c_str(), nullptr); date >= 0)
+            seconds = date - std::time(nullptr);
     return std::chrono::seconds(std::max<std::int64_t>(seconds, 0));
 }
 

@@ -34,8 +34,9 @@ json::Object SchemaForAgents(const ToolInputSchema& schema) {
     json::Object properties;
     json::Array required;
     for (const auto& [name, value] : schema.properties) {
-        if (!value.is_object()) continue;
-        properties[name] = value;
+        // "true" is the schema of anything.
+        if (!value.is_object() && value != true) continue;
+        properties[name] = value.is_object() ? value : json::Value(json::Object());
         if (std::ranges::find(schema.required, std::string_view(name)) != schema.required.end())
             required.emplace_back(name);
     }
