@@ -70,10 +70,26 @@ export function preferredLanguage(): string {
   return "en";
 }
 
+// Element's own texts name these buttons in English for most languages; only screen readers say them.
+function withOwnNames({ name, el }: ElementTexts): ElementTexts {
+  const closing = { close: t("shell.close_dialog") };
+  const inputNumber = { decrease: t("shell.decrease"), increase: t("shell.increase") };
+  return {
+    name,
+    el: {
+      ...el,
+      inputNumber,
+      dialog: closing,
+      drawer: closing,
+      messagebox: { ...(el.messagebox as object), ...closing },
+    },
+  };
+}
+
 export async function useLanguage(code: string) {
   const [catalogue, element] = await Promise.all([languages[code].texts(), languages[code].element()]);
   texts.value = Object.assign({}, ...Object.values(catalogue.default).map(parseCatalogue));
-  elementTexts.value = element.default;
+  elementTexts.value = withOwnNames(element.default);
   language.value = code;
   document.documentElement.lang = languages[code].tag;
 }
