@@ -33,10 +33,26 @@ OpenDataTable::OpenDataTable(storage::Connection& connection, const DataTable& t
 
 OpenDataTable::RowPage OpenDataTable::GetDataTableRows(std::int64_t limit, std::int64_t offset,
                                                        const std::vector<RowFilter>& filters) {
-    const RowSelection selection = BuildFilterSql(filters, columns_, *rows_);
-    std::vector<storage::Bound> values = selection.values;
+    RowSelection selection = BuildFilterSql(filters, columns_, *rows_);
+    std::vector<storage::Bound>& values = selection.values;
     RowPage page{.total = row_count_};
-    if (!selection.sql.empty()) {
+    if (!selection.sql.empty() && connection_.IsSqlite()) {
+        // One scan counts the rows and finds where the page lies.
+        std::int64_t first = 0;
+        std::int64_t last = 0;
+        page.total = 0;
+        const auto ids =
+            connection_.Run("select id from " + rows_->Name() + selection.sql + " order by id desc", values);
+        while (ids->Next()) {
+            const std::int64_t place = page.total++ - offset;
+            if (place == 0) first = ids->Integer(0);
+            if (place >= 0 && place < limit) last = ids->Integer(0);
+        }
+        if (last == 0) return page;
+        selection.sql += " and id between ? and ?";
+        values.insert(values.end(), {last, first});
+        offset = 0;
+    } else if (!selection.sql.empty()) {
         const auto rows = connection_.Run("select count(*) from " + rows_->Name() + selection.sql, values);
         if (rows->Next()) page.total = rows->Integer(0);
     }
