@@ -104,8 +104,14 @@ export function openChat(uid: string, agentUid: string): Chat {
     chat = makeChat(uid, agentUid);
     chats.set(uid, chat);
   }
+  chat.problem = "";
   if (!chat.isRunning) void load(chat);
   return chat;
+}
+
+// Another window may have gone on with it.
+export function renewChat(chat: Chat) {
+  if (chat.uid && !chat.isRunning && !chat.problem) void load(chat);
 }
 
 export async function loadEarlier(chat: Chat) {

@@ -191,7 +191,8 @@ const behind = (row: number) => `behind-${row}`;
 
 // Nobody works on these rows any more. One that has come to its end has left an answer or a note behind the others.
 export function closeEntries(entries: Entry[], rows: AgentMessage[]) {
-  for (const entry of entries) if (entry.kind === "tool") entry.isRunning = false;
+  for (const entry of entries)
+    if (entry.kind === "tool" && entry.isRunning) Object.assign(entry, { isRunning: false, hasFailed: true });
   const last = rows.at(-1);
   if (last?.role === "user" || last?.role === "tool" || (last && metaOf(last).status === "draft"))
     entries.push({ kind: "ending", key: `end-${last.id}`, row: last.id, how: "unfinished" });
