@@ -75,6 +75,15 @@ TEST_F(MemberAsksTest, ALateAnswerIsAFailureAndHoldsUpNoOther) {
     EXPECT_EQ(patient.get(), "2000");
 }
 
+TEST_F(MemberAsksTest, NobodyWaitsForAProcessThatHasDied) {
+    Bundle& one = Start().state;
+    const auto began = std::chrono::steady_clock::now();
+    const std::string outcome =
+        Outcome([&](Asks::Done done) { one.asks->Ask(4711, "echo", "", 60s, std::move(done)); });
+    EXPECT_EQ(outcome, "requestError.notReady: the other process didn't answer");
+    EXPECT_LT(std::chrono::steady_clock::now() - began, 30s);
+}
+
 TEST_F(MemberAsksTest, WithoutRedisOnlyTheOwnProcessAnswers) {
     Bundle& one = Start({}, false).state;
     Bundle& other = Start({}, false).state;

@@ -1,5 +1,6 @@
 #include "state/members/member_asks.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <map>
 #include <mutex>
@@ -20,6 +21,8 @@ using Clock = std::chrono::steady_clock;
 // All members share it, because their ids change when they join anew.
 constexpr const char* kQuestionChannel = "questions";
 constexpr int kMaxWorkers = 64;
+// A process that has died answers nothing more. So often it is looked for while somebody waits.
+constexpr std::chrono::seconds kLook{3};
 
 // A message is one of these on a line, followed by the body's bytes.
 struct Question {
@@ -75,7 +78,7 @@ public:
         const bool is_own = member == membership_.Id();
         if (!is_own && (!redis_ || redis_->IsAway()))
             return done(std::make_exception_ptr(Unavailable("other members can be asked only through Redis")), {});
-        const std::int64_t number = Open(std::move(done), limit);
+        const std::int64_t number = Open(is_own ? 0 : member, std::move(done), limit);
         if (!is_own)
             return broadcast_.Publish(kQuestionChannel, Encode(Question{member, number, topic, answer_channel_}, body));
         ServeLater(topic, std::move(body), [this, number](std::exception_ptr failure, std::string answer) {
@@ -90,6 +93,8 @@ public:
 private:
     using Deadlines = std::multimap<Clock::time_point, std::int64_t>;
     struct OpenQuestion {
+        std::int64_t member;  // 0: this one
+        Clock::time_point since;
         Done done;
         Deadlines::iterator deadline;
     };
@@ -98,10 +103,11 @@ private:
         return std::make_exception_ptr(base::Error(base::codes::kNotReady, "the other process didn't answer"));
     }
 
-    std::int64_t Open(Done done, std::chrono::milliseconds limit) {
+    std::int64_t Open(std::int64_t member, Done done, std::chrono::milliseconds limit) {
         const std::lock_guard lock(mutex_);
         const std::int64_t number = ++last_number_;
-        open_.emplace(number, OpenQuestion{std::move(done), deadlines_.emplace(Clock::now() + limit, number)});
+        const auto now = Clock::now();
+        open_.emplace(number, OpenQuestion{member, now, std::move(done), deadlines_.emplace(now + limit, number)});
         opened_.notify_one();
         return number;
     }
@@ -116,12 +122,38 @@ private:
         question.mapped().done(std::move(failure), std::move(answer));
     }
 
+    void CloseThoseOfTheDead() {
+        std::map<std::int64_t, std::int64_t> asked;  // the member, by question
+        {
+            const std::lock_guard lock(mutex_);
+            for (const auto& [number, question] : open_)
+                if (question.member != 0 && question.since + kLook <= Clock::now()) asked[number] = question.member;
+        }
+        if (asked.empty()) return;
+        try {
+            for (const Member& living : membership_.Living())
+                std::erase_if(asked, [&](const auto& one) { return one.second == living.id; });
+        } catch (const base::Error&) {
+            return;  // while the database is away, nobody knows
+        }
+        for (const auto& one : asked) Close(one.first, NoAnswer(), {});
+    }
+
     void WatchDeadlines(const std::stop_token& stop) {
+        auto next_look = Clock::now();
         std::unique_lock lock(mutex_);
         while (opened_.wait(lock, stop, [&] { return !deadlines_.empty(); }) && !stop.stop_requested()) {
+            if (Clock::now() >= next_look) {
+                lock.unlock();
+                CloseThoseOfTheDead();
+                next_look = Clock::now() + kLook;
+                lock.lock();
+                continue;
+            }
             const auto [deadline, number] = *deadlines_.begin();
             if (deadline > Clock::now()) {
-                opened_.wait_until(lock, stop, deadline, [&, seen = last_number_] { return last_number_ != seen; });
+                opened_.wait_until(lock, stop, std::min(deadline, next_look),
+                                   [&, seen = last_number_] { return last_number_ != seen; });
                 continue;
             }
             lock.unlock();
