@@ -58,5 +58,5 @@ test("an administrator upgrades the server and sees the new version", async () =
   await page.getByRole("dialog").getByRole("button", { name: "Upgrade" }).click();
   await expectVisible(page.getByText("Downloading upgrade package"));
   await expectVisible(page.getByText("Restarting automatically, please wait..."));
-  await expectVisible(page.getByText(/^This is v2\.10\.0\. That is the newest version\.$/));
+  await expectVisible(page.getByText(/^This is v2\.10\.0\. It is the latest version\.$/));
 });

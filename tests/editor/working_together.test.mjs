@@ -112,8 +112,9 @@ async function decide(question, answer) {
   await bob.reload();
   await press(bob, "Notices, 1 unread");
   await dialog(bob).getByRole("button", { name: question }).click();
-  await press(dialog(bob), answer);
-  await expectGone(dialog(bob));
+  const vote = bob.getByRole("dialog", { name: question });
+  await press(vote, answer);
+  await expectGone(vote);
 }
 
 test("a form asks, a colleague decides on the phone, a file and an alert tell how it ended", async () => {
