@@ -88,6 +88,15 @@ std::int64_t Shorten(workflows::AppData& app, std::size_t left) {
     return lost;
 }
 
+// A node that only hands on a large text would have it twice, which a database may refuse. The setting then stands as
+// its author wrote it.
+void DropCopies(json::Object& parameters, const json::Object& written, const json::Value& output) {
+    constexpr std::size_t kLarge = 1 << 20;
+    if (!output.is_string() || output.get_string().size() < kLarge) return;
+    for (auto& [key, value] : parameters)
+        if (const json::Value* own = written.if_contains(key); own && value == output) value = *own;
+}
+
 }  // namespace
 
 const json::Value& OutputOf(const Instance& instance) {
@@ -100,7 +109,11 @@ std::string StoredRuntime(const Run& run, const Instance& instance) {
     // A process of the version before takes missing ones for none, which only matters while the run goes on.
     if (instance.parameters || !IsFinal(instance.status))
         runtime["parameters"] = instance.parameters.value_or(run.NodeOf(instance).parameters);
-    if (instance.output) runtime["output"] = json::Array{*instance.output};
+    if (instance.output) {
+        if (json::Value* used = runtime.if_contains("parameters"); used && IsFinal(instance.status))
+            DropCopies(used->get_object(), run.NodeOf(instance).app->parameters, *instance.output);
+        runtime["output"] = json::Array{*instance.output};
+    }
     if (instance.startAt != base::Time{}) runtime["startAt"] = base::TimeText(instance.startAt);
     if (instance.endAt != base::Time{}) runtime["endAt"] = base::TimeText(instance.endAt);
     if (!instance.error.empty()) runtime["error"] = instance.error;

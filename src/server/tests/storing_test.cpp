@@ -64,6 +64,16 @@ TEST_F(Storing, ARunThatIsTooLargeForTheDatabaseEndsAsFailed) {
     EXPECT_EQ(run->Instances().size(), 2U);
 }
 
+TEST_F(Storing, ALargeTextThatIsHandedOnIsStoredOnce) {
+    const std::string text(std::size_t(10) << 20, 'x');
+    const auto run = End(Start(Node("start", "async-api"),
+                               Node("out", "workflow-output", {{"workflow_output", "{{start.output.0}}"}}), text));
+    ASSERT_TRUE(run);
+    EXPECT_EQ(run->status, runs::Status::Done) << run->error;
+    EXPECT_TRUE(*run->Instances().back().output == json::Value(text));
+    EXPECT_EQ(json::Text(run->Instances().back().parameters->at("workflow_output")), R"("{{start.output.0}}")");
+}
+
 TEST_F(Storing, OnlyWhatIsTooLargeByItselfIsRefused) {
     const auto run = End(Start(Node("a", "async-api"), Node("b", "do-nothing"), std::string(14 << 20, 'x')));
     ASSERT_TRUE(run);
