@@ -7,11 +7,18 @@
 #include <memory>
 #include <string>
 
+#include "base/error.h"
 #include "state/broadcast.h"
 
 namespace state {
 
 class Locks;
+
+// The process that was asked has died. Unlike one that isn't ready, it may have done what it was asked.
+class AskedHasDied : public base::Error {
+public:
+    AskedHasDied() : Error(base::codes::kInternal, "the other process has died") {}
+};
 
 // Requests to one particular process, for state that lives only in its memory. A request is served at most once.
 class Asks {

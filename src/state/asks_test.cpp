@@ -80,7 +80,7 @@ TEST_F(MemberAsksTest, NobodyWaitsForAProcessThatHasDied) {
     const auto began = std::chrono::steady_clock::now();
     const std::string outcome =
         Outcome([&](Asks::Done done) { one.asks->Ask(4711, "echo", "", 60s, std::move(done)); });
-    EXPECT_EQ(outcome, "requestError.notReady: the other process didn't answer");
+    EXPECT_EQ(outcome, "internalError: the other process has died") << "it may have done the work";
     EXPECT_LT(std::chrono::steady_clock::now() - began, 30s);
 }
 

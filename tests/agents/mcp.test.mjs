@@ -245,13 +245,13 @@ test("people and agents may write the file by hand", async () => {
   await save({});
   const file = join(space, "mcp.json");
   assert.equal(statSync(file).mode & 0o777, 0o600);
-  const entries = { a: { command: "true" }, b: { type: "sse", url: "http://127.0.0.1:1/", id: "x" }, c: {}, d: null };
+  const entries = { a: { command: "true", disabled: true }, b: { type: "sse", url: "http://127.0.0.1:1/", id: "x" }, c: {}, d: null };
   writeFileSync(file, JSON.stringify({ mcpServers: { ...entries, e: { url: "https://127.0.0.1:1/", id: "x" } } }));
   const listed = await servers();
   assert.deepEqual(
     listed.map(({ name, type, enabled, status }) => [name, type, enabled, status]),
     [
-      ["a", "stdio", true, "unknown"],
+      ["a", "stdio", false, "unknown"],
       ["b", "streamable_http", true, "unknown"],
       ["e", "streamable_http", true, "unknown"],
     ],

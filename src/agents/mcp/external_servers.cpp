@@ -77,6 +77,9 @@ McpServerConfig ServerOf(std::string_view name, const json::Value& value) {
     for (std::string* text : {&server.id, &server.type, &server.category, &server.url, &server.token, &server.command})
         TrimText(*text);
     server.type = TypeOf(server);
+    // So other programs' files say it.
+    if (const json::Value* off = json::Find(value.get_object(), "disabled"); off && *off == true)
+        server.enabled = false;
     if (server.IsLocal()) {
         if (server.command.empty()) Refuse(fmt::format("{} command required", name));
         server.url.clear();

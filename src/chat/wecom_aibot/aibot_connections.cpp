@@ -27,8 +27,8 @@ BOOST_DESCRIBE_STRUCT(AiBotRequest, (), (botId, frame))
 
 // Whether the connection, or the process that has it, may soon be back.
 bool IsPassing(const base::Error& error) {
-    return error.Code() == base::codes::kNotReady || dynamic_cast<const state::Unavailable*>(&error) ||
-           dynamic_cast<const storage::Unavailable*>(&error);
+    return error.Code() == base::codes::kNotReady || dynamic_cast<const state::AskedHasDied*>(&error) ||
+           dynamic_cast<const state::Unavailable*>(&error) || dynamic_cast<const storage::Unavailable*>(&error);
 }
 
 }  // namespace

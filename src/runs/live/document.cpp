@@ -88,13 +88,18 @@ std::int64_t Shorten(workflows::AppData& app, std::size_t left) {
     return lost;
 }
 
-// A node that only hands on a large text would have it twice, which a database may refuse. The setting then stands as
-// its author wrote it.
-void DropCopies(json::Object& parameters, const json::Object& written, const json::Value& output) {
+constexpr std::string_view kSameAsOutput = "sameAsOutput";
+
+// A node that only hands on a large text would store it twice, which a database may refuse. Takes such settings out,
+// and returns their names.
+json::Array TakeCopies(json::Object& parameters, const json::Value& output) {
     constexpr std::size_t kLarge = 1 << 20;
-    if (!output.is_string() || output.get_string().size() < kLarge) return;
-    for (auto& [key, value] : parameters)
-        if (const json::Value* own = written.if_contains(key); own && value == output) value = *own;
+    json::Array names;
+    if (!output.is_string() || output.get_string().size() < kLarge) return names;
+    for (const auto& [key, value] : parameters)
+        if (value == output) names.emplace_back(key);
+    for (const json::Value& name : names) parameters.erase(name.get_string());
+    return names;
 }
 
 }  // namespace
@@ -110,8 +115,9 @@ std::string StoredRuntime(const Run& run, const Instance& instance) {
     if (instance.parameters || !IsFinal(instance.status))
         runtime["parameters"] = instance.parameters.value_or(run.NodeOf(instance).parameters);
     if (instance.output) {
-        if (json::Value* used = runtime.if_contains("parameters"); used && IsFinal(instance.status))
-            DropCopies(used->get_object(), run.NodeOf(instance).app->parameters, *instance.output);
+        if (json::Value* used = runtime.if_contains("parameters"))
+            if (json::Array same = TakeCopies(used->get_object(), *instance.output); !same.empty())
+                runtime[kSameAsOutput] = std::move(same);
         runtime["output"] = json::Array{*instance.output};
     }
     if (instance.startAt != base::Time{}) runtime["startAt"] = base::TimeText(instance.startAt);
@@ -128,6 +134,8 @@ void TakeRuntime(const std::string& stored, Instance& instance) {
     auto runtime = json::To<workflows::AppRuntimeData>(*found);
     if (json::Find(found->get_object(), "parameters")) instance.parameters = std::move(runtime.parameters);
     if (!runtime.output.empty()) instance.output = std::move(runtime.output.front());
+    if (const json::Value* same = json::Find(found->get_object(), kSameAsOutput))
+        for (const json::Value& name : same->as_array()) (*instance.parameters)[name.as_string()] = *instance.output;
     instance.error = std::move(runtime.error);
     if (!runtime.reason.empty()) instance.reason = std::make_shared<const base::Reason>(std::move(runtime.reason));
     instance.startAt = base::TimeFromText(runtime.startAt);

@@ -71,7 +71,7 @@ TEST_F(Storing, ALargeTextThatIsHandedOnIsStoredOnce) {
     ASSERT_TRUE(run);
     EXPECT_EQ(run->status, runs::Status::Done) << run->error;
     EXPECT_TRUE(*run->Instances().back().output == json::Value(text));
-    EXPECT_EQ(json::Text(run->Instances().back().parameters->at("workflow_output")), R"("{{start.output.0}}")");
+    EXPECT_TRUE(run->Instances().back().parameters->at("workflow_output") == json::Value(text));
 }
 
 TEST_F(Storing, OnlyWhatIsTooLargeByItselfIsRefused) {

@@ -136,7 +136,7 @@ private:
         } catch (const base::Error&) {
             return;  // while the database is away, nobody knows
         }
-        for (const auto& one : asked) Close(one.first, NoAnswer(), {});
+        for (const auto& one : asked) Close(one.first, std::make_exception_ptr(AskedHasDied()), {});
     }
 
     void WatchDeadlines(const std::stop_token& stop) {
