@@ -144,11 +144,8 @@ private:
         std::unique_lock lock(mutex_);
         while (opened_.wait(lock, stop, [&] { return !deadlines_.empty(); }) && !stop.stop_requested()) {
             if (Clock::now() >= next_look) {
-                lock.unlock();
-                CloseThoseOfTheDead();
                 next_look = Clock::now() + kLook;
-                lock.lock();
-                continue;
+                workers_.Post([this] { CloseThoseOfTheDead(); });  // the database may take its time
             }
             const auto [deadline, number] = *deadlines_.begin();
             if (deadline > Clock::now()) {
