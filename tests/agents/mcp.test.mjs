@@ -245,7 +245,12 @@ test("people and agents may write the file by hand", async () => {
   await save({});
   const file = join(space, "mcp.json");
   assert.equal(statSync(file).mode & 0o777, 0o600);
-  const entries = { a: { command: "true", disabled: true }, b: { type: "sse", url: "http://127.0.0.1:1/", id: "x" }, c: {}, d: null };
+  const entries = {
+    a: { command: "true", disabled: true },
+    b: { type: "sse", url: "http://127.0.0.1:1/", id: "x" },
+    c: {},
+    d: null,
+  };
   writeFileSync(file, JSON.stringify({ mcpServers: { ...entries, e: { url: "https://127.0.0.1:1/", id: "x" } } }));
   const listed = await servers();
   assert.deepEqual(
