@@ -100,9 +100,11 @@ test("a workflow is drawn, arranged and saved by keyboard alone", async () => {
   assert.equal(named["Do nothing"].positions[1] - named.Wait.positions[1], 108 + 60);
   assert.equal(stickyNotes[0].content, "None of these keys adds a node: n + /");
 
+  const report = page.getByRole("status").filter({ hasText: "Notes were changed" });
+  await report.waitFor({ state: "attached" });
   await press("Delete");
   await expectGone(card(page, "Note"));
-  await page.getByRole("status").filter({ hasText: "Notes were changed" }).waitFor({ state: "attached" });
+  await report.waitFor({ state: "attached" });
   // The same key on a Russian keyboard.
   await page.dispatchEvent("body", "keydown", { key: "я", code: "KeyZ", ctrlKey: true, bubbles: true });
   await expectVisible(card(page, "Note"));
@@ -220,6 +222,8 @@ test("a run colours the lines that it took, and stored runs colour the slow node
 
   await workflows.post("run", { id });
   await page.goto(`/#/execution_list?workflow=${id}`);
+  // The list follows the second run to its end.
+  await expectVisible(page.getByRole("row", { name: /Done/ }).nth(1));
   await page.getByRole("row", { name: /Done/ }).getByRole("link").first().click();
   await button("Open the workflow").click();
   await openMenu(page, "Show slow nodes");
