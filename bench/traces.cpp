@@ -12,7 +12,7 @@
 #include "agents/sessions/agent_sessions.h"
 #include "agents/traces/agent_traces.h"
 #include "agents/traces/trace_figures.h"
-#include "agents/traces/trace_hook.h"
+#include "agents/tracing/trace_hook.h"
 #include "base/log/log.h"
 #include "server/tests/test_services.h"
 

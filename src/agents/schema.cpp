@@ -4,7 +4,7 @@
 #include "agents/sessions/agent_message.h"
 #include "agents/sessions/agent_session.h"
 #include "agents/tasks/scheduled_task.h"
-#include "agents/traces/agent_trace.h"
+#include "agents/tracing/agent_trace.h"
 
 namespace agents {
 

@@ -31,7 +31,7 @@
 #include "api/chat/chatbots.h"
 #include "api/chat/kefu.h"
 #include "api/chat/telegram.h"
-#include "api/frame/cross_origin.h"
+#include "api/frame/authentication/cross_origin.h"
 #include "api/frame/frame.h"
 #include "api/frame/trials.h"
 #include "api/frame/web_front.h"

@@ -3,7 +3,7 @@
 #include <memory>
 #include <string>
 
-#include "agents/server_api.h"
+#include "agents/tools/server_api.h"
 #include "http/message.h"
 #include "http/server.h"
 

@@ -2,8 +2,8 @@
 
 #include "chat/alerts/alert_setting.h"
 #include "chat/alerts/pending_alert.h"
-#include "chat/bots/awaited_replies.h"
-#include "chat/bots/message_log.h"
+#include "chat/messages/awaited_replies.h"
+#include "chat/messages/message_log.h"
 #include "chat/commands/chat_bot.h"
 #include "chat/official_accounts/official_account_message.h"
 #include "chat/telegram/inline_buttons.h"

@@ -13,7 +13,7 @@
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "scripts/runner.h"
-#include "scripts/sandbox/hidden_params.h"
+#include "scripts/hidden_params.h"
 #include "scripts/scratch.h"
 
 namespace scripts {

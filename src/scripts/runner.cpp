@@ -17,7 +17,7 @@
 #include "scripts/containers/containers.h"
 #include "scripts/interpreters/lua.h"
 #include "scripts/project_path.h"
-#include "scripts/sandbox/hidden_params.h"
+#include "scripts/hidden_params.h"
 #include "scripts/sandbox/ownership.h"
 #include "scripts/sandbox/passwd.h"
 #include "scripts/scratch.h"

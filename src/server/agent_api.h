@@ -2,7 +2,7 @@
 
 #include <shared_mutex>
 
-#include "agents/server_api.h"
+#include "agents/tools/server_api.h"
 
 namespace server {
 

@@ -8,7 +8,7 @@
 #include "accounts/data_owners.h"
 #include "accounts/users.h"
 #include "api/api.h"
-#include "api/frame/session_store.h"
+#include "api/frame/authentication/session_store.h"
 #include "base/workers.h"
 #include "config/secrets.h"
 #include "http/server.h"

@@ -1,6 +1,6 @@
 #include "triggers/schema.h"
 
-#include "triggers/crontab.h"
+#include "triggers/schedules/crontab.h"
 #include "triggers/daemons/daemon.h"
 #include "triggers/listeners/sockets.h"
 

@@ -10,7 +10,7 @@ import { connect } from "./api/call";
 import App from "./App.vue";
 import { router, toSignIn } from "./router";
 import { language, preferredLanguage, useLanguage } from "./state/language";
-import { session } from "./state/session";
+import { session } from "./session/session";
 
 connect({ language: () => language.value, project: () => session.project, signedOut: toSignIn });
 

@@ -7,7 +7,7 @@ import SignIn from "./pages/SignIn.vue";
 import Unknown from "./pages/Unknown.vue";
 import Shell from "./shell/Shell.vue";
 import { t } from "./state/language";
-import { forgetSession, loadSession, session } from "./state/session";
+import { forgetSession, loadSession, session } from "./session/session";
 import { forget, recall } from "./state/stored";
 
 declare module "vue-router" {

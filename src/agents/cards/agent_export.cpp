@@ -6,7 +6,7 @@
 #include "agents/cards/card_tools.h"
 #include "agents/cards/exported_choices.h"
 #include "agents/cards/selections.h"
-#include "agents/hosts/work_places.h"
+#include "agents/places/work_places.h"
 #include "agents/skills/skill_names.h"
 #include "base/text/values.h"
 

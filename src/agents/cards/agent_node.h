@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "agents/skills/imported_skills.h"
+#include "agents/cards/imported_skills.h"
 #include "base/json/json.h"
 
 // The file in which an agent travels from one project or server to another, with all that it is made of.

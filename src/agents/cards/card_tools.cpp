@@ -4,7 +4,7 @@
 
 #include "agents/cards/agent_card.h"
 #include "agents/cards/selections.h"
-#include "agents/hosts/work_places.h"
+#include "agents/places/work_places.h"
 #include "ai/knowledge/knowledge_bases.h"
 #include "base/reason.h"
 #include "workflows/bindings/mcp_servers.h"

@@ -7,7 +7,7 @@
 #include "agents/cards/agent_cards.h"
 #include "agents/cards/selections.h"
 #include "agents/goal/goal_seed.h"
-#include "agents/hosts/work_places.h"
+#include "agents/places/work_places.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
 #include "config/catalogues.h"

@@ -7,7 +7,7 @@
 #include "accounts/test_accounts.h"
 #include "agents/cards/agent_cards.h"
 #include "agents/goal/goal_seed.h"
-#include "agents/hosts/work_places.h"
+#include "agents/places/work_places.h"
 #include "agents/schema.h"
 #include "base/files/files.h"
 #include "base/text/values.h"

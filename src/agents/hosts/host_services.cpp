@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "accounts/projects/projects.h"
-#include "agents/hosts/work_places.h"
+#include "agents/places/work_places.h"
 #include "base/log/log.h"
 #include "config/settings.h"
 

@@ -4,7 +4,7 @@
 
 #include "agents/hosts/web_chat_config.h"
 #include "agents/loop/agent.h"
-#include "agents/traces/trace_recorder.h"
+#include "agents/tracing/trace_recorder.h"
 
 namespace accounts {
 class Projects;

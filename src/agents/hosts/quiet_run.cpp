@@ -1,9 +1,9 @@
 #include "agents/hosts/quiet_run.h"
 
 #include "agents/hosts/web_profile.h"
-#include "agents/hosts/work_places.h"
+#include "agents/places/work_places.h"
 #include "agents/loop/model_retry.h"
-#include "agents/stream/stream_sanitizer.h"
+#include "agents/loop/stream_sanitizer.h"
 #include "ai/models/completions.h"
 
 namespace agents {

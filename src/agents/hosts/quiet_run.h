@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "agents/hosts/host_services.h"
-#include "agents/traces/trace_hook.h"
+#include "agents/tracing/trace_hook.h"
 
 namespace agents {
 

@@ -2,16 +2,16 @@
 
 #include <fmt/format.h>
 
-#include "agents/hosts/history.h"
+#include "agents/transcripts/history.h"
 #include "agents/hosts/quiet_run.h"
-#include "agents/hosts/slash_commands.h"
+#include "agents/transcripts/slash_commands.h"
 #include "agents/hosts/web_profile.h"
-#include "agents/hosts/work_places.h"
+#include "agents/places/work_places.h"
 #include "agents/loop/model_retry.h"
 #include "agents/sessions/agent_messages.h"
 #include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/session_runs.h"
-#include "agents/stream/stream_sanitizer.h"
+#include "agents/loop/stream_sanitizer.h"
 #include "ai/models/completions.h"
 #include "base/log/log.h"
 #include "base/text/values.h"

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "agents/hosts/host_services.h"
-#include "agents/hosts/transcript.h"
+#include "agents/transcripts/transcript.h"
 
 namespace agents {
 

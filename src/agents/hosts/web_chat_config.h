@@ -9,7 +9,7 @@
 #include "agents/cards/agent_card.h"
 #include "agents/loop/profile.h"
 #include "agents/loop/tool_context.h"
-#include "agents/traces/agent_trace.h"
+#include "agents/tracing/agent_trace.h"
 
 namespace agents {
 

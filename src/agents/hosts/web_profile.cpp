@@ -8,7 +8,7 @@
 
 #include "accounts/languages.h"
 #include "accounts/users.h"
-#include "agents/mcp/mcp_prompts.h"
+#include "agents/hosts/mcp_prompts.h"
 #include "agents/tools/host_info.h"
 #include "agents/tools/platform/platform_tools.h"
 #include "ai/knowledge/knowledge_bases.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "agents/hosts/web_chat_config.h"
-#include "agents/hosts/work_places.h"
+#include "agents/places/work_places.h"
 #include "agents/loop/profile.h"
 
 namespace accounts {

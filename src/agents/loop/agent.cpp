@@ -8,7 +8,7 @@
 #include <thread>
 
 #include "agents/loop/fair_share.h"
-#include "agents/stream/stream_sanitizer.h"
+#include "agents/loop/stream_sanitizer.h"
 #include "ai/models/model_error.h"
 #include "base/crypto/crypto.h"
 #include "base/error.h"

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "agents/stream/stream_sanitizer.h"
+#include "agents/loop/stream_sanitizer.h"
 #include "ai/models/model_error.h"
 #include "base/error.h"
 #include "base/log/log.h"

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "storage/record.h"
-#include "triggers/calendar.h"
+#include "triggers/schedules/calendar.h"
 
 namespace agents {
 

@@ -2,7 +2,7 @@
 
 #include <boost/algorithm/string/replace.hpp>
 
-#include "agents/edits/edits.h"
+#include "agents/tools/text_edits.h"
 #include "agents/tools/arguments.h"
 #include "agents/tools/files.h"
 #include "base/error.h"

@@ -5,7 +5,7 @@
 
 #include "agents/sessions/agent_message.h"
 #include "agents/sessions/agent_session.h"
-#include "agents/traces/payload.h"
+#include "agents/tracing/payload.h"
 
 namespace agents {
 namespace {

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "agents/traces/payload.h"
+#include "agents/tracing/payload.h"
 #include "base/files/paths.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string>
 
-#include "agents/traces/agent_trace.h"
+#include "agents/tracing/agent_trace.h"
 #include "runs/records/where_clause.h"
 
 namespace agents {

@@ -2,8 +2,8 @@
 
 #include "agents/sessions/agent_message.h"
 #include "agents/sessions/agent_session.h"
-#include "agents/traces/trace_end.h"
-#include "agents/traces/trace_recorder.h"
+#include "agents/tracing/trace_end.h"
+#include "agents/tracing/trace_recorder.h"
 
 namespace agents {
 namespace {

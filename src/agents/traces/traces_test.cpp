@@ -8,7 +8,7 @@
 #include "agents/traces/trace_export.h"
 #include "agents/traces/trace_figures.h"
 #include "agents/traces/trace_maintenance.h"
-#include "agents/traces/trace_recorder.h"
+#include "agents/tracing/trace_recorder.h"
 #include "base/files/paths.h"
 
 namespace agents {

@@ -21,8 +21,8 @@
 #include "base/text/values.h"
 #include "scripts/processes/child.h"
 #include "scripts/processes/worker_process.h"
-#include "workspace/data_tables/sheet.h"
-#include "workspace/data_tables/xml_stream.h"
+#include "workspace/sheets/sheet.h"
+#include "workspace/sheets/xml_stream.h"
 
 namespace ai {
 namespace {

@@ -6,7 +6,7 @@
 #include "accounts/users.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
-#include "api/frame/sessions.h"
+#include "api/frame/authentication/sessions.h"
 #include "base/text/values.h"
 
 namespace api {

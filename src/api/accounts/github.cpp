@@ -4,7 +4,7 @@
 
 #include "accounts/users.h"
 #include "api/frame/routes.h"
-#include "api/frame/sessions.h"
+#include "api/frame/authentication/sessions.h"
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "config/settings.h"

@@ -7,7 +7,7 @@
 #include "accounts/users.h"
 #include "api/accounts/account.h"
 #include "api/frame/routes.h"
-#include "api/frame/sessions.h"
+#include "api/frame/authentication/sessions.h"
 #include "base/text/values.h"
 
 namespace api {

@@ -7,7 +7,7 @@
 #include "api/workflows/secrets.h"
 #include "base/text/values.h"
 #include "engine/number.h"
-#include "runs/live/local_variables.h"
+#include "runs/kept/local_variables.h"
 #include "workflows/workflows.h"
 
 namespace api {

@@ -8,7 +8,7 @@
 #include "agents/cards/card_tools.h"
 #include "agents/cards/selections.h"
 #include "agents/goal/goal_agents.h"
-#include "agents/hosts/work_places.h"
+#include "agents/places/work_places.h"
 #include "agents/skills/skill_names.h"
 #include "agents/tools/host_info.h"
 #include "ai/bundle.h"

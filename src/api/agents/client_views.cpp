@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "agents/goal/goal_folder.h"
-#include "agents/hosts/secrets.h"
-#include "agents/hosts/transcript.h"
+#include "agents/tools/platform/secrets.h"
+#include "agents/transcripts/transcript.h"
 #include "api/agents/workflow_preview.h"
 #include "base/json/front.h"
 #include "base/text/values.h"

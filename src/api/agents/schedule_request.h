@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/json/json.h"
-#include "triggers/calendar.h"
+#include "triggers/schedules/calendar.h"
 
 namespace api {
 

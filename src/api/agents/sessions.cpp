@@ -3,9 +3,9 @@
 #include <ctime>
 
 #include "agents/cards/agent_cards.h"
-#include "agents/hosts/images.h"
-#include "agents/hosts/message_meta.h"
-#include "agents/hosts/work_places.h"
+#include "agents/transcripts/images.h"
+#include "agents/sessions/message_meta.h"
+#include "agents/places/work_places.h"
 #include "agents/sessions/agent_messages.h"
 #include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/session_folders.h"

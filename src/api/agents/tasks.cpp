@@ -5,14 +5,14 @@
 #include "agents/cards/agent_cards.h"
 #include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/session_folders.h"
-#include "agents/tasks/task_runs.h"
+#include "agents/hosts/task_runs.h"
 #include "api/agents/schedule_request.h"
 #include "api/frame/routes.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "config/catalogues.h"
-#include "triggers/calendar_words.h"
+#include "triggers/schedules/calendar_words.h"
 
 namespace api {
 

@@ -1,8 +1,8 @@
 #include "api/agents/traces.h"
 
 #include "accounts/users.h"
-#include "agents/hosts/work_places.h"
-#include "agents/traces/payload.h"
+#include "agents/places/work_places.h"
+#include "agents/tracing/payload.h"
 #include "agents/traces/trace_export.h"
 #include "agents/traces/trace_figures.h"
 #include "api/frame/routes.h"

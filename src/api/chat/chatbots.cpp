@@ -6,8 +6,8 @@
 
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
-#include "api/runs/days.h"
-#include "chat/bots/bot_figures.h"
+#include "api/frame/days.h"
+#include "chat/messages/bot_figures.h"
 #include "chat/bots/bot_problems.h"
 #include "chat/bots/bots.h"
 #include "chat/commands/command_lists.h"

@@ -6,9 +6,9 @@
 #include "accounts/projects/projects.h"
 #include "accounts/rate_limits.h"
 #include "accounts/users.h"
-#include "api/frame/cross_origin.h"
+#include "api/frame/authentication/cross_origin.h"
 #include "api/frame/links.h"
-#include "api/frame/signature.h"
+#include "api/frame/authentication/signature.h"
 #include "base/network/addresses.h"
 #include "config/settings.h"
 

@@ -2,7 +2,7 @@
 
 #include "api/api.h"
 #include "api/frame/routes.h"
-#include "api/frame/sessions.h"
+#include "api/frame/authentication/sessions.h"
 #include "state/limits.h"
 
 namespace api {

@@ -6,7 +6,7 @@
 #include <numeric>
 
 #include "api/frame/routes.h"
-#include "api/runs/days.h"
+#include "api/frame/days.h"
 #include "runs/history/archive.h"
 #include "runs/history/date_range.h"
 #include "workflows/workflows.h"

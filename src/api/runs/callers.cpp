@@ -2,7 +2,7 @@
 
 #include "accounts/messages/messages.h"
 #include "api/frame/routes.h"
-#include "api/runs/days.h"
+#include "api/frame/days.h"
 #include "runs/history/run_counts.h"
 #include "runs/places/caller_places.h"
 #include "runs/places/countries.h"

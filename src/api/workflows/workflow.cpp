@@ -7,7 +7,7 @@
 #include "accounts/projects/projects.h"
 #include "accounts/user.h"
 #include "accounts/users.h"
-#include "agents/hosts/node_folders.h"
+#include "agents/places/node_folders.h"
 #include "api/frame/routes.h"
 #include "api/workflows/go_plugins.h"
 #include "api/workflows/published.h"

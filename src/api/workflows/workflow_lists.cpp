@@ -12,7 +12,7 @@
 #include "chat/commands/command_lists.h"
 #include "runs/history/archive.h"
 #include "runs/history/relation_graph.h"
-#include "triggers/crontab.h"
+#include "triggers/schedules/crontab.h"
 #include "triggers/daemons/daemons.h"
 #include "triggers/listeners/listener_problems.h"
 #include "triggers/listeners/sockets.h"

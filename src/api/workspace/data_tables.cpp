@@ -5,7 +5,7 @@
 #include "http/bodies/multipart.h"
 #include "workspace/data_tables/data_tables.h"
 #include "workspace/data_tables/import.h"
-#include "workspace/data_tables/sheet.h"
+#include "workspace/sheets/sheet.h"
 
 namespace api {
 namespace {

@@ -6,7 +6,7 @@
 #include "agents/goal/goal_folder.h"
 #include "api/frame/file_response.h"
 #include "api/frame/routes.h"
-#include "api/workspace/sent_file.h"
+#include "api/frame/sent_file.h"
 #include "base/crypto/crypto.h"
 #include "base/desktop.h"
 #include "base/files/image.h"

@@ -4,7 +4,7 @@
 #include "accounts/projects/usage.h"
 #include "api/frame/file_response.h"
 #include "api/frame/routes.h"
-#include "api/workspace/sent_file.h"
+#include "api/frame/sent_file.h"
 #include "workspace/files/uploads.h"
 
 namespace api {

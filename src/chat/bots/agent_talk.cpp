@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "agents/stream/stream_sanitizer.h"
+#include "agents/loop/stream_sanitizer.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
 #include "chat/bots/chat_texts.h"

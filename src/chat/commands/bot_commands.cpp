@@ -9,7 +9,7 @@
 #include "base/reason.h"
 #include "base/text/values.h"
 #include "chat/bots/bots.h"
-#include "chat/bots/message_flow.h"
+#include "chat/messages/message_flow.h"
 #include "chat/commands/bot_flags.h"
 #include "chat/commands/command_match.h"
 #include "config/catalogues.h"

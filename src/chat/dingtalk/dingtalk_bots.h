@@ -1,7 +1,7 @@
 #pragma once
 
 #include "chat/bots/platform.h"
-#include "chat/platforms/dingtalk_apps.h"
+#include "chat/dingtalk/dingtalk_apps.h"
 
 namespace chat {
 

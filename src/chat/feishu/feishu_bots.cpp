@@ -13,8 +13,8 @@
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
-#include "chat/bots/message_flow.h"
-#include "chat/platforms/feishu_events.h"
+#include "chat/messages/message_flow.h"
+#include "chat/feishu/feishu_events.h"
 
 namespace chat {
 namespace {

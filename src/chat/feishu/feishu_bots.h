@@ -1,7 +1,7 @@
 #pragma once
 
 #include "chat/bots/platform.h"
-#include "chat/platforms/feishu_apps.h"
+#include "chat/feishu/feishu_apps.h"
 
 namespace chat {
 

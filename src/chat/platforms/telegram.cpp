@@ -7,7 +7,7 @@
 #include "base/text/values.h"
 #include "chat/platforms/post.h"
 #include "chat/platforms/telegram_markdown.h"
-#include "http/bodies/form.h"
+#include "http/client/form.h"
 
 namespace chat {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "base/json/json_structure.h"
 #include "chat/platforms/post.h"
-#include "http/bodies/form.h"
+#include "http/client/form.h"
 #include "http/client/client.h"
 
 namespace chat {

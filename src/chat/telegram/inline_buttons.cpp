@@ -3,8 +3,8 @@
 #include <charconv>
 
 #include "base/crypto/crypto.h"
-#include "chat/bots/awaited_replies.h"
-#include "chat/bots/message_flow.h"
+#include "chat/messages/awaited_replies.h"
+#include "chat/messages/message_flow.h"
 #include "chat/telegram/update.h"
 
 namespace chat {

@@ -15,7 +15,7 @@
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
-#include "chat/bots/message_flow.h"
+#include "chat/messages/message_flow.h"
 #include "chat/platforms/post.h"
 #include "chat/telegram/approval_buttons.h"
 #include "chat/telegram/inline_buttons.h"

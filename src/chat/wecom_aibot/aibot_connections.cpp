@@ -3,7 +3,7 @@
 #include <future>
 
 #include "base/sleep.h"
-#include "chat/bots/connections.h"
+#include "chat/messages/connections.h"
 #include "state/locks.h"
 #include "state/unavailable.h"
 #include "storage/database.h"

@@ -7,7 +7,7 @@
 #include <stop_token>
 #include <string>
 
-#include "chat/platforms/wecom_aibot.h"
+#include "chat/wecom_aibot/wecom_aibot.h"
 #include "state/asks.h"
 
 namespace state {

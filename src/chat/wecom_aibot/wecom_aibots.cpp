@@ -9,7 +9,7 @@
 #include "base/text/values.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
-#include "chat/bots/message_flow.h"
+#include "chat/messages/message_flow.h"
 #include "chat/wecom_aibot/aibot_talk.h"
 #include "chat/wecom_aibot/received_messages.h"
 

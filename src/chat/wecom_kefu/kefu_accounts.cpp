@@ -8,7 +8,7 @@
 #include "base/log/log.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/chat_files.h"
-#include "chat/bots/message_flow.h"
+#include "chat/messages/message_flow.h"
 #include "chat/wecom_kefu/wecom_kefu.h"
 
 namespace chat {

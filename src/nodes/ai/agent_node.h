@@ -8,7 +8,7 @@
 
 #include "agents/hosts/web_chat_config.h"
 #include "agents/loop/agent.h"
-#include "agents/traces/trace_hook.h"
+#include "agents/tracing/trace_hook.h"
 #include "engine/node.h"
 
 namespace agents {

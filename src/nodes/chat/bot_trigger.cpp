@@ -1,5 +1,5 @@
 #include "chat/bots/bots.h"
-#include "chat/bots/run_chats.h"
+#include "chat/messages/run_chats.h"
 #include "chat/bundle.h"
 #include "chat/commands/bot_flags.h"
 #include "engine/node.h"

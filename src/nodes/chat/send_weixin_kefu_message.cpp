@@ -4,7 +4,7 @@
 #include <filesystem>
 
 #include "chat/bots/chat_files.h"
-#include "chat/bots/run_chats.h"
+#include "chat/messages/run_chats.h"
 #include "chat/bundle.h"
 #include "chat/wecom_kefu/wecom_kefu.h"
 #include "config/links.h"

@@ -5,7 +5,7 @@
 #include "engine/parameters/parameters.h"
 #include "nodes/nodes.h"
 #include "runs/bundle.h"
-#include "runs/live/seen_data.h"
+#include "runs/kept/seen_data.h"
 
 namespace nodes {
 namespace {

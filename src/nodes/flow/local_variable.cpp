@@ -3,7 +3,7 @@
 #include "engine/number.h"
 #include "nodes/nodes.h"
 #include "runs/bundle.h"
-#include "runs/live/local_variables.h"
+#include "runs/kept/local_variables.h"
 
 namespace nodes {
 namespace {

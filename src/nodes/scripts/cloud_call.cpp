@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/reason.h"
-#include "nodes/scripts/code_failure.h"
+#include "nodes/code/code_failure.h"
 #include "workspace/serverless/cloud_functions.h"
 
 namespace nodes {

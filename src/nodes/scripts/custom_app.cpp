@@ -3,7 +3,7 @@
 #include "engine/parameters/parameters.h"
 #include "http/client/client.h"
 #include "nodes/nodes.h"
-#include "nodes/scripts/code_failure.h"
+#include "nodes/code/code_failure.h"
 #include "scripts/bundle.h"
 #include "scripts/custom_code.h"
 #include "scripts/runner.h"

@@ -3,8 +3,8 @@
 #include "base/not_begun.h"
 #include "engine/parameters/parameters.h"
 #include "nodes/nodes.h"
-#include "nodes/scripts/code_failure.h"
-#include "nodes/scripts/params.h"
+#include "nodes/code/code_failure.h"
+#include "nodes/code/params.h"
 #include "scripts/bundle.h"
 #include "scripts/go_plugins.h"
 

@@ -1,4 +1,4 @@
-#include "triggers/crontab.h"
+#include "triggers/schedules/crontab.h"
 
 #include "base/error.h"
 #include "nodes/nodes.h"

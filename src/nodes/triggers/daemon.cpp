@@ -11,7 +11,7 @@
 #include "engine/parameters/parameters.h"
 #include "engine/parameters/path.h"
 #include "nodes/nodes.h"
-#include "nodes/scripts/filled_code.h"
+#include "nodes/code/filled_code.h"
 #include "scripts/bundle.h"
 #include "scripts/daemon_runs.h"
 

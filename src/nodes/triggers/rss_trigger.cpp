@@ -8,7 +8,7 @@
 
 #include "nodes/nodes.h"
 #include "runs/bundle.h"
-#include "runs/live/seen_data.h"
+#include "runs/kept/seen_data.h"
 #include "triggers/feeds/feed_reader.h"
 
 namespace nodes {

@@ -8,7 +8,7 @@
 #include "runs/history/fast_log.h"
 #include "runs/history/purge.h"
 #include "runs/history/search_index.h"
-#include "runs/history/search_text.h"
+#include "runs/live/search_text.h"
 #include "runs/records/app_inst.h"
 #include "runs/records/execution_rows.h"
 #include "runs/records/local_variable.h"

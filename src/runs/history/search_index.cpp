@@ -9,9 +9,9 @@
 #include "accounts/projects/configs.h"
 #include "base/log/log.h"
 #include "base/text/characters.h"
-#include "runs/history/search_text.h"
-#include "runs/live/run_rows.h"
-#include "runs/live/stored_passes.h"
+#include "runs/live/search_text.h"
+#include "runs/saving/run_rows.h"
+#include "runs/saving/stored_passes.h"
 #include "runs/records/execution_rows.h"
 
 namespace runs {

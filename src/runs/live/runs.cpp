@@ -8,7 +8,7 @@
 #include "base/crypto/crypto.h"
 #include "runs/live/run_log.h"
 #include "runs/ownership/dispatcher.h"
-#include "runs/ownership/open_run_rows.h"
+#include "runs/records/open_run_rows.h"
 #include "runs/ownership/waiters.h"
 #include "state/asks.h"
 #include "state/membership.h"

@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "runs/live/run_log.h"
-#include "runs/live/run_rows.h"
+#include "runs/saving/run_rows.h"
 #include "runs/live/runs.h"
 #include "runs/ownership/dispatcher.h"
-#include "runs/ownership/open_run_rows.h"
+#include "runs/records/open_run_rows.h"
 #include "runs/ownership/waiters.h"
 #include "storage/scope.h"
 

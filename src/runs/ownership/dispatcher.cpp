@@ -6,10 +6,10 @@
 #include <charconv>
 
 #include "runs/live/run_log.h"
-#include "runs/live/run_rows.h"
+#include "runs/saving/run_rows.h"
 #include "runs/live/runs.h"
 #include "runs/ownership/old_runs.h"
-#include "runs/ownership/open_run_rows.h"
+#include "runs/records/open_run_rows.h"
 #include "state/membership.h"
 #include "state/queues.h"
 

@@ -1,6 +1,6 @@
 #include "runs/ownership/old_runs.h"
 
-#include "runs/ownership/open_run_rows.h"
+#include "runs/records/open_run_rows.h"
 #include "runs/records/execution.h"
 #include "runs/records/execution_rows.h"
 #include "runs/records/status.h"

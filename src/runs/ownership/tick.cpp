@@ -5,7 +5,7 @@
 #include "runs/live/run_log.h"
 #include "runs/live/runs.h"
 #include "runs/ownership/dispatcher.h"
-#include "runs/ownership/open_run_rows.h"
+#include "runs/records/open_run_rows.h"
 #include "state/membership.h"
 
 namespace runs {

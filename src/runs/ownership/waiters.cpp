@@ -1,6 +1,6 @@
 #include "runs/ownership/waiters.h"
 
-#include "runs/live/run_rows.h"
+#include "runs/saving/run_rows.h"
 
 namespace runs {
 namespace {

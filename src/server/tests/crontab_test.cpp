@@ -6,7 +6,7 @@
 
 #include "accounts/test_accounts.h"
 #include "server/tests/test_services.h"
-#include "triggers/schedules.h"
+#include "triggers/schedules/schedules.h"
 #include "workflows/workflow_saver.h"
 
 namespace server {

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "runs/live/local_variables.h"
+#include "runs/kept/local_variables.h"
 #include "runs/live/runs.h"
-#include "runs/live/seen_data.h"
+#include "runs/kept/seen_data.h"
 #include "server/assembly.h"
 #include "storage/test_database.h"
 #include "workflows/workflows.h"

@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "runs/history/archive.h"
-#include "runs/placement/test_rows.h"
+#include "runs/tests/test_rows.h"
 #include "server/tests/test_services.h"
 
 // Whatever happens to the calendar or to the setting, an open run keeps all its rows in one place and ends there.

@@ -8,7 +8,7 @@
 #include <sstream>
 #include <thread>
 
-#include "runs/live/local_variables.h"
+#include "runs/kept/local_variables.h"
 #include "server/tests/test_services.h"
 
 // Runs every file of tests/workflows on each engine that takes its nodes: tests/workflows/README.md tells what they

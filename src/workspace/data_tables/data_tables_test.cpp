@@ -9,7 +9,7 @@
 #include "base/reason.h"
 #include "storage/test_database.h"
 #include "workspace/data_tables/import.h"
-#include "workspace/data_tables/sheet.h"
+#include "workspace/sheets/sheet.h"
 
 namespace workspace {
 namespace {

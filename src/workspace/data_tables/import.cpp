@@ -15,7 +15,7 @@
 #include "workspace/data_tables/cells.h"
 #include "workspace/data_tables/open_data_table.h"
 #include "workspace/data_tables/row_batch.h"
-#include "workspace/data_tables/sheet.h"
+#include "workspace/sheets/sheet.h"
 
 namespace workspace {
 namespace {

@@ -1,5 +1,5 @@
 import { reactive } from "vue";
-import { chat, fetchMessages, stopSession, type AgentMessage } from "../api/agents";
+import { chat, fetchMessages, stopSession, type AgentMessage } from "../api/agents/agents";
 import { ApiError, isRefusal } from "../api/call";
 import { explain } from "../api/explain";
 import { closeEntries, continueWith, entriesOf, saidBy, type Entry } from "./conversation";

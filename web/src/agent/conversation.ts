@@ -1,4 +1,4 @@
-import type { AgentDraft, AgentEvent, AgentMessage, AgentUsage, SubAgentStep, TotalUsage } from "../api/agents";
+import type { AgentDraft, AgentEvent, AgentMessage, AgentUsage, SubAgentStep, TotalUsage } from "../api/agents/agents";
 import { ApiError, type PageText } from "../api/call";
 import { t } from "../state/language";
 

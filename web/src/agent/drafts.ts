@@ -1,4 +1,4 @@
-import { session } from "../state/session";
+import { session } from "../session/session";
 import { forget, recall, remember } from "../state/stored";
 
 // What a person has begun to write outlives the page: one draft for each conversation, and one for the next new one.

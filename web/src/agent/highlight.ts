@@ -1,7 +1,7 @@
 import type { Language, LanguageSupport } from "@codemirror/language";
 import type { Parser } from "@lezer/common";
 import { ref } from "vue";
-import { codeLanguages } from "../editor/fields/codeLanguages";
+import { codeLanguages } from "../code/codeLanguages";
 
 type Colour = (code: string) => string;
 

@@ -1,5 +1,5 @@
 import { shallowRef } from "vue";
-import { listWorkflowNames } from "../api/workflows";
+import { listWorkflowNames } from "../api/workflows/workflows";
 
 const names = shallowRef(new Map<string, string>());
 const asked = new Set<string>();

@@ -1,4 +1,4 @@
-import { parseExactly } from "./exactJson";
+import { parseExactly } from "./json";
 
 // What pages show of a failure, in the reader's language.
 export interface PageText {

@@ -1,4 +1,4 @@
-import type { Cell } from "../api/dataTables";
+import type { Cell } from "../api/workspace/dataTables";
 import { InputError } from "../api/explain";
 import { languageTag, t } from "../state/language";
 

@@ -1,6 +1,6 @@
 import { Calendar, EditPen, Histogram, Open } from "@element-plus/icons-vue";
 import type { Component } from "vue";
-import type { Column } from "../api/dataTables";
+import type { Column } from "../api/workspace/dataTables";
 import { InputError } from "../api/explain";
 import { t } from "../state/language";
 

@@ -1,6 +1,6 @@
-import type { Column, Condition } from "../api/dataTables";
+import type { Column, Condition } from "../api/workspace/dataTables";
 import { momentOf } from "../state/language";
-import { isRecord, parseJson } from "../workflow/json";
+import { isRecord, parseJson } from "../workflow/values/json";
 import { allColumns, timeColumns } from "./columns";
 
 // The comparisons that the server knows, by the type of the column.

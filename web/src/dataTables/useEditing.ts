@@ -1,6 +1,6 @@
 import { ElMessage } from "element-plus";
 import { onScopeDispose, type Ref } from "vue";
-import type { Column, Row } from "../api/dataTables";
+import type { Column, Row } from "../api/workspace/dataTables";
 import { isOn, showCell, today, typedCell } from "./cells";
 import { useCursor, type Step } from "./useCursor";
 import type { Rows } from "./useRows";

@@ -1,5 +1,5 @@
 import { reactive } from "vue";
-import { addRow, changeCell, deleteRows, listRows, type Cell, type Column, type Row } from "../api/dataTables";
+import { addRow, changeCell, deleteRows, listRows, type Cell, type Column, type Row } from "../api/workspace/dataTables";
 import { explain } from "../api/explain";
 import { useList } from "../lists/useList";
 import { readCell } from "./cells";

@@ -1,4 +1,4 @@
-import type { Column, Row } from "../api/dataTables";
+import type { Column, Row } from "../api/workspace/dataTables";
 
 const letter = 8.2;
 const padding = 26;

@@ -1,6 +1,6 @@
 import { t } from "../state/language";
-import { keyFor } from "../workflow/keys";
-import { choicesOf, copyOf, hasChoices, idOf, kindOf, type FormData, type FormField } from "./formData";
+import { keyFor } from "../workflow/values/keys";
+import { choicesOf, copyOf, hasChoices, idOf, kindOf, type FormData, type FormField } from "../workflow/forms/formData";
 
 // The changes that people make to a form. Each gives a new document.
 

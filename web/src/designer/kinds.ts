@@ -1,7 +1,7 @@
 import { Calendar, CircleCheck, EditPen, Finished, Memo, Open } from "@element-plus/icons-vue";
 import { h, type Component } from "vue";
 import { t } from "../state/language";
-import { newField, type FormField, type Kind } from "./formData";
+import { newField, type FormField, type Kind } from "../workflow/forms/formData";
 
 // Element's set has no sign for numbers.
 const Digits: Component = () =>

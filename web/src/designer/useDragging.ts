@@ -1,5 +1,5 @@
 import { onScopeDispose, shallowRef, type Ref } from "vue";
-import type { Kind } from "./formData";
+import type { Kind } from "../workflow/forms/formData";
 
 // A new field of some kind, or a field on its way to another place.
 export type Dragged = { kind: Kind } | { id: string };

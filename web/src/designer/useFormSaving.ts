@@ -1,9 +1,9 @@
 import { computed, ref, shallowRef, type Ref } from "vue";
 import { isRefusal } from "../api/call";
-import { fetchForm, saveForm, type Form } from "../api/forms";
+import { fetchForm, saveForm, type Form } from "../api/workspace/forms";
 import { confirmed } from "../forms/confirm";
 import { t } from "../state/language";
-import type { FormData } from "./formData";
+import type { FormData } from "../workflow/forms/formData";
 
 // A form with its title.
 export interface Design {

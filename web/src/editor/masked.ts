@@ -1,4 +1,4 @@
-import { mayChange } from "../state/rights";
+import { mayChange } from "../session/rights";
 import type { Runtime } from "../workflow/document";
 
 // What read-only members get instead of a value that may hold a secret, or instead of an address's token.

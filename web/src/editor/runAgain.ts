@@ -1,5 +1,5 @@
 import { ElMessage } from "element-plus";
-import { retryExecution } from "../api/executions";
+import { retryExecution } from "../api/runs/executions";
 import { t } from "../state/language";
 
 // Resolves to the uid of the new run, or to "" where the workflow starts none beside an open one.

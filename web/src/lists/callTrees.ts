@@ -1,4 +1,4 @@
-import type { Call } from "../api/relations";
+import type { Call } from "../api/workflows/relations";
 import { t } from "../state/language";
 import type { Branch } from "./CallTree.vue";
 

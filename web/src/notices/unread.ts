@@ -1,5 +1,5 @@
 import { onScopeDispose, ref } from "vue";
-import { countUnread } from "../api/messages";
+import { countUnread } from "../api/accounts/messages";
 
 const interval = 30_000;
 

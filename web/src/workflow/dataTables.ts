@@ -1,8 +1,8 @@
-import type { Column } from "../api/dataTables";
+import type { Column } from "../api/workspace/dataTables";
 import { allColumns } from "../dataTables/columns";
 import { t } from "../state/language";
-import { asText, expressionsIn } from "./expression";
-import { isRecord } from "./json";
+import { asText, expressionsIn } from "./values/expression";
+import { isRecord } from "./values/json";
 import { findType, type Setting } from "./nodeTypes";
 import type { Node } from "./document";
 import type { Resources } from "./resources";

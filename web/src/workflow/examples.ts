@@ -1,7 +1,7 @@
 import { examples } from "../dataTables/columns";
 import { columnsFor } from "./dataTables";
 import type { Node, Workflow } from "./document";
-import type { Outputs } from "./expression";
+import type { Outputs } from "./values/expression";
 import { findType } from "./nodeTypes";
 import type { Resources } from "./resources";
 

@@ -1,8 +1,8 @@
 import { t } from "../state/language";
-import { endsInLineBreak } from "./comparisons";
+import { endsInLineBreak } from "./values/comparisons";
 import type { Node, Runtime } from "./document";
-import { asText, expressionsIn } from "./expression";
-import { isRecord, parseJson } from "./json";
+import { asText, expressionsIn } from "./values/expression";
+import { isRecord, parseJson } from "./values/json";
 import { findType, inWords } from "./nodeTypes";
 import { settingsOf } from "./settings";
 

@@ -1,6 +1,6 @@
 import { sampleInstead } from "../snippets/languages";
 import { blankCondition, type Node, type Parameters, type Workflow } from "./document";
-import { beginsWithForm, formKey } from "./formNodes";
+import { beginsWithForm, formKey } from "./forms/formNodes";
 import { findType, isApi, nodeTypes, typeTitle, wayOf } from "./nodeTypes";
 import { sampleCall } from "./samples";
 

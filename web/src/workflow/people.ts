@@ -1,6 +1,6 @@
 import type { Node, Runtime } from "./document";
-import { formKey } from "./formNodes";
-import { isRecord } from "./json";
+import { formKey } from "./forms/formNodes";
+import { isRecord } from "./values/json";
 import { findType } from "./nodeTypes";
 
 interface Vote {

@@ -1,6 +1,6 @@
-import type { Column } from "../api/dataTables";
+import type { Column } from "../api/workspace/dataTables";
 import { t } from "../state/language";
-import { asText, expressionsIn } from "./expression";
+import { asText, expressionsIn } from "./values/expression";
 import type { Setting } from "./nodeTypes";
 
 // What settings refer to outside of the document. A list that isn't known is left out, and references to it are not

@@ -1,9 +1,9 @@
-import { exampleAnswers, type Answers } from "../designer/answers";
-import type { FormData } from "../designer/formData";
+import { exampleAnswers, type Answers } from "./forms/answers";
+import type { FormData } from "./forms/formData";
 import { changeNode, findNode, liveStart, type Node, type Workflow } from "./document";
-import type { Outputs } from "./expression";
-import { formOf, outputWith } from "./formNodes";
-import { isRecord, parseJson, prettyJson, takenApart } from "./json";
+import type { Outputs } from "./values/expression";
+import { formOf, outputWith } from "./forms/formNodes";
+import { isRecord, parseJson, prettyJson, takenApart } from "./values/json";
 import { findType, type Setting } from "./nodeTypes";
 
 // Sample data, which replaces a caller's data in a test.

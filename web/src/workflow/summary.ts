@@ -1,8 +1,8 @@
 import { formatNumber } from "../state/language";
-import { conditionInWords } from "./comparisons";
+import { conditionInWords } from "./values/comparisons";
 import type { Node } from "./document";
 import { counts, findType, isApi, typeTitle } from "./nodeTypes";
-import { describeSchedule } from "./scheduleWords";
+import { describeSchedule } from "./values/scheduleWords";
 
 const telling = ["text", "long-text", "url", "data", "sql", "lua", "variable"];
 

@@ -8,8 +8,8 @@
 #include <cmath>
 
 #include "accounts/projects/api_keys.h"
-#include "agents/hosts/secrets.h"
-#include "agents/server_api.h"
+#include "agents/tools/platform/secrets.h"
+#include "agents/tools/server_api.h"
 #include "base/sleep.h"
 #include "base/text/values.h"
 

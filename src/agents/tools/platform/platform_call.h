@@ -12,7 +12,7 @@
 
 #include "agents/loop/tool.h"
 #include "agents/loop/tool_context.h"
-#include "agents/server_api.h"
+#include "agents/tools/server_api.h"
 #include "base/json/json.h"
 
 namespace accounts {

@@ -3,7 +3,7 @@
 #include <deque>
 
 #include "accounts/test_accounts.h"
-#include "agents/server_api.h"
+#include "agents/tools/server_api.h"
 #include "agents/tools/platform/workflow_changes.h"
 #include "http/message.h"
 

@@ -1,4 +1,4 @@
-#include "chat/bots/awaited_replies.h"
+#include "chat/messages/awaited_replies.h"
 #include "chat/bundle.h"
 #include "chat/telegram/inline_buttons.h"
 #include "nodes/nodes.h"

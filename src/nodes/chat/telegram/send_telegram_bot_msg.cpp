@@ -2,9 +2,9 @@
 
 #include "accounts/accounts.h"
 #include "base/text/values.h"
-#include "chat/bots/awaited_replies.h"
+#include "chat/messages/awaited_replies.h"
 #include "chat/bots/bots.h"
-#include "chat/bots/run_chats.h"
+#include "chat/messages/run_chats.h"
 #include "chat/bundle.h"
 #include "chat/platforms/post.h"
 #include "chat/telegram/inline_buttons.h"

@@ -3,7 +3,7 @@
 
 #include "accounts/accounts.h"
 #include "base/text/values.h"
-#include "chat/bots/run_chats.h"
+#include "chat/messages/run_chats.h"
 #include "chat/bundle.h"
 #include "nodes/chat/telegram/telegram_node.h"
 #include "nodes/nodes.h"

@@ -1,4 +1,4 @@
-import type { GoalFact, GoalStep } from "../../api/goals";
+import type { GoalFact, GoalStep } from "../../api/agents/goals";
 
 // The graph of a goal as a list: what came first stands at the top, and lines lead from each fact to what builds on it.
 

@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, shallowRef, watch } from "vue";
-import { fetchGoal, type Goal } from "../../api/goals";
+import { fetchGoal, type Goal } from "../../api/agents/goals";
 import type { Chat } from "../chats";
 
 const interval = 2000;

@@ -10,7 +10,7 @@ import {
   plus,
   type Box,
   type Point,
-} from "../../workflow/geometry";
+} from "../../workflow/drawing/geometry";
 
 export interface Route {
   // For an SVG path, with the head of the arrow.

@@ -1,4 +1,4 @@
-import { distance, plus, type Box, type Point } from "../../workflow/geometry";
+import { distance, plus, type Box, type Point } from "../../workflow/drawing/geometry";
 
 // The snap distance, in screen pixels.
 const reach = 6;

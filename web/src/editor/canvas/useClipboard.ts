@@ -1,5 +1,5 @@
 import { onScopeDispose } from "vue";
-import { clip, type Clip } from "../../workflow/copying";
+import { clip, type Clip } from "../../workflow/drawing/copying";
 import { findNode } from "../../workflow/document";
 import { isTaken } from "../keys";
 import type { Editor } from "../state/useEditor";

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, shallowRef, watch } from "vue";
-import { boxOf, distance, middleOf, overlap } from "../../workflow/geometry";
+import { boxOf, distance, middleOf, overlap } from "../../workflow/drawing/geometry";
 import type { Editor } from "../state/useEditor";
-import { readable } from "./useView";
+import { readable } from "../state/useView";
 
 // Up to this many nodes, drawing all as full cards is cheap.
 export const few = 80;

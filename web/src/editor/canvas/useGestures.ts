@@ -3,7 +3,7 @@ import { shallowRef } from "vue";
 import { t } from "../../state/language";
 import { connect, followers, takesSeveral } from "../../workflow/connections";
 import { begins, findNode, type Node } from "../../workflow/document";
-import { changeNote } from "../../workflow/editing";
+import { changeNote } from "../../workflow/drawing/editing";
 import {
   around,
   boxesOf,
@@ -17,8 +17,8 @@ import {
   plus,
   type Box,
   type Point,
-} from "../../workflow/geometry";
-import { move } from "../../workflow/placing";
+} from "../../workflow/drawing/geometry";
+import { move } from "../../workflow/drawing/placing";
 import type { Editor } from "../state/useEditor";
 import { outlineOf } from "./paths";
 import { snap } from "./snap";

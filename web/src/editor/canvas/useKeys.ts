@@ -1,7 +1,7 @@
 import type { Ref } from "vue";
 import { disconnect } from "../../workflow/connections";
-import { boxesOf, type Point } from "../../workflow/geometry";
-import { move } from "../../workflow/placing";
+import { boxesOf, type Point } from "../../workflow/drawing/geometry";
+import { move } from "../../workflow/drawing/placing";
 import { isTaken, onKeys } from "../keys";
 import type { Editor } from "../state/useEditor";
 import type { Line } from "./useLines";

@@ -1,7 +1,7 @@
 import { computed } from "vue";
 import { connectionsOf, failureOutlet, idOf, outletTaken, type Connection } from "../../workflow/connections";
 import type { Node, Workflow } from "../../workflow/document";
-import { around, boxOf, isAt, nodeWidth, placeOf, type Point } from "../../workflow/geometry";
+import { around, boxOf, isAt, nodeWidth, placeOf, type Point } from "../../workflow/drawing/geometry";
 import type { Editor } from "../state/useEditor";
 import { routeBetween, type Route } from "./paths";
 

@@ -1,6 +1,6 @@
 import { onScopeDispose, type Ref } from "vue";
-import { around, distance, middleOf, minus, type Point } from "../../workflow/geometry";
-import type { View } from "./useView";
+import { around, distance, middleOf, minus, type Point } from "../../workflow/drawing/geometry";
+import type { View } from "../state/useView";
 
 // What a press of the mouse or a finger may become. Points are those of the graph.
 export interface Gesture {

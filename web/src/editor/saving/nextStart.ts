@@ -1,4 +1,4 @@
-import { fetchNextStart } from "../../api/workflows";
+import { fetchNextStart } from "../../api/workflows/workflows";
 import { formatTime, t } from "../../state/language";
 
 // When a workflow with a schedule starts next, by the clock that counts. "" for any other workflow.

@@ -1,8 +1,8 @@
 import { ref, watch, type Ref } from "vue";
-import { session } from "../../state/session";
+import { session } from "../../session/session";
 import { forget } from "../../state/stored";
 import { useKept } from "../../state/useKept";
-import { isSame } from "../../workflow/difference";
+import { isSame } from "../../workflow/changes/difference";
 import type { Workflow } from "../../workflow/document";
 import type { Editor } from "../state/useEditor";
 

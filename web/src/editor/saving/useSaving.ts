@@ -8,11 +8,11 @@ import {
   modifyWorkflow,
   newestVersion,
   turnWorkflow,
-} from "../../api/workflows";
-import { session } from "../../state/session";
-import { compare, isSame, type Difference } from "../../workflow/difference";
+} from "../../api/workflows/workflows";
+import { session } from "../../session/session";
+import { compare, isSame, type Difference } from "../../workflow/changes/difference";
 import type { Workflow } from "../../workflow/document";
-import { spread } from "../../workflow/layout";
+import { spread } from "../../workflow/drawing/layout";
 import { isCompiled } from "../../workflow/nodeTypes";
 import { useDraft } from "./useDraft";
 import type { Editor } from "../state/useEditor";

@@ -1,8 +1,8 @@
 import { computed, shallowRef, type Ref } from "vue";
-import { compare } from "../../workflow/difference";
+import { compare } from "../../workflow/changes/difference";
 import type { Node, Workflow } from "../../workflow/document";
-import { boxOf } from "../../workflow/geometry";
-import { freePlace } from "../../workflow/placing";
+import { boxOf } from "../../workflow/drawing/geometry";
+import { freePlace } from "../../workflow/drawing/placing";
 
 // The document beside an older one, while `older` is set.
 export function useComparison(workflow: Ref<Workflow>) {

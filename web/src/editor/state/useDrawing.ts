@@ -1,13 +1,13 @@
 import { computed, ref, shallowRef, watch } from "vue";
 import { isFree, outletsOf } from "../../workflow/connections";
-import { clip, paste, type Clip } from "../../workflow/copying";
+import { clip, paste, type Clip } from "../../workflow/drawing/copying";
 import type { Workflow } from "../../workflow/document";
-import { addNode, addNote, remove, type Target } from "../../workflow/editing";
-import { around, boxesOf, headHeight, nodeWidth, type Point } from "../../workflow/geometry";
-import { tidy } from "../../workflow/layout";
-import { align } from "../../workflow/placing";
-import type { View } from "../canvas/useView";
-import type { History } from "./useHistory";
+import { addNode, addNote, remove, type Target } from "../../workflow/drawing/editing";
+import { around, boxesOf, headHeight, nodeWidth, type Point } from "../../workflow/drawing/geometry";
+import { tidy } from "../../workflow/drawing/layout";
+import { align } from "../../workflow/drawing/placing";
+import type { View } from "./useView";
+import type { History } from "../../state/useHistory";
 import type { Selection } from "./useSelection";
 
 // Putting nodes and notes on the canvas, arranging them and taking them off. What is new is selected and in view.

@@ -1,10 +1,10 @@
 import { computed, shallowRef, watch, type Ref } from "vue";
-import { fetchForm } from "../../api/forms";
-import { exampleAnswers } from "../../designer/answers";
-import { readForm } from "../../designer/formData";
+import { fetchForm } from "../../api/workspace/forms";
+import { exampleAnswers } from "../../workflow/forms/answers";
+import { readForm } from "../../workflow/forms/formData";
 import type { Workflow } from "../../workflow/document";
-import type { Outputs } from "../../workflow/expression";
-import { formOf, outputWith } from "../../workflow/formNodes";
+import type { Outputs } from "../../workflow/values/expression";
+import { formOf, outputWith } from "../../workflow/forms/formNodes";
 import type { Resources } from "../../workflow/resources";
 import type { Forms } from "../../workflow/samples";
 

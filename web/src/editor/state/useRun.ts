@@ -1,8 +1,8 @@
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from "vue";
 import { ApiError } from "../../api/call";
-import { fetchExecution, fetchResult, isOpen, stopExecution, type Execution } from "../../api/executions";
+import { fetchExecution, fetchResult, isOpen, stopExecution, type Execution } from "../../api/runs/executions";
 import { explain } from "../../api/explain";
-import { testWorkflow } from "../../api/workflows";
+import { testWorkflow } from "../../api/workflows/workflows";
 import type { Runtime, Workflow } from "../../workflow/document";
 
 const interval = 500;

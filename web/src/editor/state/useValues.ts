@@ -1,9 +1,9 @@
 import { computed, ref, shallowRef, watch, type Ref } from "vue";
-import { fetchExecution, fetchOutput, listExecutions, listFastExecutions } from "../../api/executions";
+import { fetchExecution, fetchOutput, listExecutions, listFastExecutions } from "../../api/runs/executions";
 import type { Node, Runtime, Workflow } from "../../workflow/document";
 import { exampleOutputs } from "../../workflow/examples";
-import { evaluate, type Outputs } from "../../workflow/expression";
-import { isRecord, writtenJson } from "../../workflow/json";
+import { evaluate, type Outputs } from "../../workflow/values/expression";
+import { isRecord, writtenJson } from "../../workflow/values/json";
 import { findType } from "../../workflow/nodeTypes";
 import type { Resources } from "../../workflow/resources";
 import { sampleOutputs } from "../../workflow/samples";

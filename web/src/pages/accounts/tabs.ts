@@ -1,6 +1,6 @@
 import { t } from "../../state/language";
-import { isAdministrator } from "../../state/session";
-import type { Tab } from "../PageHeader.vue";
+import { isAdministrator } from "../../session/session";
+import type { Tab } from "../../layout/PageHeader.vue";
 
 export const accountTabs = (): Tab[] => [
   ["/setting", t("account")],

@@ -1,4 +1,4 @@
-import type { RunStatus } from "../../api/scheduledTasks";
+import type { RunStatus } from "../../api/agents/scheduledTasks";
 import { languageTag } from "../../state/language";
 
 // Tasks keep the server's clock, and so do the pages about them: a browser elsewhere converts nothing.

@@ -1,5 +1,5 @@
 import { t } from "../../state/language";
-import type { Tab } from "../PageHeader.vue";
+import type { Tab } from "../../layout/PageHeader.vue";
 
 export const botTabs = (): Tab[] => [
   ["/chatbot_list", t("chatbots.commands")],

@@ -1,6 +1,6 @@
-import type { StoredNode } from "../../api/customNodes";
-import { mayChange } from "../../state/rights";
-import { session } from "../../state/session";
+import type { StoredNode } from "../../api/workflows/customNodes";
+import { mayChange } from "../../session/rights";
+import { session } from "../../session/session";
 
 // The page of a new custom node.
 export const editPath = "/custom_app_list/edit";

@@ -1,4 +1,4 @@
-import type { CustomNode } from "../../api/customNodes";
+import type { CustomNode } from "../../api/workflows/customNodes";
 import { writeFields } from "../../workflow/customTypes";
 
 // What a new custom node begins with. It works at once, and shows where the settings arrive.

@@ -1,4 +1,4 @@
-import type { FileContent } from "../../api/files";
+import type { FileContent } from "../../api/workspace/files";
 
 const maxShown = 10 * 1024 * 1024;
 

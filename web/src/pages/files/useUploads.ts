@@ -1,7 +1,7 @@
 import { ElMessage } from "element-plus";
 import { ref } from "vue";
 import { InputError } from "../../api/explain";
-import { maxUpload, uploadFile } from "../../api/files";
+import { maxUpload, uploadFile } from "../../api/workspace/files";
 import { attempt } from "../../forms/attempt";
 import { confirmed } from "../../forms/confirm";
 import { t } from "../../state/language";

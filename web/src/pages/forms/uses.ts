@@ -1,6 +1,6 @@
-import { fetchFormUses } from "../../api/forms";
-import { fetchWorkflow } from "../../api/workflows";
-import { formAddress, startWith } from "../../workflow/formNodes";
+import { fetchFormUses } from "../../api/workspace/forms";
+import { fetchWorkflow } from "../../api/workflows/workflows";
+import { formAddress, startWith } from "../../workflow/forms/formNodes";
 
 export interface FormUse {
   id: number;

@@ -1,5 +1,5 @@
-import type { StatusCount } from "../../api/figures";
-import { statusName } from "../../editor/words";
+import type { StatusCount } from "../../api/runs/figures";
+import { statusName } from "../../workflow/words";
 
 const colours: Record<string, string> = {
   done: "good",

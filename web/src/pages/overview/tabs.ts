@@ -1,5 +1,5 @@
 import { t } from "../../state/language";
-import type { Tab } from "../PageHeader.vue";
+import type { Tab } from "../../layout/PageHeader.vue";
 
 export const overviewTabs = (): Tab[] => [
   ["/run_overview", t("run_overview")],

@@ -1,5 +1,5 @@
 import { t } from "../../state/language";
-import type { Tab } from "../PageHeader.vue";
+import type { Tab } from "../../layout/PageHeader.vue";
 
 export const projectTabs = (): Tab[] => [
   ["/project_list", t("projects.all")],

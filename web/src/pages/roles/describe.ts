@@ -1,4 +1,4 @@
-import type { Role } from "../../api/roles";
+import type { Role } from "../../api/accounts/roles";
 import { t } from "../../state/language";
 
 // The server's own words for its built-in roles are English. Once somebody has changed them, theirs are shown.

@@ -1,4 +1,4 @@
-import type { Span, Trace } from "../../api/traces";
+import type { Span, Trace } from "../../api/agents/traces";
 
 // A step with its place in the waterfall.
 export interface Step {

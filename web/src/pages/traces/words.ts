@@ -1,8 +1,8 @@
-import type { Span, Trace } from "../../api/traces";
-import { statusName, wordFor } from "../../editor/words";
-import { isAdministrator, session } from "../../state/session";
+import type { Span, Trace } from "../../api/agents/traces";
+import { statusName, wordFor } from "../../workflow/words";
+import { isAdministrator, session } from "../../session/session";
 import { t } from "../../state/language";
-import type { Tab } from "../PageHeader.vue";
+import type { Tab } from "../../layout/PageHeader.vue";
 
 // A trace has the states of a run, by other names.
 const states: Record<Trace["status"], string> = { running: "doing", done: "done", stopped: "stop", error: "error" };

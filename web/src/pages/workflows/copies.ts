@@ -1,13 +1,13 @@
 import { InputError } from "../../api/explain";
 import { fetchAll } from "../../api/page";
-import { listApis } from "../../api/triggers";
-import { createWorkflowVariable, listWorkflowVariables, type WorkflowVariable } from "../../api/variables";
-import { createWorkflow, deleteWorkflows, fetchWorkflow } from "../../api/workflows";
+import { listApis } from "../../api/workflows/triggers";
+import { createWorkflowVariable, listWorkflowVariables, type WorkflowVariable } from "../../api/accounts/variables";
+import { createWorkflow, deleteWorkflows, fetchWorkflow } from "../../api/workflows/workflows";
 import { saveText } from "../../forms/saveAs";
 import { t } from "../../state/language";
-import { session } from "../../state/session";
+import { session } from "../../session/session";
 import type { Node, Workflow } from "../../workflow/document";
-import { prettyJson } from "../../workflow/json";
+import { prettyJson } from "../../workflow/values/json";
 import { counts, findType, isApi } from "../../workflow/nodeTypes";
 import { referencesOf, type Reference } from "./references";
 

@@ -1,0 +1,37 @@
+#include "agents/deleted_users.h"
+
+#include "agents/cards/agent_card.h"
+#include "agents/left_cards.h"
+#include "agents/places/work_places.h"
+#include "agents/sessions/agent_sessions.h"
+#include "agents/tasks/scheduled_task.h"
+
+namespace agents {
+
+void DeletedUsers::PassOn(storage::Connection& connection) { PassOnCards(connection); }
+
+void DeletedUsers::ForgetUser(const std::string& name) {
+    const auto list = [&](const char* sql) {
+        return databases_.Main().Read(
+            [&](storage::Connection& connection) { return connection.List<std::string>(sql, name); });
+    };
+    // A project may have a folder of that name which is nobody's, but not where this person's agents have worked.
+    for (const std::string& project : list("select distinct project from agent_session where `user`=?"))
+        places_.RemoveMemberFolder(project, name);
+    for (const std::string& uid : list("select uid from agent_session where `user`=? and status='active'"))
+        sessions_.DeleteAgentSession(uid);
+    // Those that have not passed on.
+    const auto cards = databases_.Main().Read([&](storage::Connection& connection) {
+        return connection.Select<AgentCard>("where user_id=? and project_id in (select uuid from project)", name);
+    });
+    for (const AgentCard& card : cards) places_.RemoveAgentFolder(card.projectId, card.uid);
+    databases_.Main().Write([&](storage::Connection& connection) {
+        for (const AgentCard& card : cards) connection.Delete<AgentCard>("where id=? and user_id=?", card.id, name);
+        connection.Delete<AgentSessionFolder>("where `user`=?", name);
+        connection.Delete<AgentScheduledTaskRun>(
+            "where task_uid in (select uid from agent_scheduled_task where user_id=?)", name);
+        connection.Delete<AgentScheduledTask>("where user_id=?", name);
+    });
+}
+
+}  // namespace agents

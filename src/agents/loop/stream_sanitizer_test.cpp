@@ -1,0 +1,63 @@
+#include "agents/loop/stream_sanitizer.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace agents {
+namespace {
+
+// What is shown after each piece, separated by "|"; the last part comes with the end.
+std::string Shown(const std::vector<std::string>& pieces) {
+    std::string shown;
+    StreamSanitizer sanitizer([&](std::string_view text) { shown += text; });
+    for (const std::string& piece : pieces) {
+        sanitizer.Write(piece);
+        shown += '|';
+    }
+    sanitizer.Flush();
+    return shown;
+}
+
+TEST(StreamSanitizer, HidesReasoningAndNothingElse) {
+    const struct {
+        std::vector<std::string> pieces;
+        std::string_view expected;
+    } cases[] = {
+        {{"Hello ", "there"}, "Hello |there|"},
+        {{"<thi", "nk>hm</think>", " answer"}, "|| answer|"},
+        {{" <think>hm</think> \n"}, "|"},
+        {{"<think>hm"}, "|"},
+        {{"<think>hm</thinking>answer"}, "answer|"},
+        {{"a <b>bold</b> word, 1 < 2"}, "a <b>bold</b> word, 1 < 2|"},
+        {{"a <think>hm</think> b"}, "a  b|"},
+        {{"a </think> b"}, "a </think> b|"},
+        {{"put it into <thinking>, then", " write"}, "put it into ||<thinking>, then write"},
+        {{"a <", "b>"}, "a |<b>|"},
+        {{"a <t", "able>"}, "a |<table>|"},
+        {{"a <th"}, "a |<th"},
+        {{"a << think"}, "a << think|"},
+        {{"a < <think>hm</think>b"}, "a < b|"},
+        {{"<table>x"}, "<table>x|"},
+        {{"<thinking>x</thinking>y"}, "y|"},
+    };
+    for (const auto& one : cases) EXPECT_EQ(Shown(one.pieces), one.expected) << one.pieces.front();
+}
+
+TEST(StreamSanitizer, ShowsTheSameWhereverTheTextIsCut) {
+    const std::string text = " <think>a <b> < c</think>\n1 < 2 <i>x</i> <thinking>y</thinking> <!-- z --> é</p> <thin";
+    std::string whole;
+    StreamSanitizer one([&](std::string_view shown) { whole += shown; });
+    one.Write(text);
+    one.Flush();
+    for (std::size_t size = 1; size < text.size(); ++size) {
+        std::string cut;
+        StreamSanitizer sanitizer([&](std::string_view shown) { cut += shown; });
+        for (std::size_t at = 0; at < text.size(); at += size) sanitizer.Write(std::string_view(text).substr(at, size));
+        sanitizer.Flush();
+        EXPECT_EQ(cut, whole) << size;
+    }
+}
+
+}  // namespace
+}  // namespace agents

@@ -1,0 +1,21 @@
+#include "agents/sessions/session_titles.h"
+
+#include <gtest/gtest.h>
+
+namespace agents {
+namespace {
+
+TEST(SessionTitlesTest, OnlyTheTitleIsLeft) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"Title: \"My plan\".", "My plan"},
+        {"\n\n## **Monthly report**\nIt names the task.", "Monthly report"},
+        {"会话标题：“整理周报。”", "整理周报"},
+        {"Backup: nightly", "Backup: nightly"},
+        {"\"...\"", ""},
+        {"abcdefghijklmnopqrstuvwxyz abcdefghijklmnopqrstuvwxyz", "abcdefghijklmnopqrstuvwxyz abc"},
+    };
+    for (const auto& [text, expected] : cases) EXPECT_EQ(CleanSessionTitle(text), expected);
+}
+
+}  // namespace
+}  // namespace agents

@@ -1,0 +1,112 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agents/transcripts/images.h"
+#include "agents/sessions/message_meta.h"
+#include "agents/hosts/sub_agents.h"
+#include "agents/loop/agent.h"
+#include "agents/sessions/agent_messages.h"
+#include "agents/sessions/draft.h"
+#include "base/reason.h"
+
+namespace agents {
+
+// The text of the message that ends a stopped run.
+inline constexpr std::string_view kStoppedNote = "_[User stopped the agent]_";
+// The same when the server has ended under it.
+inline constexpr std::string_view kInterruptedNote = "_[The server restarted while the agent was at work]_";
+
+// Hears what happens in a run: the event's name and what belongs to it. Called by one thread at a time.
+using WebStreamCallback = std::function<void(std::string_view event, json::Object payload)>;
+
+// Tells a run as it happens, in two ways: as events for who watches, and as rows from which the conversation goes on
+// and pages show it later. Only a question that can't be stored stops the run.
+class Transcript {
+public:
+    // `draft` has at any time what no row holds yet.
+    Transcript(AgentMessages& messages, std::string session, const ImageRoots& roots, Draft& draft,
+               WebStreamCallback callback);
+
+    void Emit(std::string_view event, json::Object payload);
+
+    // What is asked. Its id lets a page change it later. Throws Error when it can't be stored: the answer would be paid
+    // for, and the next run would know nothing of it. `replaces` is as in WebChatConfig.
+    void SaveUserMessage(const std::string& text, const std::vector<std::string>& images, std::int64_t replaces);
+
+    // A turn is one answer of the model with the calls that it makes.
+    void BeginTurn();
+    void AddThinking(std::string_view piece);
+    void AddContent(std::string_view piece);
+    // The reasoning of one call of the model is complete.
+    void EndThinking();
+    // The whole text of the latest answer.
+    void SetRaw(std::string text) { raw_ = std::move(text); }
+
+    struct Call {
+        ToolCall call;
+        std::string label;  // of the tool, for people
+    };
+    void BeginCalls(const std::vector<Call>& calls);
+    void EndCall(const Call& call, const ToolResult& result);
+    // The model has answered by a tool.
+    void AddAnswer(const std::string& text);
+    // On any thread.
+    void AskUser(const AskUserPayload& question);
+
+    // A command prints this while it runs. On any thread.
+    void NoteOutput(const ToolCall& call, std::string_view piece);
+
+    // What a sub-agent does belongs to the call as which it works. On any thread.
+    void NoteStep(const SubAgentStep& step);
+
+    // `trace` is null when the run has none. One that has stopped was stopped by a person or by the server's end.
+    void End(const RunResult& result, bool by_person, std::int64_t seconds, const TraceRecorder* trace);
+    // Of an instruction to the chat. Pages show the reason's text.
+    void SaveReply(const std::string& text, const base::Reason& shown);
+
+private:
+    // What this turn has brought and no row holds yet, and the rows that it has.
+    struct Turn {
+        std::string clean;
+        std::string thinking;  // of the call that is going on
+        std::vector<std::string> thoughts;
+        MessageMeta meta;  // of the turn's message, once it is stored
+        std::string messageUid;
+        bool isStored = false;
+        std::map<std::string, std::string> toolRows;  // uids by the calls' ids
+    };
+
+    // Shows what a tool says to people, unless the turn's text has it already.
+    void AddSaid(std::string_view text);
+    AgentMessage MessageOf(const std::string& content, std::string raw, MessageMeta& meta);
+    AgentMessage TurnMessage(const std::vector<Call>& calls);
+    void AddToTurn(const Call& call);
+    // Returns the uid, "" when it can't be stored.
+    std::string Store(AgentMessage row, std::string_view what);
+    // What was said survives the death of the server, but for the last seconds.
+    void KeepDraft();
+    void Try(std::string_view what, const std::function<void()>& store) const;
+
+    AgentMessages& messages_;
+    const std::string session_;
+    Draft& draft_;
+    std::int64_t draft_row_ = 0;  // has the place of the next one
+    std::chrono::steady_clock::time_point draft_time_;
+    const WebStreamCallback callback_;
+    std::mutex callback_mutex_;
+    std::mutex question_mutex_;
+    std::mutex steps_mutex_;
+    std::map<std::string, json::Array> steps_;  // of sub-agents, by the calls as which they work
+    ImageGallery gallery_;
+    Turn turn_;
+    std::string raw_;
+};
+
+}  // namespace agents

@@ -1,0 +1,218 @@
+#include "chat/messages/message_flow.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <set>
+
+#include "ai/history/chat_history.h"
+#include "base/log/log.h"
+#include "chat/messages/awaited_replies.h"
+#include "chat/commands/built_in_answers.h"
+#include "chat/bots/chat_texts.h"
+#include "chat/messages/message_log.h"
+#include "chat/bots/platform.h"
+#include "chat/commands/bot_commands.h"
+#include "chat/commands/bot_flags.h"
+#include "runs/live/runs.h"
+#include "state/locks.h"
+#include "workflows/definitions.h"
+#include "workflows/workflows.h"
+
+namespace chat {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kMaxAge = 24h;
+// So long an agent may think before its person may go on without it.
+constexpr auto kMaxThinking = 60s;
+constexpr int kMaxAnswers = 4;
+
+std::function<void()> Logged(std::string what, std::function<void()> work) {
+    return [what = std::move(what), work = std::move(work)] {
+        try {
+            work();
+        } catch (const std::exception& error) {
+            base::log::Error("can't {}: {}", what, error.what());
+        }
+    };
+}
+
+}  // namespace
+
+struct MessageFlow::Turn {
+    Platform& platform;
+    const Bot& bot;
+    const ChatMessage& message;
+};
+
+void MessageFlow::Receive(Platform& platform, const Bot& bot, const ChatMessage& message) {
+    if (message.sentAt != base::Time{} && base::Now() - message.sentAt > kMaxAge) {
+        base::log::Warning("[{}] message {} is older than a day, ignored", platform.key, message.id);
+        return;
+    }
+    // The same message may reach two processes at once, and two quick ones must not both start an agent.
+    const state::LockHandle held = services_.locks.LockOrThrow(fmt::format("chat#{}#{}", bot.id, message.chat.id));
+    if (services_.log.WasHandled(bot.id, message.id)) return;
+    try {
+        Handle({platform, bot, message});
+    } catch (const storage::Unavailable&) {
+        throw;
+    } catch (const storage::DuplicateKey&) {
+        // It was stored after all, although the last attempt has failed.
+    } catch (const base::Error& error) {
+        base::log::Error("[{}] nothing can become of the message {}: {} {}", platform.key, message.id, error.what(),
+                         error.Cause());
+    }
+}
+
+void MessageFlow::Handle(const Turn& turn) {
+    const auto& [platform, bot, message] = turn;
+    const auto mark = [&bot = bot, &message = message](storage::Connection& connection) {
+        MessageLog::MarkHandled(connection, bot.id, message.id);
+    };
+    if (!message.isMenuClick && services_.replies.Deliver(message, mark)) return;
+
+    const std::vector<ChatBot> commands = services_.commands.OfBot(platform.key, bot.id);
+    const bool knows_built_ins = bot.Help().enableBuiltinCmd;
+    const Wish wish = FindCommand(commands, knows_built_ins, message.text);
+    const bool can_start = !message.isMenuClick && (!message.text.empty() || platform.TakesAnyKind());
+    if (can_start && !wish.isBuiltIn && (!wish.command || wish.command->keyword == kAnyText))
+        if (const ChatBot* const asking = FindAsking(turn, commands)) return Start(turn, *asking);
+    if (wish.command && can_start && wish.command->enabled && NeedsHelp(message.text, *wish.command))
+        return AnswerBuiltIn(turn, {.word = "/man", .argument = wish.command->keyword}, commands);
+    if (wish.command && can_start) return Start(turn, *wish.command);
+    if (wish.isBuiltIn && knows_built_ins) return AnswerBuiltIn(turn, wish, commands);
+    base::log::Debug("[{}] no command of the bot {} fits the message {}", platform.key, bot.credentialId, message.id);
+    if (message.wantsAnswer) Notify(turn, "notice_invalid_command");
+}
+
+void MessageFlow::AnswerBuiltIn(const Turn& turn, const Wish& wish, const std::vector<ChatBot>& commands) {
+    const BuiltInAnswers::Answer answer = services_.builtIns.To(wish, turn.platform, turn.message, commands);
+    services_.log.MarkHandled(turn.bot.id, turn.message.id);
+    Answer(turn.bot, "answer " + wish.word, [&platform = turn.platform, message = turn.message, answer] {
+        platform.Help(message, answer.title, answer.text);
+    });
+}
+
+void MessageFlow::Notify(const Turn& turn, std::string_view key) {
+    services_.log.MarkHandled(turn.bot.id, turn.message.id);
+    Answer(turn.bot, "answer a message",
+           [&platform = turn.platform, chat = turn.message.chat, text = services_.texts(key)] {
+               platform.Say(chat, "===== notice =====", text);
+           });
+}
+
+void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
+    const auto& [platform, bot, message] = turn;
+    const auto workflow = services_.workflows.GetWorkflow(command.workflowId);
+    if (!workflow || !workflow->enabled) return Notify(turn, "notice_command_not_enable");
+    if (!platform.Permits(json::To<std::vector<std::string>>(json::Parse(command.targets)), message.sender)) {
+        base::log::Info("[{}] {} may not use the command {}", platform.key, message.sender, command.id);
+        return Notify(turn, "notice_no_permission");
+    }
+    const auto definition = services_.definitions.Get(std::string(workflows::kByDigest) + workflow->md5);
+    const auto is_agent = [](const auto& node) { return node.type->pool == "agents"; };
+    if (platform.HasCommands() && std::ranges::any_of(definition->Nodes(), is_agent)) {
+        if (IsBuiltInWord(message.text)) return;  // which this bot doesn't answer
+        if (message.saysNothing) {
+            // Groups have other listeners.
+            if (message.isSpoken && !message.chat.isGroup) Notify(turn, "notice_voice_unheard");
+            return;
+        }
+        if (IsThinking(turn, command)) return Notify(turn, "notice_agent_thinking_wait");
+        if (const auto refusal = platform.RefusalOf(message); !refusal.empty()) return Notify(turn, refusal);
+    }
+    const auto store = [&, &bot = bot, &message = message](storage::Connection& connection,
+                                                           const std::string& started) {
+        MessageLog::MarkHandled(connection, bot.id, message.id);
+        MessageLog::AddTelegramMsg(connection, {.executionUid = started,
+                                                .workflowId = command.workflowId,
+                                                .updateId = message.updateId,
+                                                .msgtype = command.msgType,
+                                                .msg = message.data,
+                                                .date = message.date,
+                                                .userId = message.sender,
+                                                .userFirstName = message.senderName,
+                                                .chatId = message.chat.id,
+                                                .botId = bot.id});
+    };
+    const std::string uid = services_.runs.CreateExecution({.kind = runs::StartKind::Outside,
+                                                            .workflow = runs::StoredWorkflow(*workflow),
+                                                            .data = message.data,
+                                                            .executor = message.sender,
+                                                            .extraWrite = store,
+                                                            .ifUnclear = runs::IfUnclear::KeepIt});
+    if (uid.empty()) return Notify(turn, "notice_workflow_busy");
+    base::log::Info("[{}] a message to the bot {} has started {}", platform.key, bot.credentialId, uid);
+}
+
+// Whether the agent that this person asked last hasn't answered yet.
+bool MessageFlow::IsThinking(const Turn& turn, const ChatBot& command) const {
+    const auto last = services_.log.LastOf(command.project, turn.message, command.workflowId);
+    if (!last) return false;
+    const auto run = services_.runs.GetExecutionById(command.project, last->executionUid);
+    if (!run || runs::IsFinal(runs::ToStatus(run->execution.status))) return false;
+    const ai::LLMChatHistory said =
+        services_.history.GetLatestLLMChatHistoryByExecutionUid(command.project, last->executionUid);
+    const base::Time since = said.id > 0 ? said.createAt : last->createAt;
+    return (said.id == 0 || said.role == "user") && base::Now() - since < kMaxThinking;
+}
+
+// The command whose agent has asked this person something: what he writes next is the answer, though no command fits
+// it.
+const ChatBot* MessageFlow::FindAsking(const Turn& turn, const std::vector<ChatBot>& commands) const {
+    std::set<std::string> projects;
+    for (const ChatBot& command : commands) {
+        if (!command.enabled || !projects.insert(command.project).second) continue;
+        for (const ai::LLMChatHistory& question : services_.history.GetOpenQuestions(
+                 command.project, ConversationOf(turn.message), std::string(turn.platform.key))) {
+            const auto asking = std::ranges::find_if(commands, [&](const ChatBot& each) {
+                return each.enabled && each.project == command.project && each.workflowId == question.workflowId;
+            });
+            if (asking != commands.end()) return &*asking;
+        }
+    }
+    return nullptr;
+}
+
+void MessageFlow::Later(std::string what, std::function<void()> work) {
+    workers_.Post(Logged(std::move(what), std::move(work)));
+}
+
+void MessageFlow::Answer(const Bot& bot, std::string what, std::function<void()> work) {
+    {
+        const std::lock_guard lock(mutex_);
+        answers_of_[bot.id].waiting.push_back(Logged(std::move(what), std::move(work)));
+    }
+    BeginAnswer(bot.id);
+}
+
+void MessageFlow::BeginAnswer(const std::string& bot_id) {
+    std::function<void()> work;
+    {
+        const std::lock_guard lock(mutex_);
+        const auto found = answers_of_.find(bot_id);
+        if (found == answers_of_.end()) return;
+        Answers& answers = found->second;
+        if (answers.waiting.empty() && answers.running == 0) {
+            answers_of_.erase(found);
+            return;
+        }
+        if (answers.waiting.empty() || answers.running == kMaxAnswers) return;
+        work = std::move(answers.waiting.front());
+        answers.waiting.pop_front();
+        ++answers.running;
+    }
+    workers_.Post([this, bot_id, work = std::move(work)] {
+        work();
+        {
+            const std::lock_guard lock(mutex_);
+            --answers_of_.at(bot_id).running;
+        }
+        BeginAnswer(bot_id);
+    });
+}
+
+}  // namespace chat

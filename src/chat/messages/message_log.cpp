@@ -1,0 +1,82 @@
+#include "chat/messages/message_log.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/crypto/crypto.h"
+#include "chat/bots/bot.h"
+
+namespace chat {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Telegram keeps an update for a day.
+constexpr auto kKeepMarks = 72h;
+constexpr std::size_t kMaxId = 128;
+
+// Some platforms have long ids.
+std::string StoredId(const std::string& message_id) {
+    return message_id.size() <= kMaxId ? message_id : base::Sha256(message_id);
+}
+
+}  // namespace
+
+bool MessageLog::WasHandled(const std::string& bot_id, const std::string& message_id) {
+    if (message_id.empty()) return false;
+    return std::ranges::any_of(databases_.All(), [&](storage::Database* database) {
+        return database->Read([&](storage::Connection& connection) {
+            return connection.Count<HandledMessage>("where bot_id=? and message_id=?", bot_id, StoredId(message_id)) >
+                   0;
+        });
+    });
+}
+
+void MessageLog::MarkHandled(storage::Connection& connection, const std::string& bot_id,
+                             const std::string& message_id) {
+    if (message_id.empty()) return;
+    HandledMessage row{.botId = bot_id, .messageId = StoredId(message_id)};
+    connection.Insert(row);
+}
+
+void MessageLog::MarkHandled(const std::string& bot_id, const std::string& message_id) {
+    databases_.Main().Write([&](storage::Connection& connection) { MarkHandled(connection, bot_id, message_id); });
+}
+
+void MessageLog::AddTelegramMsg(storage::Connection& connection, TelegramMsg message) {
+    if (message.day.empty()) message.day = base::SecondsText(base::Now()).substr(0, 10);
+    message.isFirst = !connection.Value<std::int64_t>(
+        "select id from telegram_msg where bot_id=? and user_id=? limit 1", message.botId, message.userId);
+    connection.Insert(message);
+}
+
+void MessageLog::MarkFirstMessages() {
+    for (storage::Database* database : databases_.All())
+        database->Write([](storage::Connection& connection) {
+            const auto oldest = connection.Find<TelegramMsg>("order by id limit 1");
+            if (!oldest || oldest->isFirst) return;
+            // MySQL reads a table that it changes only in a query of its own.
+            constexpr std::string_view kFirsts =
+                "(select id from (select min(id) as id from telegram_msg group by bot_id, user_id) as firsts)";
+            connection.Execute(fmt::format("update telegram_msg set is_first=1 where id in {}", kFirsts));
+        });
+}
+
+std::optional<TelegramMsg> MessageLog::LastOf(const std::string& project, const ChatMessage& message,
+                                              std::int64_t workflow_id) {
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return connection.Find<TelegramMsg>(
+            "where bot_id=? and user_id=? and chat_id=? and (?=0 or workflow_id=?) order by id desc limit 1",
+            message.chat.bot.id, message.sender, message.chat.id, workflow_id, workflow_id);
+    });
+}
+
+void MessageLog::CleanUp() {
+    for (storage::Database* database : databases_.All())
+        database->Write([](storage::Connection& connection) {
+            connection.Delete<HandledMessage>("where create_at<?", base::Now() - kKeepMarks);
+        });
+}
+
+}  // namespace chat

@@ -1,0 +1,74 @@
+#include "chat/messages/missing_answers.h"
+
+#include "agents/hosts/bot_chat.h"
+#include "base/text/values.h"
+#include "chat/bots/chat_texts.h"
+#include "chat/messages/message_flow.h"
+#include "chat/bots/platform.h"
+#include "chat/messages/run_chats.h"
+
+namespace chat {
+namespace {
+
+std::string_view NoticeOf(const runs::Run& run, const runs::Instance& failed) {
+    if (!run.NodeOf(failed).type->converses) return "notice_run_failed";
+    const bool was_cut_off = failed.reason && failed.reason->code == "restart";
+    return was_cut_off ? "notice_agent_interrupted" : "notice_agent_failed";
+}
+
+// Whether a model was asked and has given no word, perhaps because it has only reasoned.
+bool WasSilent(const runs::Run& run, const runs::Instance& instance) {
+    if (instance.status != runs::Status::Done || !run.NodeOf(instance).type->converses) return false;
+    const json::Object* const output = instance.output ? instance.output->if_object() : nullptr;
+    const json::Value* const content = output ? output->if_contains("content") : nullptr;
+    return content && content->is_string() && base::Trim(content->get_string()).empty();
+}
+
+}  // namespace
+
+void MissingAnswers::NodeRan(runs::Run& run, const runs::Instance& instance) {
+    const workflows::NodeType& type = *run.NodeOf(instance).type;
+    if (instance.status != runs::Status::Error || type.pool != "agents" || !type.converses) return;
+    const auto origin = chats_.OriginOf(run);
+    if (origin && origin->platform.HasCommands()) Tell(run, NoticeOf(run, instance));
+}
+
+void MissingAnswers::Closed(runs::Run& run) {
+    if (run.IsTest()) return;  // its author sees what happens
+    bool has_failed = false;
+    bool was_silent = false;
+    std::string_view notice = "notice_run_failed";
+    {
+        const std::lock_guard lock(run.mutex);
+        has_failed = run.status == runs::Status::Error;
+        if (!has_failed && run.status != runs::Status::Done) return;
+        for (const runs::Instance& each : run.Instances()) {
+            was_silent = was_silent || WasSilent(run, each);
+            if (each.status == runs::Status::Error) notice = NoticeOf(run, each);
+        }
+    }
+    if (!has_failed && !was_silent) return;
+    const auto origin = chats_.OriginOf(run);
+    if (!origin) return;
+    const ChatMessage& message = origin->message;
+    // Behind a sticker, or the news that somebody has joined a group or opened the chat, nobody waits.
+    const bool is_unheard = message.isSpoken && was_silent;
+    if (!is_unheard && (message.saysNothing || message.isEvent)) return;
+    // In groups, others may be meant, and a model may keep silent on purpose.
+    if (message.chat.isGroup && (is_unheard || !has_failed)) return;
+    if (is_unheard) notice = "notice_voice_unheard";
+    else if (!has_failed) notice = "notice_agent_failed";
+    if (!chats_.HasAnswered(run)) Tell(run, notice);
+}
+
+void MissingAnswers::Tell(const runs::Run& run, std::string_view key) {
+    const auto origin = chats_.OriginOf(run);
+    if (!origin) return;
+    chats_.NoteAnswer(run, origin->message.chat.id);
+    flow_.Answer(origin->message.chat.bot, "tell that no answer comes",
+                 [talk = std::shared_ptr(origin->platform.Talk(origin->message, run)), text = texts_(key)] {
+                     talk->Answer(text);
+                 });
+}
+
+}  // namespace chat

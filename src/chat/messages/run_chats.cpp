@@ -1,0 +1,120 @@
+#include "chat/messages/run_chats.h"
+
+#include "base/log/log.h"
+#include "chat/bots/bots.h"
+#include "chat/official_accounts/official_account_message.h"
+#include "engine/node.h"
+#include "runs/live/runs.h"
+#include "state/cache.h"
+#include "workflows/document/live_start.h"
+
+namespace chat {
+namespace {
+
+// More agents don't start each other's workflows in a row.
+constexpr int kMaxCallers = 10;
+
+constexpr std::int64_t kAnswerSeconds = 24 * 3600;
+
+std::string AnswerKey(const runs::Run& run) { return "chat_answer#" + run.Uid(); }
+
+}  // namespace
+
+std::optional<RunChats::Origin> RunChats::OriginOf(const runs::Run& run) const {
+    const runs::Execution& record = run.Record();
+    Platform* const platform = bots_.OfTrigger(record.triggerApp);
+    if (!platform) return std::nullopt;
+    const workflows::AppData* const start = workflows::LiveStart(run.Definition().Document(), record.triggerApp);
+    if (!start) return std::nullopt;
+    const engine::Settings settings(start->parameters);
+    const auto bot = bots_.Find(*platform, record.project, settings.Integer("cred"));
+    if (!bot) return std::nullopt;
+    try {
+        const json::Value data = json::Parse(run.IsTest() ? settings.Text("debug_data") : record.triggerData);
+        if (!data.is_object()) return std::nullopt;
+        return Origin{*platform, platform->Read(*bot, data.get_object())};
+    } catch (const base::Error& error) {
+        base::log::Debug("no message has started {}: {}", run.Uid(), error.what());
+        return std::nullopt;
+    }
+}
+
+void RunChats::NoteAnswer(const runs::Run& run, std::string_view receiver) try {
+    const std::optional<Origin> origin = OriginOf(run);
+    if (origin && (receiver == origin->message.chat.id || receiver == origin->message.sender))
+        cache_.SetCacheValue(AnswerKey(run), "1", kAnswerSeconds);
+} catch (const base::Error& error) {
+    base::log::Debug("can't note that {} has answered: {}", run.Uid(), error.what());
+}
+
+bool RunChats::HasAnswered(const runs::Run& run) try {
+    return cache_.IsCacheValueExist(AnswerKey(run));
+} catch (const base::Error& error) {
+    base::log::Debug("can't tell whether {} has answered: {}", run.Uid(), error.what());
+    return false;
+}
+
+std::unique_ptr<agents::BotChat> RunChats::Of(const runs::Run& run) {
+    const std::optional<Origin> origin = OriginOf(run);
+    return origin && origin->platform.HasCommands() ? origin->platform.Talk(origin->message, run) : nullptr;
+}
+
+bool RunChats::SaysNothing(const runs::Run& run) {
+    const std::optional<Origin> origin = OriginOf(run);
+    return origin && origin->message.saysNothing;
+}
+
+std::vector<std::string> RunChats::FilesOf(const runs::Run& run) {
+    const runs::Execution& record = run.Record();
+    if (const auto origin = OriginOf(run)) {
+        if (!origin->platform.HasCommands()) return {};
+        const workflows::Definition& definition = run.Definition();
+        const int start = definition.Find(workflows::LiveStart(definition.Document(), record.triggerApp)->instId);
+        const std::lock_guard lock(run.mutex);
+        const runs::Instance* const begun = run.Newest(start);
+        const json::Object* const output = begun && begun->output ? begun->output->if_object() : nullptr;
+        const json::Value* const files = output ? output->if_contains("files") : nullptr;
+        return files && files->is_array() ? json::To<std::vector<std::string>>(*files) : std::vector<std::string>();
+    }
+    const std::string caller = !record.firstUid.empty() ? record.firstUid : run.link ? run.link->pUid : "";
+    const runs::RunPtr before = caller.empty() ? nullptr : runs_.Load(record.project, caller);
+    return before ? FilesOf(*before) : std::vector<std::string>();
+}
+
+std::optional<agents::ConversationKey> RunChats::ConversationOf(const runs::Run& run) {
+    return ConversationOf(run, kMaxCallers);
+}
+
+std::optional<agents::ConversationKey> RunChats::ConversationOf(const runs::Run& run, int callers) {
+    if (const auto origin = OriginOf(run))
+        return agents::ConversationKey{chat::ConversationOf(origin->message), std::string(origin->platform.key)};
+    const std::string& project = run.Record().project;
+    if (const std::string& first = run.Record().firstUid; !first.empty())
+        if (const runs::RunPtr repeated = runs_.Load(project, first)) return ConversationOf(*repeated, callers);
+    if (run.link) {
+        const runs::RunPtr caller = runs_.Load(project, run.link->pUid);
+        // Without it nobody knows who has written: better to forget what he says than to tell it to somebody else.
+        if (!caller) return agents::ConversationKey{.person = run.link->pUid, .isDirect = false};
+        auto key = ConversationOf(*caller, callers);
+        if (!key || !key->isDirect) return key;
+        if (const auto origin = OriginOf(*caller))
+            key->platform = PlaceBehind(origin->platform.key, origin->message.chat.bot);
+        key->isDirect = false;
+        return key;
+    }
+    // Agents and requests name their run in a header. Anybody can send one, so it opens no conversation: where a chat
+    // may be behind it, each run begins anew.
+    if (const std::string& source = run.Record().pUid; !source.empty()) {
+        const runs::RunPtr caller = callers > 0 ? runs_.Load(project, source) : nullptr;
+        if (caller ? ConversationOf(*caller, callers - 1).has_value() : run.Record().agentDepth > 0)
+            return agents::ConversationKey{.person = run.Uid(), .isDirect = false};
+    }
+    // Official accounts start workflows of any kind, with nothing but the text.
+    const auto message = databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return connection.Find<WeiXinOfficialAccountMsg>("where execution_uid=?", run.Uid());
+    });
+    if (!message) return std::nullopt;
+    return agents::ConversationKey{message->fromUserName, "weixin-official-account"};
+}
+
+}  // namespace chat

@@ -1,0 +1,54 @@
+#include "nodes/code/code_failure.h"
+
+#include <re2/re2.h>
+
+#include <string>
+
+#include "base/text/values.h"
+
+namespace nodes {
+namespace {
+
+// A script runs from a file with a long name that nobody chose, and the interpreter's own frames help nobody.
+std::string Tidied(std::string_view words) {
+    static const re2::RE2 kScriptFile(R"((?:/[^\s"'/]+)*/\d+#[^\s"'/:()]+(\.\w+))");
+    static const re2::RE2 kNoise(R"(^condition:\d+: |\n\s+at .*node:internal.*|\nNode\.js v.*|\nexit status \d+$)");
+    std::string text(base::Trim(words));
+    re2::RE2::GlobalReplace(&text, kScriptFile, R"(script\1)");
+    re2::RE2::GlobalReplace(&text, kNoise, "");
+    return std::string(base::Trim(text));
+}
+
+// Python names the place of the mistake last, the others first. "" when none is named.
+std::string LineIn(const std::string& words) {
+    static const re2::RE2 kPython(R"((?s).*"script\.py", line (\d+))");
+    static const re2::RE2 kOthers(R"(\bscript(?:\.\w+)?(?:: ?| on line |: line )(\d+))");
+    std::string line;
+    if (!re2::RE2::PartialMatch(words, kPython, &line)) re2::RE2::PartialMatch(words, kOthers, &line);
+    return line;
+}
+
+// The package that code in Go wants and doesn't find, in the words of the compiler or of the interpreter; "" for
+// others.
+std::string MissingGoPackage(const std::string& words) {
+    static const re2::RE2 kMissing(
+        R"(no required module provides package ([^\s:;]+)|package (\S+) is not in (?:GOROOT|std)|)"
+        R"~(import "([^"]+)" error: )~");
+    std::string names[3];
+    re2::RE2::PartialMatch(words, kMissing, &names[0], &names[1], &names[2]);
+    return names[0] + names[1] + names[2];
+}
+
+}  // namespace
+
+base::Reason CodeFailure(std::string_view words, std::string_view setting, bool has_lines) {
+    const std::string detail = Tidied(words);
+    if (const std::string package = MissingGoPackage(detail); !package.empty())
+        return base::Because("go_package").At(setting).With("name", package).Quoting(detail);
+    const std::string line = has_lines ? LineIn(detail) : "";
+    return (line.empty() ? base::Because("code") : base::Because("code_line").With("line", line))
+        .At(setting)
+        .Quoting(detail);
+}
+
+}  // namespace nodes

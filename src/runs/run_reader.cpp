@@ -1,0 +1,222 @@
+// How a run is read, wherever it lives: in this process's memory, in its rows, or in the memory of another process.
+
+#include <algorithm>
+#include <future>
+#include <span>
+#include <utility>
+
+#include "runs/live/document.h"
+#include "runs/saving/run_rows.h"
+#include "runs/live/runs.h"
+#include "runs/saving/stored_passes.h"
+#include "runs/ownership/waiters.h"
+#include "runs/records/open_run.h"
+#include "state/asks.h"
+#include "state/membership.h"
+
+namespace runs {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kReadTimeout = 5s;
+
+// A question to the process that has a "fast" run is a signal, or one of these in its place.
+constexpr std::string_view kReadRecord = "record";
+constexpr std::string_view kReadDocument = "document";
+constexpr std::string_view kReadOutput = "output";  // of the node `nodeId` in its pass `index`
+
+Snapshot SnapshotOf(const Passes& passes, Runs::Detail detail) {
+    Snapshot snapshot{.execution = passes.OfRun().CurrentRecord()};
+    snapshot.execution.apps.clear();
+    if (detail == Runs::Detail::Document) {
+        ShownRun shown = Document(passes);
+        snapshot.document = std::move(shown.document);
+        snapshot.earlier = std::move(shown.earlier);
+    }
+    return snapshot;
+}
+
+// The database has refused what the run brought, so its rows say something else.
+bool HasGivenUp(const Run& run) {
+    const std::lock_guard lock(run.mutex);
+    return run.HasGivenUp();
+}
+
+std::size_t PlaceOf(const Run& run, std::string_view node) {
+    const int place = run.Definition().Find(node);
+    if (place == workflows::Definition::kUnknown) throw base::Error(base::codes::kNotExist);
+    return static_cast<std::size_t>(place);
+}
+
+template <class T>
+std::span<const T> Part(std::span<const T> all, std::int64_t first, std::size_t count) {
+    if (first < 0 || std::cmp_greater(first, all.size()) || count > all.size() - static_cast<std::size_t>(first))
+        throw base::Error(base::codes::kNotExist);
+    return all.subspan(static_cast<std::size_t>(first), count);
+}
+
+}  // namespace
+
+std::optional<Snapshot> Runs::GetExecutionById(const std::string& project, const std::string& uid, Detail detail) {
+    if (auto snapshot = ReadHere(project, uid, detail)) return snapshot;
+    const std::string_view kind = detail == Detail::Document ? kReadDocument : kReadRecord;
+    const std::string answer = AskAcceptor({.project = project, .uid = uid, .kind = std::string(kind)});
+    return answer.empty() ? std::nullopt : std::optional(json::To<Snapshot>(json::Parse(answer)));
+}
+
+// What a reader sees must be durable: it may call a callback's address at once, on any process.
+bool Runs::MayRead(const RunPtr& run) { return run->IsFast() || (SaveNow(run, kReadTimeout) && !HasGivenUp(*run)); }
+
+std::optional<Snapshot> Runs::ReadHere(const std::string& project, const std::string& uid, Detail detail) {
+    if (const RunPtr run = open_.Find(uid)) {
+        if (run->Record().project != project) return std::nullopt;
+        std::unique_lock lock(run->mutex);
+        Snapshot snapshot = SnapshotOf(Passes(*run), detail);
+        lock.unlock();
+        if (MayRead(run)) return snapshot;
+    }
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) -> std::optional<Snapshot> {
+        std::optional<Execution> execution = ReadExecution(connection, project, uid);
+        if (!execution) return std::nullopt;
+        if (detail == Detail::Document)
+            return SnapshotOf(StoredPasses(connection, *std::move(execution), definitions_), detail);
+        execution->apps.clear();
+        return Snapshot{.execution = *std::move(execution)};
+    });
+}
+
+void Runs::ReadOutputs(const std::string& project, const std::string& uid, const std::string& node, std::size_t first,
+                       std::size_t count, const std::function<void(std::string)>& take) {
+    RunSignal question{.project = project,
+                       .uid = uid,
+                       .kind = std::string(kReadOutput),
+                       .nodeId = node,
+                       .index = static_cast<std::int64_t>(first)};
+    if (ReadOutputsHere(question, count, take)) return;
+    for (; count > 0; --count, ++question.index) {
+        std::string output = AskAcceptor(question);
+        if (output.empty()) throw base::Error(base::codes::kNotExist);
+        take(std::move(output));
+    }
+}
+
+// False when the run isn't here.
+bool Runs::ReadOutputsHere(const RunSignal& first, std::size_t count, const std::function<void(std::string)>& take) {
+    if (const RunPtr run = open_.Find(first.uid); run && run->Record().project == first.project && MayRead(run)) {
+        std::unique_lock lock(run->mutex);
+        const std::vector<int> shown = ShownPasses(*run).at(PlaceOf(*run, first.nodeId));
+        for (const int number : Part<int>(shown, first.index, count)) {
+            std::string output = json::Text(OutputOf(run->At(static_cast<std::size_t>(number))));
+            lock.unlock();
+            take(std::move(output));
+            lock.lock();
+        }
+        return true;
+    }
+    // After a lost connection the job runs again, and goes on where it was.
+    std::int64_t taken = 0;
+    return databases_.OfProject(first.project).Read([&](storage::Connection& connection) {
+        std::optional<Execution> execution = ReadExecution(connection, first.project, first.uid);
+        if (!execution) return false;
+        const std::int64_t next = first.index + taken;
+        const std::size_t left = count - static_cast<std::size_t>(taken);
+        const auto give = [&](const json::Value& output) {
+            take(json::Text(output));
+            ++taken;
+        };
+        const StoredPasses passes(connection, *std::move(execution), definitions_, first.nodeId);
+        const Run& run = passes.OfRun();
+        const std::size_t node = PlaceOf(run, first.nodeId);
+        if (run.IsFast()) {
+            const auto& runtime = run.Definition().Document().apps[node].runtime;
+            const json::Array outputs = runtime ? runtime->output : json::Array();
+            for (const json::Value& output : Part<json::Value>(outputs, next, left)) give(output);
+            return true;
+        }
+        const std::vector<int> shown = ShownPasses(run).at(node);
+        passes.Read(Part<int>(shown, next, left), [&](const Instance& instance) {
+            give(OutputOf(instance));
+            return true;
+        });
+        return true;
+    });
+}
+
+std::int64_t Runs::CountUnclaimed(const std::string& project, std::int64_t workflow_id) {
+    if (state_.membership->IsAlone()) return 0;
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) {
+        return connection.Count<OpenRun>("where owner=0 and needs_slot=? and workflow_id=?", true, workflow_id);
+    });
+}
+
+RunPtr Runs::Load(const std::string& project, const std::string& uid) {
+    if (RunPtr run = open_.Find(uid)) return run->Record().project == project ? run : nullptr;
+    return databases_.OfProject(project).Read([&](storage::Connection& connection) -> RunPtr {
+        std::optional<Execution> execution = ReadExecution(connection, project, uid);
+        return execution ? ReadRun(connection, *std::move(execution), definitions_) : nullptr;
+    });
+}
+
+// A run without rows lives in the process that accepted it, which its uid names.
+std::string Runs::AskAcceptor(const RunSignal& question) {
+    const std::optional<int> node = base::NodeNumberOfUid(question.uid);
+    if (!node || *node == state_.membership->Self().nodeNumber) return {};
+    const std::vector<state::Member> members = state_.membership->Living();
+    const auto acceptor = std::ranges::find(members, *node, &state::Member::nodeNumber);
+    if (acceptor == members.end()) return {};
+
+    const auto answered = std::make_shared<std::promise<std::string>>();
+    std::future<std::string> future = answered->get_future();
+    state_.asks->Ask(acceptor->id, "run", json::Text(json::ToValue(question)), kReadTimeout,
+                     [answered](std::exception_ptr failure, std::string answer) {
+                         if (failure) answered->set_exception(std::move(failure));
+                         else answered->set_value(std::move(answer));
+                     });
+    return future.get();
+}
+
+std::string Runs::AnswerQuestion(const std::string& body) {
+    const auto question = json::To<RunSignal>(json::Parse(body));
+    if (question.kind == kReadOutput) {
+        std::string output;
+        ReadOutputsHere(question, 1, [&](std::string read) { output = std::move(read); });
+        return output;
+    }
+    if (question.kind != kReadRecord && question.kind != kReadDocument) Control(question);
+    const auto snapshot =
+        ReadHere(question.project, question.uid, question.kind == kReadDocument ? Detail::Document : Detail::Record);
+    return snapshot ? json::Text(json::ToValue(*snapshot)) : std::string();
+}
+
+void Runs::Await(const std::string& project, const std::string& uid, std::chrono::milliseconds timeout,
+                 ResultHandler answer) {
+    const RunPtr run = open_.Find(uid);
+    if (run && run->Record().project != project) throw base::Error(base::codes::kNotExist);
+    waiters_->Add(project, uid, base::SteadyNow() + timeout, std::move(answer));
+    if (!run || !run->IsFast()) return;
+    // A "fast" run that has already ended leaves no row from which the waiter would learn of it.
+    std::unique_lock lock(run->mutex);
+    const bool has_ended = IsFinal(run->status);
+    lock.unlock();
+    if (has_ended) AnswerCaller(*run);
+}
+
+std::optional<SubExecution> Runs::GetSubExecution(const InstanceKey& parent) {
+    return databases_.OfProject(parent.project).Read([&](storage::Connection& connection) {
+        return ReadLink(connection, parent);
+    });
+}
+
+void Runs::ReadInitialValues(Run& run) {
+    std::map<std::string, std::string> values;
+    databases_.Main().Read([&](storage::Connection& connection) {
+        for (LocalVariable& variable : connection.Select<LocalVariable>("where workflow_id=? and project=?",
+                                                                        run.Record().workflowId, run.Record().project))
+            values[variable.variableName] = std::move(variable.variableValue);
+    });
+    const std::lock_guard lock(run.mutex);
+    run.initialValues = std::move(values);
+}
+
+}  // namespace runs

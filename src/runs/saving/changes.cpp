@@ -1,0 +1,256 @@
+#include "runs/saving/changes.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/text/characters.h"
+#include "runs/live/search_text.h"
+#include "runs/live/document.h"
+#include "runs/saving/run_rows.h"
+#include "runs/records/open_run_rows.h"
+
+namespace runs {
+namespace {
+
+std::int64_t Milliseconds(base::SteadyTime time) {
+    return std::chrono::ceil<std::chrono::milliseconds>(time).time_since_epoch().count();
+}
+
+std::int64_t CeilSeconds(base::Time time) {
+    return std::chrono::ceil<std::chrono::seconds>(time).time_since_epoch().count();
+}
+
+}  // namespace
+
+bool Changes::Any(const Run& run) {
+    return run.changed_ || !run.changed_instances_.empty() || !run.changed_variables_.empty() ||
+           !run.node_writes_.empty() || !run.closing_writes_.empty() || !run.cancelled_.empty() ||
+           run.has_open_row_ != run.NeedsOpenRow() || run.applied_signals_ > run.deleted_signals_;
+}
+
+Changes::Changes(Run& run, base::UidGenerator& uids, bool spreads_characters)
+    : then(std::exchange(run.after_save_, {})),
+      is_empty_(!Any(run)),
+      stored_in_(run.storedIn),
+      open_(run.OpenRow()),
+      had_open_row_(run.has_open_row_),
+      keeps_open_row_(run.NeedsOpenRow()),
+      deletes_signals_(run.applied_signals_ > run.deleted_signals_),
+      node_writes_(std::exchange(run.node_writes_, {})),
+      closing_writes_(std::exchange(run.closing_writes_, {})) {
+    if (run.changed_) {
+        execution_ = run.CurrentRecord();
+        // The trigger data may be what is too large.
+        if (run.give_ups_ > 0) execution_.triggerData.clear();
+        if (run.IsFast()) {
+            workflows::WorkflowData document = Document(Passes(run), kAllOutputs).document;
+            document.triggerData = execution_.triggerData;
+            execution_.apps = json::Text(json::ToValue(document));
+        } else if (IsFinal(run.status)) {
+            const Passes passes(run);
+            execution_.searchText = ExtractSearchText(execution_, &passes);
+            if (spreads_characters) execution_.searchText = base::WithSpreadCharacters(execution_.searchText);
+        }
+        insert_ = !run.stored_;
+        update_ = run.stored_;
+        run.stored_ = true;
+        run.changed_ = false;
+    } else {
+        execution_.uid = run.execution_.uid;
+    }
+    for (const std::size_t number : run.changed_instances_) TakeInstance(run, number, uids);
+    taken_ = std::exchange(run.changed_instances_, {});
+    for (const std::string& name : run.changed_variables_) variables_.push_back(run.variables_.at(name));
+    run.changed_variables_.clear();
+    for (const auto& [number, reason] : std::exchange(run.cancelled_, {})) {
+        const Instance& instance = run.At(number);
+        cancellations_.push_back({number, {run.KeyOf(instance), run.NodeOf(instance).app->template_, reason}});
+    }
+}
+
+void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uids) {
+    Instance& instance = run.At(number);
+    const workflows::AppData& app = *run.NodeOf(instance).app;
+    const Ledger::State state = run.ledger.At(number);
+    AppInst row{.index = instance.index,
+                .loopIndex = instance.loopIndex,
+                .executionUid = run.Uid(),
+                .workflowId = run.Record().workflowId,
+                .nodeId = app.instId,
+                .template_ = app.template_,
+                .project = run.Record().project,
+                .apps = StoredRuntime(run, instance),
+                .status = std::string(Text(instance.status)),
+                .state = static_cast<std::int64_t>(state),
+                .tries = instance.tries,
+                .deadline = instance.deadline.time.time_since_epoch().count(),
+                .executeIp = run.Record().executeIp,
+                .triggerData = instance.triggerData,
+                .answered = instance.answered,
+                .triggerToken = instance.triggerToken,
+                .cost = instance.Cost()};
+
+    // An instance that was woken keeps its wake-up time until it ends: after a crash it must not wait a second time.
+    const DueTime until = state == Ledger::State::Gone ? DueTime{} : instance.until;
+    if (until != instance.delayed) {
+        delays_.push_back({.instance = number,
+                           .row = {.index = instance.index,
+                                   .loopIndex = instance.loopIndex,
+                                   .engine = run.Record().engine,
+                                   .executionUid = run.Uid(),
+                                   .workflowId = run.Record().workflowId,
+                                   .workflowUser = run.Record().user,
+                                   .project = run.Record().project,
+                                   .appInstId = app.instId,
+                                   .name = app.name,
+                                   .ts = CeilSeconds(until.time),
+                                   .milliseconds = until.time.time_since_epoch().count(),
+                                   .steady = Milliseconds(until.steady),
+                                   .boot = base::BootId()},
+                           .before = instance.delayed,
+                           .after = until});
+        instance.delayed = until;
+    }
+    instance.changed = false;
+    if (instance.stored) return changed_instances_.push_back(std::move(row));
+
+    instance.stored = true;
+    row.uid = uids.GenerateUid();
+    row.name = app.name;
+    if (instance.gateway >= 0) {
+        const Instance& gateway = run.At(static_cast<std::size_t>(instance.gateway));
+        row.eventGatewayInstid = run.NodeOf(gateway).app->instId;
+        row.eventGatewayIndex = gateway.index;
+    }
+    new_instances_.push_back(std::move(row));
+    new_.push_back(number);
+}
+
+void Changes::Confirm(Run& run) const {
+    if (is_empty_) return;
+    run.has_open_row_ = keeps_open_row_;
+    run.fence_ = open_.fence + 1;
+    run.deleted_signals_ = open_.signals;
+    if (keeps_open_row_) run.saved_at_ = base::SteadyNow();
+}
+
+// The nodes' own writes are discarded together with their results.
+void Changes::PutBack(Run& run) const {
+    run.after_save_.insert(run.after_save_.begin(), then.begin(), then.end());
+    run.stored_ = run.stored_ && !insert_;
+    run.changed_ = run.changed_ || insert_ || update_;
+    run.closing_writes_.insert(run.closing_writes_.begin(), closing_writes_.begin(), closing_writes_.end());
+    for (const auto& [number, cancellation] : cancellations_) run.cancelled_.emplace_back(number, cancellation.reason);
+    for (const std::size_t number : taken_) run.Change(number);
+    for (const std::size_t number : new_) run.At(number).stored = false;
+    for (const Delay& delay : delays_) run.At(delay.instance).delayed = delay.before;
+    for (const LocalVariableInst& variable : variables_) run.changed_variables_.push_back(variable.variableName);
+}
+
+void Changes::Write(storage::Connection& connection, const Observers& observers, bool again) {
+    unreadSignals.clear();
+    if (!PassFence(connection, again)) return;
+    WriteRows(connection);
+    for (const runs::Write& write : node_writes_) write(connection);
+    for (const auto& [number, cancellation] : cancellations_)
+        for (Observer* observer : observers.All()) observer->Cancelled(connection, cancellation);
+    for (const runs::Write& write : closing_writes_) write(connection);
+}
+
+// The first statement of every save. False when an earlier try of this one was committed.
+bool Changes::PassFence(storage::Connection& connection, bool again) {
+    if (had_open_row_) return keeps_open_row_ ? RaiseFence(connection, again) : DeleteOpenRow(connection, again);
+    // Unlike a read, an update waits for a commit that is still under way.
+    if (again && insert_ && TouchExecution(connection)) return false;
+    if (keeps_open_row_) {
+        OpenRun row = open_;
+        ++row.fence;
+        if (row.owner == 0) row.due = OpenRun::kAtOnce;
+        connection.Insert(row);
+    }
+    return true;
+}
+
+bool Changes::TouchExecution(storage::Connection& connection) const try {
+    return TablesIn(connection).Update<Execution>("uid=uid where uid=?", execution_.uid) > 0;
+} catch (const storage::NoSuchTable&) {
+    return false;
+}
+
+bool Changes::RaiseFence(storage::Connection& connection, bool again) {
+    constexpr std::string_view kRaise = "fence=fence+1, frees=0 where uid=? and owner=? and fence=? and signals=?";
+    if (connection.Update<OpenRun>(kRaise, open_.uid, open_.owner, open_.fence, open_.signals) == 0) {
+        if (!LockOwned(connection, open_.uid, open_.owner)) throw Fenced();
+        const OpenRun row = connection.Find<OpenRun>("where uid=?", open_.uid).value();
+        unreadSignals = ReadSignals(connection, open_.uid);
+        if (again && row.fence == open_.fence + 1) return false;
+        if (connection.Update<OpenRun>(kRaise, open_.uid, open_.owner, open_.fence, row.signals) == 0) throw Fenced();
+    }
+    if (deletes_signals_) connection.Delete<RunSignal>("where uid=? and number<=?", open_.uid, open_.signals);
+    return true;
+}
+
+bool Changes::DeleteOpenRow(storage::Connection& connection, bool again) {
+    if (DeleteOpenRun(connection, open_)) return true;
+    const std::optional<Execution> stored = again ? ReadExecution(connection, open_.project, open_.uid) : std::nullopt;
+    if (stored && stored->endAt == execution_.endAt && stored->status == execution_.status) return false;
+    // A "fast" run can't continue anywhere else, even if another process has declared it lost.
+    if (open_.fast) return true;
+    throw Fenced();
+}
+
+RunTables Changes::TablesIn(storage::Connection& connection) const {
+    return {connection, stored_in_ ? *stored_in_ : WeekForNewRun(connection, open_.uid), open_.project};
+}
+
+void Changes::UpdateExecution(const RunTables& tables) const {
+    const Execution& row = execution_;
+    const std::string columns = "status=?, start_at=?, end_at=?, workflow_output=?, error=?, execute_ip=?";
+    if (row.searchText.empty())
+        tables.Update<Execution>(columns + " where uid=?", row.status, row.startAt, row.endAt, row.workflowOutput,
+                                 row.error, row.executeIp, row.uid);
+    else  // the first text stays: the SearchIndex may have it already
+        tables.Update<Execution>(columns +
+                                     ", search_text=case search_text when '' then ? else search_text end "
+                                     "where uid=?",
+                                 row.status, row.startAt, row.endAt, row.workflowOutput, row.error, row.executeIp,
+                                 row.searchText, row.uid);
+}
+
+void Changes::WriteRows(storage::Connection& connection) {
+    const RunTables tables = TablesIn(connection);
+    constexpr std::string_view kDelay = "where execution_uid=? and app_inst_id=? and `index`=? and loop_index=?";
+    if (insert_) {
+        execution_.id = 0;
+        tables.Insert(execution_);
+    } else if (update_) {
+        UpdateExecution(tables);
+    }
+    for (AppInst& row : new_instances_) {
+        row.id = 0;
+        tables.Insert(row);
+    }
+    for (const AppInst& row : changed_instances_)
+        tables.Update<AppInst>(
+            "apps=?, status=?, state=?, tries=?, deadline=?, execute_ip=?, trigger_data=?, answered=?, "
+            "trigger_token=?, cost=? "
+            "where execution_uid=? and node_id=? and `index`=? and loop_index=?",
+            row.apps, row.status, row.state, row.tries, row.deadline, row.executeIp, row.triggerData, row.answered,
+            row.triggerToken, row.cost, row.executionUid, row.nodeId, row.index, row.loopIndex);
+    for (Delay& delay : delays_) {
+        DelayAppinstQueue& row = delay.row;
+        if (delay.before.IsSet())
+            connection.Delete<DelayAppinstQueue>(kDelay, row.executionUid, row.appInstId, row.index, row.loopIndex);
+        row.id = 0;
+        if (delay.after.IsSet()) connection.Insert(row);
+    }
+    for (LocalVariableInst& variable : variables_) {
+        if (connection.Update<LocalVariableInst>("variable_value=? where execution_uid=? and variable_name=?",
+                                                 variable.variableValue, execution_.uid, variable.variableName) > 0)
+            continue;
+        variable.id = 0;
+        connection.Insert(variable);
+    }
+}
+
+}  // namespace runs

@@ -1,0 +1,208 @@
+#include <charconv>
+#include <limits>
+#include <map>
+
+#include "engine/number.h"
+#include "workspace/sheets/number_format.h"
+#include "workspace/sheets/sheet.h"
+#include "workspace/sheets/workbook_failure.h"
+#include "workspace/sheets/xml_stream.h"
+
+namespace workspace {
+namespace {
+
+[[noreturn]] void RefuseDamaged() { RefuseWorkbook("the file is damaged"); }
+
+// The "C" of "C12" is 2.
+std::size_t ColumnOf(std::string_view reference) {
+    std::size_t column = 0;
+    for (const char letter : reference) {
+        if (letter < 'A' || letter > 'Z' || column > Sheet::kMaxColumns) break;
+        column = column * 26 + static_cast<std::size_t>(letter - 'A' + 1);
+    }
+    if (column == 0) RefuseDamaged();
+    return column - 1;
+}
+
+// Workbooks write a carriage return as "_x000D_", and the underscore of such a text as "_x005F_".
+std::string WithoutEscapes(std::string_view text) {
+    constexpr std::string_view kBegin = "_x00";
+    constexpr std::size_t kLength = 7;
+    std::string plain;
+    for (auto at = text.find(kBegin); at != text.npos; at = text.find(kBegin)) {
+        plain += text.substr(0, at);
+        text.remove_prefix(at);
+        int code = 0;
+        const char* const end = text.data() + std::min(kLength - 1, text.size());
+        const auto read = std::from_chars(text.data() + kBegin.size(), end, code, 16);
+        const bool is_escape =
+            text.size() >= kLength && text[kLength - 1] == '_' && read.ptr == end && code > 0 && code < 0x80;
+        plain += is_escape ? static_cast<char>(code) : text[0];
+        text.remove_prefix(is_escape ? kLength : 1);
+    }
+    return plain.append(text);
+}
+
+class Workbook {
+public:
+    Workbook(std::string_view content, std::size_t max_unpacked) : archive_(content, max_unpacked) {}
+
+    // Never empty.
+    std::vector<NamedSheet> Read(std::size_t max_sheets) {
+        const std::string workbook = PartOf("", "officeDocument").value_or("xl/workbook.xml");
+        const std::vector<SheetName> names = ReadWorkbook(workbook);
+        if (const auto texts = PartOf(workbook, "sharedStrings")) ReadTexts(*texts);
+        if (const auto styles = PartOf(workbook, "styles")) ReadStyles(*styles);
+        std::vector<NamedSheet> sheets;
+        for (std::size_t at = 0; at < std::min(names.size(), max_sheets); ++at) {
+            const auto part =
+                Related(workbook, [&](const XmlStream& xml) { return xml.Attribute("Id") == names[at].relation; });
+            if (!part) RefuseDamaged();
+            sheets.push_back({names[at].name, ReadSheet(*part)});
+        }
+        return sheets;
+    }
+
+private:
+    // The parts of a workbook name each other in files beside them. `part` is "" for the workbook as a whole.
+    template <class Test>
+    std::optional<std::string> Related(const std::string& part, Test&& test) {
+        const std::size_t slash = part.rfind('/');
+        const std::string folder = slash == part.npos ? "" : part.substr(0, slash + 1);
+        const std::string list = folder + "_rels/" + part.substr(folder.size()) + ".rels";
+        if (!archive_.Has(list)) return std::nullopt;
+        XmlStream xml(archive_.Open(list));
+        while (xml.Next()) {
+            if (!xml.Begins("Relationship") || !test(xml)) continue;
+            const std::string target = xml.Attribute("Target");
+            return target.starts_with('/') ? target.substr(1) : folder + target;
+        }
+        return std::nullopt;
+    }
+    std::optional<std::string> PartOf(const std::string& part, std::string_view kind) {
+        return Related(part,
+                       [&](const XmlStream& xml) { return xml.Attribute("Type").ends_with("/" + std::string(kind)); });
+    }
+
+    struct SheetName {
+        std::string relation;
+        std::string name;
+    };
+
+    std::vector<SheetName> ReadWorkbook(const std::string& part) {
+        std::vector<SheetName> sheets;
+        XmlStream xml(archive_.Open(part));
+        while (xml.Next()) {
+            // Extensions have elements of the same name, without this attribute.
+            if (xml.Begins("workbookPr")) {
+                const std::string from_1904 = xml.Attribute("date1904");
+                if (!from_1904.empty()) counts_from_1904_ = from_1904 == "1" || from_1904 == "true";
+            }
+            if (xml.Begins("sheet")) sheets.push_back({xml.Attribute("id"), xml.Attribute("name")});
+        }
+        if (sheets.empty()) base::ThrowInvalid("no sheets found", base::OnPages("data_import.empty"));
+        return sheets;
+    }
+
+    void ReadTexts(const std::string& part) {
+        XmlStream xml(archive_.Open(part));
+        while (xml.Next())
+            if (xml.Begins("si")) {
+                texts_.Add({});
+                ReadText(xml, "si", [this](std::string_view text) { texts_.Extend(text); });
+            }
+    }
+
+    // A text may consist of several runs, and have a phonetic one beside it.
+    template <class Take>
+    static void ReadText(XmlStream& xml, std::string_view element, Take&& take) {
+        bool is_text = false;
+        bool is_phonetic = false;
+        while (xml.Next() && !xml.Ends(element)) {
+            if (xml.Begins("t") || xml.Ends("t")) is_text = xml.Begins("t");
+            else if (xml.Begins("rPh") || xml.Ends("rPh")) is_phonetic = xml.Begins("rPh");
+            else if (is_text && !is_phonetic) take(WithoutEscapes(xml.Text()));
+        }
+    }
+
+    void ReadStyles(const std::string& part) {
+        XmlStream xml(archive_.Open(part));
+        std::map<std::int64_t, NumberKind> own;
+        bool of_cells = false;
+        while (xml.Next()) {
+            if (xml.Begins("cellXfs") || xml.Ends("cellXfs")) of_cells = xml.Begins("cellXfs");
+            const std::int64_t id =
+                xml.Begins("numFmt") || xml.Begins("xf") ? engine::ToInteger(xml.Attribute("numFmtId")).value_or(0) : 0;
+            if (xml.Begins("numFmt")) own[id] = KindOfFormat(xml.Attribute("formatCode"));
+            if (of_cells && xml.Begins("xf")) styles_.push_back(own.contains(id) ? own[id] : KindOfFormat(id));
+        }
+    }
+
+    Sheet ReadSheet(const std::string& part) {
+        XmlStream xml(archive_.Open(part));
+        Sheet sheet;
+        std::size_t line = 0;
+        while (xml.Next()) {
+            // Empty rows may be left out.
+            if (xml.Begins("row"))
+                line = static_cast<std::size_t>(engine::ToInteger(xml.Attribute("r")).value_or(std::int64_t(line) + 1));
+            if (xml.Ends("row")) sheet.EndRow(line);
+            if (!xml.Begins("c")) continue;
+            const std::string reference = xml.Attribute("r");
+            const std::size_t column = reference.empty() ? sheet.OpenCells() : ColumnOf(reference);
+            if (column < sheet.OpenCells()) RefuseDamaged();
+            while (sheet.OpenCells() < column) sheet.AddCell({});
+            ReadCell(xml, sheet);
+        }
+        return sheet;
+    }
+
+    void ReadCell(XmlStream& xml, Sheet& sheet) {
+        const std::string type = xml.Attribute("t");
+        const std::string style = xml.Attribute("s");
+        if (type == "inlineStr") {
+            sheet.AddCell({});
+            return ReadText(xml, "c", [&](std::string_view text) { sheet.ExtendCell(text); });
+        }
+        std::string value;
+        bool is_value = false;
+        while (xml.Next() && !xml.Ends("c")) {
+            if (xml.Begins("v") || xml.Ends("v")) is_value = xml.Begins("v");
+            else if (is_value) value += xml.Text();
+        }
+        sheet.AddCell(ShownValue(value, type, style));
+    }
+
+    std::string_view ShownValue(std::string& value, std::string_view type, std::string_view style) const {
+        if (type == "s") {
+            const auto number = engine::ToInteger(value);
+            if (!number || *number < 0 || *number >= static_cast<std::int64_t>(texts_.Size())) RefuseDamaged();
+            return texts_[static_cast<std::size_t>(*number)];
+        }
+        if (type == "b") return value == "1" ? "true" : "false";
+        if (!type.empty() && type != "n") return value;
+        const auto number = engine::ToNumber(value);
+        if (!number) return value;
+        const std::int64_t at = engine::ToInteger(style).value_or(0);
+        const NumberKind kind =
+            at >= 0 && at < std::ssize(styles_) ? styles_[static_cast<std::size_t>(at)] : NumberKind::Plain;
+        return value = ShownNumber(*number, kind, counts_from_1904_);
+    }
+
+    ZipArchive archive_;
+    TextList texts_;                  // that cells share
+    std::vector<NumberKind> styles_;  // of cells, by the number of their style
+    bool counts_from_1904_ = false;
+};
+
+}  // namespace
+
+Sheet ReadXlsx(std::string_view content, std::size_t max_unpacked) {
+    return std::move(Workbook(content, max_unpacked).Read(1).front().sheet);
+}
+
+std::vector<NamedSheet> ReadAllSheets(std::string_view content, std::size_t max_unpacked) {
+    return Workbook(content, max_unpacked).Read(std::numeric_limits<std::size_t>::max());
+}
+
+}  // namespace workspace

@@ -1,0 +1,85 @@
+import { call, countSignIn, personalProject } from "../call";
+import type { Page, Query } from "../page";
+
+export interface Me {
+  user: string;
+  nickname: string;
+  role: string;
+  defaultPwd: boolean;
+  // Whether the server can run code there.
+  cloudFunctions: boolean;
+  // With which this person signs in.
+  hasPassword: boolean;
+  mayDeleteAccounts: boolean;
+}
+
+export interface Account {
+  id: number;
+  name: string;
+  nickname: string;
+  role: string;
+  enabled: boolean;
+  telegramID: string;
+  createAt: string;
+}
+
+export interface NewAccount {
+  name: string;
+  role: string;
+  projects: string[];
+  password: string;
+  telegramID: string;
+}
+
+// The account that the server itself made. It can't be deleted and keeps its role.
+export const builtInAdministrator = "quenrift";
+
+const project = personalProject;
+
+export async function signIn(name: string, password: string, lang: string) {
+  await call("user/login", { body: { name, password, lang }, project });
+  countSignIn();
+}
+
+// Browsers go there to sign in with GitHub, where that is the way in.
+export const githubSignIn = "v1/auth/github/login";
+export const signsInWithGithub = async () =>
+  (await fetch(githubSignIn, { redirect: "manual" })).type === "opaqueredirect";
+
+export const signOut = () => call("user/logout", { project });
+
+export const fetchMe = () => call<Me>("user/info", { project });
+
+export const changeOwnPassword = (oldPassword: string, newPassword: string, passwordAgain: string) =>
+  call("user/modify_password", { body: { oldPassword, newPassword, passwordAgain }, project });
+
+export const storeLanguage = (lang: string) => call("user/modify_language", { body: { lang }, project });
+
+export const listAccounts = (query: Query) =>
+  call<Page<Account>>("user/list", { body: { ...query, withDisabled: true }, project });
+
+export const createAccount = ({ name, role, projects, password, telegramID }: NewAccount) =>
+  call("user/create_account", {
+    body: { username: name, role, projectUuids: projects, newPassword: password, passwordAgain: password, telegramID },
+    project,
+  });
+
+// The server turns the account off when it is on, and on when it is off.
+export const toggleAccount = (id: number) => call("user/enabled", { body: { id }, project });
+
+export const assignRole = (userId: number, roleName: string) =>
+  call("user/assign_role", { body: { userId, roleName }, project });
+
+// The server writes both at once.
+export const setPassword = ({ id, name }: Account, newPassword: string, telegramID: string) =>
+  call("user/modify_user_password", { body: { id, username: name, telegramID, newPassword }, project });
+
+export const deleteAccount = (id: number) => call("user/delete", { body: { ids: [id] }, project });
+
+export interface Person {
+  name: string;
+  nickname: string;
+}
+
+// The accounts that may be given a task.
+export const listPeople = async () => (await call<{ list: Person[] | null }>("user/search", { body: {} })).list ?? [];

@@ -1,0 +1,48 @@
+import { call, personalProject } from "../call";
+
+export interface Project {
+  uuid: string;
+  user: string;
+  isDefault: boolean;
+  name: string;
+  members: string[] | null;
+  createAt: string;
+  // Of its files, with those of the snippets.
+  fileCount: number;
+  fileSize: number; // in KiB
+  mayWrite: boolean;
+  isUnnamed: boolean; // a personal one to which nobody has given a name
+}
+
+export interface Invitation {
+  user: string;
+  project: string;
+  token: string;
+}
+
+export const invitationSeconds = 180;
+
+const project = personalProject;
+
+export const listProjects = async () =>
+  (await call<{ list: Project[] | null }>("project/list", { project })).list ?? [];
+
+export const createProject = async (name: string) =>
+  (await call<{ uuid: string }>("project/create", { body: { name }, project })).uuid;
+
+export const renameProject = (uuid: string, name: string) =>
+  call("project/modify_name", { body: { uuid, name }, project });
+
+export const removeMember = (uuid: string, member: string) =>
+  call("project/delete_member", { body: { uuid, member }, project });
+
+export async function createInvitation(uuid: string): Promise<Invitation> {
+  const { url } = await call<{ url: string }>("project/createInviteUrl", { body: { uuid }, project });
+  const [user, invited, token] = url.split("/").slice(-3).map(decodeURIComponent);
+  return { user, project: invited, token };
+}
+
+export const acceptInvitation = (invitation: Invitation) => {
+  const path = [invitation.user, invitation.project, invitation.token].map(encodeURIComponent).join("/");
+  return call(`project/invite_url/${path}`, { method: "GET", project });
+};

@@ -1,0 +1,44 @@
+import { call } from "../call";
+import type { Page, Query } from "../page";
+
+// A variable that one workflow declares. Each run has a value of its own.
+export interface WorkflowVariable {
+  variableKey: string;
+  variableType: string;
+  variableValue: string;
+}
+
+// A variable that all workflows of a project read.
+export interface ProjectVariable {
+  key: string;
+  type: string;
+  value: string;
+  updateAt: string;
+}
+
+export const variableTypes = ["string", "number", "boolean"];
+
+export const listWorkflowVariables = async (workflowId: number) =>
+  (
+    await call<{ list: WorkflowVariable[] | null }>("local_variable/list", {
+      body: { workflowId, executionUid: "" },
+    })
+  ).list ?? [];
+// What a run holds in the variables that its nodes have set.
+export const listRunVariables = async (executionUid: string) =>
+  (
+    await call<{ list: (WorkflowVariable & { runtimeValue: string })[] | null }>("local_variable/list", {
+      body: { workflowId: 0, executionUid },
+    })
+  ).list ?? [];
+export const createWorkflowVariable = (workflowId: number, key: string, type: string, value: string) =>
+  call("local_variable/create", { body: { workflowId, key, type, value } });
+export const deleteWorkflowVariable = (workflowId: number, key: string) =>
+  call("local_variable/delete", { body: { workflowId, keys: [key] } });
+
+export const listProjectVariables = (query: Query) => call<Page<ProjectVariable>>("env_variable/list", { body: query });
+export const createProjectVariable = (key: string, type: string, value: string) =>
+  call("env_variable/create", { body: { key, type, value } });
+export const changeProjectVariable = (key: string, value: string) =>
+  call("env_variable/modify", { body: { key, value } });
+export const deleteProjectVariable = (key: string) => call("env_variable/delete", { body: { keys: [key] } });

@@ -1,0 +1,66 @@
+import { withAgentNames } from "./agentNames";
+import { call } from "../call";
+import type { Page, Query } from "../page";
+
+// When a task is due. Times are those of the server's clock, "2030-01-02 08:00:00"; "" stands for none.
+export interface Schedule {
+  scheduleType: "once" | "interval" | "daily" | "weekly" | "monthly";
+  runAt: string;
+  intervalSeconds: number;
+  dayTime: string;
+  weekdays: number[]; // 1 is Monday
+  monthDays: number[]; // -1 is the last day
+  startAt: string;
+  endAt: string;
+}
+
+// What an agent does for a person at certain times.
+export interface ScheduledTask extends Schedule {
+  uid: string;
+  name: string;
+  description: string;
+  agentUid: string;
+  agentName: string;
+  taskPrompt: string;
+  scheduleText: string;
+  enabled: boolean;
+  finished: boolean;
+  nextRunAt: string;
+  lastRunAt: string;
+  lastStatus: RunStatus | "";
+  lastError: string;
+  lastSessionUid: string;
+}
+
+export type TaskRequest = Schedule & Pick<ScheduledTask, "name" | "description" | "agentUid" | "taskPrompt">;
+
+export type RunStatus = "running" | "success" | "failed" | "skipped";
+export interface TaskRun {
+  uid: string;
+  triggerType: "schedule" | "manual";
+  status: RunStatus;
+  sessionUid: string;
+  startedAt: string;
+  finishedAt: string | null;
+  durationMs: number;
+  error: string;
+}
+
+const path = "agent/scheduled-tasks";
+const get = <Answer>(rest: string) => call<Answer>(path + rest, { method: "GET" });
+const put = (rest: string, body: object) => call<ScheduledTask>(path + rest, { method: "PUT", body });
+const pageQuery = ({ limit, offset }: Query) => `page=${offset / limit + 1}&pageSize=${limit}`;
+
+export const listScheduledTasks = async (query: Query, status: string) => {
+  const wanted = `?${pageQuery(query)}&status=${status}&keyword=${encodeURIComponent(query.keyword)}`;
+  return withAgentNames(await get<Page<ScheduledTask>>(wanted));
+};
+export const fetchScheduledTask = (uid: string) => get<ScheduledTask>(`/${uid}`);
+export const createScheduledTask = (task: TaskRequest) => call<ScheduledTask>(path, { body: task });
+export const updateScheduledTask = (uid: string, task: TaskRequest) => put(`/${uid}`, task);
+export const enableScheduledTask = (uid: string, enabled: boolean) => put(`/${uid}/enable`, { enabled });
+export const deleteScheduledTask = (uid: string) => call(`${path}/${uid}`, { method: "DELETE" });
+export const runScheduledTask = (uid: string) => call<{ sessionUid: string }>(`${path}/${uid}/run`);
+export const listTaskRuns = (uid: string, query: Query) => get<Page<TaskRun>>(`/${uid}/runs?${pageQuery(query)}`);
+export const previewSchedule = (schedule: Schedule) =>
+  call<{ scheduleText: string; nextRunTimes: string[] }>(`${path}/preview`, { body: schedule });

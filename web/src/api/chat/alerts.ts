@@ -1,0 +1,30 @@
+import { call } from "../call";
+
+// Switches are 0 or 1. Secrets come masked, and a masked one that is sent back stands for the stored one.
+export interface AlertSetting {
+  wecom_enabled: number;
+  wecom_webhook: string;
+  dingtalk_enabled: number;
+  dingtalk_webhook: string;
+  dingtalk_secret: string;
+  feishu_enabled: number;
+  feishu_webhook: string;
+  telegram_enabled: number;
+  telegram_bot_token: string;
+  telegram_chat_id: string;
+  event_execution_error: number;
+  event_workflow_disabled: number;
+}
+
+export const fetchAlertSetting = () => call<AlertSetting>("user/get_alert_setting");
+
+// The server takes an absent switch as off, so this sends all of them.
+export const storeAlertSetting = (setting: AlertSetting) => call("user/set_alert_setting", { body: setting });
+
+// How it went, by the name of each channel that is on: "success", or why it has failed.
+export async function testAlert(setting: AlertSetting): Promise<Record<string, string>> {
+  const { reasons, ...results } = await call<{ reasons?: Record<string, string> }>("user/test_alert", {
+    body: setting,
+  });
+  return { ...results, ...reasons };
+}

@@ -1,0 +1,95 @@
+import type { Workflow } from "../../workflow/document";
+import { call } from "../call";
+import type { Page, Query } from "../page";
+
+export interface ExecutionRow {
+  workflowId: number;
+  uid: string;
+  name: string;
+  status: string;
+  startAt: string;
+  endAt: string;
+  cost: string;
+  executor?: string;
+  engine: string;
+  mode: string;
+  // How many agents have worked in it.
+  agentTraceCount: number;
+}
+
+// The workflow as it ran, with each node's input and output.
+export interface Execution extends Workflow {
+  startAt: string;
+  endAt: string;
+  // Why it failed, where no node is to blame.
+  failure?: string;
+}
+
+export interface ExecutionQuery extends Query {
+  workflowId: number;
+  status: string[];
+  // The range of start times, by the server's clock: "2026-01-31 18:00:00".
+  startAt?: string;
+  endAt?: string;
+}
+
+export interface Result {
+  status: string;
+  output: string;
+}
+
+// A run that was told to stop goes on until the last of its nodes has ended, as after a "Stop" node. The other two are
+// marks that programs set, and change nothing.
+const alsoRunning = ["stopping", "pause", "resume"];
+
+// Those that are "doing" are all that run.
+export const listExecutions = (query: ExecutionQuery) =>
+  call<Page<ExecutionRow>>("execution/list", {
+    body: { ...query, moreStatus: query.status[0] === "doing" ? alsoRunning : [] },
+  });
+export const countExecutions = async (status: string) =>
+  (await listExecutions({ keyword: "", limit: 1, offset: 0, workflowId: 0, status: [status] })).total;
+// The latest runs of the engine "fast", which keeps them in memory.
+export const listFastExecutions = (query: ExecutionQuery) =>
+  call<Page<ExecutionRow>>("execution/fast_list", { body: query });
+
+// Of what the nodes gave, only the latest comes along, and nothing that is very large. Places in their lists of outputs
+// are empty where `fetchOutput` has to ask for the rest.
+export async function fetchExecution(uid: string, project?: string): Promise<Execution> {
+  const run = await call<Execution>("execution/get", { body: { uid, latest: true }, project });
+  for (const { runtime } of run.apps)
+    if (runtime?.earlier) {
+      runtime.output = Array<unknown>(runtime.earlier).concat(runtime.output);
+      runtime.uid = uid;
+    }
+  return run;
+}
+export const fetchOutput = async (uid: string, instId: string, pass: number) =>
+  (await call<{ output: unknown }>("execution/output", { body: { uid, instId, pass } })).output;
+
+export const fetchResult = (uid: string) => call<Result>("execution/result", { body: { uid } });
+export const stopExecution = (uid: string) => call("execution/stop", { body: { uid } });
+export const retryExecution = async (uid: string) =>
+  (await call<{ uid: string }>("execution/retry", { body: { uid } })).uid;
+
+// The runs of a project that have ended are deleted after so many days, if "enabled".
+export interface Retention {
+  enabled: boolean;
+  days: string;
+}
+
+export const fetchRetention = () => call<Retention>("user/get_log_config");
+export const storeRetention = (retention: Retention) => call("user/set_log_config", { body: retention });
+// Those that have ended, in all projects.
+export const deleteAllExecutions = () => call("execution/delete_all");
+
+export const isOpen = (status: string): boolean => !["done", "error", "stop"].includes(status);
+
+export const isTest = ({ mode }: { mode: string }): boolean => mode === "test";
+
+// The server writes a time that was never set as the year 1.
+export const isSet = (time: string): boolean => Date.parse(time) > 0;
+
+// In milliseconds. A run that was stopped before it began took none.
+export const timeTaken = ({ startAt, endAt }: { startAt: string; endAt: string }): number =>
+  isSet(startAt) ? Math.max(0, Date.parse(endAt) - Date.parse(startAt)) : 0;

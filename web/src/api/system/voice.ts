@@ -1,0 +1,19 @@
+import { call } from "../call";
+
+// The secret key comes masked, and a masked one that is sent back stands for the stored one.
+export interface VoiceSetting {
+  enabled: boolean;
+  apiKey: string;
+  secretId: string;
+  secretKey: string;
+}
+
+export const fetchVoiceSetting = () => call<VoiceSetting>("user/get_va_config");
+
+export const storeVoiceSetting = ({ enabled, apiKey, secretId, secretKey }: VoiceSetting) =>
+  call("user/set_va_config", { body: { enabled, apiKey, secretId, secretKey } });
+
+// Whether programs may press keys for workflows.
+export const mayPressKeys = async () => (await call<{ enabled: boolean }>("user/get_keyboard_rpa_config")).enabled;
+
+export const letPressKeys = (enabled: boolean) => call("user/set_keyboard_rpa_config", { body: { enabled } });

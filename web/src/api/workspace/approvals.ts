@@ -1,0 +1,40 @@
+import { ApiError, call } from "../call";
+import type { Page, Query } from "../page";
+
+export const approved = 1;
+export const rejected = -1;
+export type Vote = typeof approved | typeof rejected;
+
+// One vote of the signed-in person, and what it is about.
+export interface ApprovalTask {
+  id: number;
+  name: string;
+  content: string;
+  users: string; // separated by commas
+  operation: number; // the vote: 0 until it is given
+  comment: string;
+  status: number; // of the approval as a whole: 0 until it is decided
+  yesLabel: string;
+  noLabel: string;
+  expireAt: number; // in seconds; 0: it waits for as long as it takes
+  workflowUser: string; // who asks
+  workflowName: string; // "" for a test of a workflow that was never saved
+  createAt: string;
+}
+
+export const listApprovals = ({ keyword, limit, offset }: Query, status: string) =>
+  call<Page<ApprovalTask>>("approval/list", { body: { keyword, limit, offset, status } });
+
+export const fetchApproval = async (id: number) =>
+  (await call<Page<ApprovalTask>>("approval/list", { body: { id } })).list?.[0];
+
+// False when it was decided, or withdrawn, before this vote came.
+export async function voteOn(id: number, status: Vote, comment: string): Promise<boolean> {
+  try {
+    await call("approval/submit", { body: { ids: [id], status, comment } });
+    return true;
+  } catch (error) {
+    if (error instanceof ApiError && error.text?.key === "approvals.too_late") return false;
+    throw error;
+  }
+}

@@ -1,0 +1,83 @@
+import { call } from "../call";
+import type { Page, Query } from "../page";
+
+// Small tables of a project's own data, which people fill by hand and workflows read and write.
+
+export interface Column {
+  name: string;
+  type: string;
+  unique: boolean;
+}
+
+export interface DataTable {
+  uid: string;
+  name: string;
+  columns: Column[];
+  createAt: string;
+  updateAt: string;
+}
+
+// Every cell is a text, whatever its column's type. An empty one is null.
+export type Cell = string | null;
+
+export interface Row {
+  id: number;
+  // By the names of the columns, and "createdAt" and "updatedAt".
+  cells: Record<string, Cell>;
+}
+
+export interface Condition {
+  column: string;
+  operator: string;
+  value: string;
+  value2: string;
+}
+
+const ask = <Result>(route: string, body: object) => call<Result>(`data_table/${route}`, { body });
+
+export const listDataTables = (query: Query) => ask<Page<DataTable>>("list", query);
+export const fetchDataTable = (uid: string) => ask<DataTable>("get", { uid });
+export const createDataTable = async (name: string, columns: Column[]) =>
+  (await ask<{ uid: string }>("create", { name, columns })).uid;
+export const renameDataTable = (uid: string, name: string) => ask("rename", { uid, name });
+export const deleteDataTable = (uid: string) => ask("delete", { uid });
+
+export const addColumn = (uid: string, column: Column) => ask("add_column", { uid, ...column });
+export const deleteColumn = (uid: string, colName: string) => ask("delete_column", { uid, colName });
+
+export async function listRows(
+  uid: string,
+  filters: Condition[],
+  { limit, offset }: Omit<Query, "keyword">,
+): Promise<Page<Row>> {
+  type Answer = { rows: ({ id: number } & object)[]; total: number };
+  const { rows, total } = await ask<Answer>("rows", { uid, limit, offset, filters });
+  return { list: rows.map(({ id, ...cells }) => ({ id, cells })), total };
+}
+export const addRow = async (uid: string) => (await ask<{ id: number }>("add_row", { uid, data: {} })).id;
+export const changeCell = (uid: string, rowId: number, column: string, cell: Cell) =>
+  ask("update_row", { uid, rowId, data: { [column]: cell } });
+export const deleteRows = (uid: string, rowIds: number[]) => ask("delete_rows", { uid, rowIds });
+
+// A column that the table didn't take from a file, by its place there, from 1.
+export interface LeftOutColumn {
+  name: string;
+  number: number;
+  reason: "reserved" | "unnamed" | "repeated";
+}
+
+// What an import didn't take from a file.
+export interface SkippedParts {
+  columns: LeftOutColumn[];
+  lines: number[]; // above the names of the columns, such as a title
+}
+
+export async function importFile(uid: string, file: File, overwrite: boolean): Promise<SkippedParts> {
+  const body = new FormData();
+  body.append("uid", uid);
+  body.append("mode", overwrite ? "overwrite" : "append");
+  body.append("file", file);
+  type Answer = { leftOut?: LeftOutColumn[]; skippedLines?: number[] };
+  const { leftOut = [], skippedLines = [] } = await call<Answer>("data_table/import", { body });
+  return { columns: leftOut, lines: skippedLines };
+}

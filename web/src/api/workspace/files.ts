@@ -1,0 +1,75 @@
+import { t } from "../../state/language";
+import { ApiError, call, isRefusal, requireFile } from "../call";
+import { InputError } from "../explain";
+
+// The files of a project. Their keys are their paths in it.
+export interface FileRow {
+  title: string;
+  key: string;
+  size: number;
+  modTime: string;
+  folder: boolean;
+  // The server keeps files of its own in this folder, so it can't be deleted.
+  protected: boolean;
+}
+
+export interface FileContent {
+  content: string;
+  size: number;
+}
+
+export const maxUpload = 20 * 1024 * 1024;
+
+// Of a folder with very many entries, the list has the first ones by name.
+export const listFiles = (dir: string) => call<{ list: FileRow[]; total: number }>("file/list", { body: { dir } });
+export const readFile = (key: string) => reading(() => call<FileContent>("file/detail", { body: { key } }));
+export const makeFolder = (dir: string) => call("file/mkdir", { body: { dir } });
+export const deleteFile = (key: string) => call("file/delete", { body: { keyList: [key] } });
+export async function showOnDesktop(key: string) {
+  try {
+    await call("file/open_location", { body: { key } });
+  } catch (error) {
+    throw isRefusal(error, "internalError") ? new InputError(t("files.no_desktop")) : error;
+  }
+}
+
+// The server gives a bare code for any file that it can't read.
+async function reading<Result>(work: () => Promise<Result>): Promise<Result> {
+  try {
+    return await work();
+  } catch (error) {
+    const isBare = error instanceof ApiError && error.code === "permissionDenied" && error.message === error.code;
+    throw isBare ? new InputError(t("files.unreadable")) : error;
+  }
+}
+
+// "create" leaves a file alone that is there already. False when there was one.
+async function unlessTaken(create: boolean, work: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await work();
+    return true;
+  } catch (error) {
+    if (create && isRefusal(error, "requestError.invalidParams")) return false;
+    throw error;
+  }
+}
+
+export const writeFile = (key: string, content: string, create: boolean) =>
+  unlessTaken(create, () =>
+    call("file/update", { body: { filename: key.slice(key.lastIndexOf("/") + 1), key, content, create } }),
+  );
+
+export function uploadFile(dir: string, file: File, create: boolean) {
+  const form = new FormData();
+  form.append("dir", dir);
+  form.append("create", String(create));
+  form.append("file", file);
+  return unlessTaken(create, () => call("file/upload", { body: form }));
+}
+
+// From where the browser can save the file.
+export async function fileAddress(key: string, project: string): Promise<string> {
+  const address = `v1/file/download?${new URLSearchParams({ key, project })}`;
+  await reading(() => requireFile(address));
+  return address;
+}

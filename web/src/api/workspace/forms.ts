@@ -1,0 +1,74 @@
+import { call } from "../call";
+import type { Page, Query } from "../page";
+
+// A form that people have designed. Its document travels as text: designer/formData.ts.
+export interface Form {
+  uid: string;
+  name: string;
+  jsonStr: string;
+  updateAt: string;
+}
+
+export interface FormRow {
+  uid: string;
+  name: string;
+  updateAt: string;
+}
+
+// What a workflow waits for from one of its people.
+export interface TaskRow {
+  id: number;
+  name: string;
+  url: string;
+  createAt: string;
+  UpdateAt: string;
+}
+
+export interface Task {
+  submitter: string;
+  name: string;
+  // "todo", "done", or "stop" when its run was stopped.
+  status: string;
+  jsonStr: string;
+  submitData: Record<string, unknown> | null;
+  createAt: string;
+  updateAt: string;
+}
+
+export interface TaskAddress {
+  executionUid: string;
+  instId: string;
+  opId: number;
+}
+
+// The node that a form begins a workflow with.
+export interface StartAddress {
+  uid: string;
+  workflowId: number;
+  instId: string;
+}
+
+export const listForms = (query: Query) => call<Page<FormRow>>("form/list", { body: query });
+export const fetchForm = (form: { uid: string } & Partial<StartAddress>, project?: string) =>
+  call<Form>("form/get", { body: form, project });
+// Returns the uid, which a new form has yet to get.
+export async function saveForm(uid: string, name: string, jsonStr: string): Promise<string> {
+  if (!uid) return (await call<{ uid: string }>("form/add", { body: { name, jsonStr } })).uid;
+  await call("form/update", { body: { uid, name, jsonStr } });
+  return uid;
+}
+export const deleteForm = (uid: string) => call("form/delete", { body: { uid } });
+// The workflows of the project that use the form.
+export const fetchFormUses = async (uid: string) =>
+  (await call<{ list: { id: number; name: string }[] | null }>("form/related_workflows", { body: { uid } })).list ?? [];
+
+// Starts the workflow, and returns the uid of the run.
+export const startByForm = async (start: StartAddress, submitData: object) =>
+  (await call<{ executionUid: string }>("form/submit", { body: { ...start, submitData } })).executionUid;
+
+// Those of the signed-in person, in all projects: "todo", "done", or all for "".
+export const listTasks = (query: Query, status: string) =>
+  call<Page<TaskRow>>("form/list_inst", { body: { ...query, status } });
+export const fetchTask = (task: TaskAddress) => call<Task>("form/inst", { body: task });
+export const answerTask = (task: TaskAddress, submitData: object) =>
+  call("form/submit", { body: { ...task, submitData } });

@@ -1,0 +1,40 @@
+import { call } from "../call";
+import type { Page, Query } from "../page";
+
+// Code that several workflows share. Nodes name it by the path of its file.
+export interface SnippetRow {
+  id: number;
+  filename: string;
+  filepath: string;
+  language: string;
+  user: string;
+  updateAt: string;
+}
+
+export interface Snippet {
+  id: number;
+  filename: string;
+  language: string;
+  code: string;
+}
+
+export interface Trial {
+  value: unknown;
+  problem: string;
+}
+
+// In one language, or in all for "".
+export const listSnippets =
+  (language: string) =>
+  ({ keyword, limit, offset }: Query) =>
+    call<Page<SnippetRow>>("snippet/list", { body: { filename: keyword, language, limit, offset } });
+export const fetchSnippet = (id: number) => call<Snippet>("snippet/code", { body: { id } });
+export const saveSnippet = async (snippet: Snippet) =>
+  (await call<{ id: number }>("snippet/edit", { body: snippet })).id;
+export const deleteSnippet = (id: number) => call("snippet/delete", { body: { ids: [id] } });
+export const fetchUses = async (id: number) =>
+  (await call<{ list: { id: number; name: string }[] | null }>("snippet/related_workflows", { body: { id } })).list ??
+  [];
+
+export const tryCode = (language: string, code: string, params: string[]) =>
+  call<Trial>("snippet/debug", { body: { language, code, params }, patient: true });

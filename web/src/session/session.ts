@@ -1,0 +1,85 @@
+import { computed, reactive, toRaw } from "vue";
+import { fetchMe, signOut, type Me } from "../api/accounts/accounts";
+import { isRefusal, personalProject } from "../api/call";
+import { listProjects, type Project } from "../api/accounts/projects";
+import { administrator, fetchMyMenus, type Menu } from "../api/accounts/roles";
+import { t } from "../state/language";
+import { recall, remember } from "../state/stored";
+
+interface Session {
+  me: Me | null;
+  menus: Menu[];
+  projects: Project[];
+  project: string;
+  // Why the session couldn't be loaded.
+  failure: unknown;
+}
+
+const nobody = (): Session => ({ me: null, menus: [], projects: [], project: personalProject, failure: null });
+
+export const session: Session = reactive(nobody());
+
+export const isAdministrator = computed(() => session.me?.role === administrator);
+
+export async function loadSession() {
+  const [me, menus] = await Promise.all([fetchMe(), fetchMyMenus(), loadProjects()]);
+  session.menus = menus;
+  session.me = me;
+  chooseProject(recall(`project.${me.user}`) ?? session.project);
+}
+
+export async function loadMenus() {
+  session.menus = await fetchMyMenus();
+}
+
+export async function loadProjects() {
+  session.projects = await listProjects();
+  chooseProject(session.project);
+}
+
+// A project that this person isn't in any more falls back to the personal one.
+export function chooseProject(uuid: string) {
+  const known = session.projects.find((project) => project.uuid === uuid);
+  const personal = session.projects.find((project) => project.isDefault && project.user === session.me?.user);
+  session.project = (known ?? personal)?.uuid ?? personalProject;
+  if (session.me) remember(`project.${session.me.user}`, session.project);
+}
+
+// A link may lead into another project than the one that is open: that one is opened then. It may be one that the person
+// has joined since the list was loaded.
+export async function findInProjects<Found>(look: (project: string) => Promise<Found>): Promise<Found> {
+  const tried = new Set<string>();
+  let refusal: unknown;
+  for (const renew of [false, true]) {
+    if (renew) await loadProjects();
+    // Read raw: a page that loads by this would begin anew with the renewed list, for ever.
+    const { project: open, projects } = toRaw(session);
+    for (const project of [open, ...projects.map(({ uuid }) => uuid)]) {
+      if (tried.has(project)) continue;
+      tried.add(project);
+      try {
+        const found = await look(project);
+        chooseProject(project);
+        return found;
+      } catch (error) {
+        if (!isRefusal(error, "permissionDenied", "requestError.notExist")) throw error;
+        refusal ??= error;
+      }
+    }
+  }
+  throw refusal;
+}
+
+export function projectName({ isUnnamed, name, user }: Project): string {
+  if (!isUnnamed) return name;
+  return user === session.me?.user ? t("projects.personal") : t("projects.personal_of", { user });
+}
+
+export async function leaveSession() {
+  await signOut();
+  forgetSession();
+}
+
+export function forgetSession() {
+  Object.assign(session, nobody());
+}

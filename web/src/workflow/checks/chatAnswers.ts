@@ -1,0 +1,34 @@
+import { liveStart, type Node, type Workflow } from "../document";
+import { asText, expressionsIn } from "../values/expression";
+import { botCredential, findType } from "../nodeTypes";
+import { settingsOf } from "../settings";
+
+const has = (template: string, setting: string) => findType(template)?.settings?.some(({ key }) => key === setting);
+
+// An agent that can show its steps in the chat also answers there itself.
+const talksInChats = ({ template }: Node) => has(template, "enable_per_round_output");
+
+// For each node that writes to the chat what an agent has already answered there: that agent.
+export function repeatedAnswers(workflow: Workflow): Map<string, Node> {
+  const start = liveStart(workflow);
+  // Agents answer people who write to bots with commands.
+  const bot = start && has(start.template, "command") && botCredential(start.template);
+  if (!bot) return new Map();
+  const agents = workflow.apps.filter((node) => talksInChats(node) && !node.isIgnore);
+  const isAnswer = (node: Node) => {
+    const settings = settingsOf(node);
+    const credential = settings.find(({ kind }) => kind === "credential");
+    // Another chat hears it for the first time.
+    const isElsewhere = settings.some(({ key }) => key === "chat_id");
+    return findType(node.template)?.group === "chat" && credential?.choices?.[0] === bot && !isElsewhere;
+  };
+  const repeats = (node: Node, { instId }: Node) =>
+    settingsOf(node)
+      .flatMap(({ key }) => expressionsIn(asText(node.parameters[key])))
+      .some((expression) => expression.startsWith(`${instId}.`) && expression.endsWith(".content"));
+  return new Map(
+    workflow.apps
+      .filter((node) => node !== start && !node.isIgnore && isAnswer(node))
+      .flatMap((node) => agents.filter((agent) => repeats(node, agent)).map((agent) => [node.instId, agent] as const)),
+  );
+}

@@ -1,0 +1,158 @@
+import { t } from "../../state/language";
+import { session } from "../../session/session";
+import { repeatedAnswers } from "./chatAnswers";
+import { namelessParameter, parameterProblem } from "../values/commandParameters";
+import { connectionsOf } from "../connections";
+import { columnProblem, isBlankRow, isOfRows, missingId } from "../dataTables";
+import { begins, liveStart, type Condition, type Node, type Workflow } from "../document";
+import { asText, expressionsIn, sourceOf } from "../values/expression";
+import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
+import { isJson } from "../values/json";
+import { customTypes, findType, inWords, takesValues, typeTitle, type Setting } from "../nodeTypes";
+import { choiceProblem, variableProblem, type Resources } from "../resources";
+import { scheduleProblem } from "../values/schedule";
+import { settingsOf } from "../settings";
+import { readTable, tables } from "../values/tables";
+
+export type Problems = Map<string, string[]>;
+
+function isEmpty({ kind }: Setting, value: unknown): boolean {
+  if (kind in tables) return readTable(tables[kind], asText(value))?.length === 0;
+  if (typeof value === "string") return !value.trim();
+  if (isOfRows(kind) && Array.isArray(value)) return value.every(isBlankRow);
+  // A condition that compares nothing.
+  if (Array.isArray(value)) return value.every((part) => !asText(part?.value1 ?? part).trim());
+  return value === undefined || value === null || (value === 0 && kind !== "number" && kind !== "integer");
+}
+
+// A text with an expression is known only at run time.
+const isFixed = (text: string) => expressionsIn(text).length === 0;
+const isNoNumber = (text: string) => isFixed(text) && !/^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(text);
+
+function conditionsProblem(conditions: Condition[]): string {
+  const at = conditions.findIndex(
+    ({ type, value1, value2 }) => type === "Number" && [value1, value2].map(asText).some(isNoNumber),
+  );
+  return at < 0 ? "" : t("field.compares_numbers", { number: at + 1 });
+}
+
+// What is wrong with a non-empty value, by the kind of its setting.
+function misfit(kind: string, value: unknown): string {
+  const text = asText(value);
+  if (!text.trim()) return "";
+  if (kind === "number") return isNoNumber(text) || Number(text) < 0 ? t("field.no_number") : "";
+  if (kind === "integer") return isNoNumber(text) ? t("field.no_integer") : "";
+  if (kind === "url") return /^(https?:\/\/|\{\{)/i.test(text) ? "" : t("field.no_address");
+  if (kind === "path") return /[/?#\s]/.test(text.trim()) ? t("field.no_path") : "";
+  if (kind === "addresses") return /^[\da-f.:;]+$/i.test(text.trim()) ? "" : t("field.no_addresses");
+  if (kind === "schedule") return scheduleProblem(text);
+  if (kind === "conditions" && Array.isArray(value)) return conditionsProblem(value);
+  if (kind === "command-parameters") return parameterProblem(value);
+  return kind in tables && !isJson(text) ? t("test.no_json") : "";
+}
+
+// In words: a part of the setting isn't filled in yet.
+function unfinished(kind: string, value: unknown): string {
+  if (kind === "command-parameters") return namelessParameter(value);
+  const conditions: Condition[] = kind === "conditions" && Array.isArray(value) ? value : [];
+  const at = conditions.findIndex(({ type, value2 }) => type === "Number" && !asText(value2).trim());
+  return at < 0 ? "" : t("field.needs_number", { number: at + 1 });
+}
+
+export interface Fault {
+  // Something has yet to be filled in; without a text, the whole setting.
+  missing: boolean;
+  text: string;
+}
+
+// What a setting may refer to.
+export interface Scope extends Resources {
+  nodeIds: Set<string>;
+}
+
+export const scopeOf = ({ apps }: Workflow, resources: Resources, ownId = 0): Scope => ({
+  ...resources,
+  // A workflow that calls itself counts as enabled: it is whenever the call happens.
+  workflows: resources.workflows?.map((each) => (each.id === ownId ? { ...each, enabled: true } : each)),
+  nodeIds: new Set(apps.map((node) => node.instId)),
+});
+
+const valueOf = ({ parameters }: Node, { key, kind, initial }: Setting) =>
+  kind === "credential" ? (parameters[key] ?? initial) : parameters[key];
+
+// In words: a node or a variable whose value the setting uses is gone.
+export function sourceProblem(node: Node, setting: Setting, scope: Scope): string {
+  if (!takesValues(node.template) || setting.kind === "source") return "";
+  const value = valueOf(node, setting);
+  const sources = expressionsIn(asText(value)).map(sourceOf);
+  return sources.some((id) => id && !scope.nodeIds.has(id)) ? t("field.source_gone") : variableProblem(value, scope);
+}
+
+// What keeps a setting from working, in words that stand beside its field.
+export function settingFault(node: Node, setting: Setting, scope: Scope): Fault | undefined {
+  const value = valueOf(node, setting);
+  const choice = choiceProblem(setting, value, scope);
+  // Without a default in the project, a node that keeps to the default has no credential.
+  const lacksCredential = choice && setting.kind === "credential" && Number(value) <= 0;
+  const isMissing =
+    setting.required && isEmpty(setting, value) && !asText(node.parameters[setting.instead ?? ""]).trim();
+  if (lacksCredential || isMissing) return { missing: true, text: "" };
+  const rest = unfinished(setting.kind, value) || missingId(setting.kind, value);
+  if (rest) return { missing: true, text: rest };
+  const text =
+    sourceProblem(node, setting, scope) ||
+    choice ||
+    columnProblem(node, setting, value, scope) ||
+    misfit(setting.kind, value);
+  return text ? { missing: false, text } : undefined;
+}
+
+const runsInCloud = (node: Node) =>
+  findType(node.template)?.cloud ||
+  settingsOf(node).some(({ key, cloudChoices }) => cloudChoices?.includes(asText(node.parameters[key])));
+
+// What is wrong with the kind of a node or with its place in the workflow.
+export function placeProblems(workflow: Workflow): (node: Node) => string[] {
+  const live = liveStart(workflow);
+  const reached = new Set(workflow.apps.flatMap(connectionsOf).map(({ to }) => to));
+  const meetings = meetingsInLoops(workflow);
+  const deadEnds = deadEndsAfterFailures(workflow);
+  const repeated = repeatedAnswers(workflow);
+  return (node) => {
+    const type = findType(node.template);
+    if (!type) return customTypes.value ? [t("canvas.unknown_kind", { kind: node.template })] : [];
+    const problems = [];
+    if (runsInCloud(node) && !session.me?.cloudFunctions) problems.push(t("mend.no_cloud"));
+    const needsStandard = settingsOf(node).some(
+      ({ key, fast }) => fast === false && asText(node.parameters[key]) === "true",
+    );
+    if (workflow.engine === "fast" && (type.fast === false || needsStandard)) problems.push(t("canvas.not_fast"));
+    if (live && type.starts && node.instId !== live.instId)
+      problems.push(t("canvas.second_start", { node: live.name }));
+    if (!begins(node.template) && !reached.has(node.instId)) problems.push(t("canvas.unreached"));
+    const meeting = meetings.get(node.instId);
+    if (meeting) problems.push(t("canvas.meets_in_loop", { node: meeting.name }));
+    const deadEnd = deadEnds.get(node.instId);
+    if (deadEnd) problems.push(t("canvas.runs_once", { node: deadEnd.name }));
+    const agent = repeated.get(node.instId);
+    if (agent) problems.push(t("canvas.answers_twice", { node: agent.name }));
+    if (type.tool && !node.connections?.length) problems.push(t("field.no_tool", { node: typeTitle(type.tool) }));
+    return problems;
+  };
+}
+
+// What the server would refuse or what can't work, by node, in words.
+export function findProblems(workflow: Workflow, scope: Scope): Problems {
+  const problems: Problems = new Map();
+  const ofPlace = placeProblems(workflow);
+  for (const node of workflow.apps) {
+    const texts = (node.isIgnore ? [] : settingsOf(node)).flatMap((setting) => {
+      const fault = settingFault(node, setting, scope);
+      const words = { setting: inWords(setting.title), problem: fault?.text ?? "" };
+      return fault ? t(fault.text ? "field.wrong" : "canvas.missing", words) : [];
+    });
+    texts.push(...ofPlace(node));
+    if (texts.length > 0) problems.set(node.instId, texts);
+  }
+  return problems;
+}

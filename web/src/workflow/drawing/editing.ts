@@ -1,0 +1,93 @@
+import { connect, connectionsOf, disconnect, followers, outletsOf, takesSeveral, type Outlet } from "../connections";
+import { begins, findNode, type Node, type Note, type Workflow } from "../document";
+import { boxOf, column, dropOf, minus, placeOf, type Point } from "./geometry";
+import { namerFor, newNode } from "../newNode";
+import { findType, nodeTypes } from "../nodeTypes";
+import { freePlace, makeRoom } from "./placing";
+
+// Where a new node goes: behind an outlet, into the connection that leads from there `to` a node, `at` a chosen place.
+export interface Target extends Partial<Outlet> {
+  to?: string;
+  at?: Point;
+}
+
+// A node that followed at the target follows the new one. Without any target it stands near `otherwise`.
+export function addNode(
+  workflow: Workflow,
+  template: string,
+  target: Target,
+  otherwise: Point,
+): { workflow: Workflow; id: string } {
+  const node = newNode(workflow, template);
+  const id = node.instId;
+  const before = target.from && !begins(template) ? findNode(workflow, target.from) : undefined;
+  const outlet = target.outlet ?? "";
+  const pushed = before && (takesSeveral(before, outlet) ? target.to : followers(before, outlet)[0]);
+  // A new start node is connected to the first node that nothing reaches.
+  const first = findType(template)?.starts ? firstUnreached(workflow) : undefined;
+
+  const near = before ? placeBehind(before, outlet) : first ? minus(placeOf(first), { x: column, y: 0 }) : otherwise;
+  const wanted = target.at ?? near;
+  let changed = pushed ? makeRoom(workflow, pushed, wanted.x) : workflow;
+  const { x, y } = freePlace(changed, { ...boxOf(node), ...wanted });
+  changed = { ...changed, apps: [...changed.apps, { ...node, positions: [x, y] }] };
+  if (before) changed = connect(changed, { from: before.instId, outlet, to: id });
+  if (pushed) changed = disconnect(changed, { from: before.instId, outlet, to: pushed });
+  const next = pushed ?? first?.instId;
+  if (next) changed = connect(changed, { from: id, outlet: outletsOf(node)[0], to: next });
+  return { workflow: changed, id };
+}
+
+// A workflow that somebody starts by hand, and that consists of one node of this kind.
+export function begunWithKind(workflow: Workflow, template: string): Workflow {
+  const plainest = nodeTypes.find(({ starts, settings = [] }) => starts && settings.length === 0)!;
+  const begun = addNode(workflow, plainest.key, {}, { x: 0, y: 0 });
+  return addNode(begun.workflow, template, { from: begun.id }, { x: 0, y: 0 }).workflow;
+}
+
+function firstUnreached({ apps }: Workflow): Node | undefined {
+  const reached = new Set(apps.flatMap(connectionsOf).map(({ to }) => to));
+  return apps.find((node) => !begins(node.template) && !reached.has(node.instId));
+}
+
+function placeBehind(node: Node, outlet: string): Point {
+  const { x, y } = placeOf(node);
+  const outlets = outletsOf(node);
+  return { x: x + column, y: y + dropOf(node, outlets.indexOf(outlet), outlets.length) };
+}
+
+// Removes nodes and notes. When a single node is removed, its neighbours are reconnected.
+export function remove(workflow: Workflow, ids: Set<string>): Workflow {
+  const gone = workflow.apps.filter((node) => ids.has(node.instId));
+  const next = gone.length === 1 ? connectionsOf(gone[0]) : [];
+  const heir = next.length === 1 && !ids.has(next[0].to) ? next[0].to : undefined;
+  let changed: Workflow = {
+    ...workflow,
+    apps: workflow.apps.filter((node) => !ids.has(node.instId)).map((node) => withoutAwaited(node, ids)),
+    stickyNotes: workflow.stickyNotes?.filter((note) => !ids.has(note.id)),
+  };
+  for (const connection of changed.apps.flatMap(connectionsOf).filter(({ to }) => ids.has(to))) {
+    changed = disconnect(changed, connection);
+    if (heir && heir !== connection.from) changed = connect(changed, { ...connection, to: heir });
+  }
+  return changed;
+}
+
+// A join would wait for ever for a node that is gone.
+function withoutAwaited(node: Node, ids: Set<string>): Node {
+  const awaited = node.parameters.prev_instid_list;
+  if (!Array.isArray(awaited) || !awaited.some((id) => ids.has(id))) return node;
+  return { ...node, parameters: { ...node.parameters, prev_instid_list: awaited.filter((id) => !ids.has(id)) } };
+}
+
+export function addNote(workflow: Workflow, middle: Point): { workflow: Workflow; id: string } {
+  const size = { width: 240, height: 110 };
+  const place = freePlace(workflow, { x: middle.x - size.width / 2, y: middle.y - size.height / 2, ...size });
+  const note = { id: namerFor(workflow).id("note"), ...place, ...size, content: "", color: "" };
+  return { workflow: { ...workflow, stickyNotes: [...(workflow.stickyNotes ?? []), note] }, id: note.id };
+}
+
+export const changeNote = (workflow: Workflow, id: string, change: Partial<Note>): Workflow => ({
+  ...workflow,
+  stickyNotes: workflow.stickyNotes?.map((note) => (note.id === id ? { ...note, ...change } : note)),
+});

@@ -1,0 +1,33 @@
+import { parseExactly } from "../../api/json";
+import { expressionPattern } from "./expression";
+
+// Undefined for a text that is no JSON.
+export function parseJson(text: string): unknown {
+  try {
+    return parseExactly(text);
+  } catch {
+    return undefined;
+  }
+}
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+export const prettyJson = (value: unknown): string => JSON.stringify(value, null, 2);
+
+export const withoutExpressions = (text: string) => text.replace(expressionPattern(), "0");
+
+// Whether the author of a text that may be anything means it as JSON.
+export const looksLikeJson = (text: string): boolean => /^\s*(\{|\[\s*($|["\d{[\]]))/.test(withoutExpressions(text));
+
+// Whether it is JSON, whatever its expressions will stand for.
+export const isJson = (text: string): boolean => parseJson(withoutExpressions(text)) !== undefined;
+
+// The object or list that a model has written, often as a block of Markdown code.
+export function writtenJson(text: string): unknown {
+  const value = takenApart(text.match(/^\s*```\w*\s*\n(.*)\n\s*```\s*$/s)?.[1] ?? text);
+  return typeof value === "object" ? value : undefined;
+}
+
+// As nodes hand a text on: an object or a list is parsed, everything else stays a text.
+export const takenApart = (text: string): unknown => (/^\s*[{[]/.test(text) ? (parseJson(text) ?? text) : text);

@@ -1,0 +1,82 @@
+import type { StatusCount } from "../api/runs/figures";
+import { formatNumber, t } from "../state/language";
+import { findNode, type Node, type Workflow } from "./document";
+import { answerPath, formOf } from "./forms/formNodes";
+import { findType, type Setting } from "./nodeTypes";
+import type { Forms } from "./samples";
+
+// A text of the catalogues, or the word itself where they have none: what comes from descriptions may be new to them.
+export function wordFor(section: string, key: string): string {
+  const text = t(`${section}_${key}`);
+  return text === `${section}_${key}` ? key : text;
+}
+
+// What people decide has words of its own for "true" and "false".
+export function outletName(outlet: string, { template }: Node): string {
+  if (!outlet) return t("canvas.next");
+  const own = `people_${outlet}`;
+  const word = findType(template)?.group === "people" ? wordFor("canvas.outlet", own) : own;
+  return word === own ? wordFor("canvas.outlet", outlet) : word;
+}
+
+// Cloud functions have languages with a version, "Nodejs18.15".
+const cloudNames: Record<string, string> = { Nodejs: "Node.js", Php: "PHP" };
+
+// The same word can mean something else in another setting.
+export function choiceName({ key, cloudChoices, ownWords }: Setting, choice: string): string {
+  if (ownWords) return choice;
+  if (key === "builtin_tools") return wordFor("agent_cards.tool", choice);
+  if (cloudChoices?.includes(choice))
+    return t("canvas.in_cloud", { name: choice.replace(/^\D+/, (word) => `${cloudNames[word] ?? word} `) });
+  const word = choice.replace(/\W/g, "_");
+  const own = `${key}_${word}`;
+  const text = wordFor("canvas.choice", own);
+  if (text !== own) return text;
+  const shared = wordFor("canvas.choice", word);
+  return shared === word ? choice : shared;
+}
+
+// A run that a program has marked as paused or resumed goes on all the same.
+export const statusName = (status: string): string =>
+  wordFor("run.status", ["pause", "resume"].includes(status) ? "doing" : status);
+
+// "Failed: 3"
+export const countOf = ({ status, count }: StatusCount): string => `${statusName(status)}: ${formatNumber(count)}`;
+
+// "Receive › name" for "sync-api-x1.output.0.Body.name". An answer of a form is called by its question, where the form is
+// known.
+export function describeExpression(workflow: Workflow, expression: string, forms?: Forms): string {
+  const [id, ...path] = expression.trim().split(".");
+  if (id === "var") return path.slice(1).join(".");
+  if (id === "execution_uid()") return t("value.run_id");
+  const node = findNode(workflow, id);
+  if (node && path[0] === "error") return `${node.name} › ${t("value.error")}`;
+  if (path.at(-1) === "#") path[path.length - 1] = t("value.count");
+  const parts = path.slice(path[0]?.toLowerCase() === "output" ? 2 : 0);
+  const isAnswer = parts.length > answerPath.length && answerPath.every((part, at) => part === parts[at]);
+  const own = parts.slice(isAnswer ? answerPath.length : 0);
+  const question = isAnswer && node && forms?.get(formOf(node))?.fields.find(({ __vModel__: key }) => key === own[0]);
+  if (question) own[0] = question.__config__.label;
+  const rest = own.join(" › ");
+  if (!node) return id.includes("(") ? expression.trim() : t("canvas.gone", { name: rest || id });
+  return rest ? `${node.name} › ${rest}` : node.name;
+}
+
+// Only the last part of the path, where there is little room.
+export const nameExpression = (workflow: Workflow, expression: string, forms?: Forms): string =>
+  describeExpression(workflow, expression, forms).split(" › ").at(-1)!;
+
+// In its two largest units: "1 min 16 s".
+export function duration(milliseconds: number): string {
+  const amount = (number: number | string, unit: string) => `${number} ${wordFor("run.unit", unit)}`;
+  if (milliseconds < 1000) return amount(milliseconds, "ms");
+  // Rounded before a unit is chosen, or there would be "60 s".
+  const tenths = Math.round(milliseconds / 100);
+  if (tenths < 600)
+    return amount(formatNumber(tenths / 10, { minimumFractionDigits: 1, maximumFractionDigits: 1 }), "s");
+  const seconds = Math.round(milliseconds / 1000);
+  const inUnits = (large: string, size: number, small: string, part: number) =>
+    `${amount(Math.floor(seconds / size), large)} ${amount(Math.floor((seconds % size) / part), small)}`;
+  if (seconds < 3600) return inUnits("min", 60, "s", 1);
+  return seconds < 86400 ? inUnits("h", 3600, "min", 60) : inUnits("d", 86400, "h", 3600);
+}
