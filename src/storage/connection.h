@@ -102,21 +102,20 @@ public:
     // Inserts and returns the new id, which the record then carries too. An id other than 0 is kept.
     template <json::Record T>
     std::int64_t Insert(T& record, std::string_view sql = TableOf<T>().insertSql) {
-        if constexpr (requires { record.createAt; }) record.createAt = base::Now();
-        if constexpr (requires { record.updateAt; }) record.updateAt = base::Now();
-        const auto& table = TableOf<T>();
-        std::vector<Bound> values;
-        values.reserve(table.columns.size());
-        json::ForEachMember<T>([&](auto member) { values.push_back(ToBound(record.*member.pointer)); });
-        for (std::size_t at = 0; at < values.size(); ++at)
-            if (table.columns[at].key && values[at] == Bound(std::int64_t(0))) values[at] = Bound();
-        Change(sql, values);
+        Change(sql, NewRow(record));
         if constexpr (requires { record.id; }) {
             if (record.id == 0) record.id = LastId();
             return record.id;
         } else {
             return 0;
         }
+    }
+
+    // Inserts a record whose new id nobody asks for. MySQL gets many of them in one statement, at the latest before the
+    // next statement of another kind.
+    template <json::Record T>
+    void Append(T& record, std::string_view sql = TableOf<T>().insertSql) {
+        AppendRow(sql, NewRow(record));
     }
 
     // Only the named columns: Update<Role>("name=?, description=? where id=?", name, description, id).
@@ -162,8 +161,26 @@ public:
         return record;
     }
 
+protected:
+    // `sql` inserts one row, and ends with its values.
+    virtual void AppendRow(std::string_view sql, std::span<const Bound> values) { Change(sql, values); }
+
 private:
     friend class Database;
+
+    // Its texts are the record's.
+    template <json::Record T>
+    static std::vector<Bound> NewRow(T& record) {
+        if constexpr (requires { record.createAt; }) record.createAt = base::Now();
+        if constexpr (requires { record.updateAt; }) record.updateAt = base::Now();
+        const auto& table = TableOf<T>();
+        std::vector<Bound> values;
+        values.reserve(table.columns.size());
+        json::ForEachMember<T>([&](auto member) { values.push_back(ToBound(record.*member.pointer)); });
+        for (std::size_t at = 0; at < values.size(); ++at)
+            if (table.columns[at].key && values[at] == Bound(std::int64_t(0))) values[at] = Bound();
+        return values;
+    }
 
     static std::string SelectSql(const Table& table, std::string_view rest) {
         return table.selectSql + std::string(rest);

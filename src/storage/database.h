@@ -59,6 +59,9 @@ public:
 enum class Isolation {
     Serializable,   // as if transactions ran one after the other
     ReadCommitted,  // it locks only the rows that it changes, and each statement sees what is committed by then
+    // For a job that only inserts rows of its own: `WriteLater` commits it in one transaction with others like it. When
+    // one of them fails or would have to wait, each gets a transaction of its own.
+    Shared,
 };
 
 class Database {

@@ -253,15 +253,16 @@ TEST_P(DatabaseTest, ManyWritersSomeOfWhichFail) {
                     Note note = Named(name);
                     connection.Insert(note);
                     Note twin = Named(name + "'");
-                    connection.Insert(twin);
+                    connection.Append(twin);
                     if (fails) throw std::runtime_error(name);
                 };
                 if (!fails) kept[thread].insert({name, name + "'"});
-                if (random() % 2 == 0) {
-                    database_->WriteLater(work, [&, fails](std::exception_ptr failure) {
+                if (const auto kind = random() % 3; kind > 0) {
+                    const auto done = [&, fails](std::exception_ptr failure) {
                         EXPECT_EQ(failure != nullptr, fails);
                         ++over;
-                    });
+                    };
+                    database_->WriteLater(work, done, kind == 1 ? Isolation::Serializable : Isolation::Shared);
                 } else {
                     try {
                         database_->Write(work);

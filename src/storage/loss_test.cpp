@@ -5,6 +5,8 @@
 #include <sys/wait.h>
 
 #include <atomic>
+#include <cstdlib>
+#include <future>
 #include <random>
 #include <set>
 #include <thread>
@@ -33,6 +35,20 @@ void AddTwice(Connection& connection, std::int64_t number, std::size_t size = 50
     }
 }
 
+// In a transaction that it shares with other threads' jobs.
+void AppendTwice(Database& database, std::int64_t number) {
+    const auto over = std::make_shared<std::promise<void>>();
+    database.WriteLater(
+        [number](Connection& connection) {
+            for (int half = 0; half < 2; ++half) {
+                Entry entry{.number = number, .text = std::string(50, 'x')};
+                connection.Append(entry);
+            }
+        },
+        [over](const std::exception_ptr& failure) { failure ? std::abort() : over->set_value(); }, Isolation::Shared);
+    over->get_future().wait();
+}
+
 class LossTest : public testing::TestWithParam<TestDatabase::Kind> {
 protected:
     void SetUp() override {
@@ -49,10 +65,11 @@ protected:
     std::atomic<std::int64_t> next = first;
     std::vector<std::thread> threads;
     for (int at = 0; at < 8; ++at)
-        threads.emplace_back([&] {
+        threads.emplace_back([&, at] {
             while (true) {
                 const std::int64_t number = next++;
-                database->Write([&](Connection& connection) { AddTwice(connection, number); });
+                if (at % 2) AppendTwice(*database, number);
+                else database->Write([&](Connection& connection) { AddTwice(connection, number); });
                 if (write(report, &number, sizeof number) != sizeof number) std::abort();
             }
         });

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <stdexcept>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <vector>
 
@@ -20,8 +21,9 @@ class TestRelay {
 public:
     enum class State {
         Up,
-        Down,    // connections end, and new ones are refused
-        Silent,  // connections, new ones too, stay open and never carry a byte again
+        Down,         // connections end, and new ones are refused
+        Silent,       // connections, new ones too, stay open and never carry a byte again
+        CutsCommits,  // a connection ends once it has brought a commit to the server
     };
 
     explicit TestRelay(const std::string& server_port) : server_port_(std::stoi(server_port)) {
@@ -74,8 +76,9 @@ private:
         poll(sockets.data(), sockets.size(), 20);
         lock.lock();
         if (sockets.front().revents) Accept();
-        links_.remove_if([](const Link& link) {
-            return !link.isSilent && !(Copy(link.ends[0], link.ends[1]) && Copy(link.ends[1], link.ends[0]));
+        links_.remove_if([this](const Link& link) {
+            const std::string_view last = state_ == State::CutsCommits ? "commit" : "";
+            return !link.isSilent && !(Copy(link.ends[0], link.ends[1], last) && Copy(link.ends[1], link.ends[0]));
         });
     }
 
@@ -92,11 +95,13 @@ private:
             links_.pop_back();
     }
 
-    // False when the link has ended.
-    static bool Copy(int from, int to) {
+    // False when the link has ended, or has carried `last`.
+    static bool Copy(int from, int to, std::string_view last = {}) {
         char bytes[65536];
         const ssize_t count = recv(from, bytes, sizeof bytes, MSG_DONTWAIT);
-        return count < 0 ? errno == EAGAIN : count > 0 && send(to, bytes, count, MSG_NOSIGNAL) == count;
+        if (count < 0) return errno == EAGAIN;
+        const bool is_last = !last.empty() && std::string_view(bytes, count).find(last) != last.npos;
+        return count > 0 && send(to, bytes, count, MSG_NOSIGNAL) == count && !is_last;
     }
 
     const int server_port_;

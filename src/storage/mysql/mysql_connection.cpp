@@ -33,7 +33,8 @@ constexpr std::size_t kMegabyte = 1 << 20;
 // timeouts end the transaction of a frozen process, whose locks would hold up the others.
 constexpr const char* kSession =
     "set sql_mode='STRICT_ALL_TABLES,NO_ENGINE_SUBSTITUTION,PIPES_AS_CONCAT,ANSI_QUOTES,NO_BACKSLASH_ESCAPES', "
-    "autocommit=0, innodb_lock_wait_timeout=10, wait_timeout=10, net_write_timeout=10, collation_connection={}";
+    "autocommit=0, innodb_lock_wait_timeout={}, wait_timeout=10, net_write_timeout=10, collation_connection={}";
+constexpr int kLockSeconds = 10;
 
 // Some messages quote the stored value, which may be a secret: Duplicate entry 'VALUE' for key 'name'.
 std::string WithoutValue(std::string_view words) {
@@ -304,10 +305,11 @@ MysqlConnection::MysqlConnection(const MysqlAddress& address, Use use) : handle_
         }
         if (use == Use::Probe) return;
         silence_watch_.emplace(handle_, address, mysql_thread_id(handle_));
-        Define(fmt::format(kSession, Collation()));
-        const char* isolation = use == Use::Write       ? "serializable"
-                                : use == Use::WriteRows ? "read committed"
-                                                        : "repeatable read";
+        const int shortest_wait = mariadb_connection(handle_) ? 0 : 1;  // MySQL refuses 0
+        Define(fmt::format(kSession, use == Use::WriteShared ? shortest_wait : kLockSeconds, Collation()));
+        const char* isolation = use == Use::Write                                  ? "serializable"
+                                : use == Use::WriteRows || use == Use::WriteShared ? "read committed"
+                                                                                   : "repeatable read";
         Define(fmt::format("set session transaction isolation level {}", isolation));
         if (use == Use::Read) Define("set session transaction read only");
         max_packet_bytes_ = Value<std::size_t>("select @@max_allowed_packet").value_or(max_packet_bytes_);
@@ -328,11 +330,13 @@ MysqlConnection::~MysqlConnection() {
 }
 
 std::unique_ptr<Rows> MysqlConnection::Run(std::string_view sql, std::span<const Bound> values) {
+    appended_.SendAll(send_together_);
     return std::make_unique<MysqlRows>(*this, sql, values);
 }
 
 std::int64_t MysqlConnection::Change(std::string_view sql, std::span<const Bound> values) try {
     if (use_ == Use::Read) throw std::logic_error("a change inside Read: it belongs into Write");
+    appended_.SendAll(send_together_);
     Statement statement(*this, sql);
     statement.Execute(values);
     last_id_ = static_cast<std::int64_t>(mysql_stmt_insert_id(statement.Handle()));
@@ -349,6 +353,28 @@ std::int64_t MysqlConnection::Change(std::string_view sql, std::span<const Bound
     throw base::Failure(base::codes::kInvalidParams,
                         fmt::format("\"{}\" is too long: at most {} characters", error.column, max),
                         base::OnPages("error.too_long").With("field", error.column).With("max", max), error.Cause());
+}
+
+void MysqlConnection::AppendRow(std::string_view sql, std::span<const Bound> values) {
+    // A full statement fills no more than half a packet.
+    const std::size_t most = max_packet_bytes_ / (2 * AppendedRows::kMaxInStatement);
+    if (!sends_together_ || AppendedRows::BytesOf(values) > most) {
+        Change(sql, values);
+        return;
+    }
+    RequireTransaction();
+    appended_.Add(sql, values, send_together_);
+}
+
+void MysqlConnection::SendTogether(std::string_view sql, std::span<const Bound> values) try {
+    Statement(*this, sql).Execute(values);
+} catch (const std::exception& error) {
+    // The job may take it for the failure of another statement, and go on.
+    if (loss_ == Loss::None) {
+        loss_ = Loss::Together;
+        loss_cause_ = error.what();
+    }
+    throw;
 }
 
 void MysqlConnection::Define(std::string_view sql) {
@@ -369,6 +395,7 @@ void MysqlConnection::RunScript(std::string_view sql) {
 }
 
 void MysqlConnection::Commit() {
+    appended_.SendAll(send_together_);
     try {
         Define("commit");
     } catch (const base::Error& error) {
@@ -379,6 +406,7 @@ void MysqlConnection::Commit() {
 }
 
 void MysqlConnection::Leave() noexcept {
+    appended_.Clear();
     if (IsBroken()) return;
     loss_ = Loss::None;
     try {

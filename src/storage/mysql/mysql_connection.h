@@ -9,6 +9,7 @@
 
 #include "storage/connection.h"
 #include "storage/database.h"
+#include "storage/mysql/appended_rows.h"
 #include "storage/mysql/silence.h"
 
 namespace storage {
@@ -23,8 +24,9 @@ public:
 // begins by itself with the first statement.
 class MysqlConnection final : public Connection {
 public:
-    // `Write` is serializable and `WriteRows` read committed; readers see one snapshot. A `Probe` gives up soon.
-    enum class Use { Read, Write, WriteRows, Schema, Probe };
+    // `Write` is serializable and `WriteRows` read committed; readers see one snapshot. `WriteShared` is as
+    // `WriteRows`, but never waits long for a lock. A `Probe` gives up soon.
+    enum class Use { Read, Write, WriteRows, WriteShared, Schema, Probe };
     MysqlConnection(const MysqlAddress& address, Use use);
     ~MysqlConnection() override;
     MysqlConnection(const MysqlConnection&) = delete;
@@ -35,6 +37,9 @@ public:
     bool IsSqlite() const override { return false; }
     Splitting GetSplitting() const override { return splitting_; }
     void SetSplitting(Splitting splitting) { splitting_ = splitting; }
+
+    // Whether appended rows travel together. Then a failure doesn't tell whose row it was.
+    void SendRowsTogether(bool together) { sends_together_ = together; }
 
     // Table definitions: statements that are not worth preparing.
     void Define(std::string_view sql);
@@ -50,6 +55,7 @@ public:
     enum class Loss {
         None,
         Conflict,  // a conflict with another transaction: retry the job
+        Together,  // rows that travelled together were refused: retry the job, and send each by itself
         Broken,    // the connection ended before the commit: retry the job on another one
         Unclear,   // it ended during the commit, which may have happened
     };
@@ -61,6 +67,9 @@ public:
     // Texts compare byte by byte, trailing blanks included. The servers have different names for that.
     const char* Collation() const;
 
+protected:
+    void AppendRow(std::string_view sql, std::span<const Bound> values) override;
+
 private:
     class Statement;
     class MysqlRows;
@@ -71,11 +80,15 @@ private:
 
     [[noreturn]] void Fail(unsigned code, const char* words);
     void DropIdleStatements();
+    void SendTogether(std::string_view sql, std::span<const Bound> values);
 
     MYSQL* handle_;
     Cache statements_;  // null while the statement runs
     const Use use_;
     Splitting splitting_;
+    AppendedRows appended_;  // sent before each statement that could depend on them
+    const AppendedRows::Send send_together_ = std::bind_front(&MysqlConnection::SendTogether, this);
+    bool sends_together_ = false;
     Loss loss_ = Loss::None;
     std::string loss_cause_;
     std::int64_t last_id_ = 0;

@@ -8,6 +8,7 @@
 #include "storage/database.h"
 #include "storage/mysql/mysql_pool.h"
 #include "storage/mysql/mysql_schema.h"
+#include "storage/mysql/shared_transactions.h"
 #include "storage/scope.h"
 
 namespace storage {
@@ -41,15 +42,9 @@ public:
     void RunWriteLater(Job work, Done done, Isolation isolation) override {
         Scope::RefuseNestedWrite();
         callbacks_.Expect();
-        callbacks_.Post([this, work = std::move(work), done = std::move(done), isolation] {
-            std::exception_ptr failure;
-            try {
-                RunWrite(work, isolation);
-            } catch (...) {
-                failure = std::current_exception();
-            }
-            done(failure);
-        });
+        SharedTransactions::Job job{std::move(work), std::move(done)};
+        if (isolation == Isolation::Shared) shared_.Add(std::move(job));
+        else RunAlone(std::move(job), isolation);
     }
 
     void Prepare(const std::vector<Table>& tables) override {
@@ -77,12 +72,26 @@ protected:
     }
 
 private:
+    void RunAlone(SharedTransactions::Job job, Isolation isolation) {
+        callbacks_.Post([this, job = std::move(job), isolation] {
+            std::exception_ptr failure;
+            try {
+                RunWrite(job.work, isolation);
+            } catch (...) {
+                failure = std::current_exception();
+            }
+            job.done(failure);
+        });
+    }
+
     // Retries the job until its transaction commits, or fails for a reason of its own.
     void Repeat(MysqlPool& pool, const Job& job, bool writing) {
         const auto deadline = Clock::now() + kTimeout;
+        bool together = true;
         for (int attempt = 1, broken = 0;; ++attempt) {
             MysqlPool::PooledConnection connection(pool);
             connection->SetSplitting(GetSplitting());
+            connection->SendRowsTogether(writing && together);
             try {
                 const Scope scope(*this, *connection, writing);
                 job(*connection);
@@ -96,6 +105,7 @@ private:
                 if (loss == MysqlConnection::Loss::None || loss == MysqlConnection::Loss::Unclear) throw;
                 if (loss == MysqlConnection::Loss::Broken && ++broken > 2) throw;
                 if (Clock::now() > deadline) throw;
+                together = together && loss != MysqlConnection::Loss::Together;
             }
             Pause(attempt);
         }
@@ -107,8 +117,11 @@ private:
     MysqlPool readers_;
     MysqlPool writers_;
     MysqlPool row_writers_;
+    SharedTransactions shared_{*this, address_, callbacks_,
+                               [this](auto job) { RunAlone(std::move(job), Isolation::ReadCommitted); }};
     base::PeriodicTask drop_idle_{"drop idle connections", std::chrono::seconds(2), [this](std::stop_token) {
                                       for (MysqlPool* pool : {&readers_, &writers_, &row_writers_}) pool->DropIdle();
+                                      shared_.DropIdle();
                                   }};
 };
 
