@@ -107,6 +107,8 @@ struct Workers::State {
             std::function<void()> job = std::move(queue.front().job);
             queue.pop_front();
             last_taken = Clock::now();
+            // Many came at once, and nobody may post again before they are done.
+            if (!queue.empty() && !idle.empty() && last_taken - queue.front().since > kBacklog) CallIdle();
             lock.unlock();
             RunSafely(name, job);
             job = nullptr;

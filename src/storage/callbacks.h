@@ -4,6 +4,7 @@
 #include <functional>
 #include <mutex>
 
+#include "base/log/log.h"
 #include "base/workers.h"
 
 namespace storage {
@@ -19,11 +20,22 @@ public:
         ++expected_;
     }
 
-    void Post(std::function<void()> job) {
-        workers_.Post([this, job = std::move(job)] {
-            const Over over(*this);
+    // `job` does what was announced so many times.
+    void Post(std::function<void()> job, std::size_t announced = 1) {
+        workers_.Post([this, job = std::move(job), announced] {
+            const Over over{*this, announced};
             job();
         });
+    }
+
+    // The same on the caller's thread.
+    void Run(const std::function<void()>& job) {
+        const Over over{*this, 1};
+        try {
+            job();
+        } catch (const std::exception& error) {
+            base::log::Error("storage: {}", error.what());
+        }
     }
 
     void Finish() {
@@ -34,13 +46,12 @@ public:
 private:
     // Counts also a job that throws.
     struct Over {
-        explicit Over(Callbacks& callbacks) : callbacks(callbacks) {}
         ~Over() {
             const std::lock_guard lock(callbacks.mutex_);
-            if (--callbacks.expected_ == 0) callbacks.all_over_.notify_all();
+            if ((callbacks.expected_ -= announced) == 0) callbacks.all_over_.notify_all();
         }
-        Over(const Over&) = delete;
         Callbacks& callbacks;
+        std::size_t announced;
     };
 
     std::mutex mutex_;

@@ -134,6 +134,30 @@ void WriteString(std::string& out, std::string_view text, Escape escape) {
     out.append(text, plain).append(1, '"');
 }
 
+void WriteValue(std::string& out, const Value& value, Escape escape);
+
+void WriteArray(std::string& out, const Array& array, Escape escape) {
+    char before = '[';
+    for (const Value& item : array) {
+        out += before;
+        WriteValue(out, item, escape);
+        before = ',';
+    }
+    out += before == '[' ? "[]" : "]";
+}
+
+void WriteObject(std::string& out, const Object& object, Escape escape) {
+    char before = '{';
+    for (const auto& [key, item] : object) {
+        out += before;
+        WriteString(out, key, escape);
+        out += ':';
+        WriteValue(out, item, escape);
+        before = ',';
+    }
+    out += before == '{' ? "{}" : "}";
+}
+
 void WriteValue(std::string& out, const Value& value, Escape escape) {
     switch (value.kind()) {
         case boost::json::kind::null: out += "null"; break;
@@ -142,28 +166,8 @@ void WriteValue(std::string& out, const Value& value, Escape escape) {
         case boost::json::kind::uint64: out += std::to_string(value.get_uint64()); break;
         case boost::json::kind::double_: WriteNumber(out, value.get_double()); break;
         case boost::json::kind::string: WriteString(out, value.get_string(), escape); break;
-        case boost::json::kind::array: {
-            char before = '[';
-            for (const Value& item : value.get_array()) {
-                out += before;
-                WriteValue(out, item, escape);
-                before = ',';
-            }
-            out += before == '[' ? "[]" : "]";
-            break;
-        }
-        case boost::json::kind::object: {
-            char before = '{';
-            for (const auto& [key, item] : value.get_object()) {
-                out += before;
-                WriteString(out, key, escape);
-                out += ':';
-                WriteValue(out, item, escape);
-                before = ',';
-            }
-            out += before == '{' ? "{}" : "}";
-            break;
-        }
+        case boost::json::kind::array: WriteArray(out, value.get_array(), escape); break;
+        case boost::json::kind::object: WriteObject(out, value.get_object(), escape); break;
     }
 }
 
@@ -253,6 +257,12 @@ std::optional<Front> ParseFront(std::string_view text) {
 std::string Text(const Value& value, Escape escape) {
     std::string out;
     WriteValue(out, value, escape);
+    return out;
+}
+
+std::string ObjectText(const Object& object, Escape escape) {
+    std::string out;
+    WriteObject(out, object, escape);
     return out;
 }
 

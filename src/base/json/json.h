@@ -37,6 +37,12 @@ enum class Escape { None, Html };
 // The one writer: members in the order in which they stand, numbers as JavaScript prints them, invalid UTF-8 replaced.
 // Equal values give equal bytes.
 std::string Text(const Value& value, Escape escape = Escape::None);
+// The same without making a value of an object, which would copy it.
+std::string ObjectText(const Object& object, Escape escape = Escape::None);
+template <std::same_as<Object> T>
+std::string Text(const T& object, Escape escape = Escape::None) {
+    return ObjectText(object, escape);
+}
 
 enum class Keys { AsNamed, Snake, Capital };  // secretId, secret_id, SecretId
 struct KeyName {

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <climits>
 #include <condition_variable>
 #include <csignal>
@@ -24,6 +25,8 @@ namespace {
 
 // The maximum size of the lines that are queued for the disk.
 constexpr std::size_t kMaxWaiting = 4 << 20;
+// How long the writer gathers lines after the first: to wake it for each would cost more than the lines.
+constexpr std::chrono::milliseconds kGathering{5};
 
 void AppendEscaped(std::string& line, std::string_view message) {
     for (std::size_t i = 0; i < message.size(); ++i) {
@@ -83,6 +86,7 @@ private:
             open_ = false;
         }
         changed_.notify_one();
+        ending_.notify_one();
         writer_.join();
         file_.reset();
     }
@@ -126,6 +130,7 @@ private:
                 std::unique_lock lock(mutex_);
                 changed_.wait(lock, [this] { return !Idle() || !open_; });
                 if (Idle()) return;
+                ending_.wait_for(lock, kGathering, [this] { return !open_; });
                 if (dropped_ > 0)
                     AppendLine(waiting_, Level::Warning,
                                fmt::format("{} lines are missing here: the log couldn't keep up", dropped_));
@@ -147,6 +152,7 @@ private:
 
     std::mutex mutex_;
     std::condition_variable changed_;
+    std::condition_variable ending_;
     bool open_ = false;
     std::string waiting_;
     std::uint64_t dropped_ = 0;

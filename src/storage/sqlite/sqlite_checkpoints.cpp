@@ -6,7 +6,7 @@ namespace {
 constexpr int kCheckpointPages = 1000;
 // SQLite begins the log anew only when all of it has been moved and nobody reads from it. Under steady load that never
 // happens by itself, so with a log of this length the writer pauses to move the rest.
-constexpr int kLargeLogPages = 4 * kCheckpointPages;
+constexpr int kLargeLogPages = 8 * kCheckpointPages;
 // From this length on it also waits for the readers, for a moment.
 constexpr int kHugeLogPages = 2 * kLargeLogPages;
 // One that reads for long, such as a backup, would hold it up each time.
@@ -47,6 +47,8 @@ void SqliteCheckpoints::Loop(const std::stop_token& stop) {
         moving_ = true;
         lock.unlock();
         connection_.Checkpoint(SQLITE_CHECKPOINT_PASSIVE);
+        // Else the writer would wait for all of this at its own next checkpoint.
+        connection_.FlushFile();
         lock.lock();
         moving_ = false;
     }

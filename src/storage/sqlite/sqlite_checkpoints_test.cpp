@@ -21,9 +21,9 @@ TEST(SqliteCheckpointsTest, ALongReadHoldsWritersUpOnceAndNotAtEachCommit) {
     const auto rows = reader.Run("select text from page", {});
     ASSERT_TRUE(rows->Next());
 
-    // The log grows to 60 MB meanwhile, about half of it beyond the length at which writers wait for readers.
+    // The log grows to 120 MB meanwhile, about half of it beyond the length at which writers wait for readers.
     int held_up = 0;
-    for (int time = 0; time < 30; ++time) {
+    for (int time = 0; time < 60; ++time) {
         writer.Define("insert into page values (zeroblob(2000000))");
         const auto began = Clock::now();
         checkpoints.Committed(writer);

@@ -2,11 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <cerrno>
 #include <stdexcept>
 
 #include "base/log/log.h"
 #include "base/text/characters.h"
 #include "storage/database.h"
+#include "storage/sqlite/sqlite_flusher.h"
 
 namespace storage {
 namespace {
@@ -141,7 +143,8 @@ SqliteConnection::SqliteConnection(const std::string& file, Use use) : use_(use)
         Check(sqlite3_create_function_v2(handle_, "lower", 1, kFlags, nullptr, Lower, nullptr, nullptr, nullptr));
         if (use == Use::Write) {
             Define("pragma journal_mode=wal");
-            Define("pragma synchronous=full");
+            // A commit is only written. The SqliteFlusher flushes it.
+            Define("pragma synchronous=normal");
             sqlite3_wal_hook(
                 handle_,
                 [](void* pages, sqlite3*, const char*, int now) {
@@ -209,6 +212,14 @@ bool SqliteConnection::Checkpoint(int mode) {
         base::log::Error("storage: moving changes into the file: {}", sqlite3_errmsg(handle_));
     sqlite3_busy_timeout(handle_, kBusyMilliseconds);
     return result == SQLITE_OK;
+}
+
+void SqliteConnection::FlushFile() {
+    sqlite3_file* file = nullptr;
+    if (sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_FILE_POINTER, &file) != SQLITE_OK || !file->pMethods)
+        return;
+    if (file->pMethods->xSync(file, SQLITE_SYNC_NORMAL | SQLITE_SYNC_DATAONLY) != SQLITE_OK)
+        EndAfterFailedFlush(sqlite3_db_filename(handle_, "main"), errno);
 }
 
 void SqliteConnection::Define(const std::string& sql) {

@@ -26,8 +26,10 @@ public:
     // Begins and ends transactions and savepoints.
     void Control(std::string_view sql);
     // `mode` is one of SQLITE_CHECKPOINT_...; it never waits long for a slow reader.
-    // False when another connection held it up.
+    // False when another connection or the disk kept it from that.
     bool Checkpoint(int mode);
+    // Flushes the database file. SQLite does so only at a checkpoint that moves all of the log.
+    void FlushFile();
     // The length of the write-ahead log after this connection's last commit.
     int LogPages() const { return log_pages_; }
     // Pragmas and table definitions: statements that are not worth keeping.

@@ -2,9 +2,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <future>
+#include <iterator>
 
 #include "base/files/file.h"
 #include "base/log/log.h"
@@ -37,15 +39,14 @@ void KeepPrivate(const std::string& file) {
 
 class SqliteDatabase final : public Database {
 public:
-    explicit SqliteDatabase(const std::string& file) : file_(file), writer_(*this, file), readers_(file) {}
+    explicit SqliteDatabase(const std::string& file)
+        : file_(file), writer_(*this, file, [this](EndedJobs ended) { Tell(std::move(ended)); }), readers_(file) {}
     ~SqliteDatabase() override { callbacks_.Finish(); }
 
     void RunWriteLater(Job work, Done done, Isolation) override {
         Scope::RefuseNestedWrite();
         callbacks_.Expect();
-        writer_.Add({std::move(work), [this, done = std::move(done)](std::exception_ptr failure) {
-                         callbacks_.Post([done, failure = std::move(failure)] { done(failure); });
-                     }});
+        writer_.Add({std::move(work), std::move(done)});
     }
 
     void Prepare(const std::vector<Table>& tables) override {
@@ -83,16 +84,49 @@ private:
         SqliteConnection& connection;
     };
 
+    // To wake a thread costs more than many of these calls, so each gets some of them.
+    void Tell(EndedJobs ended) {
+        constexpr std::size_t kEach = 16;
+        EndedJobs some;
+        const auto post = [&] {
+            if (some.empty()) return;
+            const std::size_t count = some.size();
+            callbacks_.Post([jobs = std::make_shared<EndedJobs>(std::exchange(some, {}))] { TellEach(*jobs); }, count);
+        };
+        for (EndedJob& one : ended) {
+            if (one.job.isAwaited) {
+                one.job.done(one.failure);
+                continue;
+            }
+            some.push_back(std::move(one));
+            if (some.size() == kEach) post();
+        }
+        post();
+    }
+
+    static void TellEach(EndedJobs& ended) {
+        for (EndedJob& one : ended) {
+            try {
+                one.job.done(one.failure);
+            } catch (const std::exception& error) {
+                base::log::Error("A call after a write failed: {}", error.what());
+            }
+            one = {};
+        }
+    }
+
     void WriteAndWait(const std::function<void(SqliteConnection&)>& work) {
         Scope::RefuseNestedWrite();
         std::promise<void> over;
         auto waiting = over.get_future();
-        writer_.Add({std::ref(work), [&over](std::exception_ptr failure) {
+        writer_.Add({std::ref(work),
+                     [&over](std::exception_ptr failure) {
                          // Setting it lets the caller go on and destroy its promise, so this thread keeps it until
                          // then.
                          auto mine = std::move(over);
                          failure ? mine.set_exception(std::move(failure)) : mine.set_value();
-                     }});
+                     },
+                     true});
         waiting.get();
     }
 

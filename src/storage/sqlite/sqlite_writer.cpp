@@ -1,6 +1,6 @@
 #include "storage/sqlite/sqlite_writer.h"
 
-#include <vector>
+#include <utility>
 
 #include "storage/scope.h"
 
@@ -12,8 +12,13 @@ constexpr std::size_t kMaxInTransaction = 500;
 
 }  // namespace
 
-SqliteWriter::SqliteWriter(const Database& database, const std::string& file)
-    : database_(database), connection_(file, SqliteConnection::Use::Write), checkpoints_(file), thread_([this] {
+SqliteWriter::SqliteWriter(const Database& database, const std::string& file, std::function<void(EndedJobs)> tell)
+    : database_(database),
+      tell_(std::move(tell)),
+      connection_(file, SqliteConnection::Use::Write),
+      checkpoints_(file),
+      flusher_(file, tell_),
+      thread_([this] {
           while (Wait()) Transact();
       }) {}
 
@@ -26,7 +31,7 @@ SqliteWriter::~SqliteWriter() {
     thread_.join();
 }
 
-void SqliteWriter::Add(Job job) {
+void SqliteWriter::Add(SqliteJob job) {
     {
         const std::lock_guard lock(mutex_);
         queue_.push_back(std::move(job));
@@ -41,19 +46,17 @@ bool SqliteWriter::Wait() {
     return !queue_.empty();
 }
 
-std::optional<SqliteWriter::Job> SqliteWriter::Next() {
+std::optional<SqliteJob> SqliteWriter::Next() {
     const std::lock_guard lock(mutex_);
     if (queue_.empty()) return std::nullopt;
-    Job job = std::move(queue_.front());
+    SqliteJob job = std::move(queue_.front());
     queue_.pop_front();
     return job;
 }
 
-// Jobs that arrive while others run still join them: callers whom the last commit woke come one by one, and would wait
-// for two flushes if the first of them went alone.
+// Jobs that arrive while others run still join them: callers whom the last flush woke come one by one.
 void SqliteWriter::Transact() {
-    std::vector<Ended> jobs;
-    std::exception_ptr lost;
+    EndedJobs jobs;
     try {
         connection_.Control("begin immediate");
         bool with_savepoints = false;
@@ -61,7 +64,7 @@ void SqliteWriter::Transact() {
             auto job = Next();
             if (!job) break;
             jobs.push_back({std::move(*job), nullptr});
-            Ended& last = jobs.back();
+            EndedJob& last = jobs.back();
             last.failure = with_savepoints ? Try(last.job) : Run(last.job);
             connection_.RequireTransaction();
             if (last.failure && !with_savepoints) {
@@ -73,25 +76,30 @@ void SqliteWriter::Transact() {
     } catch (...) {
         // A lost transaction fails the jobs that were in it; the others go into the next one, unless no job could begin
         // at all.
-        lost = std::current_exception();
         connection_.Leave();
         if (jobs.empty())
             while (auto job = Next()) jobs.push_back({std::move(*job), nullptr});
+        for (EndedJob& ended : jobs)
+            if (!ended.failure) ended.failure = std::current_exception();
+        return tell_(std::move(jobs));
     }
-    for (Ended& ended : jobs) ended.job.done(ended.failure ? ended.failure : lost);
+    std::unique_lock lock(mutex_);
+    const bool is_last = queue_.empty();
+    lock.unlock();
+    flusher_.Add(std::move(jobs), is_last);
     checkpoints_.Committed(connection_);
 }
 
-void SqliteWriter::BeginAgain(std::span<Ended> jobs) {
+void SqliteWriter::BeginAgain(std::span<EndedJob> jobs) {
     connection_.Control("rollback");
     connection_.Control("begin immediate");
-    for (Ended& ended : jobs) {
+    for (EndedJob& ended : jobs) {
         ended.failure = Try(ended.job);
         connection_.RequireTransaction();
     }
 }
 
-std::exception_ptr SqliteWriter::Run(const Job& job) try {
+std::exception_ptr SqliteWriter::Run(const SqliteJob& job) try {
     const Scope scope(database_, connection_, true);
     job.work(connection_);
     connection_.RequireTransaction();
@@ -100,7 +108,7 @@ std::exception_ptr SqliteWriter::Run(const Job& job) try {
     return std::current_exception();
 }
 
-std::exception_ptr SqliteWriter::Try(const Job& job) {
+std::exception_ptr SqliteWriter::Try(const SqliteJob& job) {
     connection_.Control("savepoint job");
     const std::exception_ptr failure = Run(job);
     if (connection_.InTransaction()) {

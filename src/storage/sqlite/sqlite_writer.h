@@ -13,45 +13,39 @@
 #include "storage/database.h"
 #include "storage/sqlite/sqlite_checkpoints.h"
 #include "storage/sqlite/sqlite_connection.h"
+#include "storage/sqlite/sqlite_flusher.h"
+#include "storage/sqlite/sqlite_job.h"
 
 namespace storage {
 
-// The one thread that changes a SQLite file. It commits all queued jobs in one transaction, because the flush to the
-// disk takes longer than many jobs. When one of them fails, the transaction begins anew, with a savepoint for each job
-// that lets a failing one undo only itself: savepoints copy every page that changes, and failures are rare.
+// The one thread that changes a SQLite file. It commits all queued jobs in one transaction, because a commit takes
+// longer than many jobs. When one of them fails, the transaction begins anew, with a savepoint for each job that lets a
+// failing one undo only itself: savepoints copy every page that changes, and failures are rare.
 class SqliteWriter {
 public:
-    struct Job {
-        std::function<void(SqliteConnection&)> work;
-        // Called on the writer's thread, so it must not block.
-        std::function<void(std::exception_ptr)> done;
-    };
-
-    SqliteWriter(const Database& database, const std::string& file);
+    // `tell` gets the jobs that have ended, in their order, on any thread. It must not block.
+    SqliteWriter(const Database& database, const std::string& file, std::function<void(EndedJobs)> tell);
     ~SqliteWriter();  // finishes what is queued
     SqliteWriter(const SqliteWriter&) = delete;
 
-    void Add(Job job);
+    void Add(SqliteJob job);
 
 private:
-    struct Ended {
-        Job job;
-        std::exception_ptr failure;
-    };
-
     bool Wait();
-    std::optional<Job> Next();
+    std::optional<SqliteJob> Next();
     void Transact();
-    void BeginAgain(std::span<Ended> jobs);
-    std::exception_ptr Run(const Job& job);
-    std::exception_ptr Try(const Job& job);  // within a savepoint
+    void BeginAgain(std::span<EndedJob> jobs);
+    std::exception_ptr Run(const SqliteJob& job);
+    std::exception_ptr Try(const SqliteJob& job);  // within a savepoint
 
     const Database& database_;
+    const std::function<void(EndedJobs)> tell_;
     SqliteConnection connection_;
     SqliteCheckpoints checkpoints_;
+    SqliteFlusher flusher_;
     std::mutex mutex_;
     std::condition_variable added_;
-    std::deque<Job> queue_;
+    std::deque<SqliteJob> queue_;
     bool closing_ = false;
     std::thread thread_;
 };

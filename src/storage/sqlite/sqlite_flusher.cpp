@@ -1,0 +1,78 @@
+#include "storage/sqlite/sqlite_flusher.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <iterator>
+#include <utility>
+
+#include "base/log/log.h"
+#include "storage/database.h"
+
+namespace storage {
+namespace {
+
+base::File OpenLog(const std::string& path) {
+    base::File log(::open(path.c_str(), O_RDWR | O_CLOEXEC));
+    // The file may be new, and its name not on the disk yet.
+    const base::File folder(::open(std::filesystem::absolute(path).parent_path().c_str(), O_DIRECTORY | O_CLOEXEC));
+    if (!log.IsOpen() || !folder.IsOpen() || ::fsync(folder.Number()) != 0)
+        throw Unavailable(path + ": " + std::strerror(errno));
+    return log;
+}
+
+}  // namespace
+
+void EndAfterFailedFlush(const std::string& file, int reason) {
+    base::log::Error("The server ends, since the disk has refused what was written to {}: {}", file,
+                     std::strerror(reason));
+    base::log::Close();
+    std::_Exit(2);
+}
+
+SqliteFlusher::SqliteFlusher(const std::string& file, std::function<void(EndedJobs)> tell)
+    : log_path_(file + "-wal"),
+      log_(OpenLog(log_path_)),
+      tell_(std::move(tell)),
+      thread_([this](const std::stop_token& stop) { Loop(stop); }) {}
+
+SqliteFlusher::~SqliteFlusher() {
+    thread_.request_stop();
+    thread_.join();
+}
+
+void SqliteFlusher::Add(EndedJobs committed, bool is_last) {
+    {
+        const std::lock_guard lock(mutex_);
+        if (!is_last || is_flushing_ || !committed_.empty()) {
+            committed_.insert(committed_.end(), std::make_move_iterator(committed.begin()),
+                              std::make_move_iterator(committed.end()));
+            if (!is_flushing_) added_.notify_one();
+            return;
+        }
+    }
+    Flush(std::move(committed));
+}
+
+void SqliteFlusher::Loop(const std::stop_token& stop) {
+    std::unique_lock lock(mutex_);
+    while (added_.wait(lock, stop, [this] { return !committed_.empty(); })) {
+        is_flushing_ = true;
+        EndedJobs committed = std::exchange(committed_, {});
+        lock.unlock();
+        Flush(std::move(committed));
+        lock.lock();
+        is_flushing_ = false;
+    }
+}
+
+void SqliteFlusher::Flush(EndedJobs committed) {
+    if (::fdatasync(log_.Number()) != 0) EndAfterFailedFlush(log_path_, errno);
+    tell_(std::move(committed));
+}
+
+}  // namespace storage

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <stop_token>
+#include <string>
+#include <thread>
+
+#include "base/files/file.h"
+#include "storage/sqlite/sqlite_job.h"
+
+namespace storage {
+
+// Ends the process after a failed flush: nobody can tell then what is on the disk, and the next flush would succeed
+// without what was lost. The next start goes on from what the log has.
+[[noreturn]] void EndAfterFailedFlush(const std::string& file, int reason);
+
+// Flushes to the disk what the writer has committed, and only then has anybody told of it. The writer goes on
+// meanwhile, and the next flush covers all that it has committed by then.
+class SqliteFlusher {
+public:
+    // `tell` must not block. The write-ahead log of `file` must be there already.
+    SqliteFlusher(const std::string& file, std::function<void(EndedJobs)> tell);
+    ~SqliteFlusher();  // flushes what is left
+    SqliteFlusher(const SqliteFlusher&) = delete;
+
+    // The jobs of a transaction that is committed. `is_last`: the writer has nothing else to do, so its own thread
+    // flushes, if no other flush is going on.
+    void Add(EndedJobs committed, bool is_last);
+
+private:
+    void Loop(const std::stop_token& stop);
+    void Flush(EndedJobs committed);
+
+    const std::string log_path_;
+    const base::File log_;
+    const std::function<void(EndedJobs)> tell_;
+    std::mutex mutex_;
+    std::condition_variable_any added_;
+    EndedJobs committed_;
+    bool is_flushing_ = false;
+    std::jthread thread_;
+};
+
+}  // namespace storage
