@@ -21,20 +21,18 @@ public:
         queue.changed.notify_one();
     }
 
-    std::optional<std::string> Pop(const std::string& full_name) override {
-        Queue& queue = Find(full_name);
-        const std::lock_guard lock(queue.mutex);
-        return queue.Take();
-    }
-
     std::optional<std::string> WaitAndPop(const std::string& full_name, std::stop_token stop) override {
         Queue& queue = Find(full_name);
         std::unique_lock lock(queue.mutex);
         queue.changed.wait(lock, stop, [&] { return !queue.values.empty(); });
-        if (!stop.stop_requested()) return queue.Take();
-        // The notification that woke this consumer may have been meant for another one.
-        queue.changed.notify_one();
-        return std::nullopt;
+        if (stop.stop_requested()) {
+            // The notification that woke this consumer may have been meant for another one.
+            queue.changed.notify_one();
+            return std::nullopt;
+        }
+        std::string value = std::move(queue.values.front());
+        queue.values.pop_front();
+        return value;
     }
 
 private:
@@ -42,13 +40,6 @@ private:
         std::mutex mutex;
         std::condition_variable_any changed;
         std::deque<std::string> values;
-
-        std::optional<std::string> Take() {
-            if (values.empty()) return std::nullopt;
-            std::optional<std::string> value(std::move(values.front()));
-            values.pop_front();
-            return value;
-        }
     };
 
     // Queues are never removed: there are only a few, and consumers wait on them.

@@ -17,13 +17,7 @@ public:
     // Throws Error "invalid engine" for any other engine, so that no element is lost in a queue that nobody reads.
     static std::string FullName(std::string_view key, std::string_view engine);
 
-    void RPush(std::string value, std::string_view key, std::string_view engine) {
-        Push(FullName(key, engine), std::move(value));
-    }
-
     virtual void Push(const std::string& full_name, std::string value) = 0;
-    // Nothing when the queue is empty.
-    virtual std::optional<std::string> Pop(const std::string& full_name) = 0;
     // Waits for an element; nothing once `stop` is requested.
     virtual std::optional<std::string> WaitAndPop(const std::string& full_name, std::stop_token stop) = 0;
 };

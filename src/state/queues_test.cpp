@@ -17,15 +17,16 @@ TEST_BOTH_FORMS(QueuesTest);
 
 TEST_P(QueuesTest, KeepOrderAndEnginesApart) {
     const auto& queues = one_->queues;
-    queues->RPush("1", "execution#queue", "fast");
-    queues->RPush("2", "execution#queue", "fast");
-    queues->RPush("3", "execution#queue", "standard");
-    EXPECT_EQ(queues->Pop("fast/execution#queue"), "1");
-    EXPECT_EQ(queues->WaitAndPop("fast/execution#queue", {}), "2");
-    EXPECT_EQ(queues->Pop("fast/execution#queue"), std::nullopt);
-    EXPECT_EQ(other_->queues->Pop("standard/execution#queue"), "3");
+    const std::string fast = Queues::FullName("execution#queue", "fast");
+    const std::string standard = Queues::FullName("execution#queue", "standard");
+    queues->Push(fast, "1");
+    queues->Push(fast, "2");
+    queues->Push(standard, "3");
+    EXPECT_EQ(other_->queues->WaitAndPop(standard, {}), "3");
+    EXPECT_EQ(queues->WaitAndPop(fast, {}), "1");
+    EXPECT_EQ(queues->WaitAndPop(fast, {}), "2");
     try {
-        queues->RPush("4", "execution#queue", "default");
+        Queues::FullName("execution#queue", "default");
         FAIL();
     } catch (const base::Error& error) {
         EXPECT_STREQ(error.what(), "invalid engine");
@@ -66,7 +67,7 @@ TEST_P(QueuesTest, AStoppedTakerLeavesTheRest) {
     std::stop_source stop;
     stop.request_stop();
     EXPECT_EQ(queues->WaitAndPop("rest", stop.get_token()), std::nullopt);
-    EXPECT_EQ(queues->Pop("rest"), "left");
+    EXPECT_EQ(queues->WaitAndPop("rest", {}), "left");
 }
 
 TEST_P(QueuesTest, AWaitingTakerStopsQuickly) {

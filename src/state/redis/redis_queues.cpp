@@ -17,10 +17,6 @@ public:
         redis_.Call({"RPUSH", full_name, std::move(value)});
     }
 
-    std::optional<std::string> Pop(const std::string& full_name) override {
-        return IsLocal(full_name) ? local_->Pop(full_name) : redis_.Call({"LPOP", full_name}).text;
-    }
-
     std::optional<std::string> WaitAndPop(const std::string& full_name, std::stop_token stop) override {
         if (IsLocal(full_name)) return local_->WaitAndPop(full_name, std::move(stop));
         while (!stop.stop_requested()) {

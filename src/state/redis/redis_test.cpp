@@ -2,13 +2,18 @@
 
 #include "state/node_list.h"
 #include "state/redis/redis_node_list.h"
-#include "state/test_processes.h"
+#include "state/redis/test_redis.h"
 #include "state/unavailable.h"
 
 namespace state {
 namespace {
 
-using RedisTest = ClusterTest;
+class RedisTest : public testing::Test {
+protected:
+    void SetUp() override {
+        if (!std::getenv("QUENRIFT_TEST_REDIS")) GTEST_SKIP() << "needs a server: run it through scripts/with-redis";
+    }
+};
 
 bool Answers(Redis& redis) {
     try {
