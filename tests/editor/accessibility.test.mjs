@@ -37,7 +37,7 @@ async function mainPages() {
     ["/editor", ".paper", press("Multiple choice")],
     [`/data_table_list/${table.uid}`, "[role=grid]"],
     ["/run_overview", ".chart"],
-    ["/project_list/alerts", ".switches"],
+    ["/project_list/alerts", "main form"],
     ["/setting", "tbody tr", press("New account")],
     ["/me", "main form"],
   ];

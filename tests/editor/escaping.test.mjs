@@ -10,7 +10,7 @@ const pathTo = (file) => fileURLToPath(new URL(`../../${file}`, import.meta.url)
 const cases = JSON.parse(readFileSync(pathTo("src/engine/parameters/escaping_cases.json"), "utf8"));
 
 async function load(name) {
-  const entry = pathTo(`web/src/workflow/${name}.ts`);
+  const entry = pathTo(`web/src/workflow/values/${name}.ts`);
   const { outputFiles } = await build({ entryPoints: [entry], bundle: true, format: "esm", write: false });
   return import(`data:text/javascript,${encodeURIComponent(outputFiles[0].text)}`);
 }

@@ -71,10 +71,10 @@ for (const [, example, file] of examples.matchAll(/^ {2}(\w+): "([^"]+)",$/gm)) 
 }
 
 // Pages know the server's name for everybody's agent in any language.
-const agentNames = readFileSync(join(sources, "api/agentNames.ts"), "utf8");
+const agentNames = readFileSync(join(sources, "api/agents/agentNames.ts"), "utf8");
 for (const name of readdirSync(locales)) {
   const given = readCatalogue(name).get("default_agent_name");
-  if (!agentNames.includes(`"${given}"`)) problems.push(`web/src/api/agentNames.ts lacks ${given}`);
+  if (!agentNames.includes(`"${given}"`)) problems.push(`web/src/api/agents/agentNames.ts lacks ${given}`);
 }
 
 const bots = readFileSync(join(sources, "credentials/bots.ts"), "utf8");

@@ -9,8 +9,8 @@ import { createApp } from "vue";
 import { connect } from "./api/call";
 import App from "./App.vue";
 import { router, toSignIn } from "./router";
-import { language, preferredLanguage, useLanguage } from "./state/language";
 import { session } from "./session/session";
+import { language, preferredLanguage, useLanguage } from "./state/language";
 
 connect({ language: () => language.value, project: () => session.project, signedOut: toSignIn });
 

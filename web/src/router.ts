@@ -5,9 +5,9 @@ import { isRefusal } from "./api/call";
 import Home from "./pages/Home.vue";
 import SignIn from "./pages/SignIn.vue";
 import Unknown from "./pages/Unknown.vue";
+import { forgetSession, loadSession, session } from "./session/session";
 import Shell from "./shell/Shell.vue";
 import { t } from "./state/language";
-import { forgetSession, loadSession, session } from "./session/session";
 import { forget, recall } from "./state/stored";
 
 declare module "vue-router" {

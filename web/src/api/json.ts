@@ -18,3 +18,17 @@ export function parseExactly(text: string) {
       : value,
   );
 }
+
+// Undefined for a text that is no JSON.
+export function parseJson(text: string): unknown {
+  try {
+    return parseExactly(text);
+  } catch {
+    return undefined;
+  }
+}
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+export const prettyJson = (value: unknown): string => JSON.stringify(value, null, 2);

@@ -1,4 +1,4 @@
-import { formatDay, formatNumber } from "../state/language";
+import { formatDay, formatNumber } from "../state/formats";
 
 export const dayName = (date: string): string => formatDay(`${date}T00:00`);
 

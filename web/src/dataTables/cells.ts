@@ -1,5 +1,5 @@
-import type { Cell } from "../api/workspace/dataTables";
 import { InputError } from "../api/explain";
+import type { Cell } from "../api/workspace/dataTables";
 import { languageTag, t } from "../state/language";
 
 // How the text in a cell is shown and typed, by the type of its column. What doesn't fit its type, as an import or a

@@ -1,7 +1,7 @@
 import { Calendar, EditPen, Histogram, Open } from "@element-plus/icons-vue";
 import type { Component } from "vue";
-import type { Column } from "../api/workspace/dataTables";
 import { InputError } from "../api/explain";
+import type { Column } from "../api/workspace/dataTables";
 import { t } from "../state/language";
 
 export const columnTypes: Record<string, Component> = {
@@ -11,20 +11,7 @@ export const columnTypes: Record<string, Component> = {
   datetime: Calendar,
 };
 
-// What a value of each type can look like.
-export const examples: Record<string, string> = { number: "12.5", boolean: "true", datetime: "2026-12-31 18:30" };
-
 export const blankColumn: Column = { name: "", type: "string", unique: false };
-
-// Every table has these. Nobody changes them.
-const idColumn: Column = { name: "id", type: "number", unique: true };
-export const timeColumns: Column[] = ["createdAt", "updatedAt"].map((name) => ({
-  name,
-  type: "datetime",
-  unique: false,
-}));
-
-export const allColumns = (own: Column[]): Column[] => [...own, idColumn, ...timeColumns];
 
 export function columnTitle({ name }: Column): string {
   if (name === "createdAt") return t("data_tables.created");

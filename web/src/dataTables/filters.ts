@@ -1,7 +1,6 @@
-import type { Column, Condition } from "../api/workspace/dataTables";
-import { momentOf } from "../state/language";
-import { isRecord, parseJson } from "../workflow/values/json";
-import { allColumns, timeColumns } from "./columns";
+import { isRecord, parseJson } from "../api/json";
+import { allColumns, timeColumns, type Column, type Condition } from "../api/workspace/dataTables";
+import { momentOf } from "../state/formats";
 
 // The comparisons that the server knows, by the type of the column.
 const ordered = ["equals", "not_equals", "gt", "gte", "lt", "lte", "between", "is_null", "is_not_null"];

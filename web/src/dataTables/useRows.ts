@@ -1,6 +1,14 @@
 import { reactive } from "vue";
-import { addRow, changeCell, deleteRows, listRows, type Cell, type Column, type Row } from "../api/workspace/dataTables";
 import { explain } from "../api/explain";
+import {
+  addRow,
+  changeCell,
+  deleteRows,
+  listRows,
+  type Cell,
+  type Column,
+  type Row,
+} from "../api/workspace/dataTables";
 import { useList } from "../lists/useList";
 import { readCell } from "./cells";
 import { conditionsToSend } from "./filters";

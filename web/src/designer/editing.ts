@@ -1,6 +1,6 @@
 import { t } from "../state/language";
-import { keyFor } from "../workflow/values/keys";
 import { choicesOf, copyOf, hasChoices, idOf, kindOf, type FormData, type FormField } from "../workflow/forms/formData";
+import { keyFor } from "../workflow/values/keys";
 
 // The changes that people make to a form. Each gives a new document.
 

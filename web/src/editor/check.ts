@@ -1,18 +1,18 @@
-import { listAgents, listAgentsFor, listSkills } from "../api/agents/agents";
 import { listCredentials } from "../api/accounts/credentials";
-import { listForms } from "../api/workspace/forms";
-import { listDataTables } from "../api/workspace/dataTables";
-import { listCustomTemplates } from "../api/workflows/customNodes";
-import { fetchAll } from "../api/page";
-import { listKnowledge } from "../api/ai/knowledge";
-import { listSnippets } from "../api/workspace/snippets";
-import { listMcpServers } from "../api/workflows/triggers";
 import { listProjectVariables, listWorkflowVariables } from "../api/accounts/variables";
+import { listAgents, listAgentsFor, listSkills } from "../api/agents/agents";
+import { listKnowledge } from "../api/ai/knowledge";
+import { fetchAll } from "../api/page";
+import { listCustomTemplates } from "../api/workflows/customNodes";
+import { listMcpServers } from "../api/workflows/triggers";
 import { listWorkflows } from "../api/workflows/workflows";
+import { listDataTables } from "../api/workspace/dataTables";
+import { listForms } from "../api/workspace/forms";
+import { listSnippets } from "../api/workspace/snippets";
+import { findProblems, scopeOf } from "../workflow/checks/problems";
 import { typeOf } from "../workflow/customTypes";
 import type { Workflow } from "../workflow/document";
 import { customTypes } from "../workflow/nodeTypes";
-import { findProblems, scopeOf } from "../workflow/checks/problems";
 import { offers, type Resources } from "../workflow/resources";
 import { settingsOf } from "../workflow/settings";
 

@@ -1,8 +1,8 @@
 import { computed, reactive, toRaw } from "vue";
 import { fetchMe, signOut, type Me } from "../api/accounts/accounts";
-import { isRefusal, personalProject } from "../api/call";
 import { listProjects, type Project } from "../api/accounts/projects";
 import { administrator, fetchMyMenus, type Menu } from "../api/accounts/roles";
+import { isRefusal, personalProject } from "../api/call";
 import { t } from "../state/language";
 import { recall, remember } from "../state/stored";
 

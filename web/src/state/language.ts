@@ -107,37 +107,10 @@ export function t(key: string, values: Record<string, string | number> = {}): st
   return text.replace(/\{(\w+)\}/g, (whole, name) => String(values[name] ?? whole));
 }
 
+// A text of the catalogues, or the word itself where they have none: what comes from descriptions may be new to them.
+export function wordFor(section: string, key: string): string {
+  const text = t(`${section}_${key}`);
+  return text === `${section}_${key}` ? key : text;
+}
+
 export const languageTag = (): string => languages[language.value].tag;
-
-export const formatNumber = (number: number, options?: Intl.NumberFormatOptions): string =>
-  number.toLocaleString(languageTag(), options);
-
-const sizes = ["byte", "kilobyte", "megabyte", "gigabyte"];
-
-export function formatBytes(bytes: number): string {
-  const power = Math.min(sizes.length - 1, Math.floor(Math.log2(Math.max(1, bytes)) / 10));
-  const style = { style: "unit", unit: sizes[power], unitDisplay: power ? "short" : "long" } as const;
-  return formatNumber(bytes / 1024 ** power, { ...style, maximumFractionDigits: power && 1 });
-}
-
-export function formatDate(time: string): string {
-  return new Date(time).toLocaleDateString(languageTag(), { dateStyle: "medium" });
-}
-
-// Without the year, where there is little room.
-export function formatDay(time: string): string {
-  return new Date(time).toLocaleDateString(languageTag(), { day: "numeric", month: "short" });
-}
-
-// The time of day for today, else the day.
-export function formatMoment(time: string): string {
-  if (new Date(time).toDateString() !== new Date().toDateString()) return formatDay(time);
-  return new Date(time).toLocaleTimeString(languageTag(), { timeStyle: "short" });
-}
-
-export function formatTime(time: string): string {
-  return new Date(time).toLocaleString(languageTag(), { dateStyle: "medium", timeStyle: "medium" });
-}
-
-// For the server, a day and time of this browser, in which all times are shown.
-export const momentOf = (day: string, time: string): string => new Date(`${day}T${time}`).toISOString();

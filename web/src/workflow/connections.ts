@@ -1,5 +1,5 @@
+import { isRecord } from "../api/json";
 import { changeNode, type Node, type Workflow } from "./document";
-import { isRecord } from "./values/json";
 import { findType } from "./nodeTypes";
 
 // An outlet of a node: "" for its ordinary one, else the setting that holds the id of the node that follows.

@@ -1,6 +1,6 @@
+import { isRecord, parseJson } from "../api/json";
 import type { CustomTemplate } from "../api/workflows/customNodes";
 import { t } from "../state/language";
-import { isRecord, parseJson } from "./values/json";
 import { customBase, iconNames, type NodeType, type Setting } from "./nodeTypes";
 
 // The form of a custom node is stored as a JSON schema, so that other programs can write it, too. The editor makes the

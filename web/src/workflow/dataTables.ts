@@ -1,11 +1,10 @@
-import type { Column } from "../api/workspace/dataTables";
-import { allColumns } from "../dataTables/columns";
+import { isRecord } from "../api/json";
+import { allColumns, type Column } from "../api/workspace/dataTables";
 import { t } from "../state/language";
-import { asText, expressionsIn } from "./values/expression";
-import { isRecord } from "./values/json";
-import { findType, type Setting } from "./nodeTypes";
 import type { Node } from "./document";
+import { findType, type Setting } from "./nodeTypes";
 import type { Resources } from "./resources";
+import { asText, expressionsIn } from "./values/expression";
 
 // The settings of nodes that work on a data table: the table itself, and lists of rows or conditions that name its
 // columns.
@@ -18,6 +17,9 @@ export function columnsFor({ template, parameters }: Node, { dataTables }: Resou
   const key = findType(template)?.settings?.find(({ kind }) => kind === "data-table")?.key ?? "";
   return dataTables?.find(({ uid }) => uid === parameters[key])?.columns;
 }
+
+// What a value of each type can look like.
+export const exampleCells: Record<string, string> = { number: "12.5", boolean: "true", datetime: "2026-12-31 18:30" };
 
 const isBlank = (value: unknown) => !asText(value).trim();
 

@@ -1,16 +1,15 @@
-import { examples } from "../dataTables/columns";
-import { columnsFor } from "./dataTables";
+import { columnsFor, exampleCells } from "./dataTables";
 import type { Node, Workflow } from "./document";
-import type { Outputs } from "./values/expression";
 import { findType } from "./nodeTypes";
 import type { Resources } from "./resources";
+import type { Outputs } from "./values/expression";
 
 // A row that a node has found also has the columns of its table.
 function exampleOf(node: Node, resources: Resources): unknown {
   const example = findType(node.template)?.example;
   const columns = columnsFor(node, resources) ?? [];
   if (!Array.isArray(example?.rows)) return example;
-  const cells = Object.fromEntries(columns.map(({ name, type }) => [name, examples[type] ?? name]));
+  const cells = Object.fromEntries(columns.map(({ name, type }) => [name, exampleCells[type] ?? name]));
   return { ...example, rows: example.rows.map((row) => ({ ...row, ...cells })) };
 }
 

@@ -1,10 +1,10 @@
+import { isRecord, parseJson } from "../api/json";
 import { t } from "../state/language";
-import { endsInLineBreak } from "./values/comparisons";
 import type { Node, Runtime } from "./document";
-import { asText, expressionsIn } from "./values/expression";
-import { isRecord, parseJson } from "./values/json";
 import { findType, inWords } from "./nodeTypes";
 import { settingsOf } from "./settings";
+import { endsInLineBreak } from "./values/comparisons";
+import { asText, expressionsIn } from "./values/expression";
 
 // Why a node failed, for the person who has to fix it.
 export interface Failure {

@@ -1,5 +1,5 @@
-import { sampleInstead } from "../snippets/languages";
 import { blankCondition, type Node, type Parameters, type Workflow } from "./document";
+import { sampleInstead } from "./firstScripts";
 import { beginsWithForm, formKey } from "./forms/formNodes";
 import { findType, isApi, nodeTypes, typeTitle, wayOf } from "./nodeTypes";
 import { sampleCall } from "./samples";

@@ -1,6 +1,6 @@
+import { isRecord } from "../api/json";
 import type { Node, Runtime } from "./document";
 import { formKey } from "./forms/formNodes";
-import { isRecord } from "./values/json";
 import { findType } from "./nodeTypes";
 
 interface Vote {

@@ -1,7 +1,7 @@
 import type { Column } from "../api/workspace/dataTables";
 import { t } from "../state/language";
-import { asText, expressionsIn } from "./values/expression";
 import type { Setting } from "./nodeTypes";
+import { asText, expressionsIn } from "./values/expression";
 
 // What settings refer to outside of the document. A list that isn't known is left out, and references to it are not
 // reported as faults.
@@ -32,8 +32,8 @@ export interface Offer {
   name: string;
 }
 
-const withUid = (all?: { uid: string; name: string }[]) => all?.map(({ uid, name }) => ({ value: uid, name }));
-const withId = (all?: { id: number; name: string }[]) => all?.map(({ id, name }) => ({ value: id, name }));
+export const withUid = (all?: { uid: string; name: string }[]) => all?.map(({ uid, name }) => ({ value: uid, name }));
+export const withId = (all?: { id: number; name: string }[]) => all?.map(({ id, name }) => ({ value: id, name }));
 
 // From which list settings of these kinds choose, and what it offers.
 export const offers: Record<string, { list: keyof Resources; of: (known: Resources) => Offer[] | undefined }> = {

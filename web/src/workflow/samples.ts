@@ -1,10 +1,11 @@
+import { isRecord, parseJson, prettyJson } from "../api/json";
+import { changeNode, findNode, liveStart, type Node, type Workflow } from "./document";
 import { exampleAnswers, type Answers } from "./forms/answers";
 import type { FormData } from "./forms/formData";
-import { changeNode, findNode, liveStart, type Node, type Workflow } from "./document";
-import type { Outputs } from "./values/expression";
 import { formOf, outputWith } from "./forms/formNodes";
-import { isRecord, parseJson, prettyJson, takenApart } from "./values/json";
 import { findType, type Setting } from "./nodeTypes";
+import type { Outputs } from "./values/expression";
+import { takenApart } from "./values/json";
 
 // Sample data, which replaces a caller's data in a test.
 

@@ -1,5 +1,5 @@
-import { isSample, sampleInstead } from "../snippets/languages";
 import type { Node, Parameters } from "./document";
+import { isSample, sampleInstead } from "./firstScripts";
 import { counts, findType, isApi, wayOf, type Setting } from "./nodeTypes";
 import { sampleCall } from "./samples";
 

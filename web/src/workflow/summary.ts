@@ -1,7 +1,7 @@
-import { formatNumber } from "../state/language";
-import { conditionInWords } from "./values/comparisons";
+import { formatNumber } from "../state/formats";
 import type { Node } from "./document";
 import { counts, findType, isApi, typeTitle } from "./nodeTypes";
+import { conditionInWords } from "./values/comparisons";
 import { describeSchedule } from "./values/scheduleWords";
 
 const telling = ["text", "long-text", "url", "data", "sql", "lua", "variable"];

@@ -1,15 +1,10 @@
 import type { StatusCount } from "../api/runs/figures";
-import { formatNumber, t } from "../state/language";
+import { formatNumber } from "../state/formats";
+import { t, wordFor } from "../state/language";
 import { findNode, type Node, type Workflow } from "./document";
 import { answerPath, formOf } from "./forms/formNodes";
 import { findType, type Setting } from "./nodeTypes";
 import type { Forms } from "./samples";
-
-// A text of the catalogues, or the word itself where they have none: what comes from descriptions may be new to them.
-export function wordFor(section: string, key: string): string {
-  const text = t(`${section}_${key}`);
-  return text === `${section}_${key}` ? key : text;
-}
 
 // What people decide has words of its own for "true" and "false".
 export function outletName(outlet: string, { template }: Node): string {
@@ -65,18 +60,3 @@ export function describeExpression(workflow: Workflow, expression: string, forms
 // Only the last part of the path, where there is little room.
 export const nameExpression = (workflow: Workflow, expression: string, forms?: Forms): string =>
   describeExpression(workflow, expression, forms).split(" › ").at(-1)!;
-
-// In its two largest units: "1 min 16 s".
-export function duration(milliseconds: number): string {
-  const amount = (number: number | string, unit: string) => `${number} ${wordFor("run.unit", unit)}`;
-  if (milliseconds < 1000) return amount(milliseconds, "ms");
-  // Rounded before a unit is chosen, or there would be "60 s".
-  const tenths = Math.round(milliseconds / 100);
-  if (tenths < 600)
-    return amount(formatNumber(tenths / 10, { minimumFractionDigits: 1, maximumFractionDigits: 1 }), "s");
-  const seconds = Math.round(milliseconds / 1000);
-  const inUnits = (large: string, size: number, small: string, part: number) =>
-    `${amount(Math.floor(seconds / size), large)} ${amount(Math.floor((seconds % size) / part), small)}`;
-  if (seconds < 3600) return inUnits("min", 60, "s", 1);
-  return seconds < 86400 ? inUnits("h", 3600, "min", 60) : inUnits("d", 86400, "h", 3600);
-}

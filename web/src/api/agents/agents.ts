@@ -1,6 +1,6 @@
-import { shownName } from "./agentNames";
-import { call, stream, type PageText } from "../call";
 import { uploadDocument } from "../ai/knowledge";
+import { call, stream, type PageText } from "../call";
+import { shownName } from "./agentNames";
 
 // A conversation with an agent.
 export interface AgentSession {

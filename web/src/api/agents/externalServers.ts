@@ -1,7 +1,7 @@
 import { t } from "../../state/language";
-import { isRecord, parseJson, prettyJson } from "../../workflow/values/json";
 import { ApiError, call, type PageText } from "../call";
 import { explain, InputError } from "../explain";
+import { isRecord, parseJson, prettyJson } from "../json";
 
 // An MCP server whose tools agents may call: a program that this server starts, or one with an address.
 export interface ExternalServer {

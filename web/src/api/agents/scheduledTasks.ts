@@ -1,6 +1,6 @@
-import { withAgentNames } from "./agentNames";
 import { call } from "../call";
 import type { Page, Query } from "../page";
+import { withAgentNames } from "./agentNames";
 
 // When a task is due. Times are those of the server's clock, "2030-01-02 08:00:00"; "" stands for none.
 export interface Schedule {

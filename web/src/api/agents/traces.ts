@@ -1,6 +1,6 @@
-import { shownName, withAgentNames } from "./agentNames";
 import { call } from "../call";
 import type { Page, Query } from "../page";
+import { shownName, withAgentNames } from "./agentNames";
 
 // One run of an agent: an answer in a conversation, a scheduled task, or a node of a workflow.
 export interface Trace {

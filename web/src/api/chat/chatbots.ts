@@ -1,6 +1,6 @@
 import { call } from "../call";
-import { lastDays } from "../runs/figures";
 import { fetchAll, type Page, type Query } from "../page";
+import { lastDays } from "../runs/figures";
 
 // What starts a workflow in a chat: a command, or a message to an account of WeCom's customer service.
 export interface BotCommand {

@@ -1,7 +1,9 @@
-import type { Workflow } from "../../workflow/document";
 import { call } from "../call";
 import type { Page, Query } from "../page";
+import type { Workflow } from "../workflows/document";
 
+// A run of a list: the members of `ListedExecution` in src/runs/records/execution.h, and what the server adds for the
+// page. The latest runs on "fast" have no executor.
 export interface ExecutionRow {
   workflowId: number;
   uid: string;

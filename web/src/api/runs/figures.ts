@@ -7,7 +7,7 @@ export interface StatusCount {
   count: number;
 }
 
-// The stored runs of the project.
+// The stored runs of the project. What each figure counts is decided in src/runs/history/run_counts.h.
 export interface Overview {
   total: number;
   today: number;
@@ -29,8 +29,9 @@ export async function fetchOverview(): Promise<Overview> {
   }
   const [answer, stopped, running] = await Promise.all([
     call<Answer>("workflow/run_overview"),
+    // The answer doesn't have these two, so they are as long as their lists.
     countExecutions("stop"),
-    countExecutions("doing"), // the overview leaves out those that were told to stop
+    countExecutions("doing"),
   ]);
   const { completed, error } = answer;
   return {

@@ -1,6 +1,6 @@
-import type { Workflow } from "../../workflow/document";
 import { call } from "../call";
 import type { Page, Query } from "../page";
+import type { Workflow } from "./document";
 
 export interface WorkflowRow {
   id: number;

@@ -9,6 +9,16 @@ export interface Column {
   unique: boolean;
 }
 
+// Every table has these. Nobody changes them.
+const idColumn: Column = { name: "id", type: "number", unique: true };
+export const timeColumns: Column[] = ["createdAt", "updatedAt"].map((name) => ({
+  name,
+  type: "datetime",
+  unique: false,
+}));
+
+export const allColumns = (own: Column[]): Column[] => [...own, idColumn, ...timeColumns];
+
 export interface DataTable {
   uid: string;
   name: string;

@@ -1,7 +1,7 @@
 import { call } from "../call";
 import type { Page, Query } from "../page";
 
-// A form that people have designed. Its document travels as text: designer/formData.ts.
+// A form that people have designed. Its document travels as text: workflow/forms/formData.ts.
 export interface Form {
   uid: string;
   name: string;

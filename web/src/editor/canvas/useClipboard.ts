@@ -1,6 +1,6 @@
 import { onScopeDispose } from "vue";
-import { clip, type Clip } from "../../workflow/drawing/copying";
 import { findNode } from "../../workflow/document";
+import { clip, type Clip } from "../../workflow/drawing/copying";
 import { isTaken } from "../keys";
 import type { Editor } from "../state/useEditor";
 

@@ -1,5 +1,6 @@
 import { fetchNextStart } from "../../api/workflows/workflows";
-import { formatTime, t } from "../../state/language";
+import { formatTime } from "../../state/formats";
+import { t } from "../../state/language";
 
 // When a workflow with a schedule starts next, by the clock that counts. "" for any other workflow.
 export async function nextStartInWords(id: number): Promise<string> {

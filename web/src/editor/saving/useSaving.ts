@@ -14,8 +14,8 @@ import { compare, isSame, type Difference } from "../../workflow/changes/differe
 import type { Workflow } from "../../workflow/document";
 import { spread } from "../../workflow/drawing/layout";
 import { isCompiled } from "../../workflow/nodeTypes";
-import { useDraft } from "./useDraft";
 import type { Editor } from "../state/useEditor";
+import { useDraft } from "./useDraft";
 
 export interface Stored {
   workflow: Workflow;

@@ -1,14 +1,14 @@
 import { computed, ref, shallowRef, watch } from "vue";
+import type { History } from "../../state/useHistory";
 import { isFree, outletsOf } from "../../workflow/connections";
-import { clip, paste, type Clip } from "../../workflow/drawing/copying";
 import type { Workflow } from "../../workflow/document";
+import { clip, paste, type Clip } from "../../workflow/drawing/copying";
 import { addNode, addNote, remove, type Target } from "../../workflow/drawing/editing";
 import { around, boxesOf, headHeight, nodeWidth, type Point } from "../../workflow/drawing/geometry";
 import { tidy } from "../../workflow/drawing/layout";
 import { align } from "../../workflow/drawing/placing";
-import type { View } from "./useView";
-import type { History } from "../../state/useHistory";
 import type { Selection } from "./useSelection";
+import type { View } from "./useView";
 
 // Putting nodes and notes on the canvas, arranging them and taking them off. What is new is selected and in view.
 export function useDrawing(

@@ -1,24 +1,24 @@
 import { computed, inject, provide, reactive, ref, shallowRef, type InjectionKey } from "vue";
 import type { Heat } from "../../api/runs/figures";
 import { session } from "../../session/session";
+import { useHistory } from "../../state/useHistory";
+import { findProblems, scopeOf, sourceProblem } from "../../workflow/checks/problems";
 import { connectionsOf, disconnect, nodesBefore } from "../../workflow/connections";
 import { changeNode, findNode, liveStart, type Node, type Runtime, type Workflow } from "../../workflow/document";
-import { explainFailure, type Failure } from "../../workflow/failures";
 import { around, boxesOf } from "../../workflow/drawing/geometry";
 import { onlyMoved } from "../../workflow/drawing/placing";
-import { findProblems, scopeOf, sourceProblem } from "../../workflow/checks/problems";
+import { explainFailure, type Failure } from "../../workflow/failures";
 import { readyForTest, sampleKey } from "../../workflow/samples";
 import { settingsOf } from "../../workflow/settings";
-import { useView } from "./useView";
 import { nameExpression } from "../../workflow/words";
 import { useComparison } from "./useComparison";
 import { useDrawing } from "./useDrawing";
 import { useForms } from "./useForms";
-import { useHistory } from "../../state/useHistory";
 import { useResources } from "./useResources";
 import { useRun } from "./useRun";
 import { useSelection } from "./useSelection";
 import { useValues } from "./useValues";
+import { useView } from "./useView";
 
 // The side panels other than the settings of a selected node.
 export type Side = "" | "test" | "versions" | "properties";

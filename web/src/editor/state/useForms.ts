@@ -1,12 +1,12 @@
 import { computed, shallowRef, watch, type Ref } from "vue";
 import { fetchForm } from "../../api/workspace/forms";
+import type { Workflow } from "../../workflow/document";
 import { exampleAnswers } from "../../workflow/forms/answers";
 import { readForm } from "../../workflow/forms/formData";
-import type { Workflow } from "../../workflow/document";
-import type { Outputs } from "../../workflow/values/expression";
 import { formOf, outputWith } from "../../workflow/forms/formNodes";
 import type { Resources } from "../../workflow/resources";
 import type { Forms } from "../../workflow/samples";
+import type { Outputs } from "../../workflow/values/expression";
 
 // The forms that the workflow shows to people: other nodes can use their answers before there are any.
 export function useForms(workflow: Ref<Workflow>, listed: () => Resources["forms"]) {

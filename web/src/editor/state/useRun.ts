@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from "vue";
 import { ApiError } from "../../api/call";
-import { fetchExecution, fetchResult, isOpen, stopExecution, type Execution } from "../../api/runs/executions";
 import { explain } from "../../api/explain";
+import { fetchExecution, fetchResult, isOpen, stopExecution, type Execution } from "../../api/runs/executions";
 import { testWorkflow } from "../../api/workflows/workflows";
 import type { Runtime, Workflow } from "../../workflow/document";
 

@@ -1,12 +1,13 @@
 import { computed, ref, shallowRef, watch, type Ref } from "vue";
+import { isRecord } from "../../api/json";
 import { fetchExecution, fetchOutput, listExecutions, listFastExecutions } from "../../api/runs/executions";
 import type { Node, Runtime, Workflow } from "../../workflow/document";
 import { exampleOutputs } from "../../workflow/examples";
-import { evaluate, type Outputs } from "../../workflow/values/expression";
-import { isRecord, writtenJson } from "../../workflow/values/json";
 import { findType } from "../../workflow/nodeTypes";
 import type { Resources } from "../../workflow/resources";
 import { sampleOutputs } from "../../workflow/samples";
+import { evaluate, type Outputs } from "../../workflow/values/expression";
+import { writtenJson } from "../../workflow/values/json";
 import type { KnownForms } from "./useForms";
 import type { Run } from "./useRun";
 

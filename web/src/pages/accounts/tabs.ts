@@ -1,6 +1,6 @@
-import { t } from "../../state/language";
-import { isAdministrator } from "../../session/session";
 import type { Tab } from "../../layout/PageHeader.vue";
+import { isAdministrator } from "../../session/session";
+import { t } from "../../state/language";
 
 export const accountTabs = (): Tab[] => [
   ["/setting", t("account")],

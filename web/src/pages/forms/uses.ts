@@ -1,5 +1,5 @@
-import { fetchFormUses } from "../../api/workspace/forms";
 import { fetchWorkflow } from "../../api/workflows/workflows";
+import { fetchFormUses } from "../../api/workspace/forms";
 import { formAddress, startWith } from "../../workflow/forms/formNodes";
 
 export interface FormUse {

@@ -1,5 +1,5 @@
-import { t } from "../../state/language";
 import type { Tab } from "../../layout/PageHeader.vue";
+import { t } from "../../state/language";
 
 export const projectTabs = (): Tab[] => [
   ["/project_list", t("projects.all")],

@@ -1,7 +1,7 @@
 import { ElMessage } from "element-plus";
+import { listSkills, uploadSkill, type Skill } from "../../api/agents/skills";
 import { InputError } from "../../api/explain";
 import { maxUpload } from "../../api/workspace/files";
-import { listSkills, uploadSkill, type Skill } from "../../api/agents/skills";
 import { confirmed } from "../../forms/confirm";
 import { t } from "../../state/language";
 import { titleIn } from "./skillText";

@@ -1,8 +1,8 @@
 import type { Span, Trace } from "../../api/agents/traces";
-import { statusName, wordFor } from "../../workflow/words";
-import { isAdministrator, session } from "../../session/session";
-import { t } from "../../state/language";
 import type { Tab } from "../../layout/PageHeader.vue";
+import { isAdministrator, session } from "../../session/session";
+import { t, wordFor } from "../../state/language";
+import { statusName } from "../../workflow/words";
 
 // A trace has the states of a run, by other names.
 const states: Record<Trace["status"], string> = { running: "doing", done: "done", stopped: "stop", error: "error" };

@@ -1,8 +1,8 @@
 import { ElMessage } from "element-plus";
 import { runWorkflow } from "../../api/workflows/workflows";
 import type { Action } from "../../lists/Actions.vue";
-import { t } from "../../state/language";
 import { mayChange } from "../../session/rights";
+import { t } from "../../state/language";
 import { findType, startsRuns } from "../../workflow/nodeTypes";
 
 // What every list offers for a workflow.

@@ -1,13 +1,13 @@
+import { createWorkflowVariable, listWorkflowVariables, type WorkflowVariable } from "../../api/accounts/variables";
 import { InputError } from "../../api/explain";
+import { prettyJson } from "../../api/json";
 import { fetchAll } from "../../api/page";
 import { listApis } from "../../api/workflows/triggers";
-import { createWorkflowVariable, listWorkflowVariables, type WorkflowVariable } from "../../api/accounts/variables";
 import { createWorkflow, deleteWorkflows, fetchWorkflow } from "../../api/workflows/workflows";
 import { saveText } from "../../forms/saveAs";
-import { t } from "../../state/language";
 import { session } from "../../session/session";
+import { t } from "../../state/language";
 import type { Node, Workflow } from "../../workflow/document";
-import { prettyJson } from "../../workflow/values/json";
 import { counts, findType, isApi } from "../../workflow/nodeTypes";
 import { referencesOf, type Reference } from "./references";
 

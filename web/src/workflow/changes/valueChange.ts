@@ -1,10 +1,10 @@
-import { choiceName, describeExpression } from "../words";
 import { t } from "../../state/language";
-import { conditionInWords } from "../values/comparisons";
 import { findNode, type Condition, type Workflow } from "../document";
-import { asText, expressionPattern } from "../values/expression";
 import type { Setting } from "../nodeTypes";
+import { conditionInWords } from "../values/comparisons";
+import { asText, expressionPattern } from "../values/expression";
 import { describeSchedule } from "../values/scheduleWords";
+import { choiceName, describeExpression } from "../words";
 
 // One side of a changed value: the part that differs, and a little of what stands around it.
 export interface Excerpt {

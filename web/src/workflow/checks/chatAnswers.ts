@@ -1,7 +1,7 @@
 import { liveStart, type Node, type Workflow } from "../document";
-import { asText, expressionsIn } from "../values/expression";
 import { botCredential, findType } from "../nodeTypes";
 import { settingsOf } from "../settings";
+import { asText, expressionsIn } from "../values/expression";
 
 const has = (template: string, setting: string) => findType(template)?.settings?.some(({ key }) => key === setting);
 

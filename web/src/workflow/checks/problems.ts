@@ -1,18 +1,18 @@
-import { t } from "../../state/language";
 import { session } from "../../session/session";
-import { repeatedAnswers } from "./chatAnswers";
-import { namelessParameter, parameterProblem } from "../values/commandParameters";
+import { t } from "../../state/language";
 import { connectionsOf } from "../connections";
 import { columnProblem, isBlankRow, isOfRows, missingId } from "../dataTables";
 import { begins, liveStart, type Condition, type Node, type Workflow } from "../document";
-import { asText, expressionsIn, sourceOf } from "../values/expression";
-import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
-import { isJson } from "../values/json";
 import { customTypes, findType, inWords, takesValues, typeTitle, type Setting } from "../nodeTypes";
 import { choiceProblem, variableProblem, type Resources } from "../resources";
-import { scheduleProblem } from "../values/schedule";
 import { settingsOf } from "../settings";
+import { namelessParameter, parameterProblem } from "../values/commandParameters";
+import { asText, expressionsIn, sourceOf } from "../values/expression";
+import { isJson } from "../values/json";
+import { scheduleProblem } from "../values/schedule";
 import { readTable, tables } from "../values/tables";
+import { repeatedAnswers } from "./chatAnswers";
+import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
 
 export type Problems = Map<string, string[]>;
 

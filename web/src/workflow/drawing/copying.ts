@@ -1,7 +1,7 @@
 import { failureOutlet, outletsOf } from "../connections";
 import { isStart, liveStart, type Node, type Note, type Workflow } from "../document";
-import { around, boxesOf, minus, type Point } from "./geometry";
 import { namerFor } from "../newNode";
+import { around, boxesOf, minus, type Point } from "./geometry";
 import { freePlace, move } from "./placing";
 
 export interface Clip {

@@ -1,8 +1,8 @@
 import { connect, connectionsOf, disconnect, followers, outletsOf, takesSeveral, type Outlet } from "../connections";
 import { begins, findNode, type Node, type Note, type Workflow } from "../document";
-import { boxOf, column, dropOf, minus, placeOf, type Point } from "./geometry";
 import { namerFor, newNode } from "../newNode";
 import { findType, nodeTypes } from "../nodeTypes";
+import { boxOf, column, dropOf, minus, placeOf, type Point } from "./geometry";
 import { freePlace, makeRoom } from "./placing";
 
 // Where a new node goes: behind an outlet, into the connection that leads from there `to` a node, `at` a chosen place.

@@ -1,4 +1,5 @@
-import { formatDate, formatNumber, formatTime, t } from "../../state/language";
+import { formatDate, formatNumber, formatTime } from "../../state/formats";
+import { t } from "../../state/language";
 import { asksTime, choicesOf, kindOf, type FormData, type FormField } from "./formData";
 
 // What is entered into a form, by the key of the field. A number is text until it is sent.

@@ -1,6 +1,6 @@
+import { isRecord } from "../../api/json";
 import { t } from "../../state/language";
 import { asText } from "./expression";
-import { isRecord } from "./json";
 
 // What people may give behind a bot's command: "/order -n 2".
 export interface CommandParameter {

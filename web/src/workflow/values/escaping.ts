@@ -1,6 +1,7 @@
-// How the server writes values into a text: see src/engine/parameters/escaping.h, and for "lua" src/nodes/scripts/filled_code.cpp.
+// How the server writes values into a text: see src/engine/parameters/escaping.h, and for "lua" src/nodes/code/filled_code.cpp.
+import { parseJson } from "../../api/json";
 import { expressionPattern } from "./expression";
-import { isJson, parseJson, withoutExpressions } from "./json";
+import { isJson, withoutExpressions } from "./json";
 
 // Where an expression stands: `filled` is the result so far, `before` and `after` are the author's text around it.
 interface Place {

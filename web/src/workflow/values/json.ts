@@ -1,19 +1,5 @@
-import { parseExactly } from "../../api/json";
+import { parseJson } from "../../api/json";
 import { expressionPattern } from "./expression";
-
-// Undefined for a text that is no JSON.
-export function parseJson(text: string): unknown {
-  try {
-    return parseExactly(text);
-  } catch {
-    return undefined;
-  }
-}
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
-export const prettyJson = (value: unknown): string => JSON.stringify(value, null, 2);
 
 export const withoutExpressions = (text: string) => text.replace(expressionPattern(), "0");
 

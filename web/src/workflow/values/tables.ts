@@ -1,4 +1,4 @@
-import { isRecord, parseJson, prettyJson } from "./json";
+import { isRecord, parseJson, prettyJson } from "../../api/json";
 
 // Settings that the server reads as a JSON text, and people as a table.
 
