@@ -76,16 +76,19 @@ void ShortenLargeSettings(const workflows::Definition::Node& node, runs::Instanc
 
 }  // namespace
 
-StandardEngine::StandardEngine(runs::Runs& runs, const Factory& factory, accounts::EnvVars& environment,
-                               state::Locks& locks, const config::CmdFlag& flag)
-    : runs_(runs),
+StandardEngine::StandardEngine(runs::Bundle& runs, const Factory& factory, accounts::EnvVars& environment,
+                               state::Locks& locks, std::stop_token services_end, const config::CmdFlag& flag)
+    : runs_(runs.live),
+      owned_(runs.owned),
+      variables_(runs.localVariables),
       factory_(factory),
       environment_(environment),
       locks_(locks),
       max_fast_run_time_(flag.fastWorkflowMaxExecTime),
+      services_end_(std::move(services_end)),
       standard_("standard", static_cast<int>(flag.maxAppInstParallel)),
       fast_("fast", static_cast<int>(flag.maxAppInstParallel) * 10) {
-    runs.Observe(*this);
+    owned_.Observe(*this);
 }
 
 // Long steps end early; the remaining work resumes after the next start.
@@ -125,7 +128,7 @@ void StandardEngine::Drive(const runs::RunPtr& run, Ready ready) {
         if (++steps < kMaxStepsPerTurn) continue;
         LimitTime(run);
         ready.erase(ready.begin(), ready.begin() + static_cast<std::ptrdiff_t>(next));
-        return runs_.Save(run, [this, run, rest = std::move(ready)] {
+        return owned_.Save(run, [this, run, rest = std::move(ready)] {
             for (const std::size_t waiting : rest) Post(run, waiting);
         });
     }
@@ -148,7 +151,7 @@ void StandardEngine::DriveInPool(const runs::RunPtr& run, std::size_t number, bo
     if (ending_.stop_requested() || !Claim(*run, number)) return;
     // Also asked before the save: the next owner takes a step that is stored as begun for interrupted, and fails it.
     const bool may_begin =
-        !has_effect || (runs_.IsSafelyOwned(*run) && runs_.SaveNow(run) && runs_.IsSafelyOwned(*run));
+        !has_effect || (owned_.IsSafelyOwned(*run) && owned_.SaveNow(run) && owned_.IsSafelyOwned(*run));
     if (!may_begin || ending_.stop_requested()) return Postpone(run, number);
     Ready follows;
     if (turn) StepHolding(*turn, run, number, follows);
@@ -157,7 +160,7 @@ void StandardEngine::DriveInPool(const runs::RunPtr& run, std::size_t number, bo
     Drive(run, std::move(follows));
     // Save the result now: other branches may wait for days, and until it is saved a crash would turn this step into a
     // failure.
-    if (has_effect) runs_.Save(run);
+    if (has_effect) owned_.Save(run);
 }
 
 // A "fast" run gets its timer only when it leaves the thread that began it: most never do.
@@ -168,7 +171,7 @@ void StandardEngine::LimitTime(const runs::RunPtr& run) {
     const base::Time now = base::Now();
     const auto used = run->startAt == base::Time{} ? 0ms : std::max(now - run->startAt, 0ms);
     lock.unlock();
-    runs_.AbortAt(
+    owned_.AbortAt(
         run, base::SteadyNow() - used + std::min<std::chrono::seconds>(max_fast_run_time_, std::chrono::years(100)),
         kTooLongForFast);
 }
@@ -195,9 +198,17 @@ void StandardEngine::Step(const runs::RunPtr& run, std::size_t number, const std
     bool refused = false;
     std::optional<Outcome> outcome = Execute(*run, number, stop, refused);
     if (!outcome) return Postpone(run, number);
-    // Shutdown has most likely caused the failure: the next process treats the step as after a crash.
-    if (outcome->kind == Outcome::Kind::Failed && ending_.stop_requested()) return;
+    if (IsLeftToNextProcess(*outcome)) return;
+    // Its run was stopped, and then the result is discarded, or its named lock was lost.
+    if (outcome->kind == Outcome::Kind::Interrupted) outcome->kind = Outcome::Kind::Failed;
     Record(run, number, *std::move(outcome), refused, ready);
+}
+
+// What the end of the server has cut off, the next process treats as after a crash.
+bool StandardEngine::IsLeftToNextProcess(const Outcome& outcome) const {
+    if (outcome.kind == Outcome::Kind::Interrupted) return services_end_.stop_requested();
+    // Shutdown has most likely caused the failure.
+    return outcome.kind == Outcome::Kind::Failed && ending_.stop_requested();
 }
 
 // A step under a named lock also ends when the lock is lost.
@@ -220,14 +231,14 @@ void StandardEngine::Postpone(const runs::RunPtr& run, std::size_t number) {
         const bool closes = run->ledger.Finish(number);
         run->Change(number);
         lock.unlock();
-        if (closes) runs_.Close(run);
+        if (closes) owned_.Close(run);
         return;
     }
     run->ledger.Requeue(number);
     run->Change(number);
     lock.unlock();
-    runs_.Save(run);
-    runs_.PostAt(run, number, base::SteadyNow() + kOutagePause);
+    owned_.Save(run);
+    owned_.PostAt(run, number, base::SteadyNow() + kOutagePause);
 }
 
 // Nothing when the server's own database is unreachable, or the disk full, and the step can safely be repeated later.
@@ -272,7 +283,7 @@ std::optional<Outcome> StandardEngine::Execute(runs::Run& run, std::size_t numbe
 std::unique_ptr<BaseApp> StandardEngine::Build(runs::Run& run, std::size_t number, const std::stop_token& stop) {
     runs::Instance* instance = nullptr;
     const json::Object* parameters = nullptr;
-    if (ReadsVariables(NodeOf(run, number))) runs_.ReadInitialValues(run);
+    if (ReadsVariables(NodeOf(run, number))) variables_.ReadInitialValues(run);
     {
         const std::lock_guard lock(run.mutex);
         if (run.IsFast() && run.cost > kMaxFastCost)
@@ -309,9 +320,9 @@ void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome
             lock.unlock();
             if (!is_parked) ready.push_back(number);
             // Save the wait first: whoever will wake the instance may learn of it only once it is stored.
-            runs_.Save(run);
+            owned_.Save(run);
             LimitTime(run);
-            if (is_parked && until->IsSet()) runs_.WakeAt(run, number, *until);
+            if (is_parked && until->IsSet()) owned_.WakeAt(run, number, *until);
             return;
         }
         instance.endAt = now;
@@ -322,8 +333,8 @@ void StandardEngine::Record(const runs::RunPtr& run, std::size_t number, Outcome
     const bool closes = run->ledger.Finish(number);
     const bool is_dropped = run->IsDropped();
     lock.unlock();
-    if (!is_dropped) runs_.NodeRan(*run, instance);
-    if (closes) runs_.Close(run);
+    if (!is_dropped) owned_.NodeRan(*run, instance);
+    if (closes) owned_.Close(run);
 }
 
 // Sets the final status of an instance and queues what follows on it. The caller has locked the run.

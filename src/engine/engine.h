@@ -7,7 +7,9 @@
 #include "config/settings.h"
 #include "engine/factory.h"
 #include "engine/pools.h"
-#include "runs/live/runs.h"
+#include "runs/bundle.h"
+#include "runs/kept/local_variables.h"
+#include "runs/runs.h"
 #include "state/locks.h"
 
 namespace engine {
@@ -16,8 +18,9 @@ namespace engine {
 // successors. "fast" and "standard" runs take the same steps.
 class StandardEngine final : public runs::Driver, private runs::Observer {
 public:
-    StandardEngine(runs::Runs& runs, const Factory& factory, accounts::EnvVars& environment, state::Locks& locks,
-                   const config::CmdFlag& flag);
+    // `services_end` is requested when the server begins to end, ahead of all that nodes work with.
+    StandardEngine(runs::Bundle& runs, const Factory& factory, accounts::EnvVars& environment, state::Locks& locks,
+                   std::stop_token services_end, const config::CmdFlag& flag);
     ~StandardEngine() override;
 
     void Drive(const runs::RunPtr& run, std::size_t instance) override;
@@ -40,16 +43,20 @@ private:
     void StepHolding(const state::IDistributedLock& turn, const runs::RunPtr& run, std::size_t number, Ready& ready);
     std::optional<Outcome> Execute(runs::Run& run, std::size_t number, const std::stop_token& stop, bool& refused);
     std::unique_ptr<BaseApp> Build(runs::Run& run, std::size_t number, const std::stop_token& stop);
+    bool IsLeftToNextProcess(const Outcome& outcome) const;
     void Postpone(const runs::RunPtr& run, std::size_t number);
     void Record(const runs::RunPtr& run, std::size_t number, Outcome outcome, bool refused, Ready& ready);
     void Finish(runs::Run& run, std::size_t number, const Outcome& outcome, bool refused, Ready& ready);
     Pools& PoolsOf(const runs::Run& run) { return run.IsFast() ? fast_ : standard_; }
 
     runs::Runs& runs_;
+    runs::OwnedRuns& owned_;
+    runs::LocalVariables& variables_;
     const Factory& factory_;
     accounts::EnvVars& environment_;
     state::Locks& locks_;
     const std::chrono::seconds max_fast_run_time_;
+    const std::stop_token services_end_;
     std::stop_source ending_;
     Pools standard_;
     Pools fast_;

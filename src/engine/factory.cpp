@@ -1,5 +1,7 @@
 #include "engine/factory.h"
 
+#include <stdexcept>
+
 namespace engine {
 namespace {
 
@@ -11,6 +13,13 @@ void CheckAppComm(const workflows::AppData& app) {
 }
 
 }  // namespace
+
+void Factory::Add(std::string key, Kind kind) {
+    // Runs note the cancellation only of nodes with an effect.
+    if (kind.cancelled && types_.Traits(key).effect.empty())
+        throw std::logic_error(key + " keeps something while it waits: its description needs the effect \"kept\"");
+    kinds_.insert_or_assign(std::move(key), std::move(kind));
+}
 
 std::unique_ptr<BaseApp> Factory::NewApp(const NodeSetup& setup) const {
     const auto& node = setup.run.NodeOf(setup.instance);

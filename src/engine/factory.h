@@ -5,8 +5,10 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 #include "engine/node.h"
+#include "workflows/document/node_types.h"
 
 namespace engine {
 
@@ -15,17 +17,22 @@ namespace engine {
 // which also hands over the services that its constructor takes after the setup.
 class Factory {
 public:
-    explicit Factory(bool is_hosted) : is_hosted_(is_hosted) {}
+    Factory(const workflows::NodeTypes& types, bool is_hosted) : types_(types), is_hosted_(is_hosted) {}
 
+    // Throws std::logic_error for a kind whose description contradicts its class.
     template <class App, class... Services>
     void Add(std::string key, Services&... services) {
         Kind kind{.make = [&services...](const NodeSetup& setup) -> std::unique_ptr<BaseApp> {
             return std::make_unique<App>(setup, services...);
         }};
-        // A join may decide itself whether enough branches have arrived.
-        if constexpr (requires { &App::MayStart; }) kind.mayStart = &App::MayStart;
-        if constexpr (requires { &App::Cancelled; }) kind.cancelled = &App::Cancelled;
-        kinds_.insert_or_assign(std::move(key), std::move(kind));
+        constexpr bool kWaits = std::is_base_of_v<Waits, App>;
+        constexpr bool kJoins = std::is_base_of_v<Joins, App>;
+        if constexpr (kWaits) kind.cancelled = App::Cancelled;
+        if constexpr (kJoins) kind.mayStart = App::MayStart;
+        // Without the base, nobody would call them.
+        static_assert(kWaits || !requires { &App::Cancelled; });
+        static_assert(kJoins || !requires { &App::MayStart; });
+        Add(std::move(key), std::move(kind));
     }
 
     // Throws Error when the node can't be built; its text tells the author why.
@@ -45,6 +52,9 @@ private:
         void (*cancelled)(storage::Connection&, const runs::InstanceKey&, runs::CancelReason) = nullptr;
     };
 
+    void Add(std::string key, Kind kind);
+
+    const workflows::NodeTypes& types_;
     std::map<std::string, Kind, std::less<>> kinds_;
     const bool is_hosted_;
 };

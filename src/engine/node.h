@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <stop_token>
@@ -28,10 +29,13 @@ struct Outcome {
         BranchEnds,  // done, and nothing follows
         Waits,       // it runs again when something wakes it
         Failed,      // the node's failure policy decides
+        // Cut off, since its run was stopped or the server ends: nothing of this step counts. The next process treats
+        // it as after a crash. Where neither is the case, it has failed.
+        Interrupted,
     };
     Kind kind = Kind::Done;
     json::Value output;                 // null: none
-    std::string error;                  // of Failed
+    std::string error;                  // of Failed and Interrupted
     base::Reason reason;                // of Failed: what the editor's advice follows from
     std::optional<std::string> outlet;  // of Done: only the node that this parameter names follows
     std::optional<int> successor;       // of Done: only this node of the definition follows
@@ -75,15 +79,7 @@ struct NodeSetup {
 };
 
 // One step of one node instance: built, run once, and destroyed. A constructor that throws refuses the node's settings,
-// and ends the run as failed.
-//
-// A node that waits for people or other programs has the effect "kept", and its rows carry its `Key()`:
-//  - its first step finds no row and returns `Wait(output, deadline).Writing(...)`, which inserts them;
-//  - whoever stores a vote or a reply calls `Runs::Signal` in the same transaction, and the node runs again: it reads
-//    its rows, and waits on or is done;
-//  - with `static void Cancelled(storage::Connection&, const runs::InstanceKey&, runs::CancelReason)` it closes what is
-//    still open of them, in the transaction that cancels it, stops it or times it out. After a time-out it runs once
-//    more, and its rows tell whether a vote was first.
+// and ends the run as failed. A node that may wait is derived from `Waits`, too.
 class BaseApp {
 public:
     explicit BaseApp(const NodeSetup& setup) : setup_(setup), settings_(setup.parameters) {}
@@ -139,14 +135,14 @@ protected:
     static Outcome EndBranch(json::Value output = nullptr) {
         return {.kind = Outcome::Kind::BranchEnds, .output = std::move(output)};
     }
-    static Outcome Wait(json::Value output = nullptr, base::Time until = {}) {
-        return {.kind = Outcome::Kind::Waits, .output = std::move(output), .until = until};
-    }
     static Outcome Fail(std::string error, base::Reason reason = {}, json::Value output = nullptr) {
         return {.kind = Outcome::Kind::Failed,
                 .output = std::move(output),
                 .error = std::move(error),
                 .reason = std::move(reason)};
+    }
+    static Outcome Interrupted(std::string error, json::Value output = nullptr) {
+        return {.kind = Outcome::Kind::Interrupted, .output = std::move(output), .error = std::move(error)};
     }
     // For constructors: rejects an invalid setting.
     [[noreturn]] void Refuse(std::string_view message, base::Reason reason = {}) const;
@@ -162,6 +158,36 @@ private:
     const NodeSetup setup_;
     const engine::Settings settings_;
 };
+
+// The other base of a node that may wait for people, other programs or a moment:
+//     class Approval final : public engine::BaseApp, engine::Waits {
+// It returns `Wait`, and runs again at its deadline or when something wakes it; then it may wait on. There are two ways
+// to wake it, and a node may use both:
+//
+// `Runs::Signal` is for a cause that has rows of its own, such as votes. They carry the node's `Key()`. Its first step
+// finds none and returns `Wait(output, deadline).Writing(...)`, which inserts them. Whoever changes them calls `Signal`
+// in the same transaction, and the node reads them again.
+//
+// `Runs::Answer` is for one text from outside, such as the data of a callback or a reply in a chat. Whoever sends it
+// has the node's `Token()`. It is stored with the run, and the node finds it as its `Answer()`.
+//
+// What a node keeps meanwhile, it closes in a public
+//     static void Cancelled(storage::Connection&, const runs::InstanceKey&, runs::CancelReason);
+// which is called in the transaction in which the node is stopped, loses a race, times out or fails. After a time-out
+// it runs once more, and its rows tell whether a vote was first. The description of such a kind has the effect "kept".
+// One that keeps nothing says so: `static constexpr std::nullptr_t Cancelled = nullptr;`
+class Waits {
+protected:
+    static Outcome Wait(json::Value output = nullptr, base::Time until = {}) {
+        return {.kind = Outcome::Kind::Waits, .output = std::move(output), .until = until};
+    }
+};
+
+// The other base of a node that decides itself whether enough of the branches that lead to it have arrived. Its class
+// must have a public
+//     static bool MayStart(const runs::Run&, int node);
+// which is called under the run's lock whenever one of them arrives.
+class Joins {};
 
 // The JSON object, list or null that a text holds, else the text itself.
 json::Value StrToJsonObj(std::string_view text);

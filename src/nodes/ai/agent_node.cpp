@@ -10,9 +10,8 @@
 #include "agents/hosts/bot_chat.h"
 #include "agents/hosts/host_services.h"
 #include "agents/hosts/sub_agents.h"
-#include "agents/places/work_places.h"
 #include "agents/loop/stream_sanitizer.h"
-#include "base/sleep.h"
+#include "agents/places/work_places.h"
 #include "base/text/values.h"
 #include "workflows/workflows.h"
 
@@ -74,7 +73,7 @@ std::string AgentNode::WithSentFiles(const agents::WebChatConfig& config, const 
     const auto files = agents_.botChats ? agents_.botChats->FilesOf(Execution()) : std::vector<std::string>();
     if (files.empty()) return text;
     const agents::WorkPlaces& places = agents_.hostServices.places;
-    return places.TakeFiles(places.Of(config), config.project, files, text);
+    return places.TakeFiles(places.Of(config, config.agentUid, config.workDir), config.project, files, text);
 }
 
 void AgentNode::NameOrigin(agents::WebChatConfig& config) const {
@@ -129,11 +128,7 @@ engine::Outcome AgentNode::End(const agents::RunResult& result, AgentOutput outp
         }
     }
     output.content = AnswerOf(result);
-    if (result.stopReason == stop_reason::kStopped) {
-        // Agents end before the engine. Once that ends, too, it takes this step for interrupted.
-        base::Sleep(std::chrono::hours(1), StopToken());
-        return Fail(output.content, {}, json::ToValue(output));
-    }
+    if (result.stopReason == stop_reason::kStopped) return Interrupted(output.content, json::ToValue(output));
     return Done(json::ToValue(output));
 }
 

@@ -7,19 +7,19 @@
 #include "agents/bundle.h"
 #include "agents/hosts/bot_chat.h"
 #include "agents/hosts/quiet_run.h"
-#include "agents/tools/platform/secrets.h"
 #include "agents/hosts/web_profile.h"
-#include "agents/places/work_places.h"
 #include "agents/loop/stream_sanitizer.h"
+#include "agents/places/work_places.h"
 #include "agents/tools/platform/execute_workflow.h"
+#include "agents/tools/platform/secrets.h"
 #include "ai/bundle.h"
 #include "ai/models/bot_message.h"
 #include "ai/models/completions.h"
 #include "base/files/paths.h"
 #include "base/text/values.h"
 #include "chat/bots/chat_texts.h"
-#include "chat/messages/run_chats.h"
 #include "chat/bundle.h"
+#include "chat/messages/run_chats.h"
 #include "nodes/ai/agent_node.h"
 #include "nodes/ai/memory.h"
 #include "nodes/nodes.h"
@@ -199,7 +199,7 @@ private:
     agents::RunResult Converse(const agents::WebChatConfig& config, agents::Messages messages,
                                std::vector<agents::Tool> sub_agents, agents::TraceHook* trace) const {
         const agents::HostServices& services = agents_.hostServices;
-        const agents::WorkPlace place = services.places.Of(config);
+        const agents::WorkPlace place = services.places.Of(config, config.agentUid, config.workDir);
         agents::Profile profile = services.profiles.BuildNodeProfile(config, place);
         if (!sub_agents.empty()) profile.sections.push_back(agents::SubAgentSection());
         profile.inlineTools = std::move(sub_agents);

@@ -1,7 +1,7 @@
 #include "chat/bots/bots.h"
-#include "chat/messages/run_chats.h"
 #include "chat/bundle.h"
 #include "chat/commands/bot_flags.h"
+#include "chat/messages/run_chats.h"
 #include "engine/node.h"
 #include "nodes/nodes.h"
 #include "scripts/bundle.h"

@@ -1,6 +1,6 @@
 #include "chat/bots/bots.h"
-#include "chat/messages/run_chats.h"
 #include "chat/bundle.h"
+#include "chat/messages/run_chats.h"
 #include "nodes/nodes.h"
 #include "storage/database.h"
 

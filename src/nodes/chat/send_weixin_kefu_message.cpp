@@ -4,8 +4,8 @@
 #include <filesystem>
 
 #include "chat/bots/chat_files.h"
-#include "chat/messages/run_chats.h"
 #include "chat/bundle.h"
+#include "chat/messages/run_chats.h"
 #include "chat/wecom_kefu/wecom_kefu.h"
 #include "config/links.h"
 #include "http/client/client.h"

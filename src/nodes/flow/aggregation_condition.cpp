@@ -6,7 +6,7 @@ namespace nodes {
 namespace {
 
 // Joins branches: decides, whenever one of them arrives, whether enough of the nodes before it have finished.
-class AggregationCondition final : public engine::BaseApp {
+class AggregationCondition final : public engine::BaseApp, engine::Joins {
 public:
     using BaseApp::BaseApp;
 

@@ -5,7 +5,7 @@ namespace nodes {
 namespace {
 
 // Waits until somebody outside calls the address that it gives as its output.
-class Callback final : public engine::BaseApp {
+class Callback final : public engine::BaseApp, engine::Waits {
 public:
     Callback(const engine::NodeSetup& setup, const config::CmdFlag& flag) : BaseApp(setup), flag_(flag) {}
 
@@ -13,6 +13,8 @@ public:
         std::optional<std::string> answer = Answer();
         return answer ? Done(Output(engine::StrToJsonObj(*std::move(answer)))) : Wait(Output(nullptr));
     }
+
+    static constexpr std::nullptr_t Cancelled = nullptr;  // it keeps nothing
 
 private:
     json::Value Output(json::Value data) const {

@@ -4,7 +4,7 @@
 namespace nodes {
 namespace {
 
-class Interval final : public engine::BaseApp {
+class Interval final : public engine::BaseApp, engine::Waits {
 public:
     explicit Interval(const engine::NodeSetup& setup) : BaseApp(setup), seconds_(WaitingTime(Settings(), "interval")) {
         if (Settings().Count() != 1)
@@ -15,6 +15,8 @@ public:
         const bool has_waited = Instance().until.IsSet();
         return has_waited ? Done() : Wait(nullptr, base::Now() + seconds_);
     }
+
+    static constexpr std::nullptr_t Cancelled = nullptr;  // it keeps nothing
 
 private:
     const std::chrono::seconds seconds_;

@@ -1,6 +1,6 @@
 #include "nodes/nodes.h"
 #include "runs/bundle.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 
 namespace nodes {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "nodes/nodes.h"
 #include "runs/bundle.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "workflows/bundle.h"
 #include "workflows/workflows.h"
 
@@ -11,13 +11,13 @@ namespace {
 
 // Starts another workflow of the project. With "sync" it waits until that one has ended, and tells how, with its
 // output.
-class WorkflowExecute final : public engine::BaseApp {
+class WorkflowExecute final : public engine::BaseApp, engine::Waits {
 public:
     WorkflowExecute(const engine::NodeSetup& setup, runs::Runs& runs, workflows::Workflows& workflows)
         : BaseApp(setup), waits_(Settings().Text("operation") == "sync"), runs_(runs), workflows_(workflows) {}
 
     engine::Outcome Run() override {
-        const auto link = runs_.GetSubExecution(Key());
+        const auto link = runs_.Reader().GetSubExecution(Key());
         // Only a child that hasn't started is checked: it may be switched off while it runs.
         if (!link) {
             const std::string uid = Start(FindChild(Settings().Integer("child_workflow_id")));

@@ -18,7 +18,7 @@
 #include "nodes/nodes.h"
 #include "nodes/waiting_time.h"
 #include "runs/bundle.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "workspace/approvals/approval_rule.h"
 #include "workspace/approvals/approvals.h"
 #include "workspace/bundle.h"
@@ -32,7 +32,7 @@ using namespace workspace::approval_status;
 
 // Waits until people have approved or rejected something, or its time is over. Its first step stores whom it asks; a
 // bot asks them in the next one.
-class Approval final : public engine::BaseApp {
+class Approval final : public engine::BaseApp, engine::Waits {
 public:
     Approval(const engine::NodeSetup& setup, const config::CmdFlag& flag, const config::Catalogues& catalogues,
              accounts::Accounts& accounts, Approvals& approvals, chat::Bundle& chat, runs::Runs& runs)

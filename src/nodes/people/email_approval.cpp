@@ -58,7 +58,7 @@ BOOST_DESCRIBE_STRUCT(EmailApprovalOutput, (),
 
 // Asks people by mail to approve or reject, and waits for their votes. Its first step stores the approval, the next one
 // sends the mails, each further one looks at the votes.
-class EmailApproval final : public engine::BaseApp {
+class EmailApproval final : public engine::BaseApp, engine::Waits {
 public:
     EmailApproval(const engine::NodeSetup& setup, const config::Catalogues& catalogues, accounts::Accounts& accounts,
                   scripts::Runner& scripts, workspace::EmailApprovals& approvals,

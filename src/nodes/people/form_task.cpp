@@ -23,7 +23,7 @@ namespace {
 using workspace::FormInst;
 
 // Gives people a form, and waits until one or all of them have submitted it.
-class FormTask final : public engine::BaseApp {
+class FormTask final : public engine::BaseApp, engine::Waits {
 public:
     FormTask(const engine::NodeSetup& setup, const config::CmdFlag& flag, const config::Catalogues& texts,
              accounts::Accounts& accounts, workspace::Bundle& workspace)

@@ -6,9 +6,9 @@
 
 #include "base/crypto/crypto.h"
 #include "engine/parameters/parameters.h"
-#include "nodes/scripts/cloud_call.h"
 #include "nodes/code/filled_code.h"
 #include "nodes/code/params.h"
+#include "nodes/scripts/cloud_call.h"
 #include "workspace/bundle.h"
 #include "workspace/serverless/cloud_functions.h"
 #include "workspace/serverless/deployments.h"

@@ -1,8 +1,8 @@
 #include "base/error.h"
 #include "engine/parameters/parameters.h"
-#include "nodes/nodes.h"
 #include "nodes/code/code_failure.h"
 #include "nodes/code/filled_code.h"
+#include "nodes/nodes.h"
 #include "scripts/bundle.h"
 #include "scripts/runner.h"
 

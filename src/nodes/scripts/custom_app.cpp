@@ -2,8 +2,8 @@
 
 #include "engine/parameters/parameters.h"
 #include "http/client/client.h"
-#include "nodes/nodes.h"
 #include "nodes/code/code_failure.h"
+#include "nodes/nodes.h"
 #include "scripts/bundle.h"
 #include "scripts/custom_code.h"
 #include "scripts/runner.h"

@@ -2,9 +2,9 @@
 
 #include "base/not_begun.h"
 #include "engine/parameters/parameters.h"
-#include "nodes/nodes.h"
 #include "nodes/code/code_failure.h"
 #include "nodes/code/params.h"
+#include "nodes/nodes.h"
 #include "scripts/bundle.h"
 #include "scripts/go_plugins.h"
 

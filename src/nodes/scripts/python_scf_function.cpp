@@ -1,6 +1,6 @@
+#include "nodes/code/params.h"
 #include "nodes/nodes.h"
 #include "nodes/scripts/cloud_call.h"
-#include "nodes/code/params.h"
 #include "workflows/bundle.h"
 #include "workflows/workflows.h"
 #include "workspace/bundle.h"

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
 #include <thread>
 #include <vector>
 
@@ -10,15 +11,14 @@
 #include "base/sleep.h"
 #include "engine/parameters/parameters.h"
 #include "engine/parameters/path.h"
-#include "nodes/nodes.h"
 #include "nodes/code/filled_code.h"
+#include "nodes/nodes.h"
 #include "scripts/bundle.h"
 #include "scripts/daemon_runs.h"
 
 namespace nodes {
 namespace {
 
-using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 // Runs a script again and again for as long as its execution lasts. The copies that belong to a workflow which is
@@ -59,12 +59,11 @@ public:
                 }
             });
         for (std::jthread& worker : workers) worker.join();
-        // A server that ends stops them, too: the next one runs this node again.
-        return stop.stop_requested() ? Fail(std::string(scripts::kCanceled)) : Done();
+        return stop.stop_requested() || was_canceled_ ? Interrupted(std::string(scripts::kCanceled)) : Done();
     }
 
 private:
-    void Work(int worker, const std::stop_token& stop) const {
+    void Work(int worker, const std::stop_token& stop) {
         // Unsaved workflows, which have no id, are nobody's duplicate.
         const std::int64_t workflow = Execution().Record().workflowId;
         const auto held = workflow > 0 ? runs_.TryHold(workflow, App().instId, worker) : nullptr;
@@ -76,13 +75,13 @@ private:
             Warn(fmt::format("[{}]start new process...", worker));
             const auto begin = Clock::now();
             const bool has_failed = !RunOnce(stop);
-            if (stop.stop_requested() || !MayRunAgain(stop)) return;
+            if (stop.stop_requested() || was_canceled_ || !MayRunAgain(stop)) return;
             const auto ran = Clock::now() - begin;
             base::Sleep(has_failed ? pause.AfterFailure(ran) : pause.AfterSuccess(ran), stop);
         }
     }
 
-    bool RunOnce(const std::stop_token& stop) const {
+    bool RunOnce(const std::stop_token& stop) {
         scripts::DaemonRunLog run{
             .executionUid = Execution().Uid(), .workflowId = Execution().Record().workflowId, .status = "doing"};
         runs_.Add(run, stop);
@@ -93,8 +92,7 @@ private:
         } catch (const base::Error& error) {
             run.error = error.what();
             run.status = "error";
-            // Unless this execution was stopped, the server is ending, and will interrupt it at once.
-            if (run.error == scripts::kCanceled) base::Sleep(1min, stop);
+            if (run.error == scripts::kCanceled) was_canceled_ = true;
             Error(fmt::format("return Output error:{:.1000}", run.error));
         }
         runs_.Update(run, stop);
@@ -111,6 +109,7 @@ private:
     const std::int64_t count_;
     const std::int64_t max_failures_;
     scripts::Script script_;
+    std::atomic<bool> was_canceled_ = false;  // the server has ended a script: it is about to end itself
 };
 
 }  // namespace

@@ -30,7 +30,7 @@ public:
     engine::Outcome Run() override {
         std::vector<triggers::KnownEntry> found = FindEntries(Sources());
         // Entries that nobody will get must stay new.
-        if (StopToken().stop_requested()) return Fail("the reading of the feeds was canceled");
+        if (StopToken().stop_requested()) return Interrupted("the reading of the feeds was canceled");
         if (Settings().Flag("only_today")) {
             const std::string today = base::TimeText(base::Now()).substr(0, 10);
             const auto is_old = [&](const std::string& date) { return !date.empty() && date < today; };

@@ -85,6 +85,7 @@ struct NodeType {
     bool answers = false;     // sets the run's output
     bool givesOutput = true;  // has something to hand on to later nodes
     json::Value example;      // its output, if all of its parts are known before a run
+    std::string output;       // in Markdown, for agents: what the output is, or what its example doesn't tell
     bool oneAtATime = false;  // its form offers to work for one run at a time
     // What is said about its output: "callback-address", "http-status", "asks-people", "unread-feeds", "earlier-run".
     std::string remark;
@@ -103,8 +104,8 @@ struct NodeType {
 BOOST_DESCRIBE_STRUCT(NodeType, (),
                       (key, group, ico, starts, stays, branches, outlets, choosesSuccessor, fast, hosted, effect, pool,
                        poolSize, api, address, callerWaits, catchesErrors, secretOutput, leavesFiles, custom, tool,
-                       races, answers, givesOutput, example, oneAtATime, language, modelText, remark, cloud, converses,
-                       frequent, rank, settings, title, help, keywords))
+                       races, answers, givesOutput, example, output, oneAtATime, language, modelText, remark, cloud,
+                       converses, frequent, rank, settings, title, help, keywords))
 
 class NodeTypes {
 public:

@@ -1,6 +1,6 @@
 #include "accounts/accounts.h"
-#include "chat/messages/run_chats.h"
 #include "chat/bundle.h"
+#include "chat/messages/run_chats.h"
 #include "nodes/chat/telegram/telegram_node.h"
 #include "nodes/nodes.h"
 

@@ -1,5 +1,5 @@
-#include "chat/messages/awaited_replies.h"
 #include "chat/bundle.h"
+#include "chat/messages/awaited_replies.h"
 #include "chat/telegram/inline_buttons.h"
 #include "nodes/nodes.h"
 
@@ -7,7 +7,7 @@ namespace nodes {
 namespace {
 
 // Waits until somebody presses a button that leads here. It may have been pressed before.
-class ReceiveInlineKeyboardEvent final : public engine::BaseApp {
+class ReceiveInlineKeyboardEvent final : public engine::BaseApp, engine::Waits {
 public:
     ReceiveInlineKeyboardEvent(const engine::NodeSetup& setup, chat::Bundle& chat) : BaseApp(setup), chat_(chat) {}
 

@@ -2,10 +2,10 @@
 
 #include "accounts/accounts.h"
 #include "base/text/values.h"
-#include "chat/messages/awaited_replies.h"
 #include "chat/bots/bots.h"
-#include "chat/messages/run_chats.h"
 #include "chat/bundle.h"
+#include "chat/messages/awaited_replies.h"
+#include "chat/messages/run_chats.h"
 #include "chat/platforms/post.h"
 #include "chat/telegram/inline_buttons.h"
 #include "nodes/chat/telegram/telegram_node.h"
@@ -69,7 +69,7 @@ std::string Escaped(std::string_view text, std::string_view parse_mode) {
 // Writes to a chat. If it waits for the reply, its first step stores that it waits, the next one sends the message, and
 // a further one finds the reply or that it is too late. After a crash, a message that may not have gone out is sent
 // again.
-class SendTelegramBotMsg final : public TelegramNode {
+class SendTelegramBotMsg final : public TelegramNode, engine::Waits {
 public:
     SendTelegramBotMsg(const engine::NodeSetup& setup, accounts::Accounts& accounts, chat::Bundle& chat,
                        http::Client& client, const config::CmdFlag& settings)
