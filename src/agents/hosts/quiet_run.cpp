@@ -1,9 +1,9 @@
 #include "agents/hosts/quiet_run.h"
 
 #include "agents/hosts/web_profile.h"
-#include "agents/places/work_places.h"
 #include "agents/loop/model_retry.h"
 #include "agents/loop/stream_sanitizer.h"
+#include "agents/places/work_places.h"
 #include "ai/models/completions.h"
 
 namespace agents {
@@ -34,7 +34,7 @@ LLMCaller QuietCaller(const HostServices& services, const WebChatConfig& config,
 
 RunResult RunQuietly(const HostServices& services, const QuietRun& run) {
     const WebChatConfig& config = run.config;
-    const WorkPlace place = services.places.Of(config);
+    const WorkPlace place = services.places.Of(config, config.agentUid, config.workDir);
     Profile profile = services.profiles.BuildWebProfile(config, place);
     profile.LeaveOutQuestions();
     profile.inlineTools = run.inlineTools;

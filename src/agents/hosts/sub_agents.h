@@ -6,17 +6,9 @@
 #include <vector>
 
 #include "agents/hosts/host_services.h"
+#include "agents/transcripts/sub_agent_step.h"
 
 namespace agents {
-
-// A call of a tool by a sub-agent, as it begins and as it ends.
-struct SubAgentStep {
-    std::string parentCallId;  // the call as which the sub-agent works
-    std::string agent;
-    std::string label;  // of the tool, for people
-    ToolCall call;
-    const ToolResult* result = nullptr;  // null while it runs
-};
 
 // The agents that a run may call, each as a tool of its own. They see nothing of the conversation, and call no further
 // ones.

@@ -2,16 +2,17 @@
 
 #include <fmt/format.h>
 
-#include "agents/transcripts/history.h"
 #include "agents/hosts/quiet_run.h"
-#include "agents/transcripts/slash_commands.h"
+#include "agents/hosts/sub_agents.h"
 #include "agents/hosts/web_profile.h"
-#include "agents/places/work_places.h"
 #include "agents/loop/model_retry.h"
+#include "agents/loop/stream_sanitizer.h"
+#include "agents/places/work_places.h"
 #include "agents/sessions/agent_messages.h"
 #include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/session_runs.h"
-#include "agents/loop/stream_sanitizer.h"
+#include "agents/transcripts/history.h"
+#include "agents/transcripts/slash_commands.h"
 #include "ai/models/completions.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
@@ -174,7 +175,7 @@ RunResult WebChats::RunWebChat(const std::string& message, const WebStreamCallba
     if (!services_.sessions.GetAgentSession(config.sessionUid))
         base::ThrowInvalid("session not found", base::OnPages("agent.session_gone"));
     if (config.replaces > 0) services_.messages.CheckUserMessage(config.sessionUid, config.replaces, config.lastSeen);
-    const WorkPlace place = services_.places.Of(config);
+    const WorkPlace place = services_.places.Of(config, config.agentUid, config.workDir);
     Transcript transcript(services_.messages, config.sessionUid,
                           {services_.places.ProjectSpaceDir(config.project), {place.workDir}}, session->draft,
                           callback);

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "agents/hosts/web_chat_config.h"
-#include "agents/places/work_places.h"
 #include "agents/loop/profile.h"
+#include "agents/places/work_places.h"
 
 namespace accounts {
 class Languages;

@@ -279,12 +279,8 @@ private:
             for (Hook* hook : agent_.hooks) hook->OnToolStart(call);
         const std::vector<ToolResult> results = ExecuteAll(batch, completion.text);
         for (std::size_t at = 0; at < results.size(); ++at) Record(calls[at], results[at]);
-        for (std::size_t at = 0; at < results.size(); ++at) {
-            if (results[at].EndsRun()) continue;
-            std::string text = results[at].observation;
-            for (Hook* hook : agent_.hooks) text = hook->OnObservation(std::move(text));
-            Answer(calls[at], std::move(text));
-        }
+        for (std::size_t at = 0; at < results.size(); ++at)
+            if (!results[at].EndsRun()) Answer(calls[at], results[at].observation);
         const auto last = std::ranges::find_if(results, &ToolResult::EndsRun);
         if (last == results.end()) return false;
         if (last->isCompletion) {

@@ -21,8 +21,6 @@ public:
     virtual void OnToolCallsStart(int /*turn*/, const std::vector<ToolCall>& /*calls*/) {}
     virtual void OnToolStart(const ToolCall& /*call*/) {}
     virtual void OnToolResult(const ToolCall& /*call*/, const ToolResult& /*result*/) {}
-    // May rewrite what the model reads of a result.
-    virtual std::string OnObservation(std::string text) { return text; }
     // Ends the run before the turn's model call.
     virtual bool ShouldStop(int /*turn*/) { return false; }
 };

@@ -18,12 +18,6 @@ const Tool* Tools::Get(std::string_view name) const {
     return found == tools_.end() ? nullptr : &found->second;
 }
 
-std::vector<std::string> Tools::ValidKeys() const {
-    std::vector<std::string> names;
-    for (const auto& [name, tool] : tools_) names.push_back(name);
-    return names;
-}
-
 std::vector<const Tool*> Tools::Resolve(const std::vector<std::string>& names) const {
     std::vector<const Tool*> found;
     for (const std::string& name : names)

@@ -16,8 +16,6 @@ public:
     void Register(Tool tool);
 
     const Tool* Get(std::string_view name) const;  // nullptr when there is none
-    std::vector<std::string> ValidKeys() const;    // sorted
-    const std::map<std::string, Tool, std::less<>>& AllTools() const { return tools_; }
     // Those that exist, in this order and each once.
     std::vector<const Tool*> Resolve(const std::vector<std::string>& names) const;
 

@@ -147,32 +147,32 @@ void WorkPlaces::RemoveMemberFolder(const std::string& project, const std::strin
     SpaceOf(project).RemoveAll(MemberFolder(member));
 }
 
-WorkPlace WorkPlaces::Of(const WebChatConfig& config) const {
-    const base::Folder project = SpaceOf(config.project);
+WorkPlace WorkPlaces::Of(const Asker& asker, const std::string& agent, const std::string& work_dir) const {
+    const base::Folder project = SpaceOf(asker.project);
     const fs::path space = project.Make({}, kFolderMode);
     WorkPlace place{.projectDir = space};
-    for (SkillFolder& folder : SkillFolders(config.project, config.agentUid))
+    for (SkillFolder& folder : SkillFolders(asker.project, agent))
         if (const auto settled = PlaceOf(folder.folder)) {
             place.readDirs.push_back(*settled);
             place.skillFolders.push_back({*settled, std::move(folder.folder)});
         }
-    if (!config.conversation.empty()) {
-        place.sentFiles = SentFilesOf(config.conversation);
+    if (!asker.conversation.empty()) {
+        place.sentFiles = SentFilesOf(asker.conversation);
         if (const auto settled = project.Find(place.sentFiles)) place.readDirs.push_back(*settled);
     }
-    if (config.mayWrite) {
-        const Choice choice = Judge(config.CardOwner(), config.project, config.workDir);
+    if (asker.mayWrite) {
+        const Choice choice = Judge(asker.CardOwner(), asker.project, work_dir);
         place.isInProject = choice.isInProject;
         place.workDir = choice.isInProject ? project.Make(choice.path, kFolderMode)
                                            : base::Folder(choice.path).Make({}, kFolderMode);
         const auto inner = base::RestWithin(space, place.workDir);
-        place.shownDir = inner ? ProjectSpaceDir(config.project) : place.workDir;
+        place.shownDir = inner ? ProjectSpaceDir(asker.project) : place.workDir;
         if (inner && !inner->empty()) place.shownDir /= *inner;
         return place;
     }
-    const fs::path own = MemberFolder(config.user);
+    const fs::path own = MemberFolder(asker.user);
     place.workDir = project.Make(own, kFolderMode);
-    place.shownDir = ProjectSpaceDir(config.project) / own;
+    place.shownDir = ProjectSpaceDir(asker.project) / own;
     // Somebody who might write earlier could keep other folders by a link to them.
     if (place.workDir != space / own) base::ThrowInvalid(own.native() + " is a link: only a folder can be worked in");
     place.readDirs.push_back(space);

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "agents/hosts/web_chat_config.h"
+#include "agents/places/asker.h"
 #include "agents/skills/skills.h"
 #include "base/files/paths.h"
 
@@ -62,8 +62,9 @@ public:
     void RemoveMemberFolder(const std::string& project, const std::string& member) const;
 
     const std::filesystem::path& ServerFolder() const { return server_; }
-    // Throws Error when the card names a folder that this person's agents may not use.
-    WorkPlace Of(const WebChatConfig& config) const;
+    // Of the agent with this uid; `work_dir` is as its card says. Throws Error for a folder that this person's agents
+    // may not use.
+    WorkPlace Of(const Asker& asker, const std::string& agent, const std::string& work_dir) const;
 
 private:
     // A folder that somebody has chosen.

@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "agents/sessions/agent_message.h"
-#include "agents/traces/agent_traces.h"
+#include "agents/tracing/delete_traces.h"
 #include "base/log/log.h"
 
 namespace agents {
@@ -100,7 +100,7 @@ void AgentSessions::DeleteAgentSession(const std::string& uid) {
         connection.Delete<AgentMessage>("where session_id=?", uid);
     });
     try {
-        AgentTraces(databases_).DeleteTracesOfSession(uid);
+        DeleteTracesOfSession(databases_, uid);
     } catch (const base::Error& error) {
         base::log::Warning("[agent_session] delete traces of session {}: {} {}", uid, error.what(), error.Cause());
     }

@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "agents/hosts/web_chat_config.h"
+#include "agents/places/asker.h"
 
 namespace ai {
 class Completions;

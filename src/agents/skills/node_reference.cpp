@@ -7,8 +7,6 @@
 
 #include <algorithm>
 
-#include "agents/skills/node_outputs.h"
-
 namespace agents {
 namespace {
 
@@ -197,11 +195,13 @@ std::string Traits(const NodeType& type) {
 }
 
 std::string Output(const NodeType& type) {
-    if (const std::string_view output = OutputOf(type.key); !output.empty())
-        return fmt::format("Output: {}\n\n", output);
-    if (!type.example.is_null())
-        return fmt::format("Its output looks like this:\n\n```json\n{}\n```\n\n", json::Text(type.example));
-    return type.givesOutput ? "`get_execution` shows its output after a run.\n\n" : "It has no output.\n\n";
+    if (!type.givesOutput) return "It has no output.\n\n";
+    if (type.example.is_null() && type.output.empty())
+        throw std::logic_error("the description of " + type.key + " says nothing of its output");
+    if (type.example.is_null()) return fmt::format("Output: {}\n\n", type.output);
+    const std::string example =
+        fmt::format("Its output looks like this:\n\n```json\n{}\n```\n\n", json::Text(type.example));
+    return type.output.empty() ? example : example + type.output + "\n\n";
 }
 
 json::Value ExampleValue(const NodeType& type, const NodeSetting& setting) {

@@ -7,7 +7,8 @@
 namespace agents {
 
 // What an agent must know of a kind of node to put one into a workflow: what it does and gives, its settings, and an
-// example. Throws std::logic_error for a setting of a kind that isn't explained here yet.
+// example. Throws std::logic_error when the description says nothing of the output, and for a setting of a kind that
+// isn't explained here yet.
 std::string NodeReference(const workflows::NodeType& type);
 
 // All kinds on one page, by group.

@@ -2,9 +2,9 @@
 
 #include <boost/algorithm/string/replace.hpp>
 
-#include "agents/tools/text_edits.h"
 #include "agents/tools/arguments.h"
 #include "agents/tools/files.h"
+#include "agents/tools/text_edits.h"
 #include "base/error.h"
 
 namespace agents {

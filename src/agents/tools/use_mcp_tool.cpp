@@ -7,8 +7,8 @@
 
 #include "agents/loop/tool_context.h"
 #include "agents/mcp/external_mcps.h"
-#include "agents/tools/server_api.h"
 #include "agents/tools/platform/execute_workflow.h"
+#include "agents/tools/server_api.h"
 #include "base/text/values.h"
 #include "http/client/own_server.h"
 #include "workflows/bindings/mcp_servers.h"

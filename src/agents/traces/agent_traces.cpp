@@ -5,6 +5,7 @@
 
 #include "agents/sessions/agent_message.h"
 #include "agents/sessions/agent_session.h"
+#include "agents/tracing/delete_traces.h"
 #include "agents/tracing/payload.h"
 
 namespace agents {
@@ -19,15 +20,8 @@ constexpr std::int64_t kMaxTraces = 200;  // on a page
 constexpr std::int64_t kMaxGroups = 100;
 constexpr std::int64_t kMaxOfOne = 500;
 constexpr std::int64_t kMaxMessages = 2000;
-constexpr std::size_t kMaxDeleted = 10;  // in one transaction, for which others wait
 
 std::vector<Bound> BoundTo(const std::vector<std::string>& texts) { return {texts.begin(), texts.end()}; }
-
-void Delete(Connection& connection, const std::string& uid) {
-    connection.Delete<AgentTraceLLMCall>("where trace_uid=?", uid);
-    connection.Delete<AgentTraceSpan>("where trace_uid=?", uid);
-    connection.Delete<AgentTrace>("where uid=?", uid);
-}
 
 AgentTraceSessionItem GroupOf(Connection& connection, const TraceCondition& condition, const std::string& session,
                               const std::string& execution) {
@@ -224,18 +218,7 @@ std::map<std::string, std::string> AgentTraces::GetAgentSessionTitles(const std:
 }
 
 void AgentTraces::DeleteAgentTraceCascade(const std::string& uid) {
-    databases_.Main().Write([&](Connection& connection) { Delete(connection, uid); });
-}
-
-void AgentTraces::DeleteTracesOfSession(const std::string& session) {
-    const auto traces = databases_.Main().Read([&](Connection& connection) {
-        return connection.List<std::string>("select uid from agent_trace where session_id=?", session);
-    });
-    for (std::size_t first = 0; first < traces.size(); first += kMaxDeleted)
-        databases_.Main().Write([&](Connection& connection) {
-            for (std::size_t at = first; at < std::min(first + kMaxDeleted, traces.size()); ++at)
-                Delete(connection, traces[at]);
-        });
+    databases_.Main().Write([&](Connection& connection) { DeleteTrace(connection, uid); });
 }
 
 }  // namespace agents

@@ -64,7 +64,6 @@ public:
                                                              const std::string& user);
 
     void DeleteAgentTraceCascade(const std::string& uid);
-    void DeleteTracesOfSession(const std::string& session);
 
 private:
     storage::Databases& databases_;

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 
-#include "agents/transcripts/failure_text.h"
 #include "agents/tools/platform/secrets.h"
+#include "agents/tracing/trace_recorder.h"
+#include "agents/transcripts/failure_text.h"
 #include "base/json/page_text.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"

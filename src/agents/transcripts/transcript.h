@@ -8,15 +8,17 @@
 #include <string_view>
 #include <vector>
 
-#include "agents/transcripts/images.h"
-#include "agents/sessions/message_meta.h"
-#include "agents/hosts/sub_agents.h"
 #include "agents/loop/agent.h"
 #include "agents/sessions/agent_messages.h"
 #include "agents/sessions/draft.h"
+#include "agents/sessions/message_meta.h"
+#include "agents/transcripts/images.h"
+#include "agents/transcripts/sub_agent_step.h"
 #include "base/reason.h"
 
 namespace agents {
+
+class TraceRecorder;
 
 // The text of the message that ends a stopped run.
 inline constexpr std::string_view kStoppedNote = "_[User stopped the agent]_";

@@ -5,7 +5,6 @@
 #include "agents/mcp/external_mcps.h"
 #include "api/frame/masking.h"
 #include "api/frame/routes.h"
-#include "api/workflows/secrets.h"
 #include "base/json/page_text.h"
 #include "base/text/values.h"
 #include "http/client/client.h"

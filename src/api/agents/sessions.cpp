@@ -3,13 +3,13 @@
 #include <ctime>
 
 #include "agents/cards/agent_cards.h"
-#include "agents/transcripts/images.h"
-#include "agents/sessions/message_meta.h"
 #include "agents/places/work_places.h"
 #include "agents/sessions/agent_messages.h"
 #include "agents/sessions/agent_sessions.h"
+#include "agents/sessions/message_meta.h"
 #include "agents/sessions/session_folders.h"
 #include "agents/sessions/session_runs.h"
+#include "agents/transcripts/images.h"
 #include "api/agents/client_views.h"
 #include "api/frame/routes.h"
 #include "base/text/utf8.h"

@@ -3,9 +3,9 @@
 #include <map>
 
 #include "agents/cards/agent_cards.h"
+#include "agents/hosts/task_runs.h"
 #include "agents/sessions/agent_sessions.h"
 #include "agents/sessions/session_folders.h"
-#include "agents/hosts/task_runs.h"
 #include "api/agents/schedule_request.h"
 #include "api/frame/routes.h"
 #include "base/log/log.h"

@@ -2,9 +2,9 @@
 
 #include "accounts/users.h"
 #include "agents/places/work_places.h"
-#include "agents/tracing/payload.h"
 #include "agents/traces/trace_export.h"
 #include "agents/traces/trace_figures.h"
+#include "agents/tracing/payload.h"
 #include "api/frame/routes.h"
 #include "base/text/values.h"
 

@@ -2,9 +2,11 @@
 
 #include <deque>
 
+#include "accounts/projects/api_keys.h"
+#include "accounts/projects/projects.h"
 #include "accounts/test_accounts.h"
-#include "agents/tools/server_api.h"
 #include "agents/tools/platform/workflow_changes.h"
+#include "agents/tools/server_api.h"
 #include "http/message.h"
 
 namespace agents {
@@ -329,11 +331,10 @@ TEST_P(PlatformToolsTest, NothingWorksInAProjectWithoutAnEnabledKey) {
 }
 
 TEST_P(PlatformToolsTest, SkillsBringTheirTools) {
-    EXPECT_EQ(PlatformToolsOf("workflow").size(), 12u);
-    EXPECT_EQ(PlatformToolsOf("platform").size(), 42u);
+    EXPECT_EQ(tools_.Resolve(PlatformToolsOf("workflow")).size(), 12u);
+    EXPECT_EQ(tools_.Resolve(PlatformToolsOf("platform")).size(), 42u);
     EXPECT_EQ(PlatformToolsOf("form").front(), "create_form");
     EXPECT_TRUE(PlatformToolsOf("seo").empty());
-    EXPECT_EQ(tools_.ValidKeys().size(), 54u);
 }
 
 TEST(WorkflowChangesTest, OnlyWhatMattersCounts) {

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <string>
+
+#include "agents/loop/tool_context.h"
+
+namespace agents {
+
+// For whom a run works, in which conversation, and with which model.
+struct Asker {
+    std::string user;    // with whose rights it works
+    std::string author;  // of the workflow in which it works; "": it works for the user itself
+    std::string project;
+    std::string projectName;
+    std::string lang;
+    bool mayWrite = false;       // in the project
+    bool staysInFolder = false;  // strangers may talk to the agent: no command of it reaches the project's other files
+    std::string sessionUid;
+    std::string product;
+    std::string model;
+    std::string apiKey;
+    HostNode node;
+    std::string conversation;  // with a person who writes in a chat: nobody else may read what he sends. "": none
+
+    // Whose agents it may use. A workflow goes on when its author is gone, with the rights of another
+    // (accounts::Projects::WorksAs).
+    const std::string& CardOwner() const { return author.empty() ? user : author; }
+    // Whoever talks to an agent can have it repeat its prompt.
+    bool MayReadTokens() const { return mayWrite && !staysInFolder; }
+};
+
+}  // namespace agents
