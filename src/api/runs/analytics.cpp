@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <numeric>
 
-#include "api/frame/routes.h"
 #include "api/frame/days.h"
+#include "api/frame/routes.h"
 #include "runs/history/archive.h"
 #include "runs/history/date_range.h"
 #include "workflows/workflows.h"
@@ -26,6 +26,14 @@ struct TrendRequest {
 };
 BOOST_DESCRIBE_STRUCT(TrendRequest, (), (trendRange))
 
+struct RecentError {
+    std::string workflowName;
+    std::string errorMsg;
+    std::string execTime;
+    double duration = 0;  // seconds
+};
+BOOST_DESCRIBE_STRUCT(RecentError, (), (workflowName, errorMsg, execTime, duration))
+
 struct Overview {
     std::int64_t running = 0;
     std::int64_t completed = 0;
@@ -39,7 +47,7 @@ struct Overview {
     std::vector<std::string> trendDates;
     std::vector<std::int64_t> trendDone;
     std::vector<std::int64_t> trendError;
-    std::vector<runs::RecentErrorExecution> recentErrors;
+    std::vector<RecentError> recentErrors;
 };
 BOOST_DESCRIBE_STRUCT(Overview, (),
                       (running, completed, error, pending, totalExecutions, todayExecutions, successRate, avgDuration,
@@ -108,6 +116,14 @@ double SecondsInTenths(std::int64_t milliseconds) {
     return static_cast<double>(tenths) / 10;
 }
 
+RecentError Show(const runs::StoredExecution& run) {
+    const std::int64_t milliseconds = runs::Duration(run.startAt, run.endAt).count();
+    return {.workflowName = run.name,
+            .errorMsg = "execution error",
+            .execTime = base::SecondsText(run.createAt),
+            .duration = static_cast<double>(milliseconds) / 1000};
+}
+
 std::vector<std::string> TrendDates(const std::string& range) {
     if (range.empty() || range == "24h") return runs::GetDateRange(runs::DateDaysAgo(1), runs::DateDaysAgo(0));
     if (range == "7d") return runs::GetDateRange(runs::DateDaysAgo(7), runs::DateDaysAgo(0));
@@ -162,14 +178,12 @@ Result AnalyticsApi::RunOverview(const std::string& project, const std::string& 
                       .pending = stored.Of(runs::Status::Todo),
                       .totalExecutions = stored.Total(),
                       .todayExecutions = stored.today,
+                      .successRate = stored.SuccessRate(),
+                      .avgDuration = SecondsInTenths(stored.AverageTime()),
                       .maxDuration = SecondsInTenths(stored.longest),
-                      .trendDates = TrendDates(trend_range),
-                      .recentErrors = archive_.history.GetRecentErrorExecutions(project, kRecentErrors)};
-    if (overview.completed > 0) overview.avgDuration = SecondsInTenths(stored.milliseconds / overview.completed);
-    if (const std::int64_t ended = overview.completed + overview.error; ended > 0) {
-        const std::int64_t in_a_thousand = overview.completed * 1000 / ended;
-        overview.successRate = static_cast<double>(in_a_thousand) / 10;
-    }
+                      .trendDates = TrendDates(trend_range)};
+    for (const runs::StoredExecution& run : archive_.history.GetRecentErrorExecutions(project, kRecentErrors))
+        overview.recentErrors.push_back(Show(run));
     runs::EndedCounts trend = archive_.runCounts.CountEnded(project, 0, overview.trendDates);
     overview.trendDone = std::move(trend.done);
     overview.trendError = std::move(trend.error);

@@ -1,8 +1,8 @@
 #include "api/runs/callers.h"
 
 #include "accounts/messages/messages.h"
-#include "api/frame/routes.h"
 #include "api/frame/days.h"
+#include "api/frame/routes.h"
 #include "runs/history/run_counts.h"
 #include "runs/places/caller_places.h"
 #include "runs/places/countries.h"

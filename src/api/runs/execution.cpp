@@ -5,7 +5,7 @@
 #include "api/frame/routes.h"
 #include "api/runs/run_answer.h"
 #include "api/workflows/secrets.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 
 namespace api {
 
@@ -34,9 +34,9 @@ BOOST_DESCRIBE_STRUCT(OutputRequest, (), (uid, instId, pass))
 
 // The run, masked if the caller may only read.
 runs::Snapshot FindRun(runs::Runs& runs, const workflows::NodeTypes& types, const Caller& caller,
-                       const std::string& uid, runs::Runs::Detail detail) {
-    if (!caller.MayWrite()) detail = runs::Runs::Detail::Document;  // which tells whether the output is masked
-    std::optional<runs::Snapshot> run = runs.GetExecutionById(caller.project, uid, detail);
+                       const std::string& uid, runs::Detail detail) {
+    if (!caller.MayWrite()) detail = runs::Detail::Document;  // which tells whether the output is masked
+    std::optional<runs::Snapshot> run = runs.Reader().GetExecutionById(caller.project, uid, detail);
     if (!run) throw base::Error(kNotExist);
     if (!caller.MayWrite()) MaskRun(*run, types);
     return *std::move(run);
@@ -58,30 +58,29 @@ void ExecutionApi::Register(Routes& routes) {
     for (const std::string family : {"/execution/", "/job/"}) {
         routes.Post(
             family + "get", Right::Read, [this](const Caller& caller, const RunRequest& request, const Reply& reply) {
-                const auto run = FindRun(runs_, types_, caller, request.uid, runs::Runs::Detail::Document);
+                const auto run = FindRun(runs_, types_, caller, request.uid, runs::Detail::Document);
                 const bool is_whole = std::ranges::count(run.earlier, 0) == std::ssize(run.earlier);
                 if (request.latest || is_whole) return reply.Send(Result{LatestOutputs(run)});
                 reply.SendRaw(AllOutputs(run, [&](const std::string& node, std::size_t count, const auto& take) {
-                    runs_.ReadOutputs(caller.project, request.uid, node, 0, count, take);
+                    runs_.Reader().ReadOutputs(caller.project, request.uid, node, 0, count, take);
                 }));
             });
 
-        routes.Post(family + "output", Right::Read,
-                    [this](const Caller& caller, const OutputRequest& request, const Reply& reply) {
-                        if (!caller.MayWrite()) {
-                            const auto run = FindRun(runs_, types_, caller, request.uid, runs::Runs::Detail::Document);
-                            if (const json::Value* shown = ShownOutput(run, request))
-                                return reply.Send(Result{json::Object{{"output", *shown}}});
-                        }
-                        runs_.ReadOutputs(caller.project, request.uid, request.instId,
-                                          static_cast<std::size_t>(request.pass), 1, [&](const std::string& output) {
-                                              reply.SendRaw(JsonResponse(R"({"output":)" + output + "}"));
-                                          });
-                    });
+        routes.Post(
+            family + "output", Right::Read,
+            [this](const Caller& caller, const OutputRequest& request, const Reply& reply) {
+                if (!caller.MayWrite()) {
+                    const auto run = FindRun(runs_, types_, caller, request.uid, runs::Detail::Document);
+                    if (const json::Value* shown = ShownOutput(run, request))
+                        return reply.Send(Result{json::Object{{"output", *shown}}});
+                }
+                runs_.Reader().ReadOutputs(
+                    caller.project, request.uid, request.instId, static_cast<std::size_t>(request.pass), 1,
+                    [&](const std::string& output) { reply.SendRaw(JsonResponse(R"({"output":)" + output + "}")); });
+            });
 
         routes.Post(family + "result", Right::Read, [this](const Caller& caller, const Uid& request) {
-            const runs::Execution run =
-                FindRun(runs_, types_, caller, request.uid, runs::Runs::Detail::Record).execution;
+            const runs::Execution run = FindRun(runs_, types_, caller, request.uid, runs::Detail::Record).execution;
             json::Object answer{{"uid", run.uid}, {"status", run.status}, {"output", run.workflowOutput}};
             if (!run.error.empty()) answer["failure"] = run.error;
             return Result{std::move(answer)};

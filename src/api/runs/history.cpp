@@ -11,7 +11,7 @@
 #include "base/log/log.h"
 #include "config/settings.h"
 #include "runs/history/archive.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "workspace/forms/form_tasks.h"
 
 namespace api {
@@ -64,39 +64,6 @@ struct RunListRequest : Paging {
 };
 BOOST_DESCRIBE_STRUCT(RunListRequest, (Paging), (workflowId, status, moreStatus, startAt, endAt, keyword))
 
-struct ListedRun {
-    std::int64_t workflowId = 0;
-    std::string uid;
-    std::string name;
-    std::string status;
-    bool enabled = false;
-    base::Time startAt;
-    base::Time endAt;
-    std::string cost;
-    std::string executor;
-    std::string engine;
-    std::int64_t agentTraceCount = 0;
-    std::string mode;
-};
-BOOST_DESCRIBE_STRUCT(ListedRun, (),
-                      (workflowId, uid, name, status, enabled, startAt, endAt, cost, executor, engine, agentTraceCount,
-                       mode))
-
-struct ListedFastRun {
-    std::int64_t workflowId = 0;
-    std::string uid;
-    std::string name;
-    std::string status;
-    base::Time startAt;
-    base::Time endAt;
-    std::string cost;
-    std::string engine;
-    std::int64_t agentTraceCount = 0;
-    std::string mode;
-};
-BOOST_DESCRIBE_STRUCT(ListedFastRun, (),
-                      (workflowId, uid, name, status, startAt, endAt, cost, engine, agentTraceCount, mode))
-
 struct RunId {
     std::string uid;
 };
@@ -121,34 +88,6 @@ std::string CostText(base::Time start, base::Time end) {
     return fmt::format("{:.3f}(s)", static_cast<double>(cost) / 1000);
 }
 
-ListedRun Show(const runs::ExecutionItem& item) {
-    ListedRun run{.workflowId = item.workflowId,
-                  .uid = item.uid,
-                  .name = item.name,
-                  .status = item.status,
-                  .startAt = item.startAt.empty() ? item.createAt : base::TimeFromText(item.startAt),
-                  .cost = "-",
-                  .executor = item.executor,
-                  .engine = item.engine,
-                  .mode = item.mode};
-    if (item.status == Text(Status::Todo) || item.status == Text(Status::Doing)) return run;
-    run.endAt = base::TimeFromText(item.endAt);
-    run.cost = CostText(run.startAt, run.endAt);
-    return run;
-}
-
-ListedFastRun Show(const runs::FastExecution& run) {
-    return {.workflowId = run.workflowId,
-            .uid = run.uid,
-            .name = run.name,
-            .status = std::string(Text(run.status)),
-            .startAt = run.startAt,
-            .endAt = run.endAt,
-            .cost = CostText(run.startAt, run.endAt),
-            .engine = std::string(runs::kFast),
-            .mode = run.mode};
-}
-
 // How many agents have worked in each of the runs. A list is worth more than these counts.
 std::map<std::string, std::int64_t> CountTraces(agents::AgentTraces& traces, const std::string& project,
                                                 const std::vector<std::string>& runs) {
@@ -160,18 +99,33 @@ std::map<std::string, std::int64_t> CountTraces(agents::AgentTraces& traces, con
     }
 }
 
-// `workflow_id` is what the caller asked for.
-template <class T>
+// All members of its record, and in between what only this answer tells.
+json::Object Show(runs::ListedExecution run, std::int64_t agent_traces) {
+    const bool is_open = run.status == Text(Status::Todo) || run.status == Text(Status::Doing);
+    if (is_open) run.endAt = {};
+    const json::Value record = json::ToValue(run);
+    json::Object shown;
+    for (const auto& member : record.as_object()) {
+        shown.insert(member);
+        if (member.key() == "status") shown["enabled"] = false;
+        if (member.key() == "endAt") shown["cost"] = is_open ? "-" : CostText(run.startAt, run.endAt);
+        if (member.key() == "engine") shown["agentTraceCount"] = agent_traces;
+    }
+    return shown;
+}
+
+// `workflow_id` is what the caller asked for, `left_out` are members that this list doesn't have.
 Result RunList(agents::AgentTraces& traces, const std::string& project, std::int64_t workflow_id,
-               const accounts::Page<T>& page) {
+               const accounts::Page<runs::ListedExecution>& page,
+               std::initializer_list<std::string_view> left_out = {}) {
     std::vector<std::string> uids;
-    for (const T& run : page.list) uids.push_back(run.uid);
-    const auto counts = CountTraces(traces, project, uids);
+    for (const runs::ListedExecution& run : page.list) uids.push_back(run.uid);
+    auto counts = CountTraces(traces, project, uids);
     json::Array list;
-    for (const T& run : page.list) {
-        auto shown = Show(run);
-        if (const auto count = counts.find(run.uid); count != counts.end()) shown.agentTraceCount = count->second;
-        list.push_back(json::ToValue(shown));
+    for (const runs::ListedExecution& run : page.list) {
+        json::Object shown = Show(run, counts[run.uid]);
+        for (const std::string_view member : left_out) shown.stable_erase(member);
+        list.push_back(std::move(shown));
     }
     return {json::Object{{"workflowId", workflow_id}, {"total", page.total}, {"list", std::move(list)}}};
 }
@@ -217,14 +171,14 @@ void HistoryApi::RegisterLists(Routes& routes, const std::string& family) {
 
     routes.Post(family + "fast_list", Right::Read, [this](const Caller& caller, const RunListRequest& request) {
         return RunList(traces_, caller.project, request.workflowId,
-                       archive_.fastLog.GetAllFastExecutionLogCache(request.Filter(caller)));
+                       archive_.fastLog.GetAllFastExecutionLogCache(request.Filter(caller)), {"enabled", "executor"});
     });
 }
 
 void HistoryApi::RegisterChanges(Routes& routes, const std::string& family) {
     routes.Post(family + "retry", Right::Write, [this](const Caller& caller, const RunId& request) {
         const std::optional<runs::Snapshot> run =
-            runs_.GetExecutionById(caller.project, request.uid, runs::Runs::Detail::Document);
+            runs_.Reader().GetExecutionById(caller.project, request.uid, runs::Detail::Document);
         if (!run) throw base::Error(kNotExist);
         try {
             runs::StartRequest again = runs::RepetitionOf(*run);
@@ -241,7 +195,7 @@ void HistoryApi::RegisterChanges(Routes& routes, const std::string& family) {
     });
 
     const auto mark = [this](const Caller& caller, const RunMark& request, bool paused, std::string_view unknown) {
-        if (!runs_.GetExecutionById(caller.project, request.uid)) throw base::Error(unknown);
+        if (!runs_.Reader().GetExecutionById(caller.project, request.uid)) throw base::Error(unknown);
         if (request.engine != runs::kFast && request.engine != runs::kStandard)
             throw base::Error(kInternal, std::string(kInternal), "invalid engine");
         runs_.SetPaused(caller.project, request.uid, paused);

@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 
 namespace api {
 namespace {

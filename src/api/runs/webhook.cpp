@@ -5,7 +5,7 @@
 
 #include "api/frame/routes.h"
 #include "config/settings.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "workspace/email_approvals/email_approval_pages.h"
 #include "workspace/email_approvals/email_approvals.h"
 #include "workspace/email_approvals/vote_link.h"

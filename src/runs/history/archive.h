@@ -30,7 +30,7 @@ struct Archive {
           searchIndex(databases, definitions),
           purge(databases, &data) {}
 
-    void Watch(Runs& runs) {
+    void Watch(OwnedRuns& runs) {
         runs.Observe(fastLog);
         runs.Observe(counters);
         runs.Observe(searchIndex);

@@ -16,19 +16,12 @@ constexpr std::size_t kMaxRunsPerWorkflow = 100;
 constexpr std::size_t kMaxWorkflows = 10'000;  // of one project
 
 // A member of a workflow's sorted set.
-struct SharedRun {
-    std::int64_t workflowId = 0;
-    std::string uid;
-    std::string name;
-    std::string mode;
+struct SharedRun : ListedExecution {
     std::string project;
-    std::string status;
-    std::int64_t startAt = 0;  // unix milliseconds, as `endAt`
-    std::int64_t endAt = 0;
 
     static constexpr json::Keys kJsonKeys = json::Keys::Capital;
 };
-BOOST_DESCRIBE_STRUCT(SharedRun, (), (workflowId, uid, name, mode, project, status, startAt, endAt))
+BOOST_DESCRIBE_STRUCT(SharedRun, (ListedExecution), (project))
 
 // Documents that aren't saved have no id of their own, and projects must not push out each other's runs.
 std::string RunsKey(const std::string& project, std::int64_t workflow_id) {
@@ -38,28 +31,15 @@ std::string RunsKey(const std::string& project, std::int64_t workflow_id) {
 // Its members are the keys of the project's sets.
 std::string IndexKey(const std::string& project) { return "fast_workflows#" + project; }
 
-std::string Encode(const std::string& project, const FastExecution& run) {
-    return json::Text(json::ToValue(SharedRun{.workflowId = run.workflowId,
-                                              .uid = run.uid,
-                                              .name = run.name,
-                                              .mode = run.mode,
-                                              .project = project,
-                                              .status = std::string(Text(run.status)),
-                                              .startAt = run.startAt.time_since_epoch().count(),
-                                              .endAt = run.endAt.time_since_epoch().count()}));
+std::string Encode(const std::string& project, const ListedExecution& run) {
+    return json::Text(json::ToValue(SharedRun{run, project}));
 }
 
-// Nothing for a run of another project, and for what is no run.
-std::optional<FastExecution> Decode(const std::string& project, const std::string& member) try {
+// Nothing for a run of another project, and for what another version has written in a form of its own.
+std::optional<ListedExecution> Decode(const std::string& project, const std::string& member) try {
     auto run = json::To<SharedRun>(json::Parse(member));
-    if (run.project != project) return std::nullopt;
-    return FastExecution{.workflowId = run.workflowId,
-                         .uid = std::move(run.uid),
-                         .name = std::move(run.name),
-                         .status = ToStatus(run.status),
-                         .startAt = base::Time(base::Time::duration(run.startAt)),
-                         .endAt = base::Time(base::Time::duration(run.endAt)),
-                         .mode = std::move(run.mode)};
+    if (run.project != project || run.startAt == base::Time{}) return std::nullopt;
+    return run;
 } catch (const base::Error&) {
     return std::nullopt;
 }
@@ -80,15 +60,12 @@ void FastLog::Closed(Run& run) {
     Ring& ring = projects_[record.project][record.workflowId];
     if (ring.runs.size() < kMaxRunsPerWorkflow) ring.runs.emplace_back();
     // Overwriting the old entry reuses the memory of its strings.
-    FastExecution& entry = ring.runs[ring.next];
+    ListedExecution& entry = ring.runs[ring.next];
     ring.next = (ring.next + 1) % kMaxRunsPerWorkflow;
-    entry.workflowId = record.workflowId;
-    entry.uid = record.uid;
-    entry.name = record.name;
-    entry.status = run.status;
+    entry.Take(record);
+    entry.status = Text(run.status);
     entry.startAt = run.startAt;
     entry.endAt = run.endAt;
-    entry.mode = record.mode;
     AddUnsent(ring, record.project, record.workflowId, 1);
 }
 
@@ -113,7 +90,7 @@ void FastLog::Flush() {
     for (const Unsent& unsent : batch) {
         state::Cache::Addition addition{RunsKey(unsent.project, unsent.workflowId), {}, kMaxRunsPerWorkflow};
         double score = 0;
-        for (const FastExecution& run : unsent.runs) {
+        for (const ListedExecution& run : unsent.runs) {
             score = std::strtod(run.uid.c_str(), nullptr);
             addition.scores[Encode(unsent.project, run)] = score;
         }
@@ -130,29 +107,29 @@ void FastLog::Flush() {
     }
 }
 
-std::vector<FastExecution> FastLog::ReadOwn(const ExecutionFilter& filter) {
+std::vector<ListedExecution> FastLog::ReadOwn(const ExecutionFilter& filter) {
     const std::lock_guard lock(mutex_);
     const auto workflows = projects_.find(filter.project);
     if (workflows == projects_.end()) return {};
-    std::vector<FastExecution> own;
+    std::vector<ListedExecution> own;
     for (const auto& [id, ring] : workflows->second)
         if (filter.workflowId == 0 || id == filter.workflowId)
             own.insert(own.end(), ring.runs.begin(), ring.runs.end());
     return own;
 }
 
-accounts::Page<FastExecution> FastLog::GetAllFastExecutionLogCache(const ExecutionFilter& filter) {
-    std::vector<FastExecution> known = ReadOwn(filter);
+accounts::Page<ListedExecution> FastLog::GetAllFastExecutionLogCache(const ExecutionFilter& filter) {
+    std::vector<ListedExecution> known = ReadOwn(filter);
     for (const std::string& member : ReadShared(cache_, filter))
         if (auto run = Decode(filter.project, member)) known.push_back(*std::move(run));
-    std::ranges::sort(known, std::greater(), [](const FastExecution& run) { return std::tie(run.startAt, run.uid); });
+    std::ranges::sort(known, std::greater(), [](const ListedExecution& run) { return std::tie(run.startAt, run.uid); });
 
-    std::vector<FastExecution> found;
+    std::vector<ListedExecution> found;
     std::unordered_set<std::string_view> uids;
     std::unordered_map<std::int64_t, std::size_t> counts;
-    for (const FastExecution& run : known) {
+    for (const ListedExecution& run : known) {
         if (!uids.insert(run.uid).second || ++counts[run.workflowId] > kMaxRunsPerWorkflow) continue;
-        if (filter.Takes(run.status) && filter.period.Has(base::TimeText(run.startAt)) &&
+        if (filter.Takes(ToStatus(run.status)) && filter.period.Has(base::TimeText(run.startAt)) &&
             filter.period.Has(base::TimeText(run.endAt)))
             found.push_back(run);
     }

@@ -8,21 +8,11 @@
 
 #include "accounts/page.h"
 #include "runs/history/selection.h"
-#include "runs/live/runs.h"
+#include "runs/records/execution.h"
+#include "runs/runs.h"
 #include "state/cache.h"
 
 namespace runs {
-
-// A "fast" run that has ended, as lists show it.
-struct FastExecution {
-    std::int64_t workflowId = 0;
-    std::string uid;
-    std::string name;
-    Status status = Status::Done;
-    base::Time startAt;
-    base::Time endAt;
-    std::string mode;
-};
 
 // Keeps the latest 100 "fast" runs of each workflow, since most of them leave no row. A run only writes to memory;
 // `Flush` copies new entries to the shared cache, through which the other processes see them.
@@ -37,24 +27,24 @@ public:
 
     // Newest first. Those that began and ended within the filter's period; its keyword doesn't count. While the cache
     // is unreachable, only this process's runs.
-    accounts::Page<FastExecution> GetAllFastExecutionLogCache(const ExecutionFilter& filter);
+    accounts::Page<ListedExecution> GetAllFastExecutionLogCache(const ExecutionFilter& filter);
 
 private:
     // A ring buffer: once it is full, the oldest entry is at `next`.
     struct Ring {
-        std::vector<FastExecution> runs;
+        std::vector<ListedExecution> runs;
         std::size_t next = 0;
         std::size_t unsent = 0;  // so many of the newest
     };
     struct Unsent {
         std::string project;
         std::int64_t workflowId;
-        std::vector<FastExecution> runs;
+        std::vector<ListedExecution> runs;
     };
 
     void AddUnsent(Ring& ring, const std::string& project, std::int64_t workflow_id, std::size_t count);
     std::vector<Unsent> TakeUnsent();
-    std::vector<FastExecution> ReadOwn(const ExecutionFilter& filter);
+    std::vector<ListedExecution> ReadOwn(const ExecutionFilter& filter);
 
     state::Cache& cache_;
     std::mutex mutex_;

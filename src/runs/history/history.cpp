@@ -10,18 +10,22 @@ namespace {
 
 constexpr std::int64_t kMaxCounted = 5000;
 
-using ItemPage = accounts::Page<ExecutionItem>;
+using RunPage = accounts::Page<ListedExecution>;
 
 // Adds to the page those of the next matching rows that belong on it. `page.total` counts the rows before them.
-void AddRows(ItemPage& page, const RunTables& tables, const ExecutionFilter& filter,
+void AddRows(RunPage& page, const RunTables& tables, const ExecutionFilter& filter,
              const std::vector<std::int64_t>& ids) {
     const std::int64_t missing = accounts::PageLimit(filter.limit) - std::ssize(page.list);
     if (missing <= 0) return;
-    for (const std::int64_t id : accounts::PageOf(ids, missing, accounts::PageOffset(filter.offset) - page.total).list)
-        page.list.push_back(tables.Find<ExecutionItem>("where id=?", id).value());
+    for (const std::int64_t id :
+         accounts::PageOf(ids, missing, accounts::PageOffset(filter.offset) - page.total).list) {
+        auto run = tables.Find<StoredExecution>("where id=?", id).value();
+        if (run.startAt == base::Time{}) run.startAt = run.createAt;
+        page.list.push_back(std::move(run));
+    }
 }
 
-void Browse(ItemPage& page, const RunTables& tables, const ExecutionFilter& filter) {
+void Browse(RunPage& page, const RunTables& tables, const ExecutionFilter& filter) {
     const Selection selection(tables, filter);
     for (const auto& stretch : selection.Stretches()) {
         const bool is_full = std::ssize(page.list) >= accounts::PageLimit(filter.limit);
@@ -31,7 +35,7 @@ void Browse(ItemPage& page, const RunTables& tables, const ExecutionFilter& filt
     }
 }
 
-void Find(ItemPage& page, const RunTables& tables, const ExecutionFilter& filter) {
+void Find(RunPage& page, const RunTables& tables, const ExecutionFilter& filter) {
     const auto page_end = static_cast<std::size_t>(accounts::PageOffset(filter.offset)) +
                           static_cast<std::size_t>(accounts::PageLimit(filter.limit));
     const std::size_t wanted = std::max<std::size_t>(page_end, kMaxCounted);
@@ -42,29 +46,23 @@ void Find(ItemPage& page, const RunTables& tables, const ExecutionFilter& filter
     page.total += std::ssize(ids);
 }
 
-double Seconds(std::int64_t milliseconds) { return static_cast<double>(milliseconds) / 1000; }
-
 }  // namespace
 
-accounts::Page<ExecutionItem> History::GetExecutionList(ExecutionFilter filter) {
+accounts::Page<ListedExecution> History::GetExecutionList(ExecutionFilter filter) {
     std::erase_if(filter.keyword, [](char one) { return one == '"' || one == '\0'; });
     const auto add = filter.keyword.empty() ? Browse : Find;
-    ItemPage page = Gather<ItemPage>(databases_, filter.project,
-                                     [&](ItemPage& so_far, const RunTables& tables) { add(so_far, tables, filter); });
+    RunPage page = Gather<RunPage>(databases_, filter.project,
+                                   [&](RunPage& so_far, const RunTables& tables) { add(so_far, tables, filter); });
     if (!filter.keyword.empty()) page.total = std::min(page.total, kMaxCounted);
     return page;
 }
 
-std::vector<RecentErrorExecution> History::GetRecentErrorExecutions(const std::string& project, std::int64_t limit) {
-    using Errors = std::vector<RecentErrorExecution>;
-    return Gather<Errors>(databases_, project, [&](Errors& recent, const RunTables& tables) {
-        for (const ExecutionItem& item :
-             tables.Select<ExecutionItem>("where project=? and status=? order by id desc limit ?", project,
-                                          Text(Status::Error), limit - std::ssize(recent)))
-            recent.push_back({.workflowName = item.name,
-                              .errorMsg = "execution error",
-                              .execTime = base::SecondsText(item.createAt),
-                              .duration = Seconds(Duration(item.startAt, item.endAt).count())});
+std::vector<StoredExecution> History::GetRecentErrorExecutions(const std::string& project, std::int64_t limit) {
+    using Runs = std::vector<StoredExecution>;
+    return Gather<Runs>(databases_, project, [&](Runs& recent, const RunTables& tables) {
+        std::ranges::move(tables.Select<StoredExecution>("where project=? and status=? order by id desc limit ?",
+                                                         project, Text(Status::Error), limit - std::ssize(recent)),
+                          std::back_inserter(recent));
     });
 }
 

@@ -68,7 +68,7 @@ protected:
     std::string Names(const ExecutionFilter& filter) {
         const auto page = History(*databases).GetExecutionList(filter);
         std::string names = std::to_string(page.total) + ":";
-        for (const ExecutionItem& item : page.list) names += " " + item.name;
+        for (const ListedExecution& run : page.list) names += " " + run.name;
         return names;
     }
     std::int64_t Count(const std::string& table) {
@@ -321,6 +321,41 @@ TEST(FastLog, KeepsTheLatestHundredOfEachWorkflow) {
     EXPECT_EQ(log.GetAllFastExecutionLogCache({.project = kProject, .period = {at(118), at(122)}}).total, 5);
 }
 
+TEST(FastLog, OtherProcessesShowTheSame) {
+    const storage::TestDatabase home;
+    storage::Databases databases(home.Open());
+    workflows::Workflows stored(databases);
+    workflows::Definitions definitions(stored, workflows::TestTypes());
+    const auto cache = state::MemoryCache();
+    FastLog log(*cache);
+    FastLog other(*cache);
+    runs::Run run({.workflowId = 7,
+                   .uid = "1",
+                   .name = "Orders",
+                   .mode = "trigger",
+                   .project = kProject,
+                   .executor = "ada",
+                   .triggerData = "long"},
+                  definitions.Get(kDocument));
+    run.status = Status::Error;
+    run.startAt = base::Time(std::chrono::milliseconds(1'700'000'000'001));
+    run.endAt = run.startAt + std::chrono::seconds(1);
+    log.Closed(run);
+    log.Flush();
+    const json::Value shown = {{"workflowId", 7},
+                               {"uid", "1"},
+                               {"name", "Orders"},
+                               {"status", "error"},
+                               {"startAt", base::Rfc3339(run.startAt)},
+                               {"endAt", base::Rfc3339(run.endAt)},
+                               {"executor", "ada"},
+                               {"engine", "fast"},
+                               {"mode", "trigger"}};
+    for (FastLog* one : {&log, &other})
+        EXPECT_EQ(json::Text(json::ToValue(one->GetAllFastExecutionLogCache({.project = kProject}).list)),
+                  json::Text(json::Array{shown}));
+}
+
 TEST(DateRange, ListsCalendarDays) {
     EXPECT_EQ(GetDateRange("2025-03-29", "2025-03-31"),
               (std::vector<std::string>{"2025-03-29", "2025-03-30", "2025-03-31"}));
@@ -331,45 +366,6 @@ TEST(DateRange, ListsCalendarDays) {
                                      {"0001-01-01", "9999-12-31"},
                                      {"2025-3-1", "2025-03-02"}})
         EXPECT_TRUE(GetDateRange(start, end).empty()) << start << " to " << end;
-}
-
-TEST(SearchText, HoldsTheValuesOfJson) {
-    const struct {
-        const char* json;
-        const char* text;
-    } cases[] = {
-        {R"({"city":"Berlin","n":3,"ok":true,"at":"2024-05-01 10:00:00","tags":["a","b"],"x":null})",
-         "Berlin 3 true a b"},
-        {R"([1000000, 0.5, 9007199254740993])", "1000000 0.5 9007199254740993"},
-        {R"(["a-b:0123456789abcd", "a-b:0123456789abcde"])", "a-b:0123456789abcd"},
-        {R"(["", []])", ""},
-        {"no JSON", ""},
-    };
-    for (const auto& one : cases) EXPECT_EQ(FlattenJsonText(one.json), one.text) << one.json;
-}
-
-TEST(SearchText, BeginsWithTheLabelsAndEndsWithWholeCharacters) {
-    Execution run{.uid = "1", .name = "Orders", .executor = "ada", .status = "done", .triggerApp = "sync-api"};
-    EXPECT_EQ(ExtractSearchText(run), "Orders 1 done ada sync-api");
-
-    workflows::WorkflowData document;
-    document.apps = {{.instId = "a", .name = "Mail", .template_ = "do-nothing", .parameters = {{"to", "ida"}}}};
-    runs::Run with_nodes(run, std::make_shared<workflows::Definition>(document, workflows::TestTypes()));
-    with_nodes.Queue({.parameters = json::Object{{"to", "eve"}, {"cc", "ida"}},
-                      .output = json::Array{"sent", 7},
-                      .error = "2024-05-01 10:00:00 late"});
-    const Passes passes(with_nodes);
-    run.workflowOutput = R"(["sent", 7])";  // once is enough
-    EXPECT_EQ(ExtractSearchText(run, &passes),
-              "Orders 1 done ada sync-api sent 7 Mail do-nothing ida 2024-05-01 10:00:00 late eve ida");
-
-    run.name = "";
-    run.triggerData = "[\"";
-    for (int character = 0; character < 3000; ++character) run.triggerData += "ä";
-    run.triggerData += "\"]";
-    const std::string text = ExtractSearchText(run, &passes);
-    EXPECT_EQ(text.size(), 4000U - text.find("ä") % 2);
-    EXPECT_TRUE(text.ends_with("ä"));
 }
 
 }  // namespace

@@ -13,26 +13,15 @@ namespace {
 
 constexpr int kMaxSteps = 50;  // upward and downward
 
-// What the graph needs of a run: never its document or its data, which may be long.
-struct Relative {
-    std::string uid;
+// What the graph needs of a run.
+struct Relative : ListedExecution {
+    std::string triggerApp;
     std::string pUid;
     std::string firstUid;
     std::string pNodeId;
     std::string pNodeName;
-    std::int64_t workflowId = 0;
-    std::string name;
-    std::string status;
-    std::string triggerApp;
-    std::string engine;
-    std::string startAt;
-    std::string endAt;
-
-    static storage::Layout Table() { return {.table = Execution::Table().table}; }
 };
-BOOST_DESCRIBE_STRUCT(Relative, (),
-                      (uid, pUid, firstUid, pNodeId, pNodeName, workflowId, name, status, triggerApp, engine, startAt,
-                       endAt))
+BOOST_DESCRIBE_STRUCT(Relative, (ListedExecution), (triggerApp, pUid, firstUid, pNodeId, pNodeName))
 
 class Tracer {
 public:
@@ -77,8 +66,8 @@ private:
                                 .status = run.status,
                                 .triggerApp = run.triggerApp,
                                 .engine = run.engine,
-                                .startAt = run.startAt,
-                                .endAt = run.endAt});
+                                .startAt = base::TimeText(run.startAt),
+                                .endAt = base::TimeText(run.endAt)});
         return true;
     }
 

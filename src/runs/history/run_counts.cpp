@@ -37,12 +37,23 @@ void AddDurations(StoredCounts& counts, const RunTables& tables, const std::stri
     const auto rows =
         tables.Connection().Run("select start_at, end_at from " + tables.Executions() + " " + where.sql, where.values);
     while (rows->Next()) {
-        const std::int64_t took = Duration(rows->Text(0), rows->Text(1)).count();
+        const std::int64_t took = Duration(rows->Time(0), rows->Time(1)).count();
         add(took, took);
     }
 }
 
 }  // namespace
+
+double StoredCounts::SuccessRate() const {
+    const std::int64_t ended = Of(Status::Done) + Of(Status::Error);
+    const std::int64_t in_a_thousand = ended == 0 ? 0 : Of(Status::Done) * 1000 / ended;
+    return static_cast<double>(in_a_thousand) / 10;
+}
+
+std::int64_t StoredCounts::AverageTime() const {
+    const std::int64_t done = Of(Status::Done);
+    return done == 0 ? 0 : milliseconds / done;
+}
 
 StoredCounts RunCounts::CountStored(const std::string& project) {
     const base::Time midnight = base::TimeFromText(DateDaysAgo(0) + " 00:00:00");

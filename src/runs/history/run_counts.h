@@ -22,6 +22,10 @@ struct StoredCounts {
 
     std::int64_t Of(Status status) const { return Sum(byStatus, std::span(&status, 1)); }
     std::int64_t Total() const { return Sum(byStatus, kRunStatuses); }
+    // How many percent are "done" of those that ended by themselves, cut to tenths.
+    double SuccessRate() const;
+    // In milliseconds, of those that are "done".
+    std::int64_t AverageTime() const;
 };
 
 // The runs that ended on each of some days, in the order of these.

@@ -53,12 +53,17 @@ protected:
 ON_EACH_DATABASE(RunCountsTest);
 
 TEST_P(RunCountsTest, StoredRunsCountByTheirStatus) {
-    EXPECT_EQ(Counts().CountStored("p").Total(), 0);
+    const StoredCounts none = Counts().CountStored("p");
+    EXPECT_EQ(std::tuple(none.Total(), none.SuccessRate(), none.AverageTime()), std::tuple(0, 0, 0));
     int last = 0;
     const auto store = [&](const std::string& project, Status status, std::int64_t count) {
         databases_->Main().Write([&](storage::Connection& connection) {
             for (; count > 0; --count) {
-                Execution run{.uid = std::to_string(++last), .project = project, .status = std::string(Text(status))};
+                Execution run{.uid = std::to_string(++last),
+                              .project = project,
+                              .status = std::string(Text(status)),
+                              .startAt = "2026-03-02 09:05:07.000",
+                              .endAt = "2026-03-02 09:05:08.500"};
                 connection.Insert(run);
             }
         });
@@ -69,6 +74,7 @@ TEST_P(RunCountsTest, StoredRunsCountByTheirStatus) {
     const StoredCounts stored = Counts().CountStored("p");
     EXPECT_EQ(stored.byStatus, expected);
     EXPECT_EQ(std::pair(stored.Total(), stored.today), std::pair(36L, 36L));
+    EXPECT_EQ(std::pair(stored.SuccessRate(), stored.AverageTime()), std::pair(46.1, 1500L)) << "6 of 13";
 }
 
 TEST_P(RunCountsTest, EndedRunsCountOnceAndForEver) {

@@ -10,16 +10,16 @@
 #include "base/log/log.h"
 #include "base/text/characters.h"
 #include "runs/live/search_text.h"
+#include "runs/records/execution_rows.h"
 #include "runs/saving/run_rows.h"
 #include "runs/saving/stored_passes.h"
-#include "runs/records/execution_rows.h"
 
 namespace runs {
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::size_t kBatchSize = 1000;        // runs in one transaction
+constexpr std::size_t kBatchSize = 250;         // runs in one transaction
 constexpr std::int64_t kMaxRowsPerRead = 5000;  // rows in one read
 constexpr int kShare = 10;                      // under load it writes for one part in this many of the time
 constexpr std::chrono::seconds kIdle{10};       // polls this often even without a notification

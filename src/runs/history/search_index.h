@@ -9,8 +9,8 @@
 #include <thread>
 #include <vector>
 
-#include "runs/live/runs.h"
 #include "runs/records/execution.h"
+#include "runs/runs.h"
 #include "workflows/definitions.h"
 
 namespace runs {

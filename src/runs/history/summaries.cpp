@@ -91,7 +91,7 @@ bool SumUp(storage::Database& database, Week week, std::int64_t block) {
         for (; rows->Next(); ++read) {
             const Status status = ToStatus(rows->Text(2));
             const std::string start = rows->Text(3);
-            const std::int64_t milliseconds = Duration(start, rows->Text(4)).count();
+            const std::int64_t milliseconds = Duration(rows->Time(3), rows->Time(4)).count();
             Add(summaries[{rows->Text(0), 0}], status, start, milliseconds);
             if (rows->Integer(1) > 0) Add(summaries[{rows->Text(0), rows->Integer(1)}], status, start, milliseconds);
         }
@@ -184,10 +184,8 @@ std::vector<Block> ReadBlocks(const RunTables& tables, const std::string& projec
     return blocks;
 }
 
-std::chrono::milliseconds Duration(const std::string& start, const std::string& end) {
-    const base::Time from = base::TimeFromText(start);
-    const base::Time to = base::TimeFromText(end);
-    return from == base::Time{} || to == base::Time{} ? std::chrono::milliseconds(0) : to - from;
+std::chrono::milliseconds Duration(base::Time start, base::Time end) {
+    return start == base::Time{} || end == base::Time{} ? std::chrono::milliseconds(0) : end - start;
 }
 
 void InvalidateSummaries(const RunTables& tables, const std::string& project, const std::vector<std::int64_t>& ids) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "runs/records/execution_summary.h"
 #include "runs/records/run_tables.h"
 #include "runs/records/status.h"
 #include "storage/database.h"
@@ -19,30 +20,6 @@
 namespace runs {
 
 inline constexpr std::int64_t kBlockRows = 2048;
-
-// The totals of a project's runs, or of one of its workflows, in one block.
-struct ExecutionSummary {
-    std::int64_t id = 0;
-    std::string project;
-    std::int64_t workflowId = 0;  // 0: all of them
-    std::int64_t block = 0;
-    // The number of runs that were open, plus one for each deletion since. The summary is valid while exactly this many
-    // are open.
-    std::int64_t unsettled = 0;
-    std::int64_t done = 0;
-    std::int64_t error = 0;
-    std::int64_t stop = 0;
-    std::string firstStart;  // of those that had ended
-    std::string lastStart;
-    std::int64_t milliseconds = 0;  // what those that are "done" took together, and the slowest of them
-    std::int64_t longest = 0;
-    std::string nodes;  // TotalsByNode of the runs that had ended, as JSON; "" in rows of old versions
-
-    static storage::Layout Table();
-};
-BOOST_DESCRIBE_STRUCT(ExecutionSummary, (),
-                      (id, project, workflowId, block, unsettled, done, error, stop, firstStart, lastStart,
-                       milliseconds, longest, nodes))
 
 using StatusCounts = std::map<Status, std::int64_t>;
 std::int64_t Sum(const StatusCounts& counts, std::span<const Status> statuses);
@@ -57,8 +34,8 @@ struct Block {
 // The blocks in which the project has runs, newest first. A `workflow_id` above 0 narrows it to that workflow.
 std::vector<Block> ReadBlocks(const RunTables& tables, const std::string& project, std::int64_t workflow_id);
 
-// From the stored start to the stored end; nothing when one is missing.
-std::chrono::milliseconds Duration(const std::string& start, const std::string& end);
+// How long a run took; nothing when one of the two is missing.
+std::chrono::milliseconds Duration(base::Time start, base::Time end);
 
 // Invalidates the summaries of these rows. Call it in the transaction that deletes them.
 void InvalidateSummaries(const RunTables& tables, const std::string& project, const std::vector<std::int64_t>& ids);

@@ -94,15 +94,15 @@ protected:
     }
 
     // Newest first.
-    std::vector<std::int64_t> Expected(const ExecutionFilter& filter) {
-        std::vector<std::int64_t> ids;
+    std::vector<std::string> Expected(const ExecutionFilter& filter) {
+        std::vector<std::string> uids;
         for (const Execution& run : std::views::reverse(model_))
             if (run.project == filter.project && (filter.status.empty() || run.status == filter.status) &&
                 (filter.workflowId == 0 || run.workflowId == filter.workflowId) && run.startAt >= filter.period.from &&
                 (filter.period.to.empty() || run.startAt <= filter.period.to) &&
                 run.searchText.find(filter.keyword) != std::string::npos)
-                ids.push_back(run.id);
-        return ids;
+                uids.push_back(std::to_string(run.id));
+        return uids;
     }
 
     void CheckList(const ExecutionFilter& filter) {
@@ -110,9 +110,9 @@ protected:
                                  filter.workflowId, filter.period.from, filter.period.to, filter.offset));
         const auto expected = accounts::PageOf(Expected(filter), filter.limit, filter.offset);
         const auto page = History(*databases_).GetExecutionList(filter);
-        std::vector<std::int64_t> ids;
-        for (const ExecutionItem& item : page.list) ids.push_back(item.id);
-        EXPECT_EQ(ids, expected.list);
+        std::vector<std::string> uids;
+        for (const ListedExecution& run : page.list) uids.push_back(run.uid);
+        EXPECT_EQ(uids, expected.list);
         EXPECT_EQ(page.total, filter.keyword.empty() ? expected.total : std::min<std::int64_t>(expected.total, 5000));
     }
 

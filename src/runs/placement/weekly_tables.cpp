@@ -5,21 +5,10 @@
 #include <algorithm>
 
 #include "base/log/log.h"
-#include "runs/history/summaries.h"
-#include "runs/records/app_inst.h"
-#include "runs/records/execution.h"
 #include "runs/records/run_tables.h"
 
 namespace runs {
 namespace {
-
-storage::Table Partitioned(storage::Table table, int partitions) {
-    for (storage::Index& index : table.indexes)
-        if (index.unique) index.columns.push_back("project");
-    table.partitionColumn = "project";
-    table.partitions = partitions;
-    return table;
-}
 
 void Prepare(storage::Database& database, const std::vector<Week>& weeks) {
     std::vector<storage::Table> tables;
@@ -29,25 +18,6 @@ void Prepare(storage::Database& database, const std::vector<Week>& weeks) {
 }
 
 }  // namespace
-
-std::vector<storage::Table> WeeklyTables(Week week, int partitions) {
-    const std::string suffix = week.Suffix();
-    // A week is known by its table of runs, so that one is made last.
-    return {WithSuffix(storage::TableOf<ExecutionSummary>(), suffix),
-            Partitioned(WithSuffix(storage::TableOf<AppInst>(), suffix), partitions),
-            Partitioned(WithSuffix(storage::TableOf<Execution>(), suffix), partitions)};
-}
-
-std::vector<Week> ReadWeeks(storage::Connection& connection) {
-    constexpr std::string_view kPrefix = "execution_";
-    std::vector<Week> weeks;
-    for (const std::string& name :
-         connection.List<std::string>("select table_name from information_schema.tables where table_schema=database()"))
-        if (name.starts_with(kPrefix))
-            if (const auto week = Week::Parse(std::string_view(name).substr(kPrefix.size()))) weeks.push_back(*week);
-    std::ranges::sort(weeks);
-    return weeks;
-}
 
 void PrepareSplitting(storage::Database& database, bool is_on, int partitions) {
     const std::vector<Week> weeks = database.Read(ReadWeeks);

@@ -42,12 +42,34 @@ struct Execution {
 
     static constexpr json::Keys kJsonKeys = json::Keys::Capital;
     static storage::Layout Table();
+    // What each save writes anew; the rest stays as the first one has written it.
+    static constexpr std::string_view kChanging[] = {"status",         "startAt", "endAt",
+                                                     "workflowOutput", "error",   "executeIp"};
 };
 BOOST_DESCRIBE_STRUCT(Execution, (),
                       (id, workflowId, uid, pUid, firstUid, name, mode, project, user, executor, status, executeIp,
                        triggerData, triggerApp, startAppInstId, endAppInstId, engine, apps, pNodeId, pNodeName,
                        agentDepth, workflowOutput, ipCountry, ipProvince, startAt, endAt, searchText, error, createAt,
                        updateAt))
+
+// A run as lists show it. These are columns of its row, and the editor gets each of them as a member of `ExecutionRow`
+// (web/src/api/runs/executions.ts).
+struct ListedExecution {
+    std::int64_t workflowId = 0;
+    std::string uid;
+    std::string name;
+    std::string status;
+    base::Time startAt;
+    base::Time endAt;
+    std::string executor;
+    std::string engine;
+    std::string mode;
+
+    static storage::Layout Table() { return {.table = "execution"}; }
+    // Takes over what the row says.
+    void Take(const Execution& row);
+};
+BOOST_DESCRIBE_STRUCT(ListedExecution, (), (workflowId, uid, name, status, startAt, endAt, executor, engine, mode))
 
 inline constexpr std::string_view kFast = "fast";
 inline constexpr std::string_view kStandard = "standard";

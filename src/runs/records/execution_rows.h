@@ -4,10 +4,16 @@
 #include <string>
 #include <vector>
 
+#include "runs/records/execution.h"
 #include "runs/records/run_tables.h"
 
-// How to find rows of runs without an index made for it.
 namespace runs {
+
+// Saves what may have changed since the run was first saved: `Execution::kChanging`, and its search text unless the row
+// has one, since the first text may be in the index already.
+void UpdateExecution(const RunTables& tables, const Execution& run);
+
+// How to find rows of runs without an index made for it.
 
 // The newest row; 0 when there is none. Rows are numbered in the order in which they were written.
 std::int64_t LastRow(const RunTables& tables);

@@ -2,9 +2,22 @@
 
 #include <algorithm>
 
-#include "runs/placement/weekly_tables.h"
+#include "runs/records/app_inst.h"
+#include "runs/records/execution.h"
+#include "runs/records/execution_summary.h"
 
 namespace runs {
+namespace {
+
+storage::Table Partitioned(storage::Table table, int partitions) {
+    for (storage::Index& index : table.indexes)
+        if (index.unique) index.columns.push_back("project");
+    table.partitionColumn = "project";
+    table.partitions = partitions;
+    return table;
+}
+
+}  // namespace
 
 std::int64_t RunTables::Change(std::string sql, std::vector<storage::Bound> values) const {
     AddProject(sql, values);
@@ -33,6 +46,25 @@ void RunTables::AddProject(std::string& sql, std::vector<storage::Bound>& values
 void RunTables::RethrowAsNeeded(const storage::NoSuchTable& error) const {
     if (week_.IsBase()) throw error;
     throw storage::TablesNeeded(WeeklyTables(week_, connection_.GetSplitting().partitions), error.Cause());
+}
+
+std::vector<storage::Table> WeeklyTables(Week week, int partitions) {
+    const std::string suffix = week.Suffix();
+    // A week is known by its table of runs, so that one is made last.
+    return {WithSuffix(storage::TableOf<ExecutionSummary>(), suffix),
+            Partitioned(WithSuffix(storage::TableOf<AppInst>(), suffix), partitions),
+            Partitioned(WithSuffix(storage::TableOf<Execution>(), suffix), partitions)};
+}
+
+std::vector<Week> ReadWeeks(storage::Connection& connection) {
+    constexpr std::string_view kPrefix = "execution_";
+    std::vector<Week> weeks;
+    for (const std::string& name :
+         connection.List<std::string>("select table_name from information_schema.tables where table_schema=database()"))
+        if (name.starts_with(kPrefix))
+            if (const auto week = Week::Parse(std::string_view(name).substr(kPrefix.size()))) weeks.push_back(*week);
+    std::ranges::sort(weeks);
+    return weeks;
 }
 
 Week WeekForNewRun(const storage::Connection& connection, std::string_view uid) {

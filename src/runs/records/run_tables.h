@@ -50,6 +50,12 @@ public:
     } catch (const storage::NoSuchTable& error) {
         RethrowAsNeeded(error);
     }
+    template <json::Record T>
+    void Append(T& record) const try {
+        connection_.Append(record, TableOf<T>().insertSql);
+    } catch (const storage::NoSuchTable& error) {
+        RethrowAsNeeded(error);
+    }
 
     // Sets `update_at` too. `rest` ends with its conditions.
     template <json::Record T, class... Values>
@@ -82,6 +88,12 @@ private:
     const Week week_;
     const std::string_view project_;
 };
+
+// What the tables of a week are made from. Their columns and indexes are those of the base tables; unique indexes also
+// have the project, as partitions demand.
+std::vector<storage::Table> WeeklyTables(Week week, int partitions);
+// The weeks that have tables, oldest first.
+std::vector<Week> ReadWeeks(storage::Connection& connection);
 
 // Where a run that has no rows yet will be stored.
 Week WeekForNewRun(const storage::Connection& connection, std::string_view uid);

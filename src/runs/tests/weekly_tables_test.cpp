@@ -11,8 +11,8 @@
 #include "runs/history/relation_graph.h"
 #include "runs/history/run_counts.h"
 #include "runs/history/summaries.h"
-#include "runs/tests/test_rows.h"
 #include "runs/records/sub_execution.h"
+#include "runs/tests/test_rows.h"
 #include "workflows/workflow.h"
 
 namespace runs {
@@ -46,7 +46,7 @@ protected:
         filter.project = "p";
         const auto page = History(*databases_).GetExecutionList(filter);
         std::string names = std::to_string(page.total) + ":";
-        for (const ExecutionItem& item : page.list) names += " " + item.name;
+        for (const ListedExecution& run : page.list) names += " " + run.name;
         return names;
     }
     // Of all weeks, also those that lists leave out. Every run must still have its instance, and no other may be left.
@@ -109,7 +109,7 @@ TEST_P(WeeklyTablesTest, ListsAndFiguresSpanTwoWeeksAndTheBaseTable) {
 
     const auto errors = History(*databases_).GetRecentErrorExecutions("p", 2);
     ASSERT_EQ(errors.size(), 2U);
-    EXPECT_EQ(errors[0].workflowName + errors[1].workflowName, "gd");
+    EXPECT_EQ(errors[0].name + errors[1].name, "gd");
 
     Counters counters(*databases_);
     const StoredCounts stored = RunCounts(*databases_, counters).CountStored("p");

@@ -1,0 +1,23 @@
+#include "runs/records/execution.h"
+
+namespace runs {
+namespace {
+
+template <class T>
+void Copy(const T& from, T& to) {
+    to = from;
+}
+void Copy(const std::string& from, base::Time& to) { to = base::TimeFromText(from); }
+
+}  // namespace
+
+void ListedExecution::Take(const Execution& row) {
+    json::ForEachMember<ListedExecution>([&](auto member) {
+        json::ForEachMember<Execution>([&](auto column) {
+            if constexpr (std::string_view(member.name) == column.name)
+                Copy(row.*column.pointer, this->*member.pointer);
+        });
+    });
+}
+
+}  // namespace runs

@@ -1,0 +1,51 @@
+#include "runs/records/execution_rows.h"
+
+#include <gtest/gtest.h>
+
+#include "runs/schema.h"
+#include "storage/test_database.h"
+
+namespace runs {
+namespace {
+
+// One whose texts all are `text`.
+Execution Filled(const std::string& text) {
+    Execution run;
+    json::ForEachMember<Execution>([&](auto member) {
+        if constexpr (std::is_same_v<std::remove_cvref_t<decltype(run.*member.pointer)>, std::string>)
+            run.*member.pointer = text;
+    });
+    run.uid = "1";
+    return run;
+}
+
+TEST(ExecutionRows, AnUpdateWritesWhatChangesAndTheFirstSearchText) {
+    const storage::TestDatabase home;
+    const auto database = home.Open();
+    database->Prepare(Tables());
+    // Saves the run, and tells which members of the row have its text.
+    const auto update = [&](const std::string& text, const std::string& search_text) {
+        Execution run = Filled(text);
+        run.searchText = search_text;
+        const json::Value row = json::ToValue(database->Write([&](storage::Connection& connection) {
+            UpdateExecution(RunTables(connection, Week()), run);
+            return connection.Find<Execution>("where uid=?", run.uid).value();
+        }));
+        std::string written;
+        for (const auto& [name, value] : row.as_object())
+            if (value == json::Value(text)) written += (written.empty() ? "" : " ") + std::string(name);
+        return written;
+    };
+    database->Write([](storage::Connection& connection) {
+        Execution run = Filled("first");
+        run.searchText.clear();
+        connection.Insert(run);
+    });
+    const std::string changing = "Status ExecuteIp WorkflowOutput StartAt EndAt";
+    EXPECT_EQ(update("second", ""), changing + " Error");
+    EXPECT_EQ(update("third", "third"), changing + " SearchText Error");
+    EXPECT_EQ(update("fourth", "fourth"), changing + " Error") << "the index may have the first text";
+}
+
+}  // namespace
+}  // namespace runs
