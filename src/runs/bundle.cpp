@@ -6,9 +6,9 @@
 #include "runs/deleted_projects.h"
 #include "runs/history/archive.h"
 #include "runs/kept/local_variables.h"
-#include "runs/live/runs.h"
 #include "runs/kept/seen_data.h"
 #include "runs/places/caller_places.h"
+#include "runs/runs.h"
 #include "state/bundle.h"
 #include "workflows/bundle.h"
 
@@ -19,12 +19,14 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                const std::filesystem::path& folder)
     : archive(services_.Make<Archive>(databases, accounts.dataOwners, state, workflows.definitions)),
       live(services_.Make<Runs>(databases, workflows.store, workflows.definitions, state, settings)),
+      owned(live.Owned()),
+      reader(live.Reader()),
       seenData(services_.Make<SeenData>(databases)),
       localVariables(services_.Make<LocalVariables>(databases)),
-      deletedProjects(services_.Make<DeletedProjects>(databases, workflows.saver, live)),
+      deletedProjects(services_.Make<DeletedProjects>(databases, workflows.saver, live, owned)),
       callerPlaces(services_.Make<CallerPlaces>(client, settings.geoDatabaseUrl, folder)),
       settings_(settings) {
-    archive.Watch(live);
+    archive.Watch(owned);
     accounts.dataOwners.Add(deletedProjects);
 }
 

@@ -29,10 +29,12 @@ struct Archive;
 class CallerPlaces;
 class DeletedProjects;
 class LocalVariables;
+class OwnedRuns;
+class RunReader;
 class Runs;
 class SeenData;
 
-// The services for open and ended runs. The archive observes `live`, so it is built first and ends last.
+// The services for open and ended runs. The archive observes them, so it is built first and ends last.
 struct Bundle {
 private:
     base::Owner services_;
@@ -42,11 +44,13 @@ public:
            workflows::Bundle& workflows, http::Client& client, const config::CmdFlag& settings,
            const std::filesystem::path& folder);
 
-    // `live` must have its driver by now.
+    // `owned` must have its driver by now.
     void Start();
 
     Archive& archive;
     Runs& live;
+    OwnedRuns& owned;
+    RunReader& reader;
     SeenData& seenData;
     LocalVariables& localVariables;
     DeletedProjects& deletedProjects;

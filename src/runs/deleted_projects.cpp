@@ -3,7 +3,7 @@
 #include <map>
 
 #include "accounts/projects/project.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "workflows/workflow_saver.h"
 
 namespace runs {
@@ -32,11 +32,8 @@ bool DeletedProjects::Exists(const std::string& project) {
 
 void DeletedProjects::StopFastRuns() {
     std::map<std::string, std::vector<std::string>> by_project;
-    for (const RunPtr& run : runs_.AllInMemory()) {
-        if (!run->IsFast()) continue;
-        const std::lock_guard lock(run->mutex);
-        if (!IsFinal(run->status)) by_project[run->Record().project].push_back(run->Uid());
-    }
+    for (const RunPtr& run : owned_.All())
+        if (run->IsFast()) by_project[run->Record().project].push_back(run->Uid());
     for (const auto& [project, uids] : by_project) {
         if (Exists(project)) continue;
         for (const std::string& uid : uids) runs_.StopExecution(project, uid);

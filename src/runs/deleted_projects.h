@@ -10,6 +10,7 @@ class WorkflowSaver;
 
 namespace runs {
 
+class OwnedRuns;
 class Runs;
 
 // Stops the remaining activity of deleted projects, since nobody can see or stop it any more: switches their workflows
@@ -17,8 +18,8 @@ class Runs;
 // interrupted.
 class DeletedProjects final : public accounts::DataOwner {
 public:
-    DeletedProjects(storage::Databases& databases, workflows::WorkflowSaver& saver, Runs& runs)
-        : databases_(databases), saver_(saver), runs_(runs) {}
+    DeletedProjects(storage::Databases& databases, workflows::WorkflowSaver& saver, Runs& runs, OwnedRuns& owned)
+        : databases_(databases), saver_(saver), runs_(runs), owned_(owned) {}
 
     void StopDeletedProjects() override;
     // "fast" runs have no rows, so each process calls this for its own every few seconds.
@@ -30,6 +31,7 @@ private:
     storage::Databases& databases_;
     workflows::WorkflowSaver& saver_;
     Runs& runs_;
+    OwnedRuns& owned_;
 };
 
 }  // namespace runs

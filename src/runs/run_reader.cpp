@@ -1,4 +1,4 @@
-// How a run is read, wherever it lives: in this process's memory, in its rows, or in the memory of another process.
+#include "runs/run_reader.h"
 
 #include <algorithm>
 #include <future>
@@ -6,11 +6,9 @@
 #include <utility>
 
 #include "runs/live/document.h"
-#include "runs/saving/run_rows.h"
-#include "runs/live/runs.h"
-#include "runs/saving/stored_passes.h"
-#include "runs/ownership/waiters.h"
 #include "runs/records/open_run.h"
+#include "runs/saving/run_rows.h"
+#include "runs/saving/stored_passes.h"
 #include "state/asks.h"
 #include "state/membership.h"
 
@@ -26,10 +24,10 @@ constexpr std::string_view kReadRecord = "record";
 constexpr std::string_view kReadDocument = "document";
 constexpr std::string_view kReadOutput = "output";  // of the node `nodeId` in its pass `index`
 
-Snapshot SnapshotOf(const Passes& passes, Runs::Detail detail) {
+Snapshot SnapshotOf(const Passes& passes, Detail detail) {
     Snapshot snapshot{.execution = passes.OfRun().CurrentRecord()};
     snapshot.execution.apps.clear();
-    if (detail == Runs::Detail::Document) {
+    if (detail == Detail::Document) {
         ShownRun shown = Document(passes);
         snapshot.document = std::move(shown.document);
         snapshot.earlier = std::move(shown.earlier);
@@ -40,7 +38,7 @@ Snapshot SnapshotOf(const Passes& passes, Runs::Detail detail) {
 // The database has refused what the run brought, so its rows say something else.
 bool HasGivenUp(const Run& run) {
     const std::lock_guard lock(run.mutex);
-    return run.HasGivenUp();
+    return run.refusals > 0;
 }
 
 std::size_t PlaceOf(const Run& run, std::string_view node) {
@@ -58,7 +56,7 @@ std::span<const T> Part(std::span<const T> all, std::int64_t first, std::size_t 
 
 }  // namespace
 
-std::optional<Snapshot> Runs::GetExecutionById(const std::string& project, const std::string& uid, Detail detail) {
+std::optional<Snapshot> RunReader::GetExecutionById(const std::string& project, const std::string& uid, Detail detail) {
     if (auto snapshot = ReadHere(project, uid, detail)) return snapshot;
     const std::string_view kind = detail == Detail::Document ? kReadDocument : kReadRecord;
     const std::string answer = AskAcceptor({.project = project, .uid = uid, .kind = std::string(kind)});
@@ -66,10 +64,12 @@ std::optional<Snapshot> Runs::GetExecutionById(const std::string& project, const
 }
 
 // What a reader sees must be durable: it may call a callback's address at once, on any process.
-bool Runs::MayRead(const RunPtr& run) { return run->IsFast() || (SaveNow(run, kReadTimeout) && !HasGivenUp(*run)); }
+bool RunReader::MayRead(const RunPtr& run) {
+    return run->IsFast() || (owned_.SaveNow(run, kReadTimeout) && !HasGivenUp(*run));
+}
 
-std::optional<Snapshot> Runs::ReadHere(const std::string& project, const std::string& uid, Detail detail) {
-    if (const RunPtr run = open_.Find(uid)) {
+std::optional<Snapshot> RunReader::ReadHere(const std::string& project, const std::string& uid, Detail detail) {
+    if (const RunPtr run = owned_.Find(uid)) {
         if (run->Record().project != project) return std::nullopt;
         std::unique_lock lock(run->mutex);
         Snapshot snapshot = SnapshotOf(Passes(*run), detail);
@@ -86,8 +86,8 @@ std::optional<Snapshot> Runs::ReadHere(const std::string& project, const std::st
     });
 }
 
-void Runs::ReadOutputs(const std::string& project, const std::string& uid, const std::string& node, std::size_t first,
-                       std::size_t count, const std::function<void(std::string)>& take) {
+void RunReader::ReadOutputs(const std::string& project, const std::string& uid, const std::string& node,
+                            std::size_t first, std::size_t count, const std::function<void(std::string)>& take) {
     RunSignal question{.project = project,
                        .uid = uid,
                        .kind = std::string(kReadOutput),
@@ -102,20 +102,23 @@ void Runs::ReadOutputs(const std::string& project, const std::string& uid, const
 }
 
 // False when the run isn't here.
-bool Runs::ReadOutputsHere(const RunSignal& first, std::size_t count, const std::function<void(std::string)>& take) {
-    if (const RunPtr run = open_.Find(first.uid); run && run->Record().project == first.project && MayRead(run)) {
+bool RunReader::ReadOutputsHere(const RunSignal& first, std::size_t count,
+                                const std::function<void(std::string)>& take) {
+    std::int64_t taken = 0;
+    if (const RunPtr run = owned_.Find(first.uid); run && run->Record().project == first.project) {
         std::unique_lock lock(run->mutex);
         const std::vector<int> shown = ShownPasses(*run).at(PlaceOf(*run, first.nodeId));
         for (const int number : Part<int>(shown, first.index, count)) {
             std::string output = json::Text(OutputOf(run->At(static_cast<std::size_t>(number))));
             lock.unlock();
+            if (!MayRead(run)) break;
             take(std::move(output));
+            ++taken;
             lock.lock();
         }
-        return true;
+        if (std::cmp_equal(taken, count)) return true;
     }
-    // After a lost connection the job runs again, and goes on where it was.
-    std::int64_t taken = 0;
+    // Also after a lost connection the job goes on where it was.
     return databases_.OfProject(first.project).Read([&](storage::Connection& connection) {
         std::optional<Execution> execution = ReadExecution(connection, first.project, first.uid);
         if (!execution) return false;
@@ -143,23 +146,22 @@ bool Runs::ReadOutputsHere(const RunSignal& first, std::size_t count, const std:
     });
 }
 
-std::int64_t Runs::CountUnclaimed(const std::string& project, std::int64_t workflow_id) {
+std::int64_t RunReader::CountUnclaimed(const std::string& project, std::int64_t workflow_id) {
     if (state_.membership->IsAlone()) return 0;
     return databases_.OfProject(project).Read([&](storage::Connection& connection) {
         return connection.Count<OpenRun>("where owner=0 and needs_slot=? and workflow_id=?", true, workflow_id);
     });
 }
 
-RunPtr Runs::Load(const std::string& project, const std::string& uid) {
-    if (RunPtr run = open_.Find(uid)) return run->Record().project == project ? run : nullptr;
+RunPtr RunReader::Load(const std::string& project, const std::string& uid) {
+    if (RunPtr run = owned_.Find(uid)) return run->Record().project == project ? run : nullptr;
     return databases_.OfProject(project).Read([&](storage::Connection& connection) -> RunPtr {
         std::optional<Execution> execution = ReadExecution(connection, project, uid);
         return execution ? ReadRun(connection, *std::move(execution), definitions_) : nullptr;
     });
 }
 
-// A run without rows lives in the process that accepted it, which its uid names.
-std::string Runs::AskAcceptor(const RunSignal& question) {
+std::string RunReader::AskAcceptor(const RunSignal& question) {
     const std::optional<int> node = base::NodeNumberOfUid(question.uid);
     if (!node || *node == state_.membership->Self().nodeNumber) return {};
     const std::vector<state::Member> members = state_.membership->Living();
@@ -176,47 +178,22 @@ std::string Runs::AskAcceptor(const RunSignal& question) {
     return future.get();
 }
 
-std::string Runs::AnswerQuestion(const std::string& body) {
-    const auto question = json::To<RunSignal>(json::Parse(body));
+std::optional<std::string> RunReader::Answer(const RunSignal& question) {
     if (question.kind == kReadOutput) {
         std::string output;
         ReadOutputsHere(question, 1, [&](std::string read) { output = std::move(read); });
         return output;
     }
-    if (question.kind != kReadRecord && question.kind != kReadDocument) Control(question);
+    if (question.kind != kReadRecord && question.kind != kReadDocument) return std::nullopt;
     const auto snapshot =
         ReadHere(question.project, question.uid, question.kind == kReadDocument ? Detail::Document : Detail::Record);
     return snapshot ? json::Text(json::ToValue(*snapshot)) : std::string();
 }
 
-void Runs::Await(const std::string& project, const std::string& uid, std::chrono::milliseconds timeout,
-                 ResultHandler answer) {
-    const RunPtr run = open_.Find(uid);
-    if (run && run->Record().project != project) throw base::Error(base::codes::kNotExist);
-    waiters_->Add(project, uid, base::SteadyNow() + timeout, std::move(answer));
-    if (!run || !run->IsFast()) return;
-    // A "fast" run that has already ended leaves no row from which the waiter would learn of it.
-    std::unique_lock lock(run->mutex);
-    const bool has_ended = IsFinal(run->status);
-    lock.unlock();
-    if (has_ended) AnswerCaller(*run);
-}
-
-std::optional<SubExecution> Runs::GetSubExecution(const InstanceKey& parent) {
+std::optional<SubExecution> RunReader::GetSubExecution(const InstanceKey& parent) {
     return databases_.OfProject(parent.project).Read([&](storage::Connection& connection) {
         return ReadLink(connection, parent);
     });
-}
-
-void Runs::ReadInitialValues(Run& run) {
-    std::map<std::string, std::string> values;
-    databases_.Main().Read([&](storage::Connection& connection) {
-        for (LocalVariable& variable : connection.Select<LocalVariable>("where workflow_id=? and project=?",
-                                                                        run.Record().workflowId, run.Record().project))
-            values[variable.variableName] = std::move(variable.variableValue);
-    });
-    const std::lock_guard lock(run.mutex);
-    run.initialValues = std::move(values);
 }
 
 }  // namespace runs

@@ -1,7 +1,7 @@
 #include "server/assembly.h"
 
 #include "nodes/nodes.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "server/shared_state.h"
 
 namespace server {
@@ -21,8 +21,8 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
       agents(*databases, *state, accounts, scripts, workflows, workspace, ai, client, catalogues, settings, folder),
       chat(*databases, *state, accounts, scripts, workflows, runs, workspace, ai, agents, client, catalogues, settings,
            folder),
-      factory(settings.isCloudQuenriftHost),
-      engine(runs.live, factory, accounts.envVars, *state->locks, settings) {
+      factory(workflows.types, settings.isCloudQuenriftHost),
+      engine(runs, factory, accounts.envVars, *state->locks, agents.ending.get_token(), settings) {
     nodes::AddNodes(factory, {.settings = settings,
                               .catalogues = catalogues,
                               .client = client,
@@ -35,7 +35,7 @@ Assembly::Assembly(const config::CmdFlag& settings, std::unique_ptr<storage::Dat
                               .ai = ai,
                               .agents = agents,
                               .chat = chat});
-    runs.live.SetDriver(engine);
+    runs.owned.SetDriver(engine);
 }
 
 void Assembly::Start() {
@@ -51,7 +51,7 @@ void Assembly::Start() {
 // Jobs may start runs, so they end before the engine does.
 Assembly::~Assembly() {
     upgrade.Stop();
-    agents.Stop();
+    agents.Stop();  // ahead of all else with which nodes work: the engine listens to it
     chat.Stop();
     workspace.Stop();
     triggers.Stop();

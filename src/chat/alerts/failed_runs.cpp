@@ -41,16 +41,13 @@ bool AddAlert(storage::Connection& connection, const std::string& project, const
 
 }  // namespace
 
-runs::Write FailedRuns::Closing(const runs::Run& run) {
+runs::ClosingWrite FailedRuns::Closing(const runs::Run& run) {
     const std::string& project = run.Record().project;
     // A run that has rows may still fail when they are written: because the database refuses its results.
     if (run.IsFast() && (run.status != runs::Status::Error || uninterested_.Find(project))) return {};
-    return [this, &run, &project](storage::Connection& connection) {
-        std::unique_lock lock(run.mutex);
-        if (run.status != runs::Status::Error) return;
-        const std::string error = run.error;
-        lock.unlock();
-        if (!AddAlert(connection, project, run.Uid(), error)) uninterested_.Keep(project, {});
+    return [this](storage::Connection& connection, const runs::Execution& record) {
+        if (runs::ToStatus(record.status) != runs::Status::Error) return;
+        if (!AddAlert(connection, record.project, record.uid, record.error)) uninterested_.Keep(record.project, {});
     };
 }
 

@@ -8,7 +8,7 @@ namespace chat {
 // Leaves an alert for each run that ends as failed, in the transaction that stores its end.
 class FailedRuns final : public runs::Observer {
 public:
-    runs::Write Closing(const runs::Run& run) override;
+    runs::ClosingWrite Closing(const runs::Run& run) override;
     void Abandoned(storage::Connection& connection, const runs::OpenRun& run, const std::string& reason) override;
 
 private:

@@ -39,6 +39,14 @@ std::int64_t LocalVariables::DeleteLocalVariables(std::string_view project, std:
     });
 }
 
+void LocalVariables::ReadInitialValues(Run& run) {
+    std::map<std::string, std::string> values;
+    for (LocalVariable& variable : GetAllLocalVariableList(run.Record().project, run.Record().workflowId))
+        values[variable.variableName] = std::move(variable.variableValue);
+    const std::lock_guard lock(run.mutex);
+    run.initialValues = std::move(values);
+}
+
 std::vector<LocalVariableInst> LocalVariables::GetAllLocalVariableInstList(const std::string& project,
                                                                            std::string_view execution_uid) {
     return databases_.OfProject(project).Read([&](storage::Connection& connection) {

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "runs/live/run.h"
 #include "runs/records/local_variable.h"
 #include "storage/database.h"
 
@@ -25,6 +26,10 @@ public:
     // Returns how many there were.
     std::int64_t DeleteLocalVariables(std::string_view project, std::int64_t workflow_id,
                                       const std::vector<std::string>& names);
+
+    // Gives the run what its workflow's variables hold until it sets them. Call it, without the run's lock, before a
+    // step that reads variables.
+    void ReadInitialValues(Run& run);
 
     // The values that a run has set, by name.
     std::vector<LocalVariableInst> GetAllLocalVariableInstList(const std::string& project,

@@ -103,7 +103,8 @@ std::vector<bool> SeenData::AddAll(std::int64_t workflow_id, std::span<const std
     if (!gone.empty())
         databases_.Main().Write([&](storage::Connection& connection) {
             for (const std::string& md5 : gone)
-                connection.Delete<DeDuplicateData>("where workflow_id=? and md5=?", workflow_id, md5);
+                connection.Delete<DeDuplicateData>("where workflow_id=? and md5=? and seen_by=?", workflow_id, md5,
+                                                   seen_by);
         });
 
     for (auto next = unknown.begin(); next != unknown.end();) {

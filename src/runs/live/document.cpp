@@ -90,15 +90,14 @@ std::int64_t Shorten(workflows::AppData& app, std::size_t left) {
 
 constexpr std::string_view kSameAsOutput = "sameAsOutput";
 
-// A node that only hands on a large text would store it twice, which a database may refuse. Takes such settings out,
-// and returns their names.
-json::Array TakeCopies(json::Object& parameters, const json::Value& output) {
+// The settings that equal a large output. A node that only hands on a text would store it twice, which a database may
+// refuse.
+json::Array CopiesOf(const json::Value& output, const json::Object& parameters) {
     constexpr std::size_t kLarge = 1 << 20;
     json::Array names;
     if (!output.is_string() || output.get_string().size() < kLarge) return names;
     for (const auto& [key, value] : parameters)
         if (value == output) names.emplace_back(key);
-    for (const json::Value& name : names) parameters.erase(name.get_string());
     return names;
 }
 
@@ -109,22 +108,32 @@ const json::Value& OutputOf(const Instance& instance) {
     return instance.output ? *instance.output : none;
 }
 
+// Written member by member: to gather an object first would copy the results of every step of every run.
 std::string StoredRuntime(const Run& run, const Instance& instance) {
-    json::Object runtime;
+    std::string text = R"({"runtime":{)";
+    const auto add = [&](std::string_view key, const std::string& value) {
+        if (text.back() != '{') text += ',';
+        text.append(1, '"').append(key).append("\":").append(value);
+    };
     // A process of the version before takes missing ones for none, which only matters while the run goes on.
-    if (instance.parameters || !IsFinal(instance.status))
-        runtime["parameters"] = instance.parameters.value_or(run.NodeOf(instance).parameters);
-    if (instance.output) {
-        if (json::Value* used = runtime.if_contains("parameters"))
-            if (json::Array same = TakeCopies(used->get_object(), *instance.output); !same.empty())
-                runtime[kSameAsOutput] = std::move(same);
-        runtime["output"] = json::Array{*instance.output};
+    if (instance.parameters || !IsFinal(instance.status)) {
+        const json::Object& parameters = instance.parameters ? *instance.parameters : run.NodeOf(instance).parameters;
+        const json::Array same = CopiesOf(OutputOf(instance), parameters);
+        if (same.empty()) {
+            add("parameters", json::Text(parameters));
+        } else {
+            json::Object others = parameters;
+            for (const json::Value& name : same) others.erase(name.get_string());
+            add("parameters", json::Text(others));
+            add(kSameAsOutput, json::Text(same));
+        }
     }
-    if (instance.startAt != base::Time{}) runtime["startAt"] = base::TimeText(instance.startAt);
-    if (instance.endAt != base::Time{}) runtime["endAt"] = base::TimeText(instance.endAt);
-    if (!instance.error.empty()) runtime["error"] = instance.error;
-    if (instance.reason) runtime["reason"] = json::ToValue(*instance.reason);
-    return json::Text(json::Object{{"runtime", std::move(runtime)}});
+    if (instance.output) add("output", "[" + json::Text(*instance.output) + "]");
+    if (instance.startAt != base::Time{}) add("startAt", '"' + base::TimeText(instance.startAt) + '"');
+    if (instance.endAt != base::Time{}) add("endAt", '"' + base::TimeText(instance.endAt) + '"');
+    if (!instance.error.empty()) add("error", json::Text(json::Value(instance.error)));
+    if (instance.reason) add("reason", json::Text(json::ToValue(*instance.reason)));
+    return text += "}}";
 }
 
 void TakeRuntime(const std::string& stored, Instance& instance) {

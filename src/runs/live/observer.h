@@ -29,7 +29,7 @@ public:
 
     // For what must follow a run's end even after a crash. Called under the run's lock once its status is final; what
     // it returns is written in the closing transaction, in the project's database.
-    virtual Write Closing(const Run&) { return {}; }
+    virtual ClosingWrite Closing(const Run&) { return {}; }
     // Inside the transaction that ends a run as failed by its rows alone, because no process can take it up.
     virtual void Abandoned(storage::Connection&, const OpenRun&, const std::string& /*reason*/) {}
     // Inside the transaction that stores the cancellation.

@@ -15,8 +15,10 @@ Run::Run(Execution execution, workflows::DefinitionPtr definition)
     : execution_(std::move(execution)),
       definition_(std::move(definition)),
       is_fast_(execution_.engine == kFast),
-      passes_(definition_->Nodes().size()),
-      changed_(!is_fast_) {}
+      passes_(definition_->Nodes().size()) {
+    unsaved.record = !is_fast_;
+    openRow.isRequired = !is_fast_;
+}
 
 std::size_t Run::Queue(Instance instance) {
     const std::size_t number = ledger.Queue();
@@ -39,8 +41,8 @@ void Run::RestoreSelf() {
     endAt = base::TimeFromText(execution_.endAt);
     output = execution_.workflowOutput;
     error = execution_.error;
-    stored_ = true;
-    changed_ = false;
+    isStored = true;
+    unsaved.record = false;
 }
 
 const std::string& Run::TestUid() const {
@@ -116,7 +118,7 @@ void Run::Cancel(std::size_t number, Status as, CancelReason reason) {
 void Run::NoteCancelled(std::size_t number, CancelReason reason) {
     const Instance& instance = instances_[number];
     if (!is_fast_ && !NodeOf(instance).type->effect.empty() && instance.startAt != base::Time{})
-        cancelled_.emplace_back(number, reason);
+        unsaved.cancelled.emplace_back(number, reason);
 }
 
 bool Run::CancelAll() {
@@ -126,35 +128,25 @@ bool Run::CancelAll() {
     return was_open && ledger.Open() == 0;
 }
 
-void Run::TakeUp(const OpenRun& claimed) {
-    owner = claimed.owner;
-    wasTakenUp = true;
-    has_open_row_ = true;
-    fence_ = claimed.fence;
-    applied_signals_ = deleted_signals_ = claimed.signals;
-    saved_at_ = base::SteadyNow();
+bool Run::HasUnsaved() const {
+    return !unsaved.IsEmpty() || openRow.exists != NeedsOpenRow() || openRow.appliedSignals > openRow.deletedSignals;
 }
 
-OpenRun Run::OpenRow() const {
+OpenRun Run::OpenRecord() const {
     return {.uid = execution_.uid,
             .project = execution_.project,
             // A schedule that waits for the workflow's open runs doesn't wait for a test.
             .workflowId = IsTest() ? 0 : execution_.workflowId,
-            .owner = owner,
-            .fence = fence_,
-            .signals = applied_signals_,
+            .owner = openRow.owner,
+            .fence = openRow.fence,
+            .signals = openRow.appliedSignals,
             .fast = is_fast_,
-            .needsSlot = needsSlot};
-}
-
-bool Run::TakeSignal(std::int64_t number) {
-    if (number <= applied_signals_) return false;
-    applied_signals_ = number;
-    return true;
+            .needsSlot = openRow.needsSlot};
 }
 
 bool Run::IsIdleSince(base::SteadyTime moment) const {
-    if (!has_open_row_ || dropped_ || saving_ || saved_at_ >= moment || ledger.Open() == 0) return false;
+    if (!openRow.exists || saves.Now() != SaveState::Is::Resting || openRow.savedAt >= moment || ledger.Open() == 0)
+        return false;
     for (std::size_t number = 0; number < ledger.Size(); ++number)
         if (ledger.At(number) != Ledger::State::Waiting && ledger.At(number) != Ledger::State::Gone) return false;
     return true;
@@ -170,18 +162,16 @@ DueTime Run::NextWakeUp() const {
     return next;
 }
 
-Run::Callbacks Run::Drop() {
-    dropped_ = true;
+SaveState::Callbacks Run::Drop() {
     RequestStop();
     for (std::size_t number = 0; number < ledger.Size(); ++number) ledger.Cancel(number);
-    return std::exchange(after_save_, {});
+    return saves.Drop();
 }
 
 void Run::ForgetResults(const std::string& error, const base::Reason& reason) {
     constexpr std::size_t kShort = 1000;
     output.clear();
-    if (link) link->cOutput.clear();
-    node_writes_.clear();
+    unsaved.nodeWrites.clear();
     for (Instance& instance : instances_) {
         const bool fails = instance.status == Status::Done && instance.output && (instance.changed || is_fast_);
         instance.parameters.reset();
@@ -200,11 +190,11 @@ void Run::ForgetResults(const std::string& error, const base::Reason& reason) {
 void Run::Change(std::size_t number) {
     if (is_fast_ || instances_[number].changed) return;
     instances_[number].changed = true;
-    changed_instances_.push_back(number);
+    unsaved.instances.push_back(number);
 }
 
 void Run::SetVariable(LocalVariableInst variable) {
-    if (!is_fast_) changed_variables_.push_back(variable.variableName);
+    if (!is_fast_) unsaved.variables.push_back(variable.variableName);
     RestoreVariable(std::move(variable));
 }
 

@@ -13,7 +13,10 @@
 
 #include "runs/live/due_time.h"
 #include "runs/live/ledger.h"
+#include "runs/live/open_row.h"
+#include "runs/live/save_state.h"
 #include "runs/live/timers.h"
+#include "runs/live/unsaved.h"
 #include "runs/records/execution.h"
 #include "runs/records/local_variable.h"
 #include "runs/records/open_run.h"
@@ -23,22 +26,7 @@
 #include "runs/records/week.h"
 #include "workflows/document/definition.h"
 
-namespace storage {
-class Connection;
-}
-
 namespace runs {
-
-// Statements for a transaction in the run's database. They may be retried, so they must have no other side effects.
-using Write = std::function<void(storage::Connection&)>;
-
-// Why a node instance was cancelled.
-enum class CancelReason : std::uint8_t {
-    LostRace,  // another branch of its event gateway was first
-    Stopped,   // its run was stopped, or was ended as failed
-    TimedOut,  // its own deadline has passed; it runs once more
-    Failed,    // it has failed itself
-};
 
 // What the caller of a run gets.
 struct Result {
@@ -139,19 +127,19 @@ public:
 
     // Marks an instance as changed, for the next save. A "fast" run has no rows while it is open.
     void Change(std::size_t number);
-    void MarkDirty() { changed_ = changed_ || !is_fast_; }
+    void MarkDirty() { unsaved.record = unsaved.record || !is_fast_; }
     // A "fast" run that is over leaves one row with its whole document.
-    void PersistAtEnd() { changed_ = true; }
+    void PersistAtEnd() { unsaved.record = true; }
 
     // Those that it has set.
     const std::map<std::string, LocalVariableInst>& Variables() const { return variables_; }
     void SetVariable(LocalVariableInst variable);
-    // Of the workflow's variables, by name: what holds until the run sets them (Runs::ReadInitialValues).
+    // Of the workflow's variables, by name: what holds until the run sets them (LocalVariables::ReadInitialValues).
     std::map<std::string, std::string> initialValues;
 
     // Written together with the next save, or not at all.
-    void AddNodeWrite(Write write) { node_writes_.push_back(std::move(write)); }
-    void AddClosingWrite(Write write) { closing_writes_.push_back(std::move(write)); }
+    void AddNodeWrite(Write write) { unsaved.nodeWrites.push_back(std::move(write)); }
+    void AddClosingWrite(ClosingWrite write) { unsaved.closingWrites.push_back(std::move(write)); }
 
     // True when the instance waited and is now queued.
     bool Wake(std::size_t number);
@@ -164,8 +152,6 @@ public:
     bool CancelAll();
     // Discards the inputs and outputs of its nodes. Those whose results aren't stored yet have failed for this reason.
     void ForgetResults(const std::string& error, const base::Reason& reason);
-    // Whether that has happened, since the database refuses them.
-    bool HasGivenUp() const { return give_ups_ > 0; }
 
     // Long steps check it and end early.
     std::stop_token StopToken();
@@ -182,36 +168,33 @@ public:
     // Cancelled when the run leaves memory, and empty (nullopt) from then on.
     std::optional<std::vector<Timers::Id>> timers{std::in_place};
 
-    // Where its rows were found, if it was read from them. Set before the run is known to other threads.
+    // What its rows lack, and how far its saving has come. The RunWriter and its `Changes` alone take from these.
+    Unsaved unsaved;
+    SaveState saves;
+    int refusals = 0;  // how often the database has refused its results, which are then forgotten
+    bool HasUnsaved() const;
+
+    // Whether it has a row of its own in `execution`; where that was found, if the run was read from it.
+    bool isStored = false;
     std::optional<Week> storedIn;
 
-    // Ownership. These three are set before the run is known to other threads.
-    std::int64_t owner = 0;
-    bool needsSlot = false;
-    bool wasTakenUp = false;  // loaded from its rows: another process may wait for its end
-    void TakeUp(const OpenRun& claimed);
-    // Also a "fast" run gets a row in `open_run`, since others depend on knowing of it.
-    void RequireOpenRow() { requires_open_row_ = true; }
-    OpenRun OpenRow() const;
-    bool HasRows() const { return stored_; }
-    bool IsAwaitingFirstSave() const { return !has_open_row_ && !answer; }
-    // False for a signal that was applied before.
-    bool TakeSignal(std::int64_t number);
+    // Who owns it.
+    OpenRow openRow;
+    // Whether that row is needed now. A "fast" run has one if others depend on knowing of it.
+    bool NeedsOpenRow() const { return openRow.isRequired && !IsFinal(status); }
+    OpenRun OpenRecord() const;
+    bool IsAwaitingFirstSave() const { return !openRow.exists && !answer; }
     // Whether the run is only waiting, and was completely saved before this moment.
     bool IsIdleSince(base::SteadyTime moment) const;
     DueTime NextWakeUp() const;  // not set when no instance has a wake-up time
+
     // This process no longer owns it: its steps end, and nothing more of it is stored. Returns the calls that waited
     // for a save, to be discarded outside the lock.
-    using Callbacks = std::vector<std::function<void()>>;
-    [[nodiscard]] Callbacks Drop();
-    bool IsDropped() const { return dropped_; }
+    [[nodiscard]] SaveState::Callbacks Drop();
+    bool IsDropped() const { return saves.Now() == SaveState::Is::Dropped; }
 
 private:
-    friend class Changes;
-    friend class RunWriter;
-
     void Note(Instance& instance, int number);
-    bool NeedsOpenRow() const { return requires_open_row_ && !IsFinal(status); }
 
     const Execution execution_;
     const workflows::DefinitionPtr definition_;
@@ -220,28 +203,6 @@ private:
     std::vector<std::vector<int>> passes_;
     std::map<std::string, LocalVariableInst> variables_;
     std::optional<std::stop_source> stop_;
-
-    // Unsaved changes.
-    bool stored_ = false;
-    bool changed_;
-    std::vector<std::size_t> changed_instances_;
-    std::vector<std::string> changed_variables_;
-    std::vector<std::pair<std::size_t, CancelReason>> cancelled_;
-    std::vector<Write> node_writes_;
-    std::vector<Write> closing_writes_;
-    // Its row in `open_run`, as this process knows it.
-    bool requires_open_row_ = !is_fast_;
-    bool has_open_row_ = false;
-    bool dropped_ = false;
-    std::int64_t fence_ = 0;
-    std::int64_t applied_signals_ = 0;
-    std::int64_t deleted_signals_ = 0;
-    // Saving: one at a time, in order.
-    int give_ups_ = 0;  // how often the database has refused its results
-    bool saving_ = false;
-    bool save_again_ = false;
-    base::SteadyTime saved_at_;
-    Callbacks after_save_;
 };
 
 using RunPtr = std::shared_ptr<Run>;

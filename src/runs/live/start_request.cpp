@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "runs/live/runs.h"
+#include "runs/live/snapshot.h"
 #include "workflows/definitions.h"
 #include "workflows/document/live_start.h"
 #include "workflows/workflow.h"

@@ -6,10 +6,9 @@
 #include <charconv>
 
 #include "runs/live/run_log.h"
-#include "runs/saving/run_rows.h"
-#include "runs/live/runs.h"
 #include "runs/ownership/old_runs.h"
 #include "runs/records/open_run_rows.h"
+#include "runs/saving/run_rows.h"
 #include "state/membership.h"
 #include "state/queues.h"
 
@@ -35,17 +34,25 @@ std::pair<std::string, std::string> SplitEntry(std::string_view entry) {
 
 }  // namespace
 
-Dispatcher::Dispatcher(Runs& runs)
-    : runs_(runs),
-      max_claims_(static_cast<int>(std::clamp<std::int64_t>(runs.flag_.maxExecutionParallel, 1, 1000))),
-      workers_("claims", max_claims_) {}
+Dispatcher::Dispatcher(storage::Databases& databases, workflows::Definitions& definitions, state::Bundle& state,
+                       const config::CmdFlag& flag, OwnedRuns& owned, SignalSender& sender)
+    : databases_(databases),
+      definitions_(definitions),
+      state_(state),
+      flag_(flag),
+      owned_(owned),
+      sender_(sender),
+      max_claims_(static_cast<int>(std::clamp<std::int64_t>(flag.maxExecutionParallel, 1, 1000))),
+      workers_("claims", max_claims_) {
+    sender.SetNotify([this](const OpenRun& open) { Notify(open); });
+}
 
 Dispatcher::~Dispatcher() { Stop(); }
 
 void Dispatcher::Start() {
     has_started_ = true;
-    AdoptOldRuns(runs_.databases_.Main());
-    state::Broadcast& broadcast = *runs_.state_.broadcast;
+    AdoptOldRuns(databases_.Main());
+    state::Broadcast& broadcast = *state_.broadcast;
     subscriptions_.push_back(broadcast.Subscribe(kSignalChannel, [this](const std::string& message) {
         std::int64_t owner = 0;
         std::from_chars(message.data(), message.data() + message.size(), owner);
@@ -55,9 +62,9 @@ void Dispatcher::Start() {
     subscriptions_.push_back(broadcast.Subscribe(
         kFreedChannel, [this](const std::string&) { Poke(); }, [this] { Poke(); }));
     // An unreachable database must not hold up the others.
-    for (storage::Database* database : runs_.databases_.All())
+    for (storage::Database* database : databases_.All())
         threads_.emplace_back([this, database](const std::stop_token& stop) { Watch(*database, stop); });
-    if (runs_.flag_.HasWorkingRole()) threads_.emplace_back([this](const std::stop_token& stop) { PopQueue(stop); });
+    if (flag_.HasWorkingRole()) threads_.emplace_back([this](const std::stop_token& stop) { PopQueue(stop); });
     sweep_.emplace("sweep runs in memory", 1s, [this](std::stop_token) { SweepMemory(); });
 }
 
@@ -71,8 +78,8 @@ void Dispatcher::Stop() {
 
 void Dispatcher::FreeAll() {
     if (!std::exchange(has_started_, false)) return;
-    const std::int64_t member = runs_.state_.membership->Id();
-    for (storage::Database* database : runs_.databases_.All()) {
+    const std::int64_t member = state_.membership->Id();
+    for (storage::Database* database : databases_.All()) {
         try {
             database->Write([&](storage::Connection& connection) { FreeRunsOf(connection, member, false); },
                             kRunIsolation);
@@ -80,15 +87,14 @@ void Dispatcher::FreeAll() {
             base::log::Warning("The open runs can't be freed, they wait for the end of the lease: {}", error.what());
         }
     }
-    runs_.state_.broadcast->Publish(kFreedChannel, "");
+    state_.broadcast->Publish(kFreedChannel, "");
 }
 
-int Dispatcher::FreeSlots() const { return runs_.driver_->FreeSlots() - posted_claims_; }
+int Dispatcher::FreeSlots() const { return owned_.GetDriver().FreeSlots() - posted_claims_; }
 
 void Dispatcher::HandOver(const Run& run) {
     try {
-        if (!runs_.state_.membership->IsAlone())
-            runs_.state_.queues->Push(kQueue, run.Record().project + "#" + run.Uid());
+        if (!state_.membership->IsAlone()) state_.queues->Push(kQueue, run.Record().project + "#" + run.Uid());
     } catch (const base::Error&) {
         // The tick finds the run even without a queue entry.
     }
@@ -96,7 +102,7 @@ void Dispatcher::HandOver(const Run& run) {
 
 void Dispatcher::PopQueue(const std::stop_token& stop) {
     // A few runs wait in memory for a slot, so that none stays empty while the next run is claimed.
-    const auto reserve = static_cast<int>(std::min<std::int64_t>(runs_.flag_.maxAppInstParallel / 2, 1000));
+    const auto reserve = static_cast<int>(std::min<std::int64_t>(flag_.maxAppInstParallel / 2, 1000));
     const auto pause = [&](std::chrono::milliseconds time) {
         std::unique_lock lock(mutex_);
         changed_.wait_for(lock, stop, time, [] { return false; });
@@ -107,7 +113,7 @@ void Dispatcher::PopQueue(const std::stop_token& stop) {
             continue;
         }
         try {
-            const std::optional<std::string> entry = runs_.state_.queues->WaitAndPop(kQueue, stop);
+            const std::optional<std::string> entry = state_.queues->WaitAndPop(kQueue, stop);
             if (!entry) continue;
             const auto [project, uid] = SplitEntry(*entry);
             TakeUpLater(project, uid, stop);
@@ -118,24 +124,23 @@ void Dispatcher::PopQueue(const std::stop_token& stop) {
 }
 
 void Dispatcher::Notify(const OpenRun& open) {
-    const bool is_for_this_process =
-        open.owner == 0 ? runs_.flag_.HasWorkingRole() : open.owner == runs_.state_.membership->Id();
+    const bool is_for_this_process = open.owner == 0 ? flag_.HasWorkingRole() : open.owner == state_.membership->Id();
     if (is_for_this_process) return OnSignalled(open.owner, open.project, open.uid);
-    runs_.state_.broadcast->Publish(kSignalChannel, fmt::format("{}#{}#{}", open.owner, open.project, open.uid));
+    state_.broadcast->Publish(kSignalChannel, fmt::format("{}#{}#{}", open.owner, open.project, open.uid));
 }
 
 void Dispatcher::OnSignalled(std::int64_t owner, const std::string& project, const std::string& uid) {
-    if (const RunPtr run = runs_.open_.Find(uid)) workers_.Post([this, run] { runs_.Deliver(run); });
-    else if (owner == 0 && runs_.flag_.HasWorkingRole()) workers_.Post([this, project, uid] { TakeUp(project, uid); });
+    if (const RunPtr run = owned_.Find(uid)) workers_.Post([this, run] { owned_.ApplyStored(run); });
+    else if (owner == 0 && flag_.HasWorkingRole()) workers_.Post([this, project, uid] { TakeUp(project, uid); });
 }
 
 RunPtr Dispatcher::Reach(const OpenRun& open) {
     try {
-        if (RunPtr run = runs_.open_.Find(open.uid)) {
-            runs_.Deliver(run);
+        if (RunPtr run = owned_.Find(open.uid)) {
+            owned_.ApplyStored(run);
             return run;
         }
-        if (open.owner == 0 && runs_.flag_.HasWorkingRole()) return TakeUp(open.project, open.uid);
+        if (open.owner == 0 && flag_.HasWorkingRole()) return TakeUp(open.project, open.uid);
         Notify(open);
     } catch (const storage::Unavailable&) {
         // The signal is durable, and the tick finds it.
@@ -177,9 +182,9 @@ RunPtr Dispatcher::TakeUp(const std::string& project, const std::string& uid) {
         const std::lock_guard lock(mutex_);
         claiming_.erase(uid);
     });
-    state::Membership& membership = *runs_.state_.membership;
+    state::Membership& membership = *state_.membership;
     if (!membership.HasFreshLease()) return nullptr;
-    storage::Database& database = runs_.databases_.OfProject(project);
+    storage::Database& database = databases_.OfProject(project);
     const std::optional<OpenRun> open = database.Write(
         [&](storage::Connection& connection) { return Claim(connection, uid, membership.Id()); }, kRunIsolation);
     if (!open) return nullptr;
@@ -197,8 +202,8 @@ RunPtr Dispatcher::Read(storage::Database& database, const OpenRun& open) {
             const RunPtr run = database.Read([&](storage::Connection& connection) -> RunPtr {
                 std::optional<Execution> execution = ReadExecution(connection, open.project, open.uid);
                 if (!execution || IsFinal(ToStatus(execution->status))) return nullptr;
-                execution->executeIp = runs_.local_ip_;
-                return ReadRun(connection, *std::move(execution), runs_.definitions_);
+                execution->executeIp = state_.membership->Self().address;
+                return ReadRun(connection, *std::move(execution), definitions_);
             });
             if (run) return run;
         }
@@ -216,16 +221,16 @@ void Dispatcher::EndByRows(storage::Database& database, const OpenRun& open, con
     const auto end = [&](storage::Connection& connection) {
         if (!DeleteOpenRun(connection, open)) return;
         if (FailRows(connection, open.project, open.uid, reason))
-            for (Observer* observer : runs_.observers_.All()) observer->Abandoned(connection, open, reason);
+            for (Observer* observer : owned_.GetObservers().All()) observer->Abandoned(connection, open, reason);
         if (const auto link = connection.Find<SubExecution>("where c_uid=?", open.uid))
-            runs_.EndLink(connection, open.project, *link, Status::Error);
+            owned_.EndLink(connection, open.project, *link, Status::Error);
     };
     database.Write(end, kRunIsolation);
 }
 
 void Dispatcher::Resume(const RunPtr& run, const OpenRun& open) {
     ++resumed_;
-    run->TakeUp(open);
+    run->openRow.TakeUp(open);
     // What to do with each instance is decided before anybody else can move it on.
     std::vector<std::size_t> queued, cut_off;
     std::vector<std::pair<std::size_t, DueTime>> timers;
@@ -243,22 +248,22 @@ void Dispatcher::Resume(const RunPtr& run, const OpenRun& open) {
     }
     const bool is_over = run->ledger.Open() == 0;
     // A copy from before this process lost the run may still be in memory.
-    if (const RunPtr stale = runs_.open_.Find(open.uid)) runs_.Drop(stale);
-    runs_.open_.Add(run);
-    if (is_over) return runs_.Close(run);
+    if (const RunPtr stale = owned_.Find(open.uid)) owned_.Drop(stale);
+    owned_.Add(run);
+    if (is_over) return owned_.Close(run);
 
     if (open.frees >= kMaxFrees)
-        runs_.Apply(run,
-                    {{.kind = std::string(RunSignal::kAbort),
-                      .data = fmt::format("{} processes in a row have ended while they had the run", open.frees)}});
+        owned_.Apply(run,
+                     {{.kind = std::string(RunSignal::kAbort),
+                       .data = fmt::format("{} processes in a row have ended while they had the run", open.frees)}});
     try {
-        runs_.Deliver(run);
+        owned_.ApplyStored(run);
     } catch (const storage::Unavailable&) {
         // The next save finds the signals, before any node has an external effect.
     }
-    for (const auto& [number, until] : timers) runs_.WakeAt(run, number, until);
-    for (const std::size_t number : cut_off) runs_.driver_->CutOff(run, number);
-    for (const std::size_t number : queued) runs_.driver_->Drive(run, number);
+    for (const auto& [number, until] : timers) owned_.WakeAt(run, number, until);
+    for (const std::size_t number : cut_off) owned_.GetDriver().CutOff(run, number);
+    for (const std::size_t number : queued) owned_.GetDriver().Drive(run, number);
     if (!must_save) return;
     // It has got this far, so it is not to blame for the end of its last owner: a save clears the count.
     {
@@ -266,7 +271,7 @@ void Dispatcher::Resume(const RunPtr& run, const OpenRun& open) {
         if (IsFinal(run->status)) return;
         run->MarkDirty();
     }
-    runs_.Save(run);
+    owned_.Save(run);
 }
 
 }  // namespace runs

@@ -13,21 +13,25 @@
 #include <vector>
 
 #include "base/workers.h"
+#include "config/settings.h"
 #include "runs/live/run.h"
+#include "runs/ownership/owned_runs.h"
+#include "runs/ownership/signal_sender.h"
 #include "runs/records/open_run.h"
 #include "state/broadcast.h"
+#include "state/bundle.h"
 #include "storage/database.h"
+#include "workflows/definitions.h"
 
 namespace runs {
-
-class Runs;
 
 // Ensures that each open run with work has one owner. A tick each second finds all work in `open_run`; queue entries
 // and broadcasts only reduce the delay. The same goes for a process that is on its own: there it resumes the runs that
 // the last one left open, and idle runs that were unloaded.
 class Dispatcher {
 public:
-    explicit Dispatcher(Runs& runs);
+    Dispatcher(storage::Databases& databases, workflows::Definitions& definitions, state::Bundle& state,
+               const config::CmdFlag& flag, OwnedRuns& owned, SignalSender& sender);
     ~Dispatcher();
 
     void Start();
@@ -41,9 +45,7 @@ public:
     int FreeSlots() const;
     // Call when a run was stored without an owner, so that a process claims it.
     void HandOver(const Run& run);
-    // A signal for this run was committed. `Notify` doesn't block; `Reach` applies the signal in this thread where it
-    // can, and then returns the run.
-    void Notify(const OpenRun& open);
+    // A signal for this run was committed: applies it in this thread where it can, and then returns the run.
     RunPtr Reach(const OpenRun& open);
     // Runs the next tick early.
     void Poke();
@@ -52,7 +54,7 @@ private:
     // The fences of this member's runs that the last tick didn't find in memory, by uid.
     using Missing = std::map<std::string, std::int64_t>;
 
-    // tick.cpp
+    // dispatcher_tick.cpp
     void Watch(storage::Database& database, const std::stop_token& stop);
     void FreeLostRuns(storage::Database& database, Missing& missing);
     void FollowClock(storage::Database& database, std::optional<base::SteadyClock::duration>& lead);
@@ -62,6 +64,7 @@ private:
     void ReleaseIfIdle(const RunPtr& run, base::SteadyTime since);
 
     // dispatcher.cpp
+    void Notify(const OpenRun& open);
     void PopQueue(const std::stop_token& stop);
     void OnSignalled(std::int64_t owner, const std::string& project, const std::string& uid);
     void TakeUpLater(const std::string& project, const std::string& uid, const std::stop_token& stop);
@@ -70,7 +73,12 @@ private:
     void Resume(const RunPtr& run, const OpenRun& open);
     void EndByRows(storage::Database& database, const OpenRun& open, const std::string& reason);
 
-    Runs& runs_;
+    storage::Databases& databases_;
+    workflows::Definitions& definitions_;
+    state::Bundle& state_;
+    const config::CmdFlag& flag_;
+    OwnedRuns& owned_;
+    SignalSender& sender_;
     const int max_claims_;
     bool has_started_ = false;
 

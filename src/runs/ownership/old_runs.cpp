@@ -1,8 +1,8 @@
 #include "runs/ownership/old_runs.h"
 
-#include "runs/records/open_run_rows.h"
 #include "runs/records/execution.h"
 #include "runs/records/execution_rows.h"
+#include "runs/records/open_run_rows.h"
 #include "runs/records/status.h"
 #include "runs/records/sub_execution.h"
 

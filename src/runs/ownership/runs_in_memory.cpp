@@ -4,13 +4,13 @@
 
 namespace runs {
 
-void OpenRuns::Add(const RunPtr& run) {
+void RunsInMemory::Add(const RunPtr& run) {
     Shard& shard = Of(run->Uid());
     const std::lock_guard lock(shard.mutex);
     shard.open.emplace(run->Uid(), run);
 }
 
-void OpenRuns::Remove(const Run& run, bool keep_a_while) {
+void RunsInMemory::Remove(const Run& run, bool keep_a_while) {
     RunPtr last;  // destroyed outside the lock
     Shard& shard = Of(run.Uid());
     const std::lock_guard lock(shard.mutex);
@@ -29,7 +29,7 @@ void OpenRuns::Remove(const Run& run, bool keep_a_while) {
     shard.open.erase(found);
 }
 
-void OpenRuns::Forget(base::Time moment) {
+void RunsInMemory::Forget(base::Time moment) {
     for (Shard& shard : shards_) {
         std::vector<RunPtr> old;  // destroyed outside the lock
         const std::lock_guard lock(shard.mutex);
@@ -40,7 +40,7 @@ void OpenRuns::Forget(base::Time moment) {
     }
 }
 
-RunPtr OpenRuns::Find(const std::string& uid) const {
+RunPtr RunsInMemory::Find(const std::string& uid) const {
     const Shard& shard = Of(uid);
     const std::lock_guard lock(shard.mutex);
     if (const auto found = shard.open.find(uid); found != shard.open.end()) return found->second;
@@ -48,7 +48,7 @@ RunPtr OpenRuns::Find(const std::string& uid) const {
     return ended == shard.ended.end() ? nullptr : *ended;
 }
 
-std::vector<RunPtr> OpenRuns::All() const {
+std::vector<RunPtr> RunsInMemory::All() const {
     std::vector<RunPtr> all;
     for (const Shard& shard : shards_) {
         const std::lock_guard lock(shard.mutex);
@@ -57,7 +57,7 @@ std::vector<RunPtr> OpenRuns::All() const {
     return all;
 }
 
-std::size_t OpenRuns::Count() const {
+std::size_t RunsInMemory::Count() const {
     std::size_t count = 0;
     for (const Shard& shard : shards_) {
         const std::lock_guard lock(shard.mutex);

@@ -12,7 +12,7 @@
 namespace runs {
 
 // The runs of this process by their uid: all open ones, and the last few that ended without leaving a row.
-class OpenRuns {
+class RunsInMemory {
 public:
     void Add(const RunPtr& run);
     void Remove(const Run& run, bool keep_a_while);

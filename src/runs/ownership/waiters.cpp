@@ -1,6 +1,7 @@
 #include "runs/ownership/waiters.h"
 
 #include "runs/saving/run_rows.h"
+#include "runs/saving/run_writer.h"
 
 namespace runs {
 namespace {
@@ -76,8 +77,12 @@ void Waiters::LookAtAll() {
 
 void Waiters::LookAt(const std::string& project, const std::vector<std::string>& uids) {
     try {
+        storage::Database& database = databases_.OfProject(project);
         const auto read = [&](storage::Connection& connection) { return ReadResults(connection, project, uids); };
-        for (const Result& result : databases_.OfProject(project).Read(read)) Tell(result);
+        const std::vector<Result> results = database.Read(read);
+        // SQLite shows what is committed a moment before it is on the disk. A write waits for all that came before.
+        if (!results.empty()) database.Write([](storage::Connection&) {}, kRunIsolation);
+        for (const Result& result : results) Tell(result);
     } catch (const storage::Unavailable&) {
         // The next poll comes soon, and the deadline fires in any case.
     }

@@ -4,10 +4,11 @@
 #include <utility>
 
 #include "base/text/characters.h"
-#include "runs/live/search_text.h"
 #include "runs/live/document.h"
-#include "runs/saving/run_rows.h"
+#include "runs/live/search_text.h"
+#include "runs/records/execution_rows.h"
 #include "runs/records/open_run_rows.h"
+#include "runs/saving/run_rows.h"
 
 namespace runs {
 namespace {
@@ -22,26 +23,25 @@ std::int64_t CeilSeconds(base::Time time) {
 
 }  // namespace
 
-bool Changes::Any(const Run& run) {
-    return run.changed_ || !run.changed_instances_.empty() || !run.changed_variables_.empty() ||
-           !run.node_writes_.empty() || !run.closing_writes_.empty() || !run.cancelled_.empty() ||
-           run.has_open_row_ != run.NeedsOpenRow() || run.applied_signals_ > run.deleted_signals_;
+bool Changes::OnlyInserts() const {
+    return insert_ && !had_open_row_ && !keeps_open_row_ && changed_instances_.empty() && delays_.empty() &&
+           variables_.empty() && taken_.nodeWrites.empty() && cancellations_.empty();
 }
 
 Changes::Changes(Run& run, base::UidGenerator& uids, bool spreads_characters)
-    : then(std::exchange(run.after_save_, {})),
-      is_empty_(!Any(run)),
+    : then(run.saves.Begin()),
+      is_empty_(!run.HasUnsaved()),
       stored_in_(run.storedIn),
-      open_(run.OpenRow()),
-      had_open_row_(run.has_open_row_),
+      open_(run.OpenRecord()),
+      had_open_row_(run.openRow.exists),
       keeps_open_row_(run.NeedsOpenRow()),
-      deletes_signals_(run.applied_signals_ > run.deleted_signals_),
-      node_writes_(std::exchange(run.node_writes_, {})),
-      closing_writes_(std::exchange(run.closing_writes_, {})) {
-    if (run.changed_) {
-        execution_ = run.CurrentRecord();
+      deletes_signals_(run.openRow.appliedSignals > run.openRow.deletedSignals),
+      taken_(std::exchange(run.unsaved, {})) {
+    if (taken_.record || !taken_.closingWrites.empty()) execution_ = run.CurrentRecord();
+    else execution_.uid = run.Uid();
+    if (taken_.record) {
         // The trigger data may be what is too large.
-        if (run.give_ups_ > 0) execution_.triggerData.clear();
+        if (run.refusals > 0) execution_.triggerData.clear();
         if (run.IsFast()) {
             workflows::WorkflowData document = Document(Passes(run), kAllOutputs).document;
             document.triggerData = execution_.triggerData;
@@ -51,20 +51,15 @@ Changes::Changes(Run& run, base::UidGenerator& uids, bool spreads_characters)
             execution_.searchText = ExtractSearchText(execution_, &passes);
             if (spreads_characters) execution_.searchText = base::WithSpreadCharacters(execution_.searchText);
         }
-        insert_ = !run.stored_;
-        update_ = run.stored_;
-        run.stored_ = true;
-        run.changed_ = false;
-    } else {
-        execution_.uid = run.execution_.uid;
+        insert_ = !std::exchange(run.isStored, true);
+        update_ = !insert_;
     }
-    for (const std::size_t number : run.changed_instances_) TakeInstance(run, number, uids);
-    taken_ = std::exchange(run.changed_instances_, {});
-    for (const std::string& name : run.changed_variables_) variables_.push_back(run.variables_.at(name));
-    run.changed_variables_.clear();
-    for (const auto& [number, reason] : std::exchange(run.cancelled_, {})) {
+    new_instances_.reserve(taken_.instances.size());
+    for (const std::size_t number : taken_.instances) TakeInstance(run, number, uids);
+    for (const std::string& name : taken_.variables) variables_.push_back(run.Variables().at(name));
+    for (const auto& [number, reason] : taken_.cancelled) {
         const Instance& instance = run.At(number);
-        cancellations_.push_back({number, {run.KeyOf(instance), run.NodeOf(instance).app->template_, reason}});
+        cancellations_.push_back({run.KeyOf(instance), run.NodeOf(instance).app->template_, reason});
     }
 }
 
@@ -128,33 +123,34 @@ void Changes::TakeInstance(Run& run, std::size_t number, base::UidGenerator& uid
 
 void Changes::Confirm(Run& run) const {
     if (is_empty_) return;
-    run.has_open_row_ = keeps_open_row_;
-    run.fence_ = open_.fence + 1;
-    run.deleted_signals_ = open_.signals;
-    if (keeps_open_row_) run.saved_at_ = base::SteadyNow();
+    run.openRow.exists = keeps_open_row_;
+    run.openRow.fence = open_.fence + 1;
+    run.openRow.deletedSignals = open_.signals;
+    if (keeps_open_row_) run.openRow.savedAt = base::SteadyNow();
 }
 
 // The nodes' own writes are discarded together with their results.
 void Changes::PutBack(Run& run) const {
-    run.after_save_.insert(run.after_save_.begin(), then.begin(), then.end());
-    run.stored_ = run.stored_ && !insert_;
-    run.changed_ = run.changed_ || insert_ || update_;
-    run.closing_writes_.insert(run.closing_writes_.begin(), closing_writes_.begin(), closing_writes_.end());
-    for (const auto& [number, cancellation] : cancellations_) run.cancelled_.emplace_back(number, cancellation.reason);
-    for (const std::size_t number : taken_) run.Change(number);
+    run.saves.PutBack(then);
+    run.isStored = run.isStored && !insert_;
+    run.unsaved.record = run.unsaved.record || taken_.record;
+    const auto put_back = [](auto& list, const auto& taken) { list.insert(list.begin(), taken.begin(), taken.end()); };
+    put_back(run.unsaved.closingWrites, taken_.closingWrites);
+    put_back(run.unsaved.cancelled, taken_.cancelled);
+    put_back(run.unsaved.variables, taken_.variables);
+    for (const std::size_t number : taken_.instances) run.Change(number);
     for (const std::size_t number : new_) run.At(number).stored = false;
     for (const Delay& delay : delays_) run.At(delay.instance).delayed = delay.before;
-    for (const LocalVariableInst& variable : variables_) run.changed_variables_.push_back(variable.variableName);
 }
 
 void Changes::Write(storage::Connection& connection, const Observers& observers, bool again) {
     unreadSignals.clear();
     if (!PassFence(connection, again)) return;
     WriteRows(connection);
-    for (const runs::Write& write : node_writes_) write(connection);
-    for (const auto& [number, cancellation] : cancellations_)
+    for (const runs::Write& write : taken_.nodeWrites) write(connection);
+    for (const Cancellation& cancellation : cancellations_)
         for (Observer* observer : observers.All()) observer->Cancelled(connection, cancellation);
-    for (const runs::Write& write : closing_writes_) write(connection);
+    for (const ClosingWrite& write : taken_.closingWrites) write(connection, execution_);
 }
 
 // The first statement of every save. False when an earlier try of this one was committed.
@@ -203,32 +199,18 @@ RunTables Changes::TablesIn(storage::Connection& connection) const {
     return {connection, stored_in_ ? *stored_in_ : WeekForNewRun(connection, open_.uid), open_.project};
 }
 
-void Changes::UpdateExecution(const RunTables& tables) const {
-    const Execution& row = execution_;
-    const std::string columns = "status=?, start_at=?, end_at=?, workflow_output=?, error=?, execute_ip=?";
-    if (row.searchText.empty())
-        tables.Update<Execution>(columns + " where uid=?", row.status, row.startAt, row.endAt, row.workflowOutput,
-                                 row.error, row.executeIp, row.uid);
-    else  // the first text stays: the SearchIndex may have it already
-        tables.Update<Execution>(columns +
-                                     ", search_text=case search_text when '' then ? else search_text end "
-                                     "where uid=?",
-                                 row.status, row.startAt, row.endAt, row.workflowOutput, row.error, row.executeIp,
-                                 row.searchText, row.uid);
-}
-
 void Changes::WriteRows(storage::Connection& connection) {
     const RunTables tables = TablesIn(connection);
     constexpr std::string_view kDelay = "where execution_uid=? and app_inst_id=? and `index`=? and loop_index=?";
     if (insert_) {
         execution_.id = 0;
-        tables.Insert(execution_);
+        tables.Append(execution_);
     } else if (update_) {
-        UpdateExecution(tables);
+        UpdateExecution(tables, execution_);
     }
     for (AppInst& row : new_instances_) {
         row.id = 0;
-        tables.Insert(row);
+        tables.Append(row);
     }
     for (const AppInst& row : changed_instances_)
         tables.Update<AppInst>(

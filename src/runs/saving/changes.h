@@ -31,8 +31,9 @@ public:
     // `spreads_characters`: as the full-text index wants the search text.
     Changes(Run& run, base::UidGenerator& uids, bool spreads_characters);
 
-    static bool Any(const Run& run);
     bool IsEmpty() const { return is_empty_; }
+    // Whether they are all of a run that has no rows yet and needs none in `open_run`.
+    bool OnlyInserts() const;
 
     // Throws Fenced. `again`: an earlier try failed and may have been committed all the same; then nothing is written
     // twice.
@@ -44,7 +45,7 @@ public:
     // which the caller has locked.
     void PutBack(Run& run) const;
 
-    std::vector<std::function<void()>> then;
+    SaveState::Callbacks then;
     std::vector<RunSignal> unreadSignals;  // which `Write` has found
 
 private:
@@ -62,7 +63,6 @@ private:
     bool RaiseFence(storage::Connection& connection, bool again);
     bool DeleteOpenRow(storage::Connection& connection, bool again);
     void WriteRows(storage::Connection& connection);
-    void UpdateExecution(const RunTables& tables) const;
     RunTables TablesIn(storage::Connection& connection) const;
 
     const bool is_empty_;
@@ -72,18 +72,16 @@ private:
     bool keeps_open_row_ = false;
     bool deletes_signals_ = false;
 
-    std::vector<runs::Write> node_writes_;
-    std::vector<runs::Write> closing_writes_;
-    std::vector<std::size_t> taken_;  // instances
-    std::vector<std::size_t> new_;    // those of them that had no row
-    Execution execution_;             // only the uid when the row is up to date
+    const Unsaved taken_;
+    std::vector<std::size_t> new_;  // those of its instances that had no row
+    Execution execution_;           // only the uid when nothing else of it is needed
     bool insert_ = false;
     bool update_ = false;
     std::vector<AppInst> new_instances_;
     std::vector<AppInst> changed_instances_;
     std::vector<Delay> delays_;
     std::vector<LocalVariableInst> variables_;
-    std::vector<std::pair<std::size_t, Cancellation>> cancellations_;
+    std::vector<Cancellation> cancellations_;
 };
 
 }  // namespace runs

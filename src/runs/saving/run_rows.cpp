@@ -4,9 +4,9 @@
 #include <map>
 #include <tuple>
 
-#include "runs/live/search_text.h"
 #include "runs/live/document.h"
 #include "runs/live/run_log.h"
+#include "runs/live/search_text.h"
 #include "runs/records/delay_appinst_queue.h"
 #include "runs/records/run_tables.h"
 

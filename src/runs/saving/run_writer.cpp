@@ -77,20 +77,12 @@ void RunWriter::SaveFirst(std::span<const RunPtr> runs, const Write& also) {
 }
 
 void RunWriter::Save(const RunPtr& run, std::function<void()> then) {
-    {
-        std::unique_lock lock(run->mutex);
-        if (run->IsDropped()) return;
-        if (!run->saving_ && !Changes::Any(*run)) {
-            lock.unlock();
-            if (then) then();
-            return;
-        }
-        if (then) run->after_save_.push_back(std::move(then));
-        // The save in flight checks for further changes when it ends.
-        run->save_again_ = true;
-        if (std::exchange(run->saving_, true)) return;
-    }
-    Submit(run, Take(*run), {});
+    std::unique_lock lock(run->mutex);
+    const bool is_saved = run->saves.Now() == SaveState::Is::Resting && !run->HasUnsaved();
+    const bool begins = !is_saved && run->saves.Ask(then);
+    lock.unlock();
+    if (begins) Submit(run, Take(*run), {});
+    if (is_saved && then) then();
 }
 
 bool RunWriter::SaveNow(const RunPtr& run, std::stop_token stop, std::chrono::milliseconds timeout) {
@@ -104,8 +96,6 @@ bool RunWriter::SaveNow(const RunPtr& run, std::stop_token stop, std::chrono::mi
 
 RunWriter::ChangesPtr RunWriter::Take(Run& run) {
     const std::lock_guard lock(run.mutex);
-    run.saving_ = true;
-    run.save_again_ = false;
     // Dropping a run cancels its instances in memory only: that must never be stored.
     return run.IsDropped() ? nullptr : std::make_shared<Changes>(run, uids_, has_text_index_);
 }
@@ -137,7 +127,7 @@ void RunWriter::Submit(const RunPtr& run, const ChangesPtr& changes, Tries tries
             if (failure) Retry(run, changes, tries, failure);
             else Saved(run, changes);
         },
-        kRunIsolation);
+        tries.failed == 0 && changes->OnlyInserts() ? storage::Isolation::Shared : kRunIsolation);
 }
 
 void RunWriter::Retry(const RunPtr& run, const ChangesPtr& changes, Tries tries, const std::exception_ptr& thrown) {
@@ -166,8 +156,7 @@ void RunWriter::Saved(const RunPtr& run, const ChangesPtr& changes) {
     {
         const std::lock_guard lock(run->mutex);
         changes->Confirm(*run);
-        again = run->save_again_;
-        run->saving_ = again;
+        again = run->saves.End();
     }
     if (again) Submit(run, Take(*run), {});
     for (const auto& next : std::exchange(changes->then, {})) next();
@@ -188,13 +177,13 @@ void RunWriter::GiveUp(const RunPtr& run, const Changes& changes, const std::str
         run->MarkDirty();
         closes = run->CancelAll();
         // They stay marked as changed, and so are never tried again.
-        if (run->give_ups_++ > 0) {
-            run->changed_instances_.clear();
-            run->changed_variables_.clear();
+        if (run->refusals++ > 0) {
+            run->unsaved.instances.clear();
+            run->unsaved.variables.clear();
         }
-        if (run->give_ups_ > 2) {
-            run->cancelled_.clear();
-            run->closing_writes_.clear();
+        if (run->refusals > 2) {
+            run->unsaved.cancelled.clear();
+            run->unsaved.closingWrites.clear();
         }
     }
     Submit(run, Take(*run), {});

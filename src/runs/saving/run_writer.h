@@ -13,8 +13,8 @@
 
 #include "base/uid.h"
 #include "runs/live/background.h"
-#include "runs/saving/changes.h"
 #include "runs/live/run.h"
+#include "runs/saving/changes.h"
 #include "storage/database.h"
 
 namespace runs {

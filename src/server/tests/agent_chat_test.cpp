@@ -1,12 +1,14 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <thread>
 
 #include "accounts/credentials/credentials.h"
 #include "accounts/projects/projects.h"
 #include "agents/hosts/bot_chat.h"
 #include "ai/models/test_models.h"
 #include "base/files/paths.h"
+#include "base/sleep.h"
 #include "server/assembly.h"
 #include "storage/test_database.h"
 
@@ -78,16 +80,30 @@ TEST(AgentChatTest, AnAgentTalksWhereTheWorkflowWasStarted) {
     models.Reply(
         {{"text", "Here it is."}, {"calls", {{{"name", "send_local_file"}, {"args", {{"path", "photo.png"}}}}}}});
     models.Reply({{"text", "Enjoy."}});
-    const auto node = assembly.factory.NewApp({.run = *run,
-                                               .instance = run->At(0),
-                                               .parameters = run->NodeOf(run->At(0)).parameters,
-                                               .environment = assembly.accounts.envVars});
-    const engine::Outcome outcome = node->Run();
+    const auto take_step = [&] {
+        return assembly.factory
+            .NewApp({.run = *run,
+                     .instance = run->At(0),
+                     .parameters = run->NodeOf(run->At(0)).parameters,
+                     .environment = assembly.accounts.envVars})
+            ->Run();
+    };
+    const engine::Outcome outcome = take_step();
     EXPECT_EQ(outcome.error, "");
     EXPECT_EQ(outcome.output.at("userId"), "ada");
     EXPECT_EQ(platform.seen, "step Here it is.\nfile photo.png\ntool Send Local File\nanswer Enjoy.\n");
     const json::Array questions = models.Questions();
     EXPECT_EQ(questions.at(0).at("messages").at(1).at("text"), "My photo, please");
+
+    // When the server ends, an agent gives back its thread at once, though its run goes on.
+    assembly.agents.Stop();
+    const std::jthread patience([&](const std::stop_token& done) {
+        base::Sleep(std::chrono::seconds(5), done);
+        const std::lock_guard lock(run->mutex);
+        run->RequestStop();
+    });
+    EXPECT_EQ(take_step().kind, engine::Outcome::Kind::Interrupted);
+    EXPECT_FALSE(run->StopToken().stop_requested());
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ using workspace::EmailApproval;
 using workspace::EmailApprovals;
 
 // Asks three members without any mail, and gives what became of it.
-class Ask final : public engine::BaseApp {
+class Ask final : public engine::BaseApp, engine::Waits {
 public:
     Ask(const engine::NodeSetup& setup, EmailApprovals& approvals) : BaseApp(setup), approvals_(approvals) {}
 
@@ -89,7 +89,7 @@ protected:
 
     std::string End(const std::string& uid) {
         EXPECT_TRUE(services_->closings.WaitFor(uid));
-        return services_->runs.GetExecutionById("p", uid)->execution.workflowOutput;
+        return services_->runs.Reader().GetExecutionById("p", uid)->execution.workflowOutput;
     }
 
     std::optional<storage::TestDatabase> home_;

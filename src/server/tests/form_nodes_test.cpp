@@ -125,7 +125,7 @@ TEST_P(FormsTest, ARetryKeepsWhoHasSubmittedWhat) {
     const auto link = Forms().GetWorkflowFormTriggerMap(stored.id).value();
     const std::string first = Tasks().Start(link, Forms().GetForm("p", form_).value(), "bob", R"({"item":"tea"})");
     EXPECT_EQ(End(first), runs::Status::Done);
-    runs::StartRequest repetition = runs::RepetitionOf(services_->runs.GetExecutionById("p", first).value());
+    runs::StartRequest repetition = runs::RepetitionOf(services_->runs.Reader().GetExecutionById("p", first).value());
     repetition.extraWrite = [&](auto& connection, const std::string& uid) {
         workspace::FormTasks::CopyStart(connection, first, uid);
     };

@@ -123,7 +123,7 @@ protected:
         std::vector<runs::RunPtr> waiting;
         const auto deadline = Clock::now() + 60s;
         for (const std::string& uid : uids_) {
-            const runs::RunPtr run = services_->runs.Find(uid);
+            const runs::RunPtr run = services_->runs.Owned().Find(uid);
             if (!run) continue;
             const auto waits = [&] {
                 const std::lock_guard lock(run->mutex);
@@ -152,13 +152,15 @@ protected:
 
     void WaitUntilTakenUp() {
         for (const std::string& uid : uids_)
-            for (int tries = 0; tries < 60'000 && !services_->runs.Find(uid) && !services_->closings.WaitFor(uid, 1ms);)
+            for (int tries = 0;
+                 tries < 60'000 && !services_->runs.Owned().Find(uid) && !services_->closings.WaitFor(uid, 1ms);)
                 ++tries;
     }
 
     void ExpectNoneOpen() {
-        for (int tries = 0; tries < 6000 && services_->runs.CountOpen() > 0; ++tries) std::this_thread::sleep_for(10ms);
-        EXPECT_EQ(services_->runs.CountOpen(), 0U);
+        for (int tries = 0; tries < 6000 && services_->runs.Owned().Count() > 0; ++tries)
+            std::this_thread::sleep_for(10ms);
+        EXPECT_EQ(services_->runs.Owned().Count(), 0U);
     }
 
     const storage::TestDatabase home_;
@@ -212,7 +214,7 @@ TEST_F(RunLimits, WaitingCallersHoldNoThread) {
         // They can be answered from outside only once they are stored.
         for (const runs::RunPtr& run : waiting) {
             std::promise<void> stored;
-            services_->runs.Save(run, [&] { stored.set_value(); });
+            services_->runs.Owned().Save(run, [&] { stored.set_value(); });
             stored.get_future().wait();
         }
         AnswerAll(waiting);
@@ -250,7 +252,7 @@ TEST_F(RunLimits, TimersAreOnTime) {
         std::vector<std::chrono::milliseconds> late;
         for (const auto& [uid, until] : due) {
             ASSERT_TRUE(services_->closings.WaitFor(uid, 60s));
-            const base::Time woken = services_->runs.Load("p", uid)->Instances().back().endAt;
+            const base::Time woken = services_->runs.Reader().Load("p", uid)->Instances().back().endAt;
             EXPECT_GE(woken, until);
             late.push_back(woken - std::max(until, begin));
         }

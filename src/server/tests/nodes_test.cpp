@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "runs/kept/local_variables.h"
-#include "runs/live/runs.h"
 #include "runs/kept/seen_data.h"
+#include "runs/runs.h"
 #include "server/assembly.h"
 #include "storage/test_database.h"
 #include "workflows/workflows.h"
@@ -27,7 +27,7 @@ workflows::AppData Node(const std::string& inst_id, const std::string& kind, std
 
 class NodesTest : public testing::Test, protected runs::Driver {
 protected:
-    NodesTest() { runs_.SetDriver(*this); }
+    NodesTest() { runs_.Owned().SetDriver(*this); }
 
     // The runs that nodes start stay where they are.
     void Drive(const runs::RunPtr&, std::size_t) override {}
@@ -64,6 +64,7 @@ protected:
             case engine::Outcome::Kind::BranchEnds: return "ends" + output;
             case engine::Outcome::Kind::Waits: return "waits" + output;
             case engine::Outcome::Kind::Failed: return "failed " + outcome.error;
+            case engine::Outcome::Kind::Interrupted: return "interrupted";
         }
         return {};
     } catch (const base::Error& error) {
@@ -247,11 +248,11 @@ TEST_F(NodesTest, ChildWorkflowsMustBeEnabledAndOfTheProject) {
         const bool waits = operation == std::string("sync");
         const auto parent = Begin(node(child, operation), {.workflowId = 7, .uid = operation});
         assembly_.databases->Main().Write([&](storage::Connection& connection) {
-            runs::OpenRun row = parent->OpenRow();
+            runs::OpenRun row = parent->OpenRecord();
             connection.Insert(row);
         });
         const std::string started = Tell(*parent);
-        const auto link = runs_.GetSubExecution(parent->KeyOf(parent->At(0))).value();
+        const auto link = runs_.Reader().GetSubExecution(parent->KeyOf(parent->At(0))).value();
         EXPECT_EQ(started, (waits ? "waits" : "done") + (R"( {"childExecutionUid":")" + link.cUid) +
                                R"(","childStatus":"doing","childOutput":null})");
         EXPECT_EQ(Tell(*parent), started) << "the child has not ended";
@@ -263,7 +264,7 @@ TEST_F(NodesTest, ChildWorkflowsMustBeEnabledAndOfTheProject) {
         EXPECT_EQ(json::Text(output.at("childOutput")), waits ? "[1]" : "null");
         EXPECT_EQ(json::Text(output.at("childStatus")), waits ? "\"error\"" : "\"doing\"");
     }
-    EXPECT_EQ(runs_.CountOpen(), 2u);
+    EXPECT_EQ(runs_.Owned().Count(), 2u);
 }
 
 TEST_F(NodesTest, JoinsWaitForTheRightBranches) {
@@ -299,6 +300,16 @@ TEST_F(NodesTest, JoinsWaitForTheRightBranches) {
                 run.Queue({.node = node, .index = run.NextIndex(node), .status = status});
         EXPECT_EQ(assembly_.factory.MayStart(run, 2), one.starts) << one.parameters;
     }
+}
+
+TEST_F(NodesTest, AKindThatKeepsSomethingSaysSoInItsDescription) {
+    struct Keeper final : engine::BaseApp, engine::Waits {
+        using BaseApp::BaseApp;
+        engine::Outcome Run() override { return Wait(); }
+        static void Cancelled(storage::Connection&, const runs::InstanceKey&, runs::CancelReason) {}
+    };
+    EXPECT_NO_THROW(assembly_.factory.Add<Keeper>("form-task"));
+    EXPECT_THROW(assembly_.factory.Add<Keeper>("interval"), std::logic_error);
 }
 
 }  // namespace

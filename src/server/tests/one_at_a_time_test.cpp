@@ -27,7 +27,7 @@ TEST(OneAtATime, AScriptWorksForOneRunOfItsWorkflow) {
                                                                    .document = json::Text(json::ToValue(document))}}));
     for (const std::string& uid : uids) {
         ASSERT_TRUE(services.closings.WaitFor(uid));
-        const runs::RunPtr run = services.runs.Load("p", uid);
+        const runs::RunPtr run = services.runs.Reader().Load("p", uid);
         EXPECT_EQ(run->status, runs::Status::Done) << run->error;
     }
 }

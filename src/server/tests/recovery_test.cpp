@@ -63,7 +63,7 @@ protected:
 
     void ExpectToEnd(const workflows::WorkflowData& document) {
         const std::string uid = Start(document);
-        const runs::RunPtr run = services_->runs.Find(uid);
+        const runs::RunPtr run = services_->runs.Owned().Find(uid);
         ASSERT_TRUE(run);
         const auto waits = [&] {
             const std::lock_guard lock(run->mutex);
@@ -71,13 +71,13 @@ protected:
         };
         for (int tries = 0; tries < 2000 && !waits(); ++tries) std::this_thread::sleep_for(5ms);
         ASSERT_TRUE(waits());
-        ASSERT_TRUE(services_->runs.SaveNow(run));
+        ASSERT_TRUE(services_->runs.Owned().SaveNow(run));
 
         {
             const std::lock_guard lock(run->mutex);
             ASSERT_TRUE(run->Wake(1));
         }
-        ASSERT_TRUE(services_->runs.SaveNow(run));
+        ASSERT_TRUE(services_->runs.Owned().SaveNow(run));
         services_.reset();
         services_ = std::make_unique<TestServices>(home_);
         EXPECT_TRUE(services_->closings.WaitFor(uid, 5s));
@@ -111,7 +111,9 @@ TEST_F(Recovery, ARunWhoseOwnersKeepVanishingEndsAsFailed) {
         home_.Open()->Write(
             [&](storage::Connection& connection) { connection.Update<runs::OpenRun>("owner=1, frees=?", frees); });
         services_ = std::make_unique<TestServices>(home_);
-        const auto stored = [&] { return services_->runs.GetExecutionById("p", uid).value().execution.status; };
+        const auto stored = [&] {
+            return services_->runs.Reader().GetExecutionById("p", uid).value().execution.status;
+        };
         for (int tries = 0; tries < 1000 && !runs::IsFinal(runs::ToStatus(stored())); ++tries)
             std::this_thread::sleep_for(5ms);
         EXPECT_EQ(stored(), status) << frees;
@@ -125,7 +127,7 @@ TEST_F(Recovery, ARunOutlastsADatabaseOutageAtTheStart) {
     EXPECT_FALSE(services.closings.WaitFor(uid, 100ms));
     away = false;
     ASSERT_TRUE(services.closings.WaitFor(uid));
-    EXPECT_EQ(services.runs.Load("p", uid)->status, runs::Status::Done);
+    EXPECT_EQ(services.runs.Reader().Load("p", uid)->status, runs::Status::Done);
 }
 
 TEST_F(Recovery, ARunThatCantBeReadEndsAndKeepsNoOtherBack) {
@@ -142,7 +144,7 @@ TEST_F(Recovery, ARunThatCantBeReadEndsAndKeepsNoOtherBack) {
     });
     TestServices services(home_);
     EXPECT_TRUE(services.closings.WaitFor(broken + "0"));
-    const auto status = [&] { return services.runs.GetExecutionById("p", broken).value().execution.status; };
+    const auto status = [&] { return services.runs.Reader().GetExecutionById("p", broken).value().execution.status; };
     for (int tries = 0; tries < 1000 && status() != "error"; ++tries) std::this_thread::sleep_for(5ms);
     EXPECT_EQ(status(), "error");
 }

@@ -43,8 +43,8 @@ protected:
 
     runs::RunPtr End(const std::string& uid) {
         EXPECT_TRUE(services_->closings.WaitFor(uid, 60s * base::kSlowdown));
-        EXPECT_EQ(services_->runs.CountOpen(), 0U);
-        return services_->runs.Load("p", uid);
+        EXPECT_EQ(services_->runs.Owned().Count(), 0U);
+        return services_->runs.Reader().Load("p", uid);
     }
 
     std::optional<storage::TestDatabase> home_;
@@ -102,7 +102,8 @@ TEST_F(Storing, ANodeWithoutAPossibleRowFailsItsRun) {
     const std::string uid = Start(Node("start", "start-trigger"), Node(std::string(200, 'x'), "do-nothing"));
     // Whoever asks meanwhile hears nothing else than what is stored in the end.
     runs::Status told = runs::Status::Todo;
-    while (!runs::IsFinal(told)) told = runs::ToStatus(services_->runs.GetExecutionById("p", uid)->execution.status);
+    while (!runs::IsFinal(told))
+        told = runs::ToStatus(services_->runs.Reader().GetExecutionById("p", uid)->execution.status);
     EXPECT_EQ(told, runs::Status::Error);
     const auto run = End(uid);
     ASSERT_TRUE(run);
@@ -125,7 +126,7 @@ TEST_F(Storing, AnswersMayBeAnyBytes) {
         std::this_thread::sleep_for(5ms);
         std::string token;
         {
-            const auto run = services_->runs.Find(uid);
+            const auto run = services_->runs.Owned().Find(uid);
             const std::lock_guard lock(run->mutex);
             token = run->Instances().back().triggerToken;
         }

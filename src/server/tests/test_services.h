@@ -8,7 +8,7 @@
 #include <string>
 
 #include "runs/live/document.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "scripts/test_interpreter.h"
 #include "server/assembly.h"
 #include "storage/test_database.h"
@@ -45,7 +45,7 @@ struct TestServices {
     TestServices(const std::filesystem::path& folder, std::unique_ptr<storage::Database> database,
                  const config::CmdFlag& flag = {}, const BeforeStart& before_start = {})
         : settings(flag), assembly(settings, std::make_unique<storage::Databases>(std::move(database)), folder) {
-        runs.Observe(closings);
+        runs.Owned().Observe(closings);
         if (before_start) before_start(assembly);
         assembly.Start();
     }

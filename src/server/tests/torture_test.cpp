@@ -334,10 +334,10 @@ protected:
     // Applies a random outside event to an open run; false once it has ended.
     bool ApplyRandomEvent(Started& started, Random& random, bool stops) {
         for (const Asking& asking : AllAsking()) asking.answer(services_->assembly, started.uid);
-        const runs::RunPtr run = services_->runs.Find(started.uid);
+        const runs::RunPtr run = services_->runs.Owned().Find(started.uid);
         // After a restart it may not be in memory yet.
         if (!run) {
-            const auto stored = services_->runs.GetExecutionById("p", started.uid);
+            const auto stored = services_->runs.Reader().GetExecutionById("p", started.uid);
             return stored && !runs::IsFinal(runs::ToStatus(stored->execution.status));
         }
         std::vector<std::string> tokens;
@@ -351,7 +351,7 @@ protected:
             any = Draw(random, run->Instances().size());
         }
         services_->assembly.engine.Post(run, any);
-        services_->runs.Wake(run, any);
+        services_->runs.Owned().Wake(run, any);
         for (const std::string& token : tokens) {
             for (std::size_t times = 1 + Draw(random, 2); times > 0; --times) {
                 if (services_->runs.Answer(token, "x").answered != runs::Runs::Answered::Yes) continue;
@@ -367,7 +367,7 @@ protected:
     }
 
     void Check(const Started& started) {
-        const runs::RunPtr run = services_->runs.Load("p", started.uid);
+        const runs::RunPtr run = services_->runs.Reader().Load("p", started.uid);
         ASSERT_TRUE(run) << started.uid;
         const std::lock_guard lock(run->mutex);
         std::vector<std::size_t> starts(started.plan.starts.size());
@@ -419,9 +419,9 @@ protected:
                         break;
                     }
             });
-            for (int tries = 0; tries < 1000 && services_->runs.CountOpen() > 0; ++tries)
+            for (int tries = 0; tries < 1000 && services_->runs.Owned().Count() > 0; ++tries)
                 std::this_thread::sleep_for(5ms);
-            EXPECT_EQ(services_->runs.CountOpen(), 0U);
+            EXPECT_EQ(services_->runs.Owned().Count(), 0U);
             for (const Asking& asking : AllAsking())
                 EXPECT_EQ(services_->assembly.databases->Main().Read([&](storage::Connection& connection) {
                     return connection.Value<std::int64_t>(asking.pending);

@@ -23,7 +23,7 @@ bool Decide(storage::Connection& connection, const runs::InstanceKey& key, std::
                                      key.loopIndex) > 0;
 }
 
-class VoteNode final : public engine::BaseApp {
+class VoteNode final : public engine::BaseApp, engine::Waits {
 public:
     VoteNode(const engine::NodeSetup& setup, storage::Databases& databases) : BaseApp(setup), databases_(databases) {}
 
@@ -54,9 +54,9 @@ struct Alerts final : runs::Observer {
     void Accepted(runs::Run&) override { throw std::runtime_error("planned"); }
     void NodeRan(runs::Run&, const runs::Instance&) override { throw std::runtime_error("planned"); }
     void Closed(runs::Run&) override { throw std::runtime_error("planned"); }
-    runs::Write Closing(const runs::Run& run) override {
-        return [uid = run.Uid(), status = std::string(Text(run.status))](storage::Connection& connection) {
-            Ballot row{.uid = uid, .pass = -1, .status = status};
+    runs::ClosingWrite Closing(const runs::Run&) override {
+        return [](storage::Connection& connection, const runs::Execution& run) {
+            Ballot row{.uid = run.uid, .pass = -1, .status = run.status};
             connection.Insert(row);
         };
     }
@@ -70,7 +70,7 @@ protected:
     void BeforeStart(Assembly& assembly) override {
         assembly.databases->Main().Prepare({storage::TableOf<Ballot>()});
         assembly.factory.Add<VoteNode>(kVote, *assembly.databases);
-        assembly.runs.live.Observe(alerts_);
+        assembly.runs.owned.Observe(alerts_);
     }
 
     std::string StartVote(std::int64_t limit = 0) {
@@ -176,7 +176,7 @@ TEST_P(Waiting, IdleRunsLeaveMemoryAndComeBack) {
     const std::string stopped = StartVote();
     const std::string timed = StartVote(9000);
     ASSERT_TRUE(IsAsked(voted) && IsAsked(stopped) && IsAsked(timed));
-    ASSERT_TRUE(Eventually([&] { return services_->runs.CountOpen() == 0; }));
+    ASSERT_TRUE(Eventually([&] { return services_->runs.Owned().Count() == 0; }));
     EXPECT_EQ(StatusOf(timed), "open");
 
     EXPECT_TRUE(Vote(voted));
@@ -214,8 +214,8 @@ TEST_P(Waiting, ASignalInTheMainDatabaseReachesARunInAShard) {
 TEST_P(Waiting, AnOwnerWhoHasLostARunWritesNothingMore) {
     const std::string uid = StartVote();
     ASSERT_TRUE(IsAsked(uid));
-    const runs::RunPtr stale = services_->runs.Find(uid);
-    ASSERT_TRUE(stale && services_->runs.SaveNow(stale));
+    const runs::RunPtr stale = services_->runs.Owned().Find(uid);
+    ASSERT_TRUE(stale && services_->runs.Owned().SaveNow(stale));
     Database().Write(
         [](storage::Connection& connection) { connection.Update<runs::OpenRun>("owner=0, fence=fence+1"); });
     {
@@ -223,7 +223,7 @@ TEST_P(Waiting, AnOwnerWhoHasLostARunWritesNothingMore) {
         stale->error = "from the old owner";
         stale->MarkDirty();
     }
-    EXPECT_FALSE(services_->runs.SaveNow(stale));
+    EXPECT_FALSE(services_->runs.Owned().SaveNow(stale));
     EXPECT_TRUE(Vote(uid));
     EXPECT_EQ(End(uid).status, runs::Status::Done);
     EXPECT_EQ(StatusOf(uid, -1), "done");

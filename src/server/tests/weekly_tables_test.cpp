@@ -52,7 +52,7 @@ protected:
         EXPECT_EQ(Value("select group_concat(node_id, status order by id) from app_inst" + week.Suffix()),
                   "adone,bdone,cdone");
         EXPECT_EQ(Value("select status from execution" + week.Suffix()), "done");
-        EXPECT_EQ(services_->runs.GetExecutionById("p", uid_).value().execution.status, "done");
+        EXPECT_EQ(services_->runs.Reader().GetExecutionById("p", uid_).value().execution.status, "done");
         EXPECT_EQ(services_->runs.Answer(token_, "{}").answered, runs::Runs::Answered::Repeated);
         runs::History& history = services_->assembly.runs.archive.history;
         EXPECT_EQ(history.GetExecutionList({.project = "p", .keyword = "marmalade"}).total, 1);

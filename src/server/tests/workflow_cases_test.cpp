@@ -131,7 +131,7 @@ private:
     // Waits until the node waits, since that is what the outside world would see.
     std::string TokenOf(const std::string& node) {
         for (int tries = 0; tries < 2000; ++tries, std::this_thread::sleep_for(5ms)) {
-            const runs::RunPtr run = services_->runs.Find(uid_);
+            const runs::RunPtr run = services_->runs.Owned().Find(uid_);
             if (!run) continue;
             const std::lock_guard lock(run->mutex);
             const int place = run->Definition().Find(node);
@@ -146,7 +146,7 @@ private:
 
     void WaitUntilRunning(const std::string& node) {
         for (int tries = 0; tries < 2000; ++tries, std::this_thread::sleep_for(5ms)) {
-            const runs::RunPtr run = services_->runs.Find(uid_);
+            const runs::RunPtr run = services_->runs.Owned().Find(uid_);
             if (!run) return;
             const std::lock_guard lock(run->mutex);
             if (run->HasRun(run->Definition().Find(node))) return;
@@ -178,7 +178,7 @@ private:
     }
 
     void Compare(const json::Object& expected) {
-        const runs::RunPtr run = services_->runs.Load(kProject, uid_);
+        const runs::RunPtr run = services_->runs.Reader().Load(kProject, uid_);
         ASSERT_TRUE(run);
         const std::lock_guard lock(run->mutex);
         const workflows::WorkflowData document = runs::Document(runs::Passes(*run)).document;
@@ -192,7 +192,7 @@ private:
                                 {"nodes", std::move(nodes)}},
                    "the run");
         EXPECT_EQ(services_->closings.times[uid_], 1);
-        EXPECT_EQ(services_->runs.CountOpen(), 0U);
+        EXPECT_EQ(services_->runs.Owned().Count(), 0U);
     }
 
     const std::string engine_;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "runs/live/run_log.h"
-#include "runs/live/runs.h"
 #include "runs/ownership/dispatcher.h"
 #include "runs/records/open_run_rows.h"
 #include "state/membership.h"
@@ -57,7 +56,7 @@ void Dispatcher::Watch(storage::Database& database, const std::stop_token& stop)
 }
 
 void Dispatcher::FreeLostRuns(storage::Database& database, Missing& missing) {
-    state::Membership& membership = *runs_.state_.membership;
+    state::Membership& membership = *state_.membership;
     const std::int64_t self = membership.Id();
     // Owners first: one that joins between the two reads must not look as if it had vanished.
     std::vector<std::int64_t> owners = database.Read(ReadOwners);
@@ -79,7 +78,7 @@ void Dispatcher::FreeLostRuns(storage::Database& database, Missing& missing) {
     for (const OpenRun& open : database.Read(read_own)) {
         {
             const std::lock_guard lock(mutex_);
-            if (claiming_.contains(open.uid) || runs_.open_.Find(open.uid)) continue;
+            if (claiming_.contains(open.uid) || owned_.Find(open.uid)) continue;
         }
         if (const auto known = before.find(open.uid); known == before.end() || known->second != open.fence)
             missing.emplace(open.uid, open.fence);
@@ -92,7 +91,7 @@ void Dispatcher::FreeLostRuns(storage::Database& database, Missing& missing) {
 // Rows know the times of the machine's clock. At the start, nobody can tell whether it was set back before.
 void Dispatcher::FollowClock(storage::Database& database, std::optional<base::SteadyClock::duration>& lead) {
     constexpr auto kTolerance = 1s;
-    if (!runs_.flag_.HasWorkingRole()) return;
+    if (!flag_.HasWorkingRole()) return;
     const base::SteadyClock::duration now = base::Now().time_since_epoch() - base::SteadyNow().time_since_epoch();
     if (!lead || now < *lead - kTolerance) {
         if (lead) base::log::Warning("The machine's clock was set back: open runs keep the length of their waits");
@@ -108,7 +107,7 @@ void Dispatcher::DeliverSignals(storage::Database& database) {
     });
     if (signalled.empty()) return;
     for (const std::string& uid : signalled)
-        if (const RunPtr run = runs_.open_.Find(uid)) workers_.Post([this, run] { runs_.Deliver(run); });
+        if (const RunPtr run = owned_.Find(uid)) workers_.Post([this, run] { owned_.ApplyStored(run); });
 
     // Forwards the signals that were written with their cause in the main database. Forwarding one twice only wakes
     // twice.
@@ -116,8 +115,8 @@ void Dispatcher::DeliverSignals(storage::Database& database) {
         [](storage::Connection& connection) { return connection.Select<RunSignal>("where number=0 order by id"); });
     for (const RunSignal& signal : to_carry) {
         try {
-            runs_.databases_.OfProject(signal.project)
-                .Write([&](storage::Connection& connection) { runs_.Send(connection, signal); }, kRunIsolation);
+            databases_.OfProject(signal.project)
+                .Write([&](storage::Connection& connection) { sender_.Send(connection, signal); }, kRunIsolation);
         } catch (const storage::Unavailable&) {
             continue;
         }
@@ -128,7 +127,7 @@ void Dispatcher::DeliverSignals(storage::Database& database) {
 
 // True when more may be due than were taken.
 bool Dispatcher::ClaimDueRuns(storage::Database& database, const std::stop_token& stop) {
-    if (!runs_.flag_.HasWorkingRole()) return false;
+    if (!flag_.HasWorkingRole()) return false;
     bool has_backlog = false;
     for (const bool needs_slot : {false, true}) {
         const int room = needs_slot ? std::clamp(FreeSlots(), 0, kClaimBatch) : kClaimBatch;
@@ -143,11 +142,11 @@ bool Dispatcher::ClaimDueRuns(storage::Database& database, const std::stop_token
 }
 
 void Dispatcher::SweepMemory() {
-    const state::Membership& membership = *runs_.state_.membership;
-    runs_.open_.Forget(base::Now() - kEndedRunTtl);
-    for (const RunPtr& run : runs_.open_.All()) {
+    const state::Membership& membership = *state_.membership;
+    owned_.ForgetEnded();
+    for (const RunPtr& run : owned_.All()) {
         if (run->IsFast()) continue;
-        if (run->owner == membership.Id()) {
+        if (run->openRow.owner == membership.Id()) {
             ReleaseIfIdle(run, base::SteadyNow() - 2 * membership.Lease());
             continue;
         }
@@ -156,7 +155,7 @@ void Dispatcher::SweepMemory() {
         if (IsFinal(run->status) || run->IsAwaitingFirstSave()) continue;
         lock.unlock();
         WorkflowWarn(run->Uid(), "this process was taken for dead: the run goes on elsewhere");
-        runs_.Drop(run);
+        owned_.Drop(run);
     }
 }
 
@@ -164,17 +163,17 @@ void Dispatcher::SweepMemory() {
 void Dispatcher::ReleaseIfIdle(const RunPtr& run, base::SteadyTime since) {
     std::unique_lock lock(run->mutex);
     if (run->answer || run->Instances().size() > kMaxInstancesToRelease || !run->IsIdleSince(since) ||
-        Changes::Any(*run))
+        run->HasUnsaved())
         return;
     const DueTime next = run->NextWakeUp();
     if (next.IsSet() && next.steady < base::SteadyNow() + 2 * kLookAhead) return;
     const std::int64_t due = next.IsSet() ? next.ByClock().time_since_epoch().count() : 0;
-    const OpenRun open = run->OpenRow();
-    const Run::Callbacks discarded = run->Drop();
+    const OpenRun open = run->OpenRecord();
+    const SaveState::Callbacks discarded = run->Drop();
     lock.unlock();
-    runs_.Forget(run, false);
+    owned_.Forget(run);
     // If this fails, the tick finds the row without the run.
-    runs_.databases_.OfProject(open.project)
+    databases_.OfProject(open.project)
         .WriteLater([open, due](storage::Connection& connection) { Release(connection, open, due); },
                     [](std::exception_ptr) {}, kRunIsolation);
 }

@@ -1,0 +1,32 @@
+#include "runs/ownership/signal_sender.h"
+
+#include <utility>
+
+#include "runs/records/open_run_rows.h"
+#include "runs/saving/run_writer.h"
+
+namespace runs {
+namespace {
+
+constexpr std::chrono::milliseconds kRetryPause{250};
+
+}  // namespace
+
+bool SignalSender::Send(storage::Connection& connection, RunSignal signal) {
+    const std::optional<OpenRun> open = InsertSignal(connection, std::move(signal));
+    if (open) connection.AfterCommit([this, open = *open] { notify_(open); });
+    return open.has_value();
+}
+
+void SignalSender::SendUntilDone(RunSignal signal) {
+    background_.Later([this, signal = std::move(signal)] {
+        try {
+            databases_.OfProject(signal.project)
+                .Write([&](storage::Connection& connection) { Send(connection, signal); }, kRunIsolation);
+        } catch (const storage::Unavailable&) {
+            background_.At(base::SteadyNow() + kRetryPause, [this, signal] { SendUntilDone(signal); });
+        }
+    });
+}
+
+}  // namespace runs

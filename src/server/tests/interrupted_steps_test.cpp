@@ -1,0 +1,77 @@
+#include <atomic>
+
+#include "server/tests/run_test.h"
+
+// What becomes of a run when one of its steps was cut off.
+namespace server {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Works until its run is stopped or the server ends, as agents do.
+class LongWork final : public engine::BaseApp {
+public:
+    LongWork(const engine::NodeSetup& setup, const std::stop_source& services_end, std::atomic<int>& at_work)
+        : BaseApp(setup), services_end_(services_end), at_work_(at_work) {}
+
+    engine::Outcome Run() override {
+        ++at_work_;
+        while (!Settings().Flag("gives_up") && !services_end_.stop_requested() && !StopToken().stop_requested())
+            std::this_thread::sleep_for(1ms);
+        --at_work_;
+        return Interrupted("cut off");
+    }
+
+private:
+    const std::stop_source& services_end_;
+    std::atomic<int>& at_work_;
+};
+
+// The node borrows the description of a kind whose effect is "outside".
+const std::string kLongWork = "ssh-client";
+
+class InterruptedSteps : public RunTest {
+protected:
+    void BeforeStart(Assembly& assembly) override {
+        assembly.factory.Add<LongWork>(kLongWork, assembly.agents.ending, at_work_);
+    }
+
+    std::string StartWork() {
+        std::string uid = Start({Node("work", kLongWork)});
+        EXPECT_TRUE(Eventually([&] { return at_work_ == 1; }));
+        return uid;
+    }
+
+    std::atomic<int> at_work_ = 0;
+};
+
+TEST_P(InterruptedSteps, CountForNothingInAStoppedRun) {
+    const std::string uid = StartWork();
+    services_->runs.StopExecution("p", uid);
+    ASSERT_TRUE(services_->closings.WaitFor(uid));
+    const runs::Execution run = services_->runs.Reader().GetExecutionById("p", uid).value().execution;
+    EXPECT_EQ(run.status, Text(runs::Status::Stop));
+    EXPECT_EQ(run.error, "");
+}
+
+TEST_P(InterruptedSteps, AreLeftToTheNextProcessWhenTheServerEnds) {
+    const std::string uid = StartWork();
+    services_->assembly.agents.Stop();
+    ASSERT_TRUE(Eventually([&] { return at_work_ == 0; }));
+    EXPECT_TRUE(End(uid, 200ms).late);
+    Restart();
+    const runs::Result end = End(uid);
+    EXPECT_EQ(end.status, runs::Status::Error);
+    EXPECT_NE(end.error.find("interrupted by a restart"), std::string::npos) << end.error;
+}
+
+TEST_P(InterruptedSteps, HaveFailedWhereNothingEnds) {
+    const runs::Result end = End(Start({Node("work", kLongWork, {}, {{"gives_up", true}})}));
+    EXPECT_EQ(end.status, runs::Status::Error);
+    EXPECT_NE(end.error.find("cut off"), std::string::npos) << end.error;
+}
+
+RUN_ON_EACH_DATABASE(InterruptedSteps);
+
+}  // namespace
+}  // namespace server
