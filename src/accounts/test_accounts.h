@@ -8,20 +8,10 @@
 #include <vector>
 
 #include "accounts/accounts.h"
-#include "accounts/credentials/credentials.h"
-#include "accounts/languages.h"
-#include "accounts/projects/api_keys.h"
-#include "accounts/projects/configs.h"
-#include "accounts/projects/env_vars.h"
-#include "accounts/projects/projects.h"
-#include "accounts/projects/usage.h"
-#include "accounts/rate_limits.h"
-#include "accounts/roles/menus.h"
-#include "accounts/roles/roles.h"
 #include "accounts/schema.h"
-#include "accounts/sign_in.h"
 #include "accounts/users.h"
 #include "state/bundle.h"
+#include "state/cache.h"
 #include "storage/test_database.h"
 
 namespace accounts {
@@ -73,8 +63,8 @@ std::string FailureOf(Call call) {
     }
 }
 
-template <class T, class Member>
-auto Each(const std::vector<T>& records, Member T::*member) {
+template <class T, class Base, class Member>
+auto Each(const std::vector<T>& records, Member Base::*member) {
     std::vector<Member> values;
     for (const T& record : records) values.push_back(record.*member);
     return values;

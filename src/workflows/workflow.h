@@ -42,45 +42,53 @@ BOOST_DESCRIBE_STRUCT(Workflow, (),
                        storeInDb, publishStatus, desc, triggerApp, triggerToken, executeIp, startAppInstId,
                        endAppInstId, engine, apps, isAiCreated, createAt, updateAt))
 
-// A saved version: a copy of the workflow's row at that moment.
-struct WorkflowHistory {
+// A saved version of a workflow, without its document.
+struct VersionOutline {
     std::int64_t id = 0;
     std::int64_t workflowId = -1;
     std::int64_t version = 0;  // from 1 upward for each workflow
     std::string md5;
     std::string name;
-    std::string project;
     std::string user;
     bool enabled = false;
+    std::string desc;
+    std::string triggerApp;
+    std::string engine = "fast";
+    std::string changeSummary;
+    bool isCurrent = false;  // the newest one
+    std::string createdBy;   // who saved it
+};
+BOOST_DESCRIBE_STRUCT(VersionOutline, (),
+                      (id, workflowId, version, md5, name, user, enabled, desc, triggerApp, engine, changeSummary,
+                       isCurrent, createdBy))
+
+struct VersionWithDocument : VersionOutline {
     bool agentEnabled = false;
     std::string inputSchema;
     std::string outputSchema;
     bool storeInDb = true;
+    bool isAiCreated = false;
+    std::string apps;
+};
+BOOST_DESCRIBE_STRUCT(VersionWithDocument, (VersionOutline),
+                      (agentEnabled, inputSchema, outputSchema, storeInDb, isAiCreated, apps))
+
+// The row of a version: a copy of the workflow's at that moment.
+struct WorkflowHistory : VersionWithDocument {
+    std::string project;
     bool publishStatus = false;
-    std::string desc;
-    std::string triggerApp;
     std::string triggerToken;
     std::string executeIp;
     std::string startAppInstId;
     std::string endAppInstId;
-    std::string engine = "fast";
-    std::string apps;
-    bool isAiCreated = false;
-    std::string changeSummary;
-    bool isCurrent = false;  // the newest one
-    std::string createdBy;   // who saved it
     base::Time createAt;
     base::Time updateAt;
 
-    static constexpr json::Keys kJsonKeys = json::Keys::Capital;
-    static constexpr json::KeyName kJsonNames[] = {{"inputSchema", "inputSchema"}, {"outputSchema", "outputSchema"}};
     static storage::Layout Table();
 };
-BOOST_DESCRIBE_STRUCT(WorkflowHistory, (),
-                      (id, workflowId, version, md5, name, project, user, enabled, agentEnabled, inputSchema,
-                       outputSchema, storeInDb, publishStatus, desc, triggerApp, triggerToken, executeIp,
-                       startAppInstId, endAppInstId, engine, apps, isAiCreated, changeSummary, isCurrent, createdBy,
-                       createAt, updateAt))
+BOOST_DESCRIBE_STRUCT(WorkflowHistory, (VersionWithDocument),
+                      (project, publishStatus, triggerToken, executeIp, startAppInstId, endAppInstId, createAt,
+                       updateAt))
 
 // Parts of these rows, for lists that have no use for the documents.
 
@@ -130,28 +138,12 @@ struct WorkflowInterface {
 };
 BOOST_DESCRIBE_STRUCT(WorkflowInterface, (), (id, name, desc, inputSchema, outputSchema, triggerApp, enabled))
 
-struct WorkflowVersion {
-    std::int64_t id = 0;
-    std::int64_t workflowId = 0;
-    std::int64_t version = 0;
-    std::string md5;
-    std::string name;
-    std::string user;
-    bool enabled = false;
-    std::string desc;
-    std::string triggerApp;
-    std::string engine;
-    std::string changeSummary;
-    bool isCurrent = false;
-    std::string createdBy;
+struct WorkflowVersion : VersionOutline {
     base::Time createAt;
     base::Time updateAt;
 
-    static constexpr json::Keys kJsonKeys = json::Keys::Capital;
     static storage::Layout Table();
 };
-BOOST_DESCRIBE_STRUCT(WorkflowVersion, (),
-                      (id, workflowId, version, md5, name, user, enabled, desc, triggerApp, engine, changeSummary,
-                       isCurrent, createdBy, createAt, updateAt))
+BOOST_DESCRIBE_STRUCT(WorkflowVersion, (VersionOutline), (createAt, updateAt))
 
 }  // namespace workflows

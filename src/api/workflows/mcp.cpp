@@ -4,16 +4,16 @@
 
 #include <algorithm>
 
-#include "api/frame/links.h"
+#include "api/frame/masking.h"
 #include "api/frame/routes.h"
 #include "api/workflows/published.h"
-#include "api/workflows/secrets.h"
 #include "api/workflows/source.h"
 #include "base/crypto/crypto.h"
 #include "base/json/sort_keys.h"
 #include "base/log/log.h"
-#include "runs/live/runs.h"
+#include "config/links.h"
 #include "runs/places/caller_places.h"
+#include "runs/runs.h"
 #include "workflows/bindings/mcp_servers.h"
 #include "workflows/bindings/trigger_tokens.h"
 
@@ -161,7 +161,7 @@ void McpApi::Register(Routes& routes) {
             list.push_back(
                 {{"workflowId", about.workflowId},
                  {"name", about.name},
-                 {"url", PublicLink(settings_, "/v1/workflow/mcp/" + about.triggerToken)},
+                 {"url", config::PublicLink(settings_, "/v1/workflow/mcp/" + about.triggerToken)},
                  {"type", about.type},
                  {"createAt", base::TimeText(about.createAt).substr(0, std::size("2026-01-02 03:04:05") - 1)},
                  {"mcpTools", std::move(named)}});

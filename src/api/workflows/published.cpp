@@ -7,8 +7,8 @@
 #include "base/crypto/crypto.h"
 #include "base/json/sort_keys.h"
 #include "config/settings.h"
-#include "runs/live/runs.h"
 #include "runs/places/caller_places.h"
+#include "runs/runs.h"
 #include "workflows/bindings/trigger_tokens.h"
 #include "workflows/document/node_types.h"
 

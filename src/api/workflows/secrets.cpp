@@ -5,7 +5,7 @@
 
 #include "api/frame/masking.h"
 #include "engine/parameters/parameters.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "workflows/document/document.h"
 #include "workflows/document/expression.h"
 #include "workflows/document/node_types.h"
@@ -76,10 +76,6 @@ void MaskValues(runs::Snapshot& run, const workflows::NodeTypes& types) {
 }
 
 }  // namespace
-
-void Mask(std::string& secret) {
-    if (!secret.empty()) secret = kMask;
-}
 
 void MaskSettings(workflows::WorkflowData& document, const workflows::NodeTypes& types) {
     for (AppData& app : document.apps) {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string>
-
 namespace runs {
 struct Snapshot;
 }
@@ -13,9 +11,6 @@ struct WorkflowData;
 // What is hidden from the members of a project who may only read: whatever would let them start or steer a run, and the
 // values of environment variables.
 namespace api {
-
-// Replaces it by the mask. An empty one stays empty, so that readers see whether it is set.
-void Mask(std::string& secret);
 
 // Masks the nodes' secret settings.
 void MaskSettings(workflows::WorkflowData& document, const workflows::NodeTypes& types);

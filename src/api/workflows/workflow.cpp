@@ -17,7 +17,7 @@
 #include "api/workflows/trigger_url.h"
 #include "base/log/log.h"
 #include "config/settings.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "workflows/document/graph.h"
 #include "workflows/document/live_start.h"
 #include "workflows/workflow_saver.h"

@@ -1,5 +1,6 @@
 #include "api/workflows/workflow_versions.h"
 
+#include "api/frame/masking.h"
 #include "api/frame/routes.h"
 #include "api/workflows/secrets.h"
 #include "workflows/version_summary.h"
@@ -25,66 +26,24 @@ struct VersionRequest {
 };
 BOOST_DESCRIBE_STRUCT(VersionRequest, (), (workflowId, version))
 
-struct ListedVersion {
-    std::int64_t id = 0;
-    std::int64_t workflowId = 0;
-    std::int64_t version = 0;
-    std::string md5;
-    std::string name;
-    std::string user;
-    bool enabled = false;
-    std::string desc;
-    std::string triggerApp;
-    std::string engine;
-    std::string changeSummary;
+struct ListedVersion : workflows::WorkflowVersion {
     // What the summary says when this server has written it.
     bool isFirst = false;
     std::int64_t rolledBackTo = 0;
-    bool isCurrent = false;
-    std::string createdBy;
-    base::Time createAt;
-    base::Time updateAt;
 
     static constexpr std::string_view kJsonOptional[] = {"isFirst", "rolledBackTo"};
 };
-BOOST_DESCRIBE_STRUCT(ListedVersion, (),
-                      (id, workflowId, version, md5, name, user, enabled, desc, triggerApp, engine, changeSummary,
-                       isFirst, rolledBackTo, isCurrent, createdBy, createAt, updateAt))
-
-struct Version {
-    std::int64_t id = 0;
-    std::int64_t workflowId = 0;
-    std::int64_t version = 0;
-    std::string md5;
-    std::string name;
-    std::string user;
-    bool enabled = false;
-    bool agentEnabled = false;
-    std::string inputSchema;
-    std::string outputSchema;
-    bool storeInDb = false;
-    bool isAiCreated = false;
-    std::string desc;
-    std::string triggerApp;
-    std::string engine;
-    std::string apps;  // the document
-    std::string changeSummary;
-    bool isCurrent = false;
-    std::string createdBy;
-};
-BOOST_DESCRIBE_STRUCT(Version, (),
-                      (id, workflowId, version, md5, name, user, enabled, agentEnabled, inputSchema, outputSchema,
-                       storeInDb, isAiCreated, desc, triggerApp, engine, apps, changeSummary, isCurrent, createdBy))
+BOOST_DESCRIBE_STRUCT(ListedVersion, (workflows::WorkflowVersion), (isFirst, rolledBackTo))
 
 }  // namespace
 
 void WorkflowVersionsApi::Register(Routes& routes) {
-    // Rows and answers have the same members; keys are read regardless of case.
     routes.Post("/workflow/version/list", Right::Read, [this](const Caller& caller, const VersionListRequest& request) {
         CheckVersionWorkflow(caller, request.workflowId);
         const auto page = workflows_.GetWorkflowVersionList(request.workflowId, request.limit, request.offset);
-        auto list = json::To<std::vector<ListedVersion>>(json::ToValue(page.list));
-        for (ListedVersion& version : list) {
+        std::vector<ListedVersion> list;
+        for (const workflows::WorkflowVersion& row : page.list) {
+            ListedVersion& version = list.emplace_back(ListedVersion{row});
             version.isFirst = version.changeSummary == workflows::kFirstVersion;
             version.rolledBackTo = workflows::RolledBackTo(version.changeSummary);
             // With the digest, a reader could try out guesses of a masked password.
@@ -97,7 +56,7 @@ void WorkflowVersionsApi::Register(Routes& routes) {
         CheckVersionWorkflow(caller, request.workflowId);
         const auto version = workflows_.GetWorkflowVersion(request.workflowId, request.version);
         if (!version) throw base::Error(kNotExist);
-        auto answer = json::To<Version>(json::ToValue(*version));
+        workflows::VersionWithDocument answer = *version;  // without the rest of its row
         if (!caller.MayWrite()) {
             auto document = json::To<workflows::WorkflowData>(json::Parse(answer.apps));
             MaskSettings(document, types_);

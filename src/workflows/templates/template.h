@@ -9,78 +9,52 @@
 
 namespace workflows {
 
-// A ready-made workflow that people can copy into their project.
-struct WorkflowTemplate {
+// A ready-made workflow that people can copy into their project, without its document.
+struct TemplateOutline {
     std::int64_t id = 0;  // as the template service counts
-    std::int64_t templateId = -1;
+    std::int64_t templateId = 0;
     std::int64_t clone = 0;  // how often it was copied
-    std::string lang;
     std::string name;
+    std::string lang;
     std::string user;
     std::string md5;  // changes with the content
-    bool enabled = false;
     std::string desc;
     std::string triggerApp;  // the kind of its start node
+    std::string engine = "fast";
+    base::Time createAt;
+    base::Time updateAt;
+};
+BOOST_DESCRIBE_STRUCT(TemplateOutline, (),
+                      (id, templateId, clone, name, lang, user, md5, desc, triggerApp, engine, createAt, updateAt))
+
+// The part of its row that lists need.
+struct WorkflowTemplateItem : TemplateOutline {
+    std::string appTemplates;  // the kinds of its nodes, separated by ","
+
+    static storage::Layout Table();
+};
+BOOST_DESCRIBE_STRUCT(WorkflowTemplateItem, (TemplateOutline), (appTemplates))
+
+struct WorkflowTemplate : WorkflowTemplateItem {
+    bool enabled = false;
     std::string triggerToken;
     std::string executeIp;
     std::string startAppInstId;
     std::string endAppInstId;
-    std::string engine = "fast";
     std::string inputSchema;
     std::string outputSchema;
-    std::string apps;          // the whole document
-    std::string appTemplates;  // the kinds of its nodes, separated by ","
-    base::Time createAt;
-    base::Time updateAt;
+    std::string apps;  // the whole document
 
     static storage::Layout Table();
 };
-BOOST_DESCRIBE_STRUCT(WorkflowTemplate, (),
-                      (id, templateId, clone, lang, name, user, md5, enabled, desc, triggerApp, triggerToken, executeIp,
-                       startAppInstId, endAppInstId, engine, inputSchema, outputSchema, apps, appTemplates, createAt,
-                       updateAt))
-
-// The part of its row that lists need.
-struct WorkflowTemplateItem {
-    std::int64_t id = 0;
-    std::int64_t templateId = 0;
-    std::int64_t clone = 0;
-    std::string name;
-    std::string lang;
-    std::string user;
-    std::string md5;
-    std::string desc;
-    std::string triggerApp;
-    std::string appTemplates;
-    std::string engine;
-    base::Time createAt;
-    base::Time updateAt;
-
-    static storage::Layout Table();
-};
-BOOST_DESCRIBE_STRUCT(WorkflowTemplateItem, (),
-                      (id, templateId, clone, name, lang, user, md5, desc, triggerApp, appTemplates, engine, createAt,
-                       updateAt))
+BOOST_DESCRIBE_STRUCT(WorkflowTemplate, (WorkflowTemplateItem),
+                      (enabled, triggerToken, executeIp, startAppInstId, endAppInstId, inputSchema, outputSchema, apps))
 
 // A template as lists show it.
-struct WorkflowTemplateDesc {
-    std::int64_t id = 0;
-    std::int64_t templateId = 0;
-    std::int64_t clone = 0;
-    std::string name;
-    std::string lang;
-    std::string user;
-    std::string md5;
-    std::string desc;
-    std::string triggerApp;
+struct WorkflowTemplateDesc : TemplateOutline {
     std::vector<std::string> appTemplates;
-    std::string engine;
-    base::Time createAt;
-    base::Time updateAt;
 };
-BOOST_DESCRIBE_STRUCT(WorkflowTemplateDesc, (),
-                      (id, templateId, clone, name, lang, user, md5, desc, triggerApp, appTemplates, engine, createAt,
-                       updateAt))
+BOOST_DESCRIBE_STRUCT(WorkflowTemplateDesc, (TemplateOutline), (appTemplates))
 
 // Which templates a list shows; an empty member doesn't narrow it.
 struct TemplateQuery {

@@ -10,19 +10,8 @@
 namespace workflows {
 namespace {
 
-WorkflowTemplateDesc Describe(WorkflowTemplateItem row) {
-    WorkflowTemplateDesc desc{.id = row.id,
-                              .templateId = row.templateId,
-                              .clone = row.clone,
-                              .name = std::move(row.name),
-                              .lang = std::move(row.lang),
-                              .user = std::move(row.user),
-                              .md5 = std::move(row.md5),
-                              .desc = std::move(row.desc),
-                              .triggerApp = std::move(row.triggerApp),
-                              .engine = std::move(row.engine),
-                              .createAt = row.createAt,
-                              .updateAt = row.updateAt};
+WorkflowTemplateDesc Describe(const WorkflowTemplateItem& row) {
+    WorkflowTemplateDesc desc{row};
     if (!row.appTemplates.empty()) boost::split(desc.appTemplates, row.appTemplates, boost::is_any_of(","));
     return desc;
 }
