@@ -9,22 +9,23 @@
 #include "chat/alerts/alert_senders.h"
 #include "chat/alerts/alert_settings.h"
 #include "chat/alerts/failed_runs.h"
-#include "chat/messages/awaited_replies.h"
-#include "chat/messages/bot_figures.h"
+#include "chat/bots/answer_queue.h"
 #include "chat/bots/bot_problems.h"
 #include "chat/bots/bots.h"
-#include "chat/commands/built_in_answers.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
+#include "chat/commands/bot_commands.h"
+#include "chat/commands/built_in_answers.h"
+#include "chat/commands/command_lists.h"
+#include "chat/dingtalk/dingtalk_bots.h"
+#include "chat/feishu/feishu_bots.h"
+#include "chat/messages/awaited_replies.h"
+#include "chat/messages/bot_figures.h"
 #include "chat/messages/connections.h"
 #include "chat/messages/message_flow.h"
 #include "chat/messages/message_log.h"
 #include "chat/messages/missing_answers.h"
 #include "chat/messages/run_chats.h"
-#include "chat/commands/bot_commands.h"
-#include "chat/commands/command_lists.h"
-#include "chat/dingtalk/dingtalk_bots.h"
-#include "chat/feishu/feishu_bots.h"
 #include "chat/official_accounts/official_accounts.h"
 #include "chat/telegram/approval_buttons.h"
 #include "chat/telegram/inline_buttons.h"
@@ -38,7 +39,7 @@
 #include "chat/wecom_kefu/wecom_kefu.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "scripts/bundle.h"
 #include "state/bundle.h"
 #include "state/duty.h"
@@ -59,7 +60,8 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       texts(services_.Make<ChatTexts>(catalogues, accounts.languages)),
       files(services_.Make<ChatFiles>(client, scripts.runner, workspace.uploads, folder, settings.chatFileFolders)),
       bots(services_.Make<Bots>(accounts.credentials, settings.isCloudQuenriftHost)),
-      commands(services_.Make<BotCommands>(databases, *state.broadcast, bots, catalogues)),
+      answers(services_.Make<AnswerQueue>()),
+      commands(services_.Make<BotCommands>(databases, *state.broadcast, bots, answers, catalogues)),
       commandLists(services_.Make<CommandLists>(databases)),
       figures(services_.Make<BotFigures>(databases)),
       problems(services_.Make<BotProblems>(*state.cache)),
@@ -76,9 +78,11 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                 .log = log,
                                 .replies = replies,
                                 .builtIns = services_.Make<BuiltInAnswers>(ai.chatHistory, texts, folder),
+                                .answers = answers,
                                 .texts = texts})),
       runChats(services_.Make<RunChats>(bots, runs.live, databases, *state.cache)),
-      inlineButtons(services_.Make<InlineButtons>(Telegram(client, settings.telegramApiUrl), databases, replies, flow)),
+      inlineButtons(
+          services_.Make<InlineButtons>(Telegram(client, settings.telegramApiUrl), databases, replies, answers)),
       approvalButtons(services_.Make<ApprovalButtons>(Telegram(client, settings.telegramApiUrl),
                                                       ApprovalButtons::Services{.bots = bots,
                                                                                 .approvals = workspace.approvals,
@@ -86,13 +90,14 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                                                 .languages = accounts.languages,
                                                                                 .catalogues = catalogues,
                                                                                 .log = log,
-                                                                                .flow = flow})),
+                                                                                .answers = answers})),
       telegram(bots.Add<TelegramBots>(TelegramBots::Services{.client = Telegram(client, settings.telegramApiUrl),
                                                              .databases = databases,
                                                              .users = accounts.users,
                                                              .bots = bots,
                                                              .problems = problems,
                                                              .flow = flow,
+                                                             .answers = answers,
                                                              .files = files,
                                                              .registration = services_.Make<TelegramRegistration>(
                                                                  Telegram(client, settings.telegramApiUrl), bots,
@@ -101,7 +106,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                                                              .buttons = inlineButtons},
                                       texts)),
       wecomKefu(bots.Add<WecomKefu>(client, settings.weComApiUrl, *state.cache, texts)),
-      kefuAccounts(services_.Make<KefuAccounts>(databases, bots, wecomKefu, files, flow)),
+      kefuAccounts(services_.Make<KefuAccounts>(databases, bots, wecomKefu, files, answers)),
       kefuMessages(services_.Make<KefuMessages>(KefuMessages::Services{.databases = databases,
                                                                        .locks = *state.locks,
                                                                        .settings = settings,
@@ -125,12 +130,11 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
       alert_delivery_(services_.Make<AlertDelivery>(databases, alertSettings, alertSenders, *state.membership)),
       state_(state),
       settings_(settings) {
-    runs.live.Observe(services_.Make<FailedRuns>());
-    runs.live.Observe(services_.Make<MissingAnswers>(runChats, flow, texts));
-    bots.Add<FeishuBots>(client, settings.feishuApiUrl, *state.cache, files, texts);
+    runs.owned.Observe(services_.Make<FailedRuns>());
+    runs.owned.Observe(services_.Make<MissingAnswers>(runChats, answers, texts));
+    bots.Add<FeishuBots>(client, settings.feishuApiUrl, *state.cache, files, answers, texts);
     bots.Add<DingtalkBots>(client, settings.dingTalkApiUrl, settings.dingTalkOldApiUrl, *state.cache, files, texts);
-    bots.Add<WecomAiBots>(settings.weComAiBotUrl, aibot_connections_, texts);
-    commands.SetFlow(flow);
+    bots.Add<WecomAiBots>(settings.weComAiBotUrl, aibot_connections_, answers, texts);
     workflows.saver.Bind(commands);
     workflows.saver.Bind(services_.Make<KefuBinding>(databases, bots, wecomKefu, kefuAccounts));
     accounts.credentials.Bind(commands);
@@ -161,7 +165,7 @@ void Bundle::Stop() {
     kefuMessages.Stop();
     officialAccounts.Stop();
     aibot_connections_.Stop();
-    flow.Stop();
+    answers.Stop();
 }
 
 }  // namespace chat

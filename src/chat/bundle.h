@@ -45,6 +45,7 @@ class AiBotConnections;
 class AlertDelivery;
 class AlertSenders;
 class AlertSettings;
+class AnswerQueue;
 class ApprovalButtons;
 class AwaitedReplies;
 class BotCommands;
@@ -84,6 +85,7 @@ public:
     const ChatTexts& texts;
     const ChatFiles& files;
     Bots& bots;
+    AnswerQueue& answers;
     BotCommands& commands;
     CommandLists& commandLists;
     BotFigures& figures;

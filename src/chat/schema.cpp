@@ -2,9 +2,9 @@
 
 #include "chat/alerts/alert_setting.h"
 #include "chat/alerts/pending_alert.h"
+#include "chat/commands/chat_bot.h"
 #include "chat/messages/awaited_replies.h"
 #include "chat/messages/message_log.h"
-#include "chat/commands/chat_bot.h"
 #include "chat/official_accounts/official_account_message.h"
 #include "chat/telegram/inline_buttons.h"
 #include "chat/telegram/telegram_position.h"

@@ -8,8 +8,8 @@
 
 #include "base/reason.h"
 #include "base/text/values.h"
+#include "chat/bots/answer_queue.h"
 #include "chat/bots/bots.h"
-#include "chat/messages/message_flow.h"
 #include "chat/commands/bot_flags.h"
 #include "chat/commands/command_match.h"
 #include "config/catalogues.h"
@@ -187,8 +187,8 @@ void BotCommands::Follow(const workflows::Change& change) {
 }
 
 void BotCommands::TellOfCommands(Platform& platform, Bot bot) {
-    flow_->Later("tell a platform of a bot's commands",
-                 [&platform, bot = std::move(bot)] { platform.CommandsChanged(bot); });
+    answers_.Later("tell a platform of a bot's commands",
+                   [&platform, bot = std::move(bot)] { platform.CommandsChanged(bot); });
 }
 
 std::vector<std::string> BotCommands::BotsOf(storage::Connection& connection, const accounts::Credential& credential) {

@@ -21,19 +21,17 @@ namespace chat {
 // Says that the credential of a bot has changed.
 inline constexpr const char* kBotsChannel = "bot_change";
 
+class AnswerQueue;
 class Bots;
-class MessageFlow;
 class Platform;
 struct Bot;
 
 // The commands that workflows offer in chats: one row for each workflow that starts with a message to a bot.
 class BotCommands final : public workflows::Binding, public accounts::CredentialBinding {
 public:
-    BotCommands(storage::Databases& databases, state::Broadcast& broadcast, Bots& bots, const config::Catalogues& texts)
-        : databases_(databases), broadcast_(broadcast), bots_(bots), texts_(texts) {}
-
-    // Platforms learn of changes on its threads.
-    void SetFlow(MessageFlow& flow) { flow_ = &flow; }
+    BotCommands(storage::Databases& databases, state::Broadcast& broadcast, Bots& bots, AnswerQueue& answers,
+                const config::Catalogues& texts)
+        : databases_(databases), broadcast_(broadcast), bots_(bots), answers_(answers), texts_(texts) {}
 
     // The oldest first, also those that are switched off.
     std::vector<ChatBot> OfBot(std::string_view platform, const std::string& bot_id);
@@ -58,8 +56,8 @@ private:
     storage::Databases& databases_;
     state::Broadcast& broadcast_;
     Bots& bots_;
+    AnswerQueue& answers_;
     const config::Catalogues& texts_;
-    MessageFlow* flow_ = nullptr;
 };
 
 }  // namespace chat

@@ -13,8 +13,8 @@
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
-#include "chat/messages/message_flow.h"
 #include "chat/dingtalk/robot_message.h"
+#include "chat/messages/message_flow.h"
 #include "http/client/websocket.h"
 
 namespace chat {

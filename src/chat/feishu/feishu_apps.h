@@ -10,8 +10,8 @@
 #include "base/files/paths.h"
 #include "base/json/json.h"
 #include "chat/platforms/access_tokens.h"
-#include "http/client/form.h"
 #include "http/client/client.h"
+#include "http/client/form.h"
 
 namespace chat {
 

@@ -10,11 +10,12 @@
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
+#include "chat/bots/answer_queue.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
-#include "chat/messages/message_flow.h"
 #include "chat/feishu/feishu_events.h"
+#include "chat/messages/message_flow.h"
 
 namespace chat {
 namespace {
@@ -81,7 +82,7 @@ void FeishuBots::Receive(const Bot& bot, MessageFlow& flow, json::Object event) 
         return;
     }
     if (type == kMessage && TextAt(event, {"event", "message", "chat_type"}) != "p2p")
-        return flow.Answer(bot, "refuse a message of a group", [this, message] {
+        return answers_.Answer(bot, "refuse a message of a group", [this, message] {
             apps_.Reply(AppOf(message.chat.bot), message.id, "Quenrift暂未支持该模式");
         });
     if (message.id.empty() || message.date <= 0)

@@ -5,6 +5,7 @@
 
 namespace chat {
 
+class AnswerQueue;
 class ChatFiles;
 
 // The bots of Feishu's apps. They talk to single persons, and Feishu tells what these write over a connection that this
@@ -12,10 +13,11 @@ class ChatFiles;
 class FeishuBots final : public Platform {
 public:
     FeishuBots(http::Client& client, const std::string& api, state::Cache& cache, const ChatFiles& files,
-               const ChatTexts& texts)
+               AnswerQueue& answers, const ChatTexts& texts)
         : Platform("feishu", "feishu-bot-trigger", "feishu-app", "Feishu", texts),
           apps_(client, api, cache),
-          files_(files) {}
+          files_(files),
+          answers_(answers) {}
 
     std::string BotId(const accounts::TypedCredential& credential) const override;
     void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;
@@ -36,6 +38,7 @@ private:
 
     FeishuApps apps_;
     const ChatFiles& files_;
+    AnswerQueue& answers_;
 };
 
 }  // namespace chat

@@ -25,7 +25,7 @@ bool AwaitedReplies::IsWaiting(const WaitForReplyAppInst& row) {
         });
         if (!stored) continue;
         if (HasSameNode(*stored, row)) return true;
-        const auto run = runs_.GetExecutionById(stored->project, stored->executionUid);
+        const auto run = runs_.Reader().GetExecutionById(stored->project, stored->executionUid);
         if (run && !runs::IsFinal(runs::ToStatus(run->execution.status)))
             base::ThrowInternal("previous reply task is not finished");
         database->Write(

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "chat/bots/bot.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "storage/database.h"
 
 namespace chat {

@@ -7,14 +7,15 @@
 
 #include "ai/history/chat_history.h"
 #include "base/log/log.h"
-#include "chat/messages/awaited_replies.h"
-#include "chat/commands/built_in_answers.h"
+#include "chat/bots/answer_queue.h"
 #include "chat/bots/chat_texts.h"
-#include "chat/messages/message_log.h"
 #include "chat/bots/platform.h"
 #include "chat/commands/bot_commands.h"
 #include "chat/commands/bot_flags.h"
-#include "runs/live/runs.h"
+#include "chat/commands/built_in_answers.h"
+#include "chat/messages/awaited_replies.h"
+#include "chat/messages/message_log.h"
+#include "runs/runs.h"
 #include "state/locks.h"
 #include "workflows/definitions.h"
 #include "workflows/workflows.h"
@@ -27,17 +28,6 @@ using namespace std::chrono_literals;
 constexpr auto kMaxAge = 24h;
 // So long an agent may think before its person may go on without it.
 constexpr auto kMaxThinking = 60s;
-constexpr int kMaxAnswers = 4;
-
-std::function<void()> Logged(std::string what, std::function<void()> work) {
-    return [what = std::move(what), work = std::move(work)] {
-        try {
-            work();
-        } catch (const std::exception& error) {
-            base::log::Error("can't {}: {}", what, error.what());
-        }
-    };
-}
 
 }  // namespace
 
@@ -91,17 +81,18 @@ void MessageFlow::Handle(const Turn& turn) {
 void MessageFlow::AnswerBuiltIn(const Turn& turn, const Wish& wish, const std::vector<ChatBot>& commands) {
     const BuiltInAnswers::Answer answer = services_.builtIns.To(wish, turn.platform, turn.message, commands);
     services_.log.MarkHandled(turn.bot.id, turn.message.id);
-    Answer(turn.bot, "answer " + wish.word, [&platform = turn.platform, message = turn.message, answer] {
-        platform.Help(message, answer.title, answer.text);
-    });
+    services_.answers.Answer(turn.bot, "answer " + wish.word,
+                             [&platform = turn.platform, message = turn.message, answer] {
+                                 platform.Help(message, answer.title, answer.text);
+                             });
 }
 
 void MessageFlow::Notify(const Turn& turn, std::string_view key) {
     services_.log.MarkHandled(turn.bot.id, turn.message.id);
-    Answer(turn.bot, "answer a message",
-           [&platform = turn.platform, chat = turn.message.chat, text = services_.texts(key)] {
-               platform.Say(chat, "===== notice =====", text);
-           });
+    services_.answers.Answer(turn.bot, "answer a message",
+                             [&platform = turn.platform, chat = turn.message.chat, text = services_.texts(key)] {
+                                 platform.Say(chat, "===== notice =====", text);
+                             });
 }
 
 void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
@@ -152,7 +143,7 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
 bool MessageFlow::IsThinking(const Turn& turn, const ChatBot& command) const {
     const auto last = services_.log.LastOf(command.project, turn.message, command.workflowId);
     if (!last) return false;
-    const auto run = services_.runs.GetExecutionById(command.project, last->executionUid);
+    const auto run = services_.runs.Reader().GetExecutionById(command.project, last->executionUid);
     if (!run || runs::IsFinal(runs::ToStatus(run->execution.status))) return false;
     const ai::LLMChatHistory said =
         services_.history.GetLatestLLMChatHistoryByExecutionUid(command.project, last->executionUid);
@@ -175,44 +166,6 @@ const ChatBot* MessageFlow::FindAsking(const Turn& turn, const std::vector<ChatB
         }
     }
     return nullptr;
-}
-
-void MessageFlow::Later(std::string what, std::function<void()> work) {
-    workers_.Post(Logged(std::move(what), std::move(work)));
-}
-
-void MessageFlow::Answer(const Bot& bot, std::string what, std::function<void()> work) {
-    {
-        const std::lock_guard lock(mutex_);
-        answers_of_[bot.id].waiting.push_back(Logged(std::move(what), std::move(work)));
-    }
-    BeginAnswer(bot.id);
-}
-
-void MessageFlow::BeginAnswer(const std::string& bot_id) {
-    std::function<void()> work;
-    {
-        const std::lock_guard lock(mutex_);
-        const auto found = answers_of_.find(bot_id);
-        if (found == answers_of_.end()) return;
-        Answers& answers = found->second;
-        if (answers.waiting.empty() && answers.running == 0) {
-            answers_of_.erase(found);
-            return;
-        }
-        if (answers.waiting.empty() || answers.running == kMaxAnswers) return;
-        work = std::move(answers.waiting.front());
-        answers.waiting.pop_front();
-        ++answers.running;
-    }
-    workers_.Post([this, bot_id, work = std::move(work)] {
-        work();
-        {
-            const std::lock_guard lock(mutex_);
-            --answers_of_.at(bot_id).running;
-        }
-        BeginAnswer(bot_id);
-    });
 }
 
 }  // namespace chat

@@ -1,15 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
-#include <functional>
-#include <map>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "base/workers.h"
 #include "chat/bots/bot.h"
 #include "chat/commands/command_match.h"
 #include "storage/database.h"
@@ -30,6 +25,7 @@ class Workflows;
 
 namespace chat {
 
+class AnswerQueue;
 class AwaitedReplies;
 class BotCommands;
 class BuiltInAnswers;
@@ -52,6 +48,7 @@ public:
         MessageLog& log;
         AwaitedReplies& replies;
         BuiltInAnswers& builtIns;
+        AnswerQueue& answers;
         const ChatTexts& texts;
     };
     explicit MessageFlow(const Services& services) : services_(services) {}
@@ -60,14 +57,6 @@ public:
     // again changes nothing. Throws Error while the database is away: the platform must deliver it again. Messages of
     // one chat take turns. Answers follow later, on other threads.
     void Receive(Platform& platform, const Bot& bot, const ChatMessage& message);
-
-    // Does work that must hold up no messages. A failure is logged.
-    void Later(std::string what, std::function<void()> work);
-    // The same for an answer of a bot. Each bot gives only a few at once: while its platform is slow or wants to be
-    // left alone, others still answer.
-    void Answer(const Bot& bot, std::string what, std::function<void()> work);
-    // Waits for answers that are under way.
-    void Stop() { workers_.Stop(); }
 
 private:
     struct Turn;
@@ -79,16 +68,7 @@ private:
     const ChatBot* FindAsking(const Turn& turn, const std::vector<ChatBot>& commands) const;
     void Notify(const Turn& turn, std::string_view key);
 
-    struct Answers {
-        std::deque<std::function<void()>> waiting;
-        int running = 0;
-    };
-    void BeginAnswer(const std::string& bot_id);
-
     const Services services_;
-    std::mutex mutex_;  // guards `answers_of_`
-    std::map<std::string, Answers> answers_of_;
-    base::Workers workers_{"chat answers", 32};
 };
 
 }  // namespace chat

@@ -2,8 +2,8 @@
 
 #include "agents/hosts/bot_chat.h"
 #include "base/text/values.h"
+#include "chat/bots/answer_queue.h"
 #include "chat/bots/chat_texts.h"
-#include "chat/messages/message_flow.h"
 #include "chat/bots/platform.h"
 #include "chat/messages/run_chats.h"
 
@@ -65,10 +65,10 @@ void MissingAnswers::Tell(const runs::Run& run, std::string_view key) {
     const auto origin = chats_.OriginOf(run);
     if (!origin) return;
     chats_.NoteAnswer(run, origin->message.chat.id);
-    flow_.Answer(origin->message.chat.bot, "tell that no answer comes",
-                 [talk = std::shared_ptr(origin->platform.Talk(origin->message, run)), text = texts_(key)] {
-                     talk->Answer(text);
-                 });
+    answers_.Answer(origin->message.chat.bot, "tell that no answer comes",
+                    [talk = std::shared_ptr(origin->platform.Talk(origin->message, run)), text = texts_(key)] {
+                        talk->Answer(text);
+                    });
 }
 
 }  // namespace chat

@@ -6,8 +6,8 @@
 
 namespace chat {
 
+class AnswerQueue;
 class ChatTexts;
-class MessageFlow;
 class RunChats;
 
 // Tells whoever has written to a bot that no answer comes: because an agent or the whole run has failed, or was cut off
@@ -15,8 +15,8 @@ class RunChats;
 // the run.
 class MissingAnswers final : public runs::Observer {
 public:
-    MissingAnswers(RunChats& chats, MessageFlow& flow, const ChatTexts& texts)
-        : chats_(chats), flow_(flow), texts_(texts) {}
+    MissingAnswers(RunChats& chats, AnswerQueue& answers, const ChatTexts& texts)
+        : chats_(chats), answers_(answers), texts_(texts) {}
 
     // An agent that talks in the chat itself owes an answer also where the workflow goes on without it.
     void NodeRan(runs::Run& run, const runs::Instance& instance) override;
@@ -28,7 +28,7 @@ private:
     void Tell(const runs::Run& run, std::string_view key);
 
     RunChats& chats_;
-    MessageFlow& flow_;
+    AnswerQueue& answers_;
     const ChatTexts& texts_;
 };
 

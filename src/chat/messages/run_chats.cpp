@@ -4,7 +4,7 @@
 #include "chat/bots/bots.h"
 #include "chat/official_accounts/official_account_message.h"
 #include "engine/node.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "state/cache.h"
 #include "workflows/document/live_start.h"
 
@@ -77,7 +77,7 @@ std::vector<std::string> RunChats::FilesOf(const runs::Run& run) {
         return files && files->is_array() ? json::To<std::vector<std::string>>(*files) : std::vector<std::string>();
     }
     const std::string caller = !record.firstUid.empty() ? record.firstUid : run.link ? run.link->pUid : "";
-    const runs::RunPtr before = caller.empty() ? nullptr : runs_.Load(record.project, caller);
+    const runs::RunPtr before = caller.empty() ? nullptr : runs_.Reader().Load(record.project, caller);
     return before ? FilesOf(*before) : std::vector<std::string>();
 }
 
@@ -90,9 +90,10 @@ std::optional<agents::ConversationKey> RunChats::ConversationOf(const runs::Run&
         return agents::ConversationKey{chat::ConversationOf(origin->message), std::string(origin->platform.key)};
     const std::string& project = run.Record().project;
     if (const std::string& first = run.Record().firstUid; !first.empty())
-        if (const runs::RunPtr repeated = runs_.Load(project, first)) return ConversationOf(*repeated, callers);
+        if (const runs::RunPtr repeated = runs_.Reader().Load(project, first))
+            return ConversationOf(*repeated, callers);
     if (run.link) {
-        const runs::RunPtr caller = runs_.Load(project, run.link->pUid);
+        const runs::RunPtr caller = runs_.Reader().Load(project, run.link->pUid);
         // Without it nobody knows who has written: better to forget what he says than to tell it to somebody else.
         if (!caller) return agents::ConversationKey{.person = run.link->pUid, .isDirect = false};
         auto key = ConversationOf(*caller, callers);
@@ -105,7 +106,7 @@ std::optional<agents::ConversationKey> RunChats::ConversationOf(const runs::Run&
     // Agents and requests name their run in a header. Anybody can send one, so it opens no conversation: where a chat
     // may be behind it, each run begins anew.
     if (const std::string& source = run.Record().pUid; !source.empty()) {
-        const runs::RunPtr caller = callers > 0 ? runs_.Load(project, source) : nullptr;
+        const runs::RunPtr caller = callers > 0 ? runs_.Reader().Load(project, source) : nullptr;
         if (caller ? ConversationOf(*caller, callers - 1).has_value() : run.Record().agentDepth > 0)
             return agents::ConversationKey{.person = run.Uid(), .isDirect = false};
     }

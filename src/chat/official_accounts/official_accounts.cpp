@@ -11,7 +11,7 @@
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/platforms/flat_xml.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "state/cache.h"
 #include "workflows/workflows.h"
 

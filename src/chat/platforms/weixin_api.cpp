@@ -6,8 +6,8 @@
 
 #include "base/json/json_structure.h"
 #include "chat/platforms/post.h"
-#include "http/client/form.h"
 #include "http/client/client.h"
+#include "http/client/form.h"
 
 namespace chat {
 namespace {

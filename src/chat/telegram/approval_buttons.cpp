@@ -11,9 +11,9 @@
 #include "accounts/users.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
+#include "chat/bots/answer_queue.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/long_texts.h"
-#include "chat/messages/message_flow.h"
 #include "chat/messages/message_log.h"
 #include "chat/telegram/telegram_registration.h"
 #include "chat/telegram/update.h"
@@ -125,7 +125,7 @@ void ApprovalButtons::Remind(const Bot& bot, const PressedButton& button, const 
         services_.catalogues.Text(services_.languages.GetLanguage(vote.user), key, base::SecondsText(vote.updateAt));
     services_.log.MarkHandled(bot.id, button.updateId);
     Answer(bot, button, "OK");
-    services_.flow.Answer(bot, "answer a pressed button", [this, bot, button, text = std::move(text)] {
+    services_.answers.Answer(bot, "answer a pressed button", [this, bot, button, text = std::move(text)] {
         client_.Call(TokenOf(bot), "sendMessage",
                      {{"chat_id", button.chat},
                       {"text", text},
@@ -136,7 +136,7 @@ void ApprovalButtons::Remind(const Bot& bot, const PressedButton& button, const 
 
 // Puts the vote in the place of the buttons.
 void ApprovalButtons::ShowVote(const Bot& bot, const PressedButton& button, std::int64_t operation) {
-    services_.flow.Answer(bot, "show a vote", [this, bot, button, operation] {
+    services_.answers.Answer(bot, "show a vote", [this, bot, button, operation] {
         const auto vote = services_.approvals.GetApprovalOperationById(operation);
         if (!vote || (vote->status != kApproved && vote->status != kRejected)) return;
         const Approval approval = services_.approvals.GetApprovalOf(*vote);
@@ -152,10 +152,11 @@ void ApprovalButtons::ShowVote(const Bot& bot, const PressedButton& button, std:
 
 // Until then, the button looks busy.
 void ApprovalButtons::Answer(const Bot& bot, const PressedButton& button, std::string text) {
-    services_.flow.Answer(bot, "answer a pressed button", [this, bot, query = button.queryId, text = std::move(text)] {
-        client_.Call(TokenOf(bot), "answerCallbackQuery",
-                     {{"callback_query_id", query}, {"text", base::FirstCharacters(text, kMaxAnswer)}});
-    });
+    services_.answers.Answer(
+        bot, "answer a pressed button", [this, bot, query = button.queryId, text = std::move(text)] {
+            client_.Call(TokenOf(bot), "answerCallbackQuery",
+                         {{"callback_query_id", query}, {"text", base::FirstCharacters(text, kMaxAnswer)}});
+        });
 }
 
 std::string ApprovalButtons::Text(const std::string& user, std::string_view key) const {

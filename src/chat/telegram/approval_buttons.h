@@ -22,8 +22,8 @@ class Approvals;
 
 namespace chat {
 
+class AnswerQueue;
 class Bots;
-class MessageFlow;
 class MessageLog;
 struct PressedButton;
 
@@ -37,7 +37,7 @@ public:
         accounts::Languages& languages;
         const config::Catalogues& catalogues;
         MessageLog& log;
-        MessageFlow& flow;
+        AnswerQueue& answers;
     };
     ApprovalButtons(Telegram client, const Services& services) : client_(std::move(client)), services_(services) {}
 

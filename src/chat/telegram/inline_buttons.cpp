@@ -3,8 +3,8 @@
 #include <charconv>
 
 #include "base/crypto/crypto.h"
+#include "chat/bots/answer_queue.h"
 #include "chat/messages/awaited_replies.h"
-#include "chat/messages/message_flow.h"
 #include "chat/telegram/update.h"
 
 namespace chat {
@@ -42,11 +42,11 @@ bool InlineButtons::Press(const Bot& bot, const json::Object& update) {
         break;
     }
     // Until then, the button shows that it is at work.
-    flow_.Answer(bot, "answer the press of a button",
-                 [client = client_, token = bot.As<accounts::TelegramToken>().accessToken,
-                  query_id = TextIn(query, "id")]() mutable {
-                     client.Call(token, "answerCallbackQuery", {{"callback_query_id", query_id}});
-                 });
+    answers_.Answer(bot, "answer the press of a button",
+                    [client = client_, token = bot.As<accounts::TelegramToken>().accessToken,
+                     query_id = TextIn(query, "id")]() mutable {
+                        client.Call(token, "answerCallbackQuery", {{"callback_query_id", query_id}});
+                    });
     return true;
 }
 

@@ -10,8 +10,8 @@
 
 namespace chat {
 
+class AnswerQueue;
 class AwaitedReplies;
-class MessageFlow;
 
 // A button below a message of a run, which leads to another node of that run.
 struct InlineKeyboardAppInst {
@@ -37,8 +37,8 @@ BOOST_DESCRIBE_STRUCT(InlineKeyboardAppInst, (),
 // node waits for it.
 class InlineButtons {
 public:
-    InlineButtons(Telegram client, storage::Databases& databases, AwaitedReplies& replies, MessageFlow& flow)
-        : client_(std::move(client)), databases_(databases), replies_(replies), flow_(flow) {}
+    InlineButtons(Telegram client, storage::Databases& databases, AwaitedReplies& replies, AnswerQueue& answers)
+        : client_(std::move(client)), databases_(databases), replies_(replies), answers_(answers) {}
 
     // Returns what the button has to carry.
     std::string AddInlineKeyboardAppInst(const std::string& project, InlineKeyboardAppInst button);
@@ -57,7 +57,7 @@ private:
     Telegram client_;
     storage::Databases& databases_;
     AwaitedReplies& replies_;
-    MessageFlow& flow_;
+    AnswerQueue& answers_;
 };
 
 }  // namespace chat

@@ -10,6 +10,7 @@
 #include "base/log/log.h"
 #include "base/reason.h"
 #include "base/sleep.h"
+#include "chat/bots/answer_queue.h"
 #include "chat/bots/bot_problems.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/chat_files.h"
@@ -120,7 +121,8 @@ void TelegramBots::ReceiveCallback(const std::string& token, std::string_view se
     const std::vector<Bot> bots = services_.bots.OfAccount(*this, token);
     if (bots.empty()) {
         // Its credential was deleted, or its project.
-        services_.flow.Later("remove a webhook", [this, token] { services_.client.Call(token, "deleteWebhook", {}); });
+        services_.answers.Later("remove a webhook",
+                                [this, token] { services_.client.Call(token, "deleteWebhook", {}); });
         return;
     }
     Receive(*FindServing(bots), update, How::CalledBack);
@@ -154,7 +156,7 @@ void TelegramBots::Press(const Bot& bot, const json::Object& update) {
 void TelegramBots::BotChanged(const Bot* before, const Bot* after) {
     const auto follow = [this](const Bot& bot) { services_.registration.RegisterTelegramWebhook(*this, bot); };
     const auto later = [&](const Bot& bot) {
-        services_.flow.Later("remove a webhook", [follow, bot] { follow(bot); });
+        services_.answers.Later("remove a webhook", [follow, bot] { follow(bot); });
     };
     if (before && !(after && after->id == before->id)) later(*before);
     if (!after) return;

@@ -10,6 +10,7 @@ class Users;
 
 namespace chat {
 
+class AnswerQueue;
 class ApprovalButtons;
 class BotProblems;
 class Bots;
@@ -27,6 +28,7 @@ public:
         Bots& bots;
         BotProblems& problems;
         MessageFlow& flow;
+        AnswerQueue& answers;
         const ChatFiles& files;
         TelegramRegistration& registration;
         ApprovalButtons& approvals;

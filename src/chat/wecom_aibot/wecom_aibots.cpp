@@ -7,6 +7,7 @@
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "base/text/values.h"
+#include "chat/bots/answer_queue.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
 #include "chat/messages/message_flow.h"
@@ -111,7 +112,7 @@ void WecomAiBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_toke
                         .onMessage =
                             [&](const WsFrame& frame) {
                                 const std::string event = TextIn(ObjectIn(frame.body, "event"), "eventtype");
-                                if (event == "enter_chat") return Welcome(bot, flow, frame.headers.reqId);
+                                if (event == "enter_chat") return Welcome(bot, frame.headers.reqId);
                                 if (event == "disconnected_event")
                                     base::ThrowInternal("somebody else has connected as this bot");
                                 if (frame.cmd != "aibot_msg_callback") return;
@@ -126,11 +127,11 @@ void WecomAiBots::Listen(const Bot& bot, MessageFlow& flow, const std::stop_toke
 }
 
 // Somebody has opened the chat for the first time today. WeCom waits 5 s for this answer.
-void WecomAiBots::Welcome(const Bot& bot, MessageFlow& flow, const std::string& req_id) {
+void WecomAiBots::Welcome(const Bot& bot, const std::string& req_id) {
     const accounts::BotHelp help = bot.Help();
     const std::string text =
         help.enableBuiltinCmd && !help.helpCmdTip.empty() ? help.helpCmdTip : "你好！有什么可以帮您的？";
-    flow.Answer(bot, "welcome somebody", [this, chat = Chat{bot, "", req_id}, text] {
+    answers_.Answer(bot, "welcome somebody", [this, chat = Chat{bot, "", req_id}, text] {
         Respond(chat, kWelcome, {{"msgtype", "text"}, {"text", json::Object{{"content", text}}}}, 0s);
     });
 }

@@ -7,13 +7,16 @@
 
 namespace chat {
 
+class AnswerQueue;
+
 // WeCom's AI bots. Each has one connection, over which it also answers.
 class WecomAiBots final : public Platform {
 public:
-    WecomAiBots(std::string url, AiBotConnections& connections, const ChatTexts& texts)
+    WecomAiBots(std::string url, AiBotConnections& connections, AnswerQueue& answers, const ChatTexts& texts)
         : Platform("wecom-aibot", "wecom-aibot-trigger", "wecom-aibot", "WeCom", texts),
           url_(std::move(url)),
-          connections_(connections) {}
+          connections_(connections),
+          answers_(answers) {}
 
     std::string BotId(const accounts::TypedCredential& credential) const override;
     void Listen(const Bot& bot, MessageFlow& flow, const std::stop_token& stop) override;
@@ -32,7 +35,7 @@ public:
     bool ReplyStream(const Chat& chat, const std::string& stream_id, const std::string& markdown, bool is_last);
 
 private:
-    void Welcome(const Bot& bot, MessageFlow& flow, const std::string& req_id);
+    void Welcome(const Bot& bot, const std::string& req_id);
     // Whether the platform takes the answer to a message.
     bool Respond(const Chat& chat, std::string_view command, json::Object body, std::chrono::milliseconds patience);
     // Sends what answers no message. Throws Error, also when the platform refuses it.
@@ -40,6 +43,7 @@ private:
 
     const std::string url_;
     AiBotConnections& connections_;
+    AnswerQueue& answers_;
 };
 
 // The most that WeCom takes as one message, in bytes.

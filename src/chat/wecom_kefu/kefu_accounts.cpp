@@ -6,9 +6,9 @@
 #include <set>
 
 #include "base/log/log.h"
+#include "chat/bots/answer_queue.h"
 #include "chat/bots/bots.h"
 #include "chat/bots/chat_files.h"
-#include "chat/messages/message_flow.h"
 #include "chat/wecom_kefu/wecom_kefu.h"
 
 namespace chat {
@@ -167,8 +167,8 @@ KefuAccounts::Synced KefuAccounts::SyncKeFuAccountListByUser(const std::string& 
 }
 
 void KefuAccounts::SyncLater(const std::string& project, const std::string& user) {
-    flow_.Later("list the accounts of the customer service",
-                [this, project, user] { SyncKeFuAccountListByUser(project, user); });
+    answers_.Later("list the accounts of the customer service",
+                   [this, project, user] { SyncKeFuAccountListByUser(project, user); });
 }
 
 void KefuAccounts::Follow(const accounts::Credential*, const accounts::Credential* after) {

@@ -12,9 +12,9 @@
 
 namespace chat {
 
+class AnswerQueue;
 class Bots;
 class ChatFiles;
-class MessageFlow;
 class WecomKefu;
 
 // The accounts of the customer service that projects have at WeCom. All that call WeCom throw Error when it refuses or
@@ -22,8 +22,8 @@ class WecomKefu;
 class KefuAccounts final : public accounts::CredentialBinding {
 public:
     KefuAccounts(storage::Databases& databases, Bots& bots, WecomKefu& platform, const ChatFiles& files,
-                 MessageFlow& flow)
-        : databases_(databases), bots_(bots), platform_(platform), files_(files), flow_(flow) {}
+                 AnswerQueue& answers)
+        : databases_(databases), bots_(bots), platform_(platform), files_(files), answers_(answers) {}
 
     // Newest first: each account's command with its current name, avatar and link. Without a workflow, the command has
     // no id.
@@ -58,7 +58,7 @@ private:
     Bots& bots_;
     WecomKefu& platform_;
     const ChatFiles& files_;
-    MessageFlow& flow_;
+    AnswerQueue& answers_;
 };
 
 }  // namespace chat

@@ -4,9 +4,9 @@
 
 #include "base/log/log.h"
 #include "chat/bots/bots.h"
+#include "chat/commands/bot_commands.h"
 #include "chat/messages/message_flow.h"
 #include "chat/messages/message_log.h"
-#include "chat/commands/bot_commands.h"
 #include "chat/platforms/post.h"
 #include "chat/wecom_kefu/kefu_accounts.h"
 #include "chat/wecom_kefu/kefu_message.h"
