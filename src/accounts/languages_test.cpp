@@ -1,3 +1,5 @@
+#include "accounts/languages.h"
+
 #include "accounts/test_accounts.h"
 
 namespace accounts {

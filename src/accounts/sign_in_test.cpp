@@ -1,3 +1,5 @@
+#include "accounts/sign_in.h"
+
 #include "accounts/test_accounts.h"
 
 namespace accounts {

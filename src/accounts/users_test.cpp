@@ -1,6 +1,11 @@
+#include "accounts/users.h"
+
 #include <atomic>
 #include <thread>
 
+#include "accounts/projects/api_keys.h"
+#include "accounts/projects/projects.h"
+#include "accounts/roles/menus.h"
 #include "accounts/test_accounts.h"
 
 namespace accounts {

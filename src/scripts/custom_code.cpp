@@ -12,8 +12,9 @@
 #include "base/json/json_structure.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
-#include "scripts/runner.h"
 #include "scripts/hidden_params.h"
+#include "scripts/processes/program_copy.h"
+#include "scripts/runner.h"
 #include "scripts/scratch.h"
 
 namespace scripts {

@@ -14,7 +14,6 @@
 #include "accounts/data_owners.h"
 #include "base/files/paths.h"
 #include "config/settings.h"
-#include "scripts/interpreters/interpreter.h"
 #include "scripts/interpreters/interpreters.h"
 #include "scripts/processes/processes.h"
 #include "scripts/sandbox/identities.h"

@@ -1,8 +1,8 @@
 #include "triggers/schema.h"
 
-#include "triggers/schedules/crontab.h"
 #include "triggers/daemons/daemon.h"
 #include "triggers/listeners/sockets.h"
+#include "triggers/schedules/crontab.h"
 
 namespace triggers {
 

@@ -5,7 +5,7 @@
 #include "base/workers.h"
 #include "config/settings.h"
 #include "runs/bundle.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "state/bundle.h"
 #include "state/duty.h"
 #include "workflows/bundle.h"
@@ -65,7 +65,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
     workflows.saver.Bind(deployments);
     snippets.Bind([this](std::int64_t workflow) { deployments.DeployLater(workflow); });
     workflows.saver.Bind(voiceAssistant);
-    runs.live.Observe(runFiles);
+    runs.owned.Observe(runFiles);
     for (accounts::DataOwner* owner :
          std::initializer_list<accounts::DataOwner*>{&approvals, &formTasks, &emailApprovals})
         accounts.dataOwners.Add(*owner);

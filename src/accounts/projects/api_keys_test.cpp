@@ -1,3 +1,6 @@
+#include "accounts/projects/api_keys.h"
+
+#include "accounts/projects/projects.h"
 #include "accounts/test_accounts.h"
 
 namespace accounts {

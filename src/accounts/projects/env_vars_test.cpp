@@ -1,3 +1,5 @@
+#include "accounts/projects/env_vars.h"
+
 #include "accounts/test_accounts.h"
 
 namespace accounts {

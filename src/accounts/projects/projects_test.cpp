@@ -1,5 +1,8 @@
+#include "accounts/projects/projects.h"
+
 #include <thread>
 
+#include "accounts/projects/api_keys.h"
 #include "accounts/test_accounts.h"
 
 namespace accounts {

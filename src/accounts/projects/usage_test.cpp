@@ -1,6 +1,9 @@
+#include "accounts/projects/usage.h"
+
 #include <fstream>
 #include <thread>
 
+#include "accounts/projects/projects.h"
 #include "accounts/test_accounts.h"
 
 namespace accounts {

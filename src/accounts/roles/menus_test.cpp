@@ -1,3 +1,6 @@
+#include "accounts/roles/menus.h"
+
+#include "accounts/roles/roles.h"
 #include "accounts/test_accounts.h"
 
 namespace accounts {

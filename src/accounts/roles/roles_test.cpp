@@ -1,5 +1,8 @@
+#include "accounts/roles/roles.h"
+
 #include <thread>
 
+#include "accounts/roles/menus.h"
 #include "accounts/test_accounts.h"
 
 namespace accounts {

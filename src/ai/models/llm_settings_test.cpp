@@ -1,5 +1,6 @@
 #include "ai/models/llm_settings.h"
 
+#include "accounts/credentials/credentials.h"
 #include "accounts/test_accounts.h"
 #include "ai/schema.h"
 

@@ -4,9 +4,9 @@
 #include "accounts/data_owners.h"
 #include "accounts/roles/roles.h"
 #include "accounts/users.h"
+#include "api/frame/authentication/sessions.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
-#include "api/frame/authentication/sessions.h"
 #include "base/text/values.h"
 
 namespace api {

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "accounts/users.h"
-#include "api/frame/routes.h"
 #include "api/frame/authentication/sessions.h"
+#include "api/frame/routes.h"
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
 #include "config/settings.h"

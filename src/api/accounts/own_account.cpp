@@ -6,8 +6,8 @@
 #include "accounts/sign_in.h"
 #include "accounts/users.h"
 #include "api/accounts/account.h"
-#include "api/frame/routes.h"
 #include "api/frame/authentication/sessions.h"
+#include "api/frame/routes.h"
 #include "base/text/values.h"
 
 namespace api {

@@ -2,11 +2,11 @@
 
 #include "accounts/data_owners.h"
 #include "accounts/projects/projects.h"
-#include "api/frame/links.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
 #include "base/crypto/crypto.h"
 #include "base/text/values.h"
+#include "config/links.h"
 #include "state/cache.h"
 
 namespace api {
@@ -103,9 +103,9 @@ void ProjectApi::Register(Routes& routes) {
         const auto project = OwnProject(caller, request.uuid);
         const std::string token = base::MD5(caller.user + "/" + base::UUID());
         cache_.SetCacheValue(InvitationKey(token), project.uuid, kInvitationSeconds);
-        return Ok(
-            json::Object{{"url", PublicLink(settings_, "/v1/project/invite_url/" + http::EncodePercent(caller.user) +
-                                                           "/" + project.uuid + "/" + token)}});
+        return Ok(json::Object{
+            {"url", config::PublicLink(settings_, "/v1/project/invite_url/" + http::EncodePercent(caller.user) + "/" +
+                                                      project.uuid + "/" + token)}});
     });
 
     // Whoever opens the link before it expires joins as a reader.

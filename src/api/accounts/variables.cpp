@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "accounts/projects/env_vars.h"
+#include "api/frame/masking.h"
 #include "api/frame/routes.h"
-#include "api/workflows/secrets.h"
 #include "base/text/values.h"
 #include "engine/number.h"
 #include "runs/kept/local_variables.h"

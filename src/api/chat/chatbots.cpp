@@ -4,13 +4,13 @@
 #include <string>
 #include <vector>
 
+#include "api/frame/days.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
-#include "api/frame/days.h"
-#include "chat/messages/bot_figures.h"
 #include "chat/bots/bot_problems.h"
 #include "chat/bots/bots.h"
 #include "chat/commands/command_lists.h"
+#include "chat/messages/bot_figures.h"
 #include "chat/wecom_kefu/kefu_accounts.h"
 #include "runs/history/date_range.h"
 #include "workflows/workflow_saver.h"

@@ -7,9 +7,9 @@
 #include "accounts/rate_limits.h"
 #include "accounts/users.h"
 #include "api/frame/authentication/cross_origin.h"
-#include "api/frame/links.h"
 #include "api/frame/authentication/signature.h"
 #include "base/network/addresses.h"
+#include "config/links.h"
 #include "config/settings.h"
 
 namespace api {
@@ -97,7 +97,7 @@ void Frame::Prepare(Call& call, const Member* member) {
     if (flags.session != SessionUse::Ignore) IdentifyBySession(call);
     if (!caller.user.empty()) return EnterProject(call, HeaderOrParameter(call.request, "Project", "project"));
     if (call.route.right != Right::Public)
-        throw base::Error(kLoginVerification, PublicLink(services_.settings, "/v1/user/login"));
+        throw base::Error(kLoginVerification, config::PublicLink(services_.settings, "/v1/user/login"));
 }
 
 void Frame::LimitRate(const Call& call) {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "api/api.h"
-#include "api/frame/routes.h"
 #include "api/frame/authentication/sessions.h"
+#include "api/frame/routes.h"
 #include "state/limits.h"
 
 namespace api {

@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
+#include "api/frame/masking.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
-#include "api/workflows/secrets.h"
 #include "workflows/workflows.h"
 #include "workspace/approvals/approvals.h"
 

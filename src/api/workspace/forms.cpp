@@ -1,10 +1,10 @@
 #include "api/workspace/forms.h"
 
-#include "api/frame/links.h"
 #include "api/frame/paging.h"
 #include "api/frame/routes.h"
 #include "api/workspace/workflow_desc.h"
 #include "base/json/sort_keys.h"
+#include "config/links.h"
 #include "workflows/workflows.h"
 #include "workspace/forms/form_data.h"
 #include "workspace/forms/form_tasks.h"
@@ -170,7 +170,7 @@ void FormApi::RegisterForms(Routes& routes) {
         const auto page = forms_.GetFormList(caller.project, request.keyword, request.limit, request.offset);
         std::vector<FormDesc> list;
         for (const Form& form : page.list)
-            list.push_back({form.uid, form.name, PublicLink(settings_, "/#/editor?uid=" + form.uid),
+            list.push_back({form.uid, form.name, config::PublicLink(settings_, "/#/editor?uid=" + form.uid),
                             WholeSeconds(form.createAt), WholeSeconds(form.updateAt)});
         return List(page.total, list);
     });
@@ -202,7 +202,7 @@ void FormApi::RegisterTasks(Routes& routes) {
                                                           request.Limit(), request.Offset());
         std::vector<TaskDesc> list;
         for (const FormInstOperation& task : page.list)
-            list.push_back({task.id, task.formInstId, task.name, PublicLink(settings_, workspace::PageOf(task)),
+            list.push_back({task.id, task.formInstId, task.name, config::PublicLink(settings_, workspace::PageOf(task)),
                             WholeSeconds(task.createAt), WholeSeconds(task.updateAt)});
         return List(page.total, list);
     });

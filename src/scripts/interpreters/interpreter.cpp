@@ -19,6 +19,7 @@
 #include "scripts/processes/orphans.h"
 #include "scripts/processes/proc.h"
 #include "scripts/processes/processes.h"
+#include "scripts/processes/program_copy.h"
 
 namespace scripts {
 namespace {
@@ -26,15 +27,6 @@ namespace {
 constexpr int kServer = 3;
 // An interpreter whose memory has grown beyond this is replaced by a fresh one.
 constexpr std::int64_t kMaxResidentBytes = std::int64_t(200) << 20;
-
-std::string_view ArgumentOf(Role role) {
-    switch (role) {
-        case Role::Lua: return "--interpreter=lua";
-        case Role::JavaScript: return "--interpreter=javascript";
-        case Role::Reaper: return "--reaper";
-    }
-    return {};
-}
 
 bool Answer(const Returned& returned) {
     const std::string text = json::Text(json::ToValue(returned));
@@ -103,23 +95,20 @@ void ServeJavaScript() {
 
 }  // namespace
 
-std::vector<std::string> CopyOfProgram(Role role) { return {"/proc/self/exe", std::string(ArgumentOf(role))}; }
-
 void ServeAsInterpreter(std::span<const char* const> arguments) {
-    for (const Role role : {Role::Lua, Role::JavaScript, Role::Reaper}) {
-        if (arguments.empty() || arguments.front() != ArgumentOf(role)) continue;
-        try {
-            if (role == Role::Lua) ServeLua();
-            if (role == Role::JavaScript) ServeJavaScript();
-            if (role == Role::Reaper) {
-                RunReaper(kServer);
-                RemoveContainersOfServer();
-            }
-        } catch (const std::exception&) {
-            // The server sees the end of this process, and tells whoever waits.
+    const std::optional<Role> role = RoleOf(arguments);
+    if (!role) return;
+    try {
+        if (role == Role::Lua) ServeLua();
+        if (role == Role::JavaScript) ServeJavaScript();
+        if (role == Role::Reaper) {
+            RunReaper(kServer);
+            RemoveContainersOfServer();
         }
-        ::_exit(1);
+    } catch (const std::exception&) {
+        // The server sees the end of this process, and tells whoever waits.
     }
+    ::_exit(1);
 }
 
 }  // namespace scripts

@@ -9,6 +9,7 @@
 #include "scripts/interpreters/interpreter.h"
 #include "scripts/interpreters/lua.h"
 #include "scripts/processes/proc.h"
+#include "scripts/processes/program_copy.h"
 #include "scripts/test_interpreter.h"
 
 namespace scripts {

@@ -14,9 +14,9 @@
 #include "base/text/utf8.h"
 #include "base/text/values.h"
 #include "config/settings.h"
-#include "scripts/interpreters/interpreter.h"
 #include "scripts/processes/frames.h"
 #include "scripts/processes/orphans.h"
+#include "scripts/processes/program_copy.h"
 #include "scripts/processes/stop_event.h"
 
 extern char** environ;

@@ -8,7 +8,7 @@
 #include "base/log/log.h"
 #include "base/sleep.h"
 #include "base/text/utf8.h"
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "triggers/listeners/listener_problems.h"
 
 namespace triggers {
@@ -125,14 +125,14 @@ void Listener::Lost(std::uint32_t count) const {
 // In a cluster, the runs that no process has room for wait in the database, and are counted now and then.
 void Listener::WaitWhileCrowded() {
     const auto is_crowded = [this] {
-        return runs_.CountOpen() >= kMaxOpenRuns &&
-               std::ranges::count_if(runs_.AllInMemory(), [this](const runs::RunPtr& run) {
+        return runs_.Owned().Count() >= kMaxOpenRuns &&
+               std::ranges::count_if(runs_.Owned().All(), [this](const runs::RunPtr& run) {
                    return run->Record().workflowId == target_.workflowId;
                }) >= static_cast<std::ptrdiff_t>(kMaxOpenRuns);
     };
     while (!stop_.stop_requested() && is_crowded()) base::Sleep(20ms, stop_);
     while (!stop_.stop_requested() && uncounted_ >= kMaxUncounted) {
-        if (runs_.CountUnclaimed(target_.project, target_.workflowId) < kMaxUnclaimedRuns) uncounted_ = 0;
+        if (runs_.Reader().CountUnclaimed(target_.project, target_.workflowId) < kMaxUnclaimedRuns) uncounted_ = 0;
         else base::Sleep(1s, stop_);
     }
 }

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <string>
 
-#include "runs/live/runs.h"
+#include "runs/runs.h"
 #include "storage/database.h"
 #include "triggers/schedules/crontab.h"
 #include "triggers/schedules/schedule.h"

@@ -5,8 +5,8 @@
 #include "accounts/page_of_all.h"
 #include "accounts/users.h"
 #include "base/reason.h"
-#include "runs/live/runs.h"
 #include "runs/records/where_clause.h"
+#include "runs/runs.h"
 #include "workspace/approvals/approval_rule.h"
 
 namespace workspace {

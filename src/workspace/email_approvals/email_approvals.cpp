@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "runs/live/runs.h"
 #include "runs/records/where_clause.h"
+#include "runs/runs.h"
 
 namespace workspace {
 namespace {

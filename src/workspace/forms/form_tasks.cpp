@@ -6,8 +6,8 @@
 #include "accounts/user.h"
 #include "base/crypto/crypto.h"
 #include "http/message.h"
-#include "runs/live/runs.h"
 #include "runs/records/where_clause.h"
+#include "runs/runs.h"
 
 namespace workspace {
 namespace {

@@ -7,9 +7,9 @@
 #include <string>
 #include <unordered_map>
 
+#include "api/frame/authentication/session_store.h"
 #include "api/frame/caller.h"
 #include "api/frame/reply.h"
-#include "api/frame/authentication/session_store.h"
 
 namespace accounts {
 struct User;

@@ -1,9 +1,0 @@
-#pragma once
-
-#include "config/links.h"
-
-namespace api {
-
-using config::PublicLink;
-
-}  // namespace api
