@@ -1,7 +1,7 @@
 // A server after two years of use, and whether it is as quick as on its first day: a million runs with three nodes each,
 // 20,000 files and a data table of a million rows. A line for each call of a page, and for calls of a workflow while the
 // server is idle, backed up and cleaned up, beside its target.
-//     node bench/aged_server.mjs [runs]        after scripts/build; needs the packages sqlite3, curl and wrk
+//     node bench/aged_server.mjs [runs]        after scripts/build; needs the packages sqlite3 and curl
 import { execFile, spawnSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -9,12 +9,13 @@ import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
 import { administrator, query } from "../tests/api/people.mjs";
 import { startServer } from "../tests/support/server.mjs";
-import { call, post, publish } from "./published_workflow.mjs";
+import { call, postSteadily, publish } from "./published_workflow.mjs";
 
 const runs = Number(process.argv[2] ?? 1_000_000);
 const workflows = 50;
 const pageTarget = 100; // milliseconds
-const callTarget = "20ms";
+const callTarget = 20;
+const callsPerSecond = 1500;
 
 const server = await startServer();
 const database = join(server.folder, "quenrift.db");
@@ -88,8 +89,8 @@ async function page(admin, name, path, body) {
 
 // How calls fare while `work` goes on.
 async function calls(name, url, work) {
-  const [[{ rate, p99 }]] = await Promise.all([post(server.folder, [url], call, 10), work?.()]);
-  show(`${rate.toFixed(0)} calls a second, ${name}: p99`, p99, callTarget);
+  const [{ median, p99 }] = await Promise.all([postSteadily(url, call, callsPerSecond, 10), work?.()]);
+  show(`calls ${name}: 99 in 100`, `${p99.toFixed(1)} ms`, `${callTarget} ms (half of them ${median.toFixed(1)})`);
 }
 
 try {
@@ -127,6 +128,7 @@ try {
     filters: [city],
   });
 
+  spawnSync("sync"); // what the filling has left to the disk would hold up the calls
   const address = server.url + url.pathname;
   await calls("idle otherwise", address);
   await calls("during a backup", address, () =>

@@ -16,6 +16,7 @@
 #include "base/log/log.h"
 #include "runs/history/archive.h"
 #include "runs/history/date_range.h"
+#include "runs/live/document.h"
 #include "server/tests/test_services.h"
 
 namespace {
@@ -162,8 +163,8 @@ void Look(server::TestServices& services) {
     list("search, a few letters in one workflow", {.workflowId = 7, .keyword = "zeb"});
     list("search, a letter that few have", {.workflowId = 7, .keyword = "invoice q"});
     Show("one run", [&] {
-        const runs::RunPtr run = services.runs.Load(kProject, uid);
-        return fmt::format("{} nodes", runs::Document(*run).apps.size());
+        const runs::RunPtr run = services.runs.Reader().Load(kProject, uid);
+        return fmt::format("{} nodes", runs::Document(runs::Passes(*run), runs::kAllOutputs).document.apps.size());
     });
     Show("daily figures, half a year", [&] {
         const auto dates = runs::GetDateRange(runs::DateDaysAgo(180), runs::DateDaysAgo(0));

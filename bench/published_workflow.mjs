@@ -1,7 +1,9 @@
 // A published workflow of three nodes (receive, branch on a number, answer it), and calls of it by the program wrk.
 import { execFile } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
+import { Agent, request } from "node:http";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { promisify } from "node:util";
 
 export const call = '{"amount": 12}';
@@ -59,6 +61,29 @@ export function post(folder, urls, body, seconds) {
     };
   };
   return Promise.all(urls.map(postTo));
+}
+
+// Posts `body` so many times a second, however long the answers take, for so many seconds. Resolves to how long most and
+// nearly all of them took, in milliseconds.
+export async function postSteadily(url, body, rate, seconds) {
+  const agent = new Agent({ keepAlive: true });
+  const times = [];
+  const one = () =>
+    new Promise((resolve, reject) => {
+      const began = performance.now();
+      const sent = request(url, { method: "POST", agent }, (answer) => {
+        answer.resume().on("end", () => resolve(times.push(performance.now() - began)));
+        if (answer.statusCode !== 200) reject(new Error(`status ${answer.statusCode}`));
+      });
+      sent.on("error", reject).end(body);
+    });
+  const calls = [];
+  for (const began = performance.now(); calls.length < rate * seconds; await setTimeout(1))
+    while (calls.length < Math.min(((performance.now() - began) / 1000) * rate, rate * seconds)) calls.push(one());
+  await Promise.all(calls);
+  agent.destroy();
+  times.sort((one, other) => one - other);
+  return { median: times[times.length >> 1], p99: times[Math.floor(times.length * 0.99)] };
 }
 
 // Tells how that went for one server: requests per second, what each cost the server (that depends less on what else
