@@ -240,6 +240,7 @@ std::string Runs::Call(StartRequest request, ResultHandler answer, std::chrono::
     const base::SteadyTime deadline = base::SteadyNow() + timeout;
     const RunPtr run = Accept(std::move(request));
     run->callerDeadline = deadline;
+    if (timeout != kNoTimeout) run->openRow.callerDeadline = base::Now() + timeout;
     if (!Keeps(*run)) {
         BeginOrAbort({&run, 1});
         owned_.AwaitElsewhere(*run, std::move(answer));

@@ -3,16 +3,18 @@
 #include <cstdint>
 
 #include "base/steady_clock.h"
+#include "base/time.h"
 #include "runs/records/open_run.h"
 
 namespace runs {
 
 // A run's row in `open_run`, as the process knows it that has the run.
 struct OpenRow {
-    // These three are set before the run is known to other threads.
+    // These are set before the run is known to other threads.
     std::int64_t owner = 0;
     bool needsSlot = false;
     bool wasTakenUp = false;  // loaded from its rows: another process may wait for its end
+    base::Time callerDeadline;
 
     bool isRequired = false;  // while the run is open
     bool exists = false;
@@ -24,6 +26,7 @@ struct OpenRow {
     void TakeUp(const OpenRun& claimed) {
         *this = {.owner = claimed.owner,
                  .wasTakenUp = true,
+                 .callerDeadline = base::Time(std::chrono::milliseconds(claimed.callerDeadline)),
                  .isRequired = isRequired,
                  .exists = true,
                  .fence = claimed.fence,

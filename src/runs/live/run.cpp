@@ -141,7 +141,8 @@ OpenRun Run::OpenRecord() const {
             .fence = openRow.fence,
             .signals = openRow.appliedSignals,
             .fast = is_fast_,
-            .needsSlot = openRow.needsSlot};
+            .needsSlot = openRow.needsSlot,
+            .callerDeadline = openRow.callerDeadline.time_since_epoch().count()};
 }
 
 bool Run::IsIdleSince(base::SteadyTime moment) const {

@@ -256,6 +256,13 @@ void Dispatcher::Resume(const RunPtr& run, const OpenRun& open) {
         owned_.Apply(run,
                      {{.kind = std::string(RunSignal::kAbort),
                        .data = fmt::format("{} processes in a row have ended while they had the run", open.frees)}});
+    // Its caller was promised that it doesn't go on after the timeout. One with a "stop" node has been answered
+    // already.
+    if (const base::Time deadline = run->openRow.callerDeadline;
+        deadline != base::Time{} && run->status != Status::Stopping) {
+        if (deadline <= base::Now()) owned_.Apply(run, {{.kind = std::string(RunSignal::kStop)}});
+        else owned_.StopAt(run, base::SteadyNow() + (deadline - base::Now()));
+    }
     try {
         owned_.ApplyStored(run);
     } catch (const storage::Unavailable&) {

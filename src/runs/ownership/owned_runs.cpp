@@ -89,6 +89,10 @@ void OwnedRuns::AbortAt(const RunPtr& run, base::SteadyTime moment, std::string_
     });
 }
 
+void OwnedRuns::StopAt(const RunPtr& run, base::SteadyTime moment) {
+    At(run, moment, [this](const RunPtr& late) { Apply(late, {{.kind = std::string(RunSignal::kStop)}}); });
+}
+
 void OwnedRuns::Wake(const RunPtr& run, std::size_t instance) {
     {
         const std::lock_guard lock(run->mutex);

@@ -98,6 +98,26 @@ TEST_F(Recovery, NobodyWaitsForAChildThatIsGone) {
     ExpectToEnd(Document(runs::kStandard, "workflow-execute", {{"child_workflow_id", id}, {"operation", "sync"}}));
 }
 
+// The caller may try again, and what the run does outside would happen twice.
+TEST_F(Recovery, ARunWhoseCallerGetsATimeoutIsStoppedInTheNextProcess) {
+    const workflows::WorkflowData document = Document(runs::kStandard, "interval", {{"interval", 3600}});
+    for (const auto timeout : {1ms, 1500ms}) {
+        const std::string uid = services_->runs.Call(
+            StartOf(document, document.engine), [](const auto&) {}, 1h);
+        const runs::RunPtr run = services_->runs.Owned().Find(uid);
+        ASSERT_TRUE(run && services_->runs.Owned().SaveNow(run));
+        services_.reset();
+        home_.Open()->Write([&](storage::Connection& connection) {
+            const auto deadline = (base::Now() + timeout).time_since_epoch().count();
+            EXPECT_EQ(connection.Update<runs::OpenRun>("due=1, caller_deadline=? where caller_deadline>0", deadline),
+                      1);
+        });
+        services_ = std::make_unique<TestServices>(home_);
+        EXPECT_TRUE(services_->closings.WaitFor(uid));
+        EXPECT_EQ(services_->runs.Reader().GetExecutionById("p", uid).value().execution.status, "stop");
+    }
+}
+
 TEST_F(Recovery, ARunFromBeforeThereWereOwnersGoesOn) {
     const std::string uid = LeaveOpen();
     home_.Open()->Write([](storage::Connection& connection) { connection.Delete<runs::OpenRun>(""); });
