@@ -44,15 +44,19 @@ std::int64_t LastRow(const RunTables& tables) {
 }
 
 std::int64_t LastRowBefore(const RunTables& tables, base::Time moment) {
-    const std::string sql = "select id, create_at from " + tables.Executions() + " where id>=? order by id limit 1";
-    std::int64_t before = 0;  // this row and all up to it are older
+    // Several at once, so that one from a time when the machine's clock was ahead doesn't hide the older ones behind
+    // it.
+    const std::string sql = "select id, create_at from " + tables.Executions() + " where id>=? order by id limit 20";
+    std::int64_t before = 0;  // this row is older, and so are nearly all up to it
     std::int64_t after = LastRow(tables) + 1;
     while (before + 1 < after) {
         const std::int64_t middle = before + (after - before) / 2;
         const storage::Bound values[] = {middle};
-        const auto rows = tables.Connection().Run(sql, values);
-        if (!rows->Next() || rows->Time(1) >= moment) after = middle;
-        else before = rows->Integer(0);
+        std::int64_t older = 0;
+        for (const auto rows = tables.Connection().Run(sql, values); rows->Next();)
+            if (rows->Time(1) < moment) older = rows->Integer(0);
+        if (older == 0) after = middle;
+        else before = older;
     }
     return before;
 }

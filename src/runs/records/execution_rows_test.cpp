@@ -47,5 +47,23 @@ TEST(ExecutionRows, AnUpdateWritesWhatChangesAndTheFirstSearchText) {
     EXPECT_EQ(update("fourth", "fourth"), changing + " Error") << "the index may have the first text";
 }
 
+TEST(ExecutionRows, ARunFromAClockThatWasAheadHidesNoOlderOnes) {
+    const storage::TestDatabase home;
+    const auto database = home.Open();
+    database->Prepare(Tables());
+    database->Write([](storage::Connection& connection) {
+        for (int row = 1; row <= 100; ++row) {
+            Execution run{.uid = std::to_string(row)};
+            connection.Insert(run);
+        }
+        const base::Time old = base::Now() - std::chrono::hours(48);
+        connection.Execute("update execution set create_at=? where id<=80", old);
+        connection.Execute("update execution set create_at=? where id=50", base::Now() + std::chrono::hours(48));
+        const RunTables tables(connection, Week());
+        EXPECT_EQ(LastRowBefore(tables, base::Now() - std::chrono::hours(24)), 80);
+        EXPECT_EQ(LastRowBefore(tables, old - std::chrono::hours(1)), 0);
+    });
+}
+
 }  // namespace
 }  // namespace runs
