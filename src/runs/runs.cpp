@@ -237,10 +237,9 @@ void Runs::AbortUnclearStart(const Run& run) {
 }
 
 std::string Runs::Call(StartRequest request, ResultHandler answer, std::chrono::milliseconds timeout) {
-    const base::SteadyTime deadline = base::SteadyNow() + timeout;
+    const DueTime deadline{base::Now() + timeout, base::SteadyNow() + timeout};
     const RunPtr run = Accept(std::move(request));
     run->callerDeadline = deadline;
-    if (timeout != kNoTimeout) run->openRow.callerDeadline = base::Now() + timeout;
     if (!Keeps(*run)) {
         BeginOrAbort({&run, 1});
         owned_.AwaitElsewhere(*run, std::move(answer));
@@ -257,15 +256,15 @@ std::string Runs::Call(StartRequest request, ResultHandler answer, std::chrono::
     std::unique_lock lock(run->mutex);
     const bool goes_on = !IsFinal(run->status);
     lock.unlock();
-    if (goes_on && timeout != kNoTimeout) owned_.At(run, deadline, [this](const RunPtr& late) { OnTimeout(late); });
+    if (goes_on && timeout != kNoTimeout)
+        owned_.At(run, deadline.steady, [this](const RunPtr& late) { OnTimeout(late); });
     return run->Uid();
 }
 
 // Runs that have ended but can't be saved have no timer.
 void Runs::AnswerUnsaved() {
-    const base::SteadyTime now = base::SteadyNow();
     for (const RunPtr& run : owned_.All())
-        if (run->callerDeadline != base::SteadyTime{} && run->callerDeadline < now) OnTimeout(run);
+        if (run->callerDeadline.HasCome()) OnTimeout(run);
 }
 
 void Runs::OnTimeout(const RunPtr& run) {

@@ -3,7 +3,6 @@
 #include <cstdint>
 
 #include "base/steady_clock.h"
-#include "base/time.h"
 #include "runs/records/open_run.h"
 
 namespace runs {
@@ -14,7 +13,6 @@ struct OpenRow {
     std::int64_t owner = 0;
     bool needsSlot = false;
     bool wasTakenUp = false;  // loaded from its rows: another process may wait for its end
-    base::Time callerDeadline;
 
     bool isRequired = false;  // while the run is open
     bool exists = false;
@@ -26,7 +24,6 @@ struct OpenRow {
     void TakeUp(const OpenRun& claimed) {
         *this = {.owner = claimed.owner,
                  .wasTakenUp = true,
-                 .callerDeadline = base::Time(std::chrono::milliseconds(claimed.callerDeadline)),
                  .isRequired = isRequired,
                  .exists = true,
                  .fence = claimed.fence,

@@ -142,7 +142,7 @@ OpenRun Run::OpenRecord() const {
             .signals = openRow.appliedSignals,
             .fast = is_fast_,
             .needsSlot = openRow.needsSlot,
-            .callerDeadline = openRow.callerDeadline.time_since_epoch().count()};
+            .callerDeadline = callerDeadline.time.time_since_epoch().count()};
 }
 
 bool Run::IsIdleSince(base::SteadyTime moment) const {
