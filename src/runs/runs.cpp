@@ -237,7 +237,7 @@ void Runs::AbortUnclearStart(const Run& run) {
 }
 
 std::string Runs::Call(StartRequest request, ResultHandler answer, std::chrono::milliseconds timeout) {
-    const DueTime deadline{base::Now() + timeout, base::SteadyNow() + timeout};
+    const base::SteadyTime deadline = base::SteadyNow() + timeout;
     const RunPtr run = Accept(std::move(request));
     run->callerDeadline = deadline;
     if (!Keeps(*run)) {
@@ -256,15 +256,15 @@ std::string Runs::Call(StartRequest request, ResultHandler answer, std::chrono::
     std::unique_lock lock(run->mutex);
     const bool goes_on = !IsFinal(run->status);
     lock.unlock();
-    if (goes_on && timeout != kNoTimeout)
-        owned_.At(run, deadline.steady, [this](const RunPtr& late) { OnTimeout(late); });
+    if (goes_on && timeout != kNoTimeout) owned_.At(run, deadline, [this](const RunPtr& late) { OnTimeout(late); });
     return run->Uid();
 }
 
 // Runs that have ended but can't be saved have no timer.
 void Runs::AnswerUnsaved() {
+    const base::SteadyTime now = base::SteadyNow();
     for (const RunPtr& run : owned_.All())
-        if (run->callerDeadline.HasCome()) OnTimeout(run);
+        if (run->callerDeadline != base::SteadyTime{} && run->callerDeadline < now) OnTimeout(run);
 }
 
 void Runs::OnTimeout(const RunPtr& run) {
@@ -276,7 +276,10 @@ void Runs::OnTimeout(const RunPtr& run) {
     lock.unlock();
     WorkflowWarn(run->Uid(), "takes too long for its caller, stop it");
     answer({.uid = run->Uid(), .status = status, .late = true});
-    owned_.Apply(run, {{.kind = std::string(RunSignal::kStop)}});
+    const RunSignal stop{.project = run->Record().project, .uid = run->Uid(), .kind = std::string(RunSignal::kStop)};
+    owned_.Apply(run, {stop});
+    // Another process may have taken the run over while this one was frozen, and the caller may try again.
+    if (!run->IsFast()) sender_.SendUntilDone(stop);
 }
 
 void Runs::Await(const std::string& project, const std::string& uid, std::chrono::milliseconds timeout,

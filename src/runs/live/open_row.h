@@ -9,7 +9,7 @@ namespace runs {
 
 // A run's row in `open_run`, as the process knows it that has the run.
 struct OpenRow {
-    // These are set before the run is known to other threads.
+    // These three are set before the run is known to other threads.
     std::int64_t owner = 0;
     bool needsSlot = false;
     bool wasTakenUp = false;  // loaded from its rows: another process may wait for its end

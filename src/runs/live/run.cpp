@@ -141,8 +141,7 @@ OpenRun Run::OpenRecord() const {
             .fence = openRow.fence,
             .signals = openRow.appliedSignals,
             .fast = is_fast_,
-            .needsSlot = openRow.needsSlot,
-            .callerDeadline = callerDeadline.time.time_since_epoch().count()};
+            .needsSlot = openRow.needsSlot};
 }
 
 bool Run::IsIdleSince(base::SteadyTime moment) const {

@@ -162,7 +162,7 @@ public:
     // The callback of a caller that waits for the run. Called once: when the run's end or stop is durable, or at the
     // caller's deadline.
     ResultHandler answer;
-    DueTime callerDeadline;     // not set when it has no caller
+    base::SteadyTime callerDeadline;
     base::SteadyTime closedAt;  // when its last step had ended
     bool hasTimeLimit = false;  // a timer will end it
     // Cancelled when the run leaves memory, and empty (nullopt) from then on.

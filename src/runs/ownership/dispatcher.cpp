@@ -231,7 +231,6 @@ void Dispatcher::EndByRows(storage::Database& database, const OpenRun& open, con
 void Dispatcher::Resume(const RunPtr& run, const OpenRun& open) {
     ++resumed_;
     run->openRow.TakeUp(open);
-    run->callerDeadline = DueTime::At(base::Time(std::chrono::milliseconds(open.callerDeadline)));
     // What to do with each instance is decided before anybody else can move it on.
     std::vector<std::size_t> queued, cut_off;
     std::vector<std::pair<std::size_t, DueTime>> timers;
@@ -257,12 +256,6 @@ void Dispatcher::Resume(const RunPtr& run, const OpenRun& open) {
         owned_.Apply(run,
                      {{.kind = std::string(RunSignal::kAbort),
                        .data = fmt::format("{} processes in a row have ended while they had the run", open.frees)}});
-    // Its caller was promised that it doesn't go on after the timeout. One with a "stop" node has been answered
-    // already.
-    if (run->callerDeadline.IsSet() && run->status != Status::Stopping) {
-        if (run->callerDeadline.HasCome()) owned_.Apply(run, {{.kind = std::string(RunSignal::kStop)}});
-        else owned_.StopAt(run, run->callerDeadline.steady);
-    }
     try {
         owned_.ApplyStored(run);
     } catch (const storage::Unavailable&) {

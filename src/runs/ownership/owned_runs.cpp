@@ -89,10 +89,6 @@ void OwnedRuns::AbortAt(const RunPtr& run, base::SteadyTime moment, std::string_
     });
 }
 
-void OwnedRuns::StopAt(const RunPtr& run, base::SteadyTime moment) {
-    At(run, moment, [this](const RunPtr& late) { Apply(late, {{.kind = std::string(RunSignal::kStop)}}); });
-}
-
 void OwnedRuns::Wake(const RunPtr& run, std::size_t instance) {
     {
         const std::lock_guard lock(run->mutex);
@@ -155,7 +151,7 @@ void OwnedRuns::Closed(const RunPtr& run) {
     if (!run->IsFast())
         WorkflowInfo(run->Uid(), "ended: {}, {} ms", Text(run->status), (run->endAt - run->startAt).count());
     // A waiting caller has received the result; otherwise somebody may ask for it a moment later.
-    Forget(run, !LeavesRow(*run) && !run->callerDeadline.IsSet());
+    Forget(run, !LeavesRow(*run) && run->callerDeadline == base::SteadyTime{});
     observers_.Notify(*run, [&](Observer& observer) { observer.Closed(*run); });
     AnswerCaller(*run);
     if (run->openRow.wasTakenUp) waiters_.Announce(run->Uid());
@@ -191,12 +187,11 @@ void OwnedRuns::AnswerCaller(Run& run) {
 
 void OwnedRuns::AwaitElsewhere(const Run& run, ResultHandler answer) {
     const std::string& project = run.Record().project;
-    waiters_.Add(
-        project, run.Uid(), run.callerDeadline.steady, [this, project, answer = std::move(answer)](Result result) {
-            if (result.late)
-                sender_.SendUntilDone({.project = project, .uid = result.uid, .kind = std::string(RunSignal::kStop)});
-            answer(std::move(result));
-        });
+    waiters_.Add(project, run.Uid(), run.callerDeadline, [this, project, answer = std::move(answer)](Result result) {
+        if (result.late)
+            sender_.SendUntilDone({.project = project, .uid = result.uid, .kind = std::string(RunSignal::kStop)});
+        answer(std::move(result));
+    });
 }
 
 void OwnedRuns::Drop(const RunPtr& run) {

@@ -65,8 +65,6 @@ public:
     void PostAt(const RunPtr& run, std::size_t instance, base::SteadyTime moment);
     // The run ends as failed at this moment, unless it has ended by then.
     void AbortAt(const RunPtr& run, base::SteadyTime moment, std::string_view reason);
-    // The run is stopped at this moment, unless it has ended by then.
-    void StopAt(const RunPtr& run, base::SteadyTime moment);
     // Call when the last instance has ended.
     void Close(const RunPtr& run);
     void NodeRan(Run& run, const Instance& instance);

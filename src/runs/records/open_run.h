@@ -21,17 +21,13 @@ struct OpenRun {
     std::int64_t frees = 0;    // how many owners have vanished since its last save
     bool fast = false;         // it lives only in its owner's memory: whoever inherits it can only end it
     bool needsSlot = false;    // not begun; waits for a worker with a free slot for "outside" nodes
-    // Unix milliseconds at which the run is stopped, since its caller gets a timeout then; 0: nobody waits for it.
-    std::int64_t callerDeadline = 0;
 
     // The due time of a run that has work already. It is in the past, whatever becomes of the machine's clock.
     static constexpr std::int64_t kAtOnce = 1;
 
     static storage::Layout Table();
 };
-BOOST_DESCRIBE_STRUCT(OpenRun, (),
-                      (id, uid, project, workflowId, owner, fence, due, signals, frees, fast, needsSlot,
-                       callerDeadline))
+BOOST_DESCRIBE_STRUCT(OpenRun, (), (id, uid, project, workflowId, owner, fence, due, signals, frees, fast, needsSlot))
 
 // Locked by the transaction that starts a workflow which forbids a second run beside an open one.
 struct StartLock {

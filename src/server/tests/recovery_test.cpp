@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <future>
 #include <thread>
 
 #include "server/tests/test_services.h"
@@ -99,23 +100,21 @@ TEST_F(Recovery, NobodyWaitsForAChildThatIsGone) {
 }
 
 // The caller may try again, and what the run does outside would happen twice.
-TEST_F(Recovery, ARunWhoseCallerGetsATimeoutIsStoppedInTheNextProcess) {
+TEST_F(Recovery, ARunThatHasAnotherOwnerIsStoppedWhenItsCallerGetsATimeout) {
     const workflows::WorkflowData document = Document(runs::kStandard, "interval", {{"interval", 3600}});
-    for (const auto timeout : {1ms, 1500ms}) {
-        const std::string uid = services_->runs.Call(
-            StartOf(document, document.engine), [](const auto&) {}, 1h);
-        const runs::RunPtr run = services_->runs.Owned().Find(uid);
-        ASSERT_TRUE(run && services_->runs.Owned().SaveNow(run));
-        services_.reset();
-        home_.Open()->Write([&](storage::Connection& connection) {
-            const auto deadline = (base::Now() + timeout).time_since_epoch().count();
-            EXPECT_EQ(connection.Update<runs::OpenRun>("due=1, caller_deadline=? where caller_deadline>0", deadline),
-                      1);
-        });
-        services_ = std::make_unique<TestServices>(home_);
-        EXPECT_TRUE(services_->closings.WaitFor(uid));
-        EXPECT_EQ(services_->runs.Reader().GetExecutionById("p", uid).value().execution.status, "stop");
-    }
+    std::promise<bool> late;
+    const std::string uid = services_->runs.Call(
+        StartOf(document, document.engine), [&](const runs::Result& result) { late.set_value(result.late); }, 300ms);
+    const runs::RunPtr run = services_->runs.Owned().Find(uid);
+    ASSERT_TRUE(run && services_->runs.Owned().SaveNow(run));
+    services_->assembly.databases->Main().Write([](storage::Connection& connection) {
+        EXPECT_EQ(connection.Update<runs::OpenRun>("owner=999, fence=fence+1"), 1);
+    });
+    EXPECT_TRUE(late.get_future().get());
+    const auto status = [&] { return services_->runs.Reader().GetExecutionById("p", uid).value().execution.status; };
+    for (int tries = 0; tries < 1000 && !runs::IsFinal(runs::ToStatus(status())); ++tries)
+        std::this_thread::sleep_for(5ms);
+    EXPECT_EQ(status(), "stop");
 }
 
 TEST_F(Recovery, ARunFromBeforeThereWereOwnersGoesOn) {
