@@ -64,10 +64,10 @@ test("the newest runs are kept, with their conversations", async () => {
     sessions.push((await runNow(task)).sessionUid);
     await until(async () => (await runsOf(task))[0].status === "success");
   }
-  await until(async () => (await runsOf(task)).length === 20);
+  const oldest = () => owner.get(`/v1/agent/sessions/${sessions[0]}/messages`);
+  await until(async () => (await oldest()).error?.message === "session not found", "the oldest conversation stays");
+  assert.equal((await runsOf(task)).length, 20);
   assert.match((await messagesOf(owner, sessions.at(-1)))[0].content, /Run #21/);
-  const gone = await owner.get(`/v1/agent/sessions/${sessions[0]}/messages`);
-  assert.equal(gone.error.message, "session not found");
 
   const folder = async () =>
     (await owner.get("/v1/agent/session-folders")).list.find((each) => each.sourceUid === task.uid);
