@@ -1,10 +1,12 @@
 // Starts the real program in a temporary folder of its own, as a newcomer would, and stops it again.
-import { execFileSync, spawn } from "node:child_process";
-import { copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { execFile, execFileSync, spawn } from "node:child_process";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
 
+const run = promisify(execFile);
 const program = process.env.QUENRIFT_PROGRAM ?? fileURLToPath(new URL("../../build/quenrift", import.meta.url));
 
 // `settings` are lines for conf/app.conf, `args` further arguments, `env` further variables. The folder is made in
@@ -30,7 +32,9 @@ export async function startOneServer({
   port,
 }) {
   const folder = await mkdtemp(join(parent, "quenrift-"));
-  await copyFile(program, join(folder, "quenrift"));
+  // By a process of its own: what this one starts while it writes a copy would hold it open for a moment, and a program
+  // that somebody may still write to doesn't start ("text file busy").
+  await run("cp", [program, join(folder, "quenrift")]);
   if (settings) {
     await mkdir(join(folder, "conf"));
     await writeFile(join(folder, "conf/app.conf"), settings + "\n");
