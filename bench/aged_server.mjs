@@ -9,7 +9,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
 import { administrator, query } from "../tests/api/people.mjs";
 import { startServer } from "../tests/support/server.mjs";
-import { call, postSteadily, publish } from "./published_workflow.mjs";
+import { call, postSteadily, publish, unindexed } from "./published_workflow.mjs";
 
 const runs = Number(process.argv[2] ?? 1_000_000);
 const workflows = 50;
@@ -43,8 +43,6 @@ function fillRuns() {
   sqlite(`begin;
     ${copies("app_inst", ofFirst, { uid: `s.node_id||${uid}`, execution_uid: uid, workflow_id })}
     ${copies("execution", `s.id=${first}`, { uid, workflow_id, status: "iif(i%49,'done','error')", ...times })}
-    insert into execution_fts (rowid, search_text, project, workflow_id, status)
-      select id, search_text, project, workflow_id, status from execution where id>${first};
     commit;`);
 }
 
@@ -106,6 +104,7 @@ try {
   // What is older than some minutes has been summed up.
   while (Number(query(server, "select ifnull(max(block), 0) from execution_summary")) < runs / 2048 - 3)
     await pause(500);
+  while (unindexed(server) > 0) await pause(500);
 
   await page(admin, "runs", "execution/list", { limit: 20, offset: 0, status: [""] });
   await page(admin, "runs of a workflow that failed", "execution/list", {

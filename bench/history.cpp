@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <numeric>
 #include <semaphore>
 #include <thread>
 
@@ -107,11 +108,10 @@ void Fill(storage::Database& database, std::int64_t count) {
         database.Write([&](storage::Connection& connection) {
             connection.Execute(executions, from, to);
             connection.Execute(instances, from, to);
-            connection.Execute(
-                "insert into execution_fts(rowid, search_text, project, workflow_id, status) "
-                "select id, search_text, project, workflow_id, status from execution where id>?",
-                from);
         });
+        std::vector<std::int64_t> ids(static_cast<std::size_t>(to - from + 1));
+        std::iota(ids.begin(), ids.end(), from);
+        runs::InsertExecutionFTS(database, ids);
     }
     database.Write([&](storage::Connection& connection) {
         for (const std::string& date : runs::GetDateRange(runs::DateDaysAgo(365), runs::DateDaysAgo(1)))

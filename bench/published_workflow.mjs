@@ -5,6 +5,7 @@ import { Agent, request } from "node:http";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { promisify } from "node:util";
+import { query } from "../tests/api/people.mjs";
 
 export const call = '{"amount": 12}';
 
@@ -34,6 +35,13 @@ export async function publish(server, owner, engine, { name = engine, trigger = 
   const { body } = await owner.send("POST", path, call);
   if (trigger === "sync-api" ? body !== call : body.includes('"error"')) throw new Error(`wrong answer: ${body}`);
   return server.url + path;
+}
+
+// How many runs the word search doesn't know yet.
+export function unindexed(server) {
+  const attach = `attach '${join(server.folder, "quenrift_search.db")}' as search`;
+  const last = "select ifnull(max(id), 0) from execution_fts_docsize";
+  return Number(query(server, `${attach}; select count(*) from execution where id>(${last})`));
 }
 
 const status = (pid, file) => readFileSync(`/proc/${pid}/${file}`, "utf8");

@@ -4,12 +4,11 @@
 import { statfsSync, statSync } from "node:fs";
 import { loadavg } from "node:os";
 import { join } from "node:path";
-import { administrator, query } from "../tests/api/people.mjs";
+import { administrator } from "../tests/api/people.mjs";
 import { startServer } from "../tests/support/server.mjs";
-import { call, load, publish } from "./published_workflow.mjs";
+import { call, load, publish, unindexed } from "./published_workflow.mjs";
 
 const [minutes = "10", ...chosen] = process.argv.slice(2);
-const unindexed = "select count(*) from execution where id>(select max(id) from execution_fts_docsize)";
 const kMinFree = 15e9; // bytes: "standard" writes about three gigabytes a minute
 
 for (const engine of chosen.length ? chosen : ["fast", "standard"]) {
@@ -21,7 +20,7 @@ for (const engine of chosen.length ? chosen : ["fast", "standard"]) {
       if (bavail * bsize < kMinFree) throw new Error("the disk has too little room to go on");
       server.output = ""; // a line or two for each run
       const went = await load(server.folder, server.process.pid, url, call, 60);
-      const behind = query(server, unindexed);
+      const behind = unindexed(server);
       const stored = (statSync(join(server.folder, "quenrift.db")).size / 1e9).toFixed(1);
       console.log(
         `${engine} ${String(minute).padStart(2)}  ${went}  ${stored} GB stored  search lacks ${behind}  load ${loadavg()[0].toFixed(0)}`,

@@ -94,6 +94,10 @@ public:
     // but an index that has another meaning now. A unique index that old duplicates prevent is logged and left out.
     virtual void Prepare(const std::vector<Table>& tables) = 0;
 
+    // Where the full-text indexes of prepared tables lie: on SQLite in a file of their own, so that nobody waits while
+    // words are sorted. `Read` sees them beside its own tables. Null when there are none, as always on MySQL.
+    virtual Database* FullTexts() { return nullptr; }
+
     // Writes a whole copy of a database that is a file of this machine, while it is in use. MySQL has tools of its own.
     virtual void BackUp(const std::filesystem::path& /*file*/) { base::ThrowInternal("only SQLite can be copied"); }
 

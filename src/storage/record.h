@@ -31,8 +31,10 @@ struct Index {
     bool sparse = false;
 };
 
-// SQLite's full-text index of one column. Its name is the table's with "_fts". Rows join it by a statement of their own
-// once they have a text; the columns beside it narrow a search.
+// SQLite's full-text index of one column, in the database that `Database::FullTexts` gives. Its name is the table's
+// with
+// "_fts". It keeps no copy of the texts, and rows join and leave it by statements of their own; the columns beside the
+// text narrow a search.
 struct FullText {
     std::string text;
     std::vector<std::string> beside;

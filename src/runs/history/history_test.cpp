@@ -35,12 +35,22 @@ protected:
         if (GetParam() == Kind::Mysql && !storage::TestDatabase::HasMysql())
             GTEST_SKIP() << storage::TestDatabase::kHowTo;
         home_.emplace(GetParam());
+        Open();
+    }
+
+    void Open() {
         databases.emplace(home_->Open());
         for (const auto& tables : {accounts::Tables(), workflows::Tables(), Tables()})
             databases->Main().Prepare(tables);
         workflows.emplace(*databases);
         definitions.emplace(*workflows, workflows::TestTypes());
         index.emplace(*databases, *definitions);
+    }
+    void Close() {
+        index.reset();
+        definitions.reset();
+        workflows.reset();
+        databases.reset();
     }
 
     Execution Add(Execution run) {
@@ -156,7 +166,7 @@ TEST_P(HistoryTest, WordsFindRuns) {
 TEST_P(HistoryTest, WordsWithoutBlanksFindRuns) {
     // An earlier version's text, in which such characters stay together.
     const Execution old = Add({.name = "Old", .status = "done", .searchText = "Old 订单已创建"});
-    databases->Main().Write([&](storage::Connection& connection) { InsertExecutionFTS(connection, {old.id}); });
+    InsertExecutionFTS(databases->Main(), {old.id});
     Add({.name = "New", .status = "done", .triggerData = R"(["新订单已创建"])"});
     Add({.name = "Other", .status = "done", .triggerData = R"(["单订"])"});
     if (GetParam() != Kind::Mysql) Index();
@@ -176,6 +186,41 @@ TEST_P(HistoryTest, SearchTextsThatACrashPreventedFollowAtTheNextStart) {
     Index();
     for (const std::string name : {"Open", "Written", "Missed", "Ended"})
         EXPECT_EQ(Names({.project = kProject, .keyword = name}), "1: " + name);
+}
+
+TEST_P(HistoryTest, AnIndexThatDoesntFitItsDatabaseIsMadeAnew) {
+    if (GetParam() == Kind::Mysql) GTEST_SKIP() << "it has no such index";
+    const auto remove = [&](const std::string& name) {
+        for (const char* suffix : {"", "-wal", "-shm"}) std::filesystem::remove(home_->Folder() / (name + suffix));
+    };
+    Add({.name = "First", .status = "done"});
+    Index();
+    const std::filesystem::path backup = home_->Folder() / "backup";
+    databases->Main().BackUp(backup);
+    Add({.name = "Lost", .status = "done"});
+    Index();
+
+    Close();
+    remove("test.db");
+    std::filesystem::rename(backup, home_->File());
+    Open();
+    Add({.name = "Next", .status = "done"});  // its row has the number of the lost one
+    const auto expect_all = [&](const std::string& when) {
+        Index();
+        for (const auto& [keyword, names] : {std::pair("first", "1: First"), {"lost", "0:"}, {"next", "1: Next"}})
+            EXPECT_EQ(Names({.project = kProject, .keyword = keyword}), names) << when;
+    };
+    expect_all("after a restore");
+
+    Close();
+    remove("test_search.db");
+    Open();
+    expect_all("without the index's file");
+
+    Close();
+    std::filesystem::resize_file(home_->Folder() / "test_search.db", 5000);
+    Open();
+    expect_all("after damage");
 }
 
 TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
@@ -203,9 +248,7 @@ TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
             connection.Insert(link);
         });
     Index();
-    databases->Main().Write([&](storage::Connection& connection) {
-        DeleteExecutionFTS(connection, {late.id});  // as if the index had yet to come to it
-    });
+    DeleteExecutionFTS(databases->Main(), {late.id});  // as if the index had yet to come to it
 
     Purge purge(*databases);
     purge.DeleteExecutionByDays(kProject, "many");
@@ -218,7 +261,7 @@ TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
     EXPECT_EQ(Count("sub_execution"), 1);
     if (GetParam() == Kind::Mysql) return;
     EXPECT_EQ(Names({.project = kProject, .keyword = "new"}), "1: New");
-    databases->Main().Write([](storage::Connection& connection) {
+    databases->Main().FullTexts()->Write([](storage::Connection& connection) {
         connection.Execute("insert into execution_fts(execution_fts, rank) values('integrity-check', 0)");
         EXPECT_EQ(connection.Value<std::int64_t>("select count(*) from execution_fts where execution_fts match 'old'"),
                   0);

@@ -148,7 +148,6 @@ void Delete(const RunTables& tables, const std::string& project, const Batch& ba
     Connection& connection = tables.Connection();
     const std::vector<storage::Bound> uids(batch.uids.begin(), batch.uids.end());
     const std::string in = In(kBatchSize);
-    DeleteExecutionFTS(connection, batch.ids);
     InvalidateSummaries(tables, project, batch.ids);
     tables.Change("delete from " + tables.Executions() + " where id " + in, {batch.ids.begin(), batch.ids.end()});
     tables.Change("delete from " + tables.Instances() + " where execution_uid " + in, uids);
@@ -261,6 +260,7 @@ void Purge::DeleteUpTo(Database& database, Week week, const std::string& project
         // Throttling: other writers get a little more time than the deletion blocked them, so that a busy server
         // deletes about as many runs as it can store. On MySQL they work concurrently. The time spent waiting for them
         // doesn't count.
+        DeleteExecutionFTS(database, batch.ids);
         const auto in_the_way = database.Write([&](Connection& connection) {
             const auto began = Clock::now();
             Delete(RunTables(connection, week, project), project, batch, data_);

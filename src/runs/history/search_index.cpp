@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <charconv>
 
-#include "accounts/projects/configs.h"
 #include "base/log/log.h"
 #include "base/text/characters.h"
 #include "runs/live/search_text.h"
@@ -19,22 +18,21 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::size_t kBatchSize = 250;         // runs in one transaction
-constexpr std::int64_t kMaxRowsPerRead = 5000;  // rows in one read
-constexpr int kShare = 10;                      // under load it writes for one part in this many of the time
-constexpr std::chrono::seconds kIdle{10};       // polls this often even without a notification
-// A run costs the index half as much among a thousand as among fifty.
-constexpr std::chrono::milliseconds kGather{50};
-constexpr std::chrono::milliseconds kGatherUnderLoad{100};
-
-const std::string kMark = "search_index";
+constexpr std::size_t kBatchSize = 1000;         // runs in one transaction
+constexpr std::int64_t kMaxRowsPerRead = 20000;  // rows in one read
+constexpr std::chrono::seconds kIdle{10};        // polls this often even without a notification
+// A run costs the index far less among hundreds than alone, so it waits for so many, or so long.
+constexpr int kEnough = 500;
+constexpr std::chrono::milliseconds kGather{100};
 
 // What the index knows of a run.
-constexpr std::string_view kEntries =
-    "id, search_text, project, workflow_id, status from execution where id in (select value from json_each(?))";
-// Each run in the index has a row there.
-constexpr std::string_view kIsIndexed =
-    "exists (select 1 from execution_fts_docsize where execution_fts_docsize.id=execution.id)";
+struct Entry {
+    std::int64_t id;
+    std::string text;
+    std::string project;
+    std::int64_t workflowId;
+    std::string status;
+};
 
 std::vector<std::int64_t> IdsOf(const auto& rows) {
     std::vector<std::int64_t> ids;
@@ -43,6 +41,30 @@ std::vector<std::int64_t> IdsOf(const auto& rows) {
 }
 
 std::string JsonList(const std::vector<std::int64_t>& ids) { return fmt::format("[{}]", fmt::join(ids, ",")); }
+
+// In the order of their rows, as the index wants them. Those without a text can't be found.
+std::vector<Entry> EntriesOf(storage::Database& database, const std::vector<std::int64_t>& ids) {
+    return database.Read([&](storage::Connection& connection) {
+        std::vector<Entry> entries;
+        const std::string list = JsonList(ids);
+        const storage::Bound values[] = {std::string_view(list)};
+        const auto rows = connection.Run(
+            "select id, search_text, project, workflow_id, status from execution "
+            "where id in (select value from json_each(?)) and search_text<>'' order by id",
+            values);
+        while (rows->Next())
+            entries.push_back({rows->Integer(0), rows->Text(1), rows->Text(2), rows->Integer(3), rows->Text(4)});
+        return entries;
+    });
+}
+
+void Insert(storage::Connection& index, const std::vector<Entry>& entries) {
+    for (const Entry& entry : entries)
+        index.Execute(
+            "insert into execution_fts(rowid, search_text, project, workflow_id, status) select ?,?,?,?,? "
+            "where not exists (select 1 from execution_fts_docsize where id=?)",
+            entry.id, entry.text, entry.project, entry.workflowId, entry.status, entry.id);
+}
 
 }  // namespace
 
@@ -54,50 +76,38 @@ void SearchIndex::Start() {
 void SearchIndex::Closed(Run& run) {
     if (run.IsFast()) return;
     const std::lock_guard lock(mutex_);
-    ended_ = true;
     if (const auto found = open_.find(run.Uid()); found != open_.end()) {
         late_.push_back({found->second, found->first});
         open_.erase(found);
     }
-    if (!waits_) return;
-    waits_ = false;  // once is enough
-    news_.notify_one();
+    if (++ended_ == 1 || ended_ == kEnough) news_.notify_one();
 }
 
 void SearchIndex::Loop(const std::stop_token& stop) {
     while (!stop.stop_requested()) {
         {
             const std::lock_guard lock(mutex_);
-            ended_ = false;
+            ended_ = 0;
         }
         bool more = false;
         try {
             more = Step();
         } catch (const std::exception& error) {
             base::log::Error("The search index can't be written, trying again: {}", error.what());
+            is_behind_ = false;
         }
+        if (is_behind_) continue;
         std::unique_lock lock(mutex_);
-        if (more) {
-            if (ended_) pause_.wait_for(lock, stop, pause_after_, [] { return false; });
-            continue;
-        }
-        waits_ = true;
-        news_.wait_for(lock, stop, kIdle, [this] { return ended_; });
-        waits_ = false;
-        pause_.wait_for(lock, stop, kGather, [] { return false; });
+        if (!more) news_.wait_for(lock, stop, kIdle, [this] { return ended_ > 0; });
+        news_.wait_for(lock, stop, kGather, [this] { return ended_ >= kEnough; });
     }
 }
 
 bool SearchIndex::Step() {
-    if (passed_ < 0) {
-        const std::string mark = databases_.Main().Read(
-            [](storage::Connection& connection) { return accounts::Configs::GetMark(connection, kMark); });
-        passed_ = 0;
-        std::from_chars(mark.data(), mark.data() + mark.size(), passed_);
-        stored_mark_ = passed_;
-    }
+    if (passed_ < 0) TakeUp();
     const std::int64_t passed = passed_;
     const std::vector<Row> rows = Next();
+    is_behind_ = rows.size() >= kBatchSize;
     if (rows.empty()) return passed_ != passed;
     try {
         Write(rows);
@@ -107,6 +117,33 @@ bool SearchIndex::Step() {
         throw;
     }
     return true;
+}
+
+// Goes on where the last process was. The index begins anew when it is gone, or when it knows runs that the database
+// doesn't: after a restore, others get their numbers.
+void SearchIndex::TakeUp() {
+    storage::Database& index = *databases_.Main().FullTexts();
+    index.Prepare({storage::TableOf<SearchProgress>()});
+    const auto stored = index.Read([&](storage::Connection& connection) {
+        const bool is_empty = !connection.Value<std::int64_t>("select id from execution_fts_docsize limit 1");
+        const auto progress = connection.Find<SearchProgress>("");
+        return is_empty && progress && progress->newest > 0 ? std::nullopt : progress;
+    });
+    const bool fits = stored && databases_.Main().Read([&](storage::Connection& connection) {
+        if (const auto uid = connection.Value<std::string>("select uid from execution where id=?", stored->newest))
+            return *uid == stored->newestUid;
+        return connection.Value<std::int64_t>("select seq from sqlite_sequence where name='execution'").value_or(0) >=
+               stored->passed;
+    });
+    progress_ = fits ? *stored : SearchProgress();
+    if (!fits)
+        index.Write([&](storage::Connection& connection) {
+            connection.Execute("insert into execution_fts(execution_fts) values ('delete-all')");
+            connection.Delete<SearchProgress>("");
+            SearchProgress row;
+            connection.Insert(row);
+        });
+    passed_ = progress_.passed;
 }
 
 std::vector<SearchIndex::Row> SearchIndex::Next() {
@@ -157,19 +194,24 @@ std::vector<SearchIndex::Row> SearchIndex::ReadOn() {
 
 void SearchIndex::Write(const std::vector<Row>& rows) {
     const std::vector<std::int64_t> ids = IdsOf(rows);
-    const std::vector<Text> texts = MissingTexts(ids);
-    const std::int64_t mark = Mark();
-    const auto blocked = databases_.Main().Write([&](storage::Connection& connection) {
-        const auto began = std::chrono::steady_clock::now();
-        for (const auto& [id, text] : texts)
-            connection.Execute("update execution set search_text=? where id=? and search_text=''", text, id);
-        InsertExecutionFTS(connection, ids);
-        if (mark != stored_mark_) accounts::Configs::SetMark(connection, kMark, std::to_string(mark));
-        return std::chrono::steady_clock::now() - began;
+    if (const std::vector<Text> texts = MissingTexts(ids); !texts.empty())
+        databases_.Main().Write([&](storage::Connection& connection) {
+            for (const auto& [id, text] : texts)
+                connection.Execute("update execution set search_text=? where id=? and search_text=''", text, id);
+        });
+    const std::vector<Entry> entries = EntriesOf(databases_.Main(), ids);
+    SearchProgress progress = progress_;
+    progress.passed = Mark();
+    if (const Row& newest = *std::ranges::max_element(rows, {}, &Row::id); newest.id > progress.newest) {
+        progress.newest = newest.id;
+        progress.newestUid = newest.uid;
+    }
+    databases_.Main().FullTexts()->Write([&](storage::Connection& index) {
+        Insert(index, entries);
+        index.Update<SearchProgress>("passed=?, newest=?, newest_uid=?", progress.passed, progress.newest,
+                                     progress.newestUid);
     });
-    stored_mark_ = mark;
-    pause_after_ = blocked * (kShare - 1);
-    if (ids.size() < kBatchSize) pause_after_ = std::max<std::chrono::nanoseconds>(pause_after_, kGatherUnderLoad);
+    progress_ = progress;
 }
 
 std::vector<SearchIndex::Text> SearchIndex::MissingTexts(const std::vector<std::int64_t>& ids) {
@@ -203,24 +245,23 @@ std::int64_t SearchIndex::Mark() {
     return mark;
 }
 
-void InsertExecutionFTS(storage::Connection& connection, const std::vector<std::int64_t>& ids) {
-    if (!connection.IsSqlite()) return;
-    // It wants them in the order of their rows.
-    static const std::string kInsert = fmt::format(
-        "insert into execution_fts(rowid, search_text, project, workflow_id, status) "
-        "select {} and search_text<>'' and not {} order by id",
-        kEntries, kIsIndexed);
-    connection.Execute(kInsert, JsonList(ids));
+void InsertExecutionFTS(storage::Database& database, const std::vector<std::int64_t>& ids) {
+    if (!database.FullTexts()) return;
+    const std::vector<Entry> entries = EntriesOf(database, ids);
+    database.FullTexts()->Write([&](storage::Connection& index) { Insert(index, entries); });
 }
 
 // The index keeps no texts of its own: it must be told which words to take out.
-void DeleteExecutionFTS(storage::Connection& connection, const std::vector<std::int64_t>& ids) {
-    if (!connection.IsSqlite()) return;
-    static const std::string kDelete = fmt::format(
-        "insert into execution_fts(execution_fts, rowid, search_text, project, workflow_id, status) "
-        "select 'delete', {} and {} order by id",
-        kEntries, kIsIndexed);
-    connection.Execute(kDelete, JsonList(ids));
+void DeleteExecutionFTS(storage::Database& database, const std::vector<std::int64_t>& ids) {
+    if (!database.FullTexts()) return;
+    const std::vector<Entry> entries = EntriesOf(database, ids);
+    database.FullTexts()->Write([&](storage::Connection& index) {
+        for (const Entry& entry : entries)
+            index.Execute(
+                "insert into execution_fts(execution_fts, rowid, search_text, project, workflow_id, status) "
+                "select 'delete',?,?,?,?,? where exists (select 1 from execution_fts_docsize where id=?)",
+                entry.id, entry.text, entry.project, entry.workflowId, entry.status, entry.id);
+    });
 }
 
 }  // namespace runs

@@ -15,10 +15,20 @@
 
 namespace runs {
 
-// On SQLite, adds runs that have ended to the full-text index, a little later and many at once: it follows the rows in
-// their order and leaves most of the database's time to the runs themselves. Its progress is stored with what it
-// writes, so that a crash leaves no gap. A run's closing save writes its search text; those that have none, because
-// their process had ended before them, get it here.
+// How far the full-text index has come. The row lies beside the index, so that a crash leaves no gap.
+struct SearchProgress {
+    std::int64_t id = 0;
+    std::int64_t passed = 0;  // up to this row of `execution` nothing is missing
+    std::int64_t newest = 0;  // the last row that it has
+    std::string newestUid;    // and the uid of that run
+
+    static storage::Layout Table() { return {.table = "search_progress"}; }
+};
+BOOST_DESCRIBE_STRUCT(SearchProgress, (), (id, passed, newest, newestUid))
+
+// On SQLite, adds runs that have ended to the full-text index, a little later and many at once, following the rows in
+// their order. A run's closing save writes its search text; those that have none, because their process had ended
+// before them, get it here.
 class SearchIndex final : public Observer {
 public:
     SearchIndex(storage::Databases& databases, workflows::Definitions& definitions)
@@ -42,6 +52,7 @@ private:
     };
 
     void Loop(const std::stop_token& stop);
+    void TakeUp();
     std::vector<Row> Next();
     std::vector<Row> ReadOn();
     void Write(const std::vector<Row>& rows);
@@ -51,15 +62,13 @@ private:
 
     storage::Databases& databases_;
     workflows::Definitions& definitions_;
-    std::int64_t passed_ = -1;                           // the last row that was looked at; -1 until the first step
-    std::int64_t stored_mark_ = 0;                       // up to here nothing is missing
-    std::chrono::steady_clock::duration pause_after_{};  // how long the last step leaves the database to a busy server
+    std::int64_t passed_ = -1;  // the last row that was looked at; -1 until the first step
+    SearchProgress progress_;   // as it is stored
+    bool is_behind_ = false;    // the last step has left some
 
     std::mutex mutex_;
-    std::condition_variable_any news_;   // notified when a run has ended
-    std::condition_variable_any pause_;  // never notified: used for interruptible sleeps
-    bool waits_ = false;
-    bool ended_ = false;  // a run has ended since the last step began
+    std::condition_variable_any news_;
+    int ended_ = 0;  // runs since the last step began
     // Rows that were passed while their runs were open, and those among them whose runs have ended since.
     std::map<std::string, std::int64_t, std::less<>> open_;
     std::vector<Row> late_;
@@ -67,10 +76,10 @@ private:
     std::jthread thread_;
 };
 
-// The index entries of the runs in these rows, as far as they have their text and are not in the index, or are. Call
-// the second in the transaction that deletes the rows. The index takes many at once far quicker than one by one. MySQL
-// has no such index.
-void InsertExecutionFTS(storage::Connection& connection, const std::vector<std::int64_t>& ids);
-void DeleteExecutionFTS(storage::Connection& connection, const std::vector<std::int64_t>& ids);
+// Adds the runs in these rows to the index as far as they have their text and are not in it, or takes them out. Call
+// the second before the rows are deleted. The index takes many at once far quicker than one by one. MySQL has no such
+// index.
+void InsertExecutionFTS(storage::Database& database, const std::vector<std::int64_t>& ids);
+void DeleteExecutionFTS(storage::Database& database, const std::vector<std::int64_t>& ids);
 
 }  // namespace runs

@@ -38,8 +38,9 @@ protected:
 
     // They keep their numbers and their times of creation.
     void Store(std::vector<Execution> runs) {
+        std::vector<std::int64_t> ids;
         databases_->Main().Write([&](storage::Connection& connection) {
-            std::vector<std::int64_t> ids;
+            ids.clear();
             for (Execution row : runs) {
                 const base::Time created = row.createAt;
                 row.uid = std::to_string(row.id);
@@ -50,8 +51,8 @@ protected:
                     connection.Insert(instance);
                 }
             }
-            InsertExecutionFTS(connection, ids);
         });
+        InsertExecutionFTS(databases_->Main(), ids);
         model_.insert(model_.end(), runs.begin(), runs.end());
     }
 

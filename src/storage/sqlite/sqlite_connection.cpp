@@ -132,7 +132,7 @@ private:
     bool ended_ = false;  // one step more would run the statement again
 };
 
-SqliteConnection::SqliteConnection(const std::string& file, Use use) : use_(use) {
+SqliteConnection::SqliteConnection(const std::string& file, Use use, const std::string& beside) : use_(use) {
     const int opened = sqlite3_open_v2(file.c_str(), &handle_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
     try {
         if (!handle_) Throw(SQLITE_NOMEM, "out of memory");
@@ -155,6 +155,10 @@ SqliteConnection::SqliteConnection(const std::string& file, Use use) : use_(use)
             Define("pragma journal_size_limit=67108864");
             Define("pragma cache_size=-8192");
         } else {
+            if (!beside.empty()) {
+                const Bound name[] = {std::string_view(beside)};
+                Run("attach ? as beside", name)->Next();
+            }
             Define("pragma query_only=on");
             Define("pragma cache_size=-1024");
         }

@@ -14,7 +14,8 @@ namespace storage {
 class SqliteConnection final : public Connection {
 public:
     enum class Use { Read, Write };
-    SqliteConnection(const std::string& file, Use use);
+    // With the name of a second file, its tables can be read beside those of the first.
+    SqliteConnection(const std::string& file, Use use, const std::string& beside = {});
     ~SqliteConnection() override;
     SqliteConnection(const SqliteConnection&) = delete;
 

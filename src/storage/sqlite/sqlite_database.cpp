@@ -51,7 +51,11 @@ public:
 
     void Prepare(const std::vector<Table>& tables) override {
         WriteAndWait([&](SqliteConnection& connection) { PrepareSqlite(connection, tables); });
+        if (std::ranges::any_of(tables, [](const Table& table) { return table.fullText.has_value(); }))
+            OpenFullTexts(tables);
     }
+
+    Database* FullTexts() override { return full_texts_.get(); }
 
     void BackUp(const std::filesystem::path& file) override {
         // Those that read may write no other file either.
@@ -83,6 +87,24 @@ private:
         Snapshot(const Snapshot&) = delete;
         SqliteConnection& connection;
     };
+
+    void OpenFullTexts(const std::vector<Table>& tables) {
+        const std::string file = std::filesystem::path(file_).replace_extension().native() + "_search.db";
+        const auto open = [&] {
+            if (!full_texts_) full_texts_ = OpenSqlite(file);
+            full_texts_->Write([&](Connection& connection) { PrepareFullTexts(connection, tables); });
+        };
+        try {
+            open();
+        } catch (const Unavailable& error) {
+            // All that it holds can be had from the tables again.
+            base::log::Error("The damaged file {} is made anew: {}", file, error.Cause());
+            full_texts_.reset();
+            for (const char* suffix : {"", "-wal", "-shm"}) std::filesystem::remove(file + suffix);
+            open();
+        }
+        readers_.Attach(file);
+    }
 
     // To wake a thread costs more than many of these calls, so each gets some of them.
     void Tell(EndedJobs ended) {
@@ -131,6 +153,7 @@ private:
     }
 
     const std::string file_;
+    std::unique_ptr<Database> full_texts_;
     Callbacks callbacks_{16};
     SqliteWriter writer_;
     SqlitePool readers_;

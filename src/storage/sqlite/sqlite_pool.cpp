@@ -16,7 +16,14 @@ constexpr std::chrono::milliseconds kTimeout(50);
 SqlitePool::SqlitePool(std::string file)
     : file_(std::move(file)), enough_(std::clamp(2 * std::thread::hardware_concurrency(), 4u, 32u)) {}
 
+void SqlitePool::Attach(const std::string& beside) {
+    const std::lock_guard lock(mutex_);
+    beside_ = beside;
+    idle_.clear();
+}
+
 std::unique_ptr<SqliteConnection> SqlitePool::Take() {
+    std::string beside;
     {
         std::unique_lock lock(mutex_);
         if (idle_.empty() && lent_ >= enough_) returned_.wait_for(lock, kTimeout, [this] { return !idle_.empty(); });
@@ -26,9 +33,10 @@ std::unique_ptr<SqliteConnection> SqlitePool::Take() {
             idle_.pop_back();
             return connection;
         }
+        beside = beside_;
     }
     try {
-        return std::make_unique<SqliteConnection>(file_, SqliteConnection::Use::Read);
+        return std::make_unique<SqliteConnection>(file_, SqliteConnection::Use::Read, beside);
     } catch (...) {
         const std::lock_guard lock(mutex_);
         --lent_;

@@ -15,6 +15,9 @@ class SqlitePool {
 public:
     explicit SqlitePool(std::string file);
 
+    // From now on the tables of this file can be read, too.
+    void Attach(const std::string& beside);
+
     class PooledConnection {
     public:
         explicit PooledConnection(SqlitePool& pool) : pool_(pool), connection_(pool.Take()) {}
@@ -35,6 +38,7 @@ private:
     const std::string file_;
     const std::size_t enough_;
     std::mutex mutex_;
+    std::string beside_;
     std::condition_variable returned_;
     std::vector<std::unique_ptr<SqliteConnection>> idle_;
     std::size_t lent_ = 0;

@@ -65,26 +65,6 @@ void PrepareIndex(SqliteConnection& connection, const Index& index, const Table&
     connection.Control("release index_change");
 }
 
-void PrepareFullText(SqliteConnection& connection, const Table& table) {
-    std::string columns = "`" + table.fullText->text + "`";
-    for (const std::string& column : table.fullText->beside) columns += ",`" + column + "`";
-    const std::string name = table.name + "_fts";
-    const std::string definition =
-        fmt::format("CREATE VIRTUAL TABLE `{}` USING fts5({},content='{}',content_rowid='id',prefix='{}')", name,
-                    columns, table.name, FullText::kPrefixLength);
-    const auto present = connection.Value<std::string>("select sql from sqlite_master where name=?", name);
-    if (present != definition) {
-        if (present) connection.Define(fmt::format("drop table `{}`", name));
-        connection.Define(definition);
-        connection.Define(fmt::format("insert into `{}` (rowid,{}) select id,{} from `{}` where `{}`<>''", name,
-                                      columns, columns, table.name, table.fullText->text));
-    }
-    const auto merged =
-        connection.Value<std::int64_t>(fmt::format("select v from `{}_config` where k='automerge'", name));
-    if (merged != kMergedParts)
-        connection.Define(fmt::format("insert into `{0}` (`{0}`, rank) values ('automerge', {1})", name, kMergedParts));
-}
-
 }  // namespace
 
 void PrepareSqlite(SqliteConnection& connection, const std::vector<Table>& tables) {
@@ -101,8 +81,25 @@ void PrepareSqlite(SqliteConnection& connection, const std::vector<Table>& table
             const auto found = present.find(index.name);
             PrepareIndex(connection, index, table, found == present.end() ? nullptr : &found->second);
         }
+    // Earlier versions had the full-text indexes in this file.
     for (const Table& table : tables)
-        if (table.fullText) PrepareFullText(connection, table);
+        if (table.fullText) connection.Define(fmt::format("drop table if exists `{}_fts`", table.name));
+}
+
+void PrepareFullTexts(Connection& connection, const std::vector<Table>& tables) {
+    for (const Table& table : tables) {
+        if (!table.fullText) continue;
+        std::string columns = "`" + table.fullText->text + "`";
+        for (const std::string& column : table.fullText->beside) columns += ",`" + column + "`";
+        const std::string name = table.name + "_fts";
+        const std::string definition = fmt::format("CREATE VIRTUAL TABLE `{}` USING fts5({},content='',prefix='{}')",
+                                                   name, columns, FullText::kPrefixLength);
+        const auto present = connection.Value<std::string>("select sql from sqlite_master where name=?", name);
+        if (present == definition) continue;
+        if (present) connection.Execute(fmt::format("drop table `{}`", name));
+        connection.Execute(definition);
+        connection.Execute(fmt::format("insert into `{0}` (`{0}`, rank) values ('automerge', ?)", name), kMergedParts);
+    }
 }
 
 }  // namespace storage

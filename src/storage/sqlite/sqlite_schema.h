@@ -7,7 +7,9 @@
 
 namespace storage {
 
-// Creates what a SQLite file lacks of the described tables, inside the connection's transaction.
+// Both create what a SQLite file lacks, inside the connection's transaction: the described tables, or their full-text
+// indexes, which lie in another file.
 void PrepareSqlite(SqliteConnection& connection, const std::vector<Table>& tables);
+void PrepareFullTexts(Connection& connection, const std::vector<Table>& tables);
 
 }  // namespace storage
