@@ -3,10 +3,11 @@
 namespace storage {
 namespace {
 
-constexpr int kCheckpointPages = 1000;
+// Little at a time: a flush of the log waits until the disk has written what was moved.
+constexpr int kCheckpointPages = 250;
 // SQLite begins the log anew only when all of it has been moved and nobody reads from it. Under steady load that never
-// happens by itself, so with a log of this length the writer pauses to move the rest.
-constexpr int kLargeLogPages = 8 * kCheckpointPages;
+// happens by itself, so with a log of this length the writer pauses to move the rest, as soon as that is little.
+constexpr int kLargeLogPages = 32 * kCheckpointPages;
 // From this length on it also waits for the readers, for a moment.
 constexpr int kHugeLogPages = 2 * kLargeLogPages;
 // One that reads for long, such as a backup, would hold it up each time.
@@ -25,7 +26,9 @@ void SqliteCheckpoints::Committed(SqliteConnection& writer) {
         const std::lock_guard lock(mutex_);
         pages_ = pages;
         if (pages_ < moved_) moved_ = tried_ = blocked_ = 0;  // the log has begun anew
-        if (pages_ < kLargeLogPages || pages_ < tried_ + kCheckpointPages || moving_) {
+        const bool is_due = pages_ >= kLargeLogPages && pages_ >= tried_ + kCheckpointPages;
+        const bool is_little = pages_ <= moved_ + kCheckpointPages || pages_ >= kHugeLogPages;
+        if (!is_due || !is_little || moving_) {
             if (pages_ >= moved_ + kCheckpointPages) grown_.notify_one();
             return;
         }

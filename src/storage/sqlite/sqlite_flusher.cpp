@@ -16,6 +16,11 @@
 namespace storage {
 namespace {
 
+// To wake the other thread takes a few callers longer than the writer's pause takes those who come meanwhile.
+constexpr std::size_t kFew = 4;
+constexpr int kPieceOfPages = 64;
+constexpr off64_t kPageInLog = 4096 + 24;
+
 base::File OpenLog(const std::string& path) {
     base::File log(::open(path.c_str(), O_RDWR | O_CLOEXEC));
     // The file may be new, and its name not on the disk yet.
@@ -45,17 +50,18 @@ SqliteFlusher::~SqliteFlusher() {
     thread_.join();
 }
 
-void SqliteFlusher::Add(EndedJobs committed, bool is_last) {
+void SqliteFlusher::Add(EndedJobs committed, int pages, bool is_last) {
     {
         const std::lock_guard lock(mutex_);
-        if (!is_last || is_flushing_ || !committed_.empty()) {
+        if (!is_last || committed.size() > kFew || is_flushing_ || !committed_.empty()) {
+            pages_ = pages;
             committed_.insert(committed_.end(), std::make_move_iterator(committed.begin()),
                               std::make_move_iterator(committed.end()));
             if (!is_flushing_) added_.notify_one();
             return;
         }
     }
-    Flush(std::move(committed));
+    Flush(std::move(committed), pages);
 }
 
 void SqliteFlusher::Loop(const std::stop_token& stop) {
@@ -63,16 +69,28 @@ void SqliteFlusher::Loop(const std::stop_token& stop) {
     while (added_.wait(lock, stop, [this] { return !committed_.empty(); })) {
         is_flushing_ = true;
         EndedJobs committed = std::exchange(committed_, {});
+        const int pages = pages_;
         lock.unlock();
-        Flush(std::move(committed));
+        Flush(std::move(committed), pages);
         lock.lock();
         is_flushing_ = false;
     }
 }
 
-void SqliteFlusher::Flush(EndedJobs committed) {
-    if (::fdatasync(log_.Number()) != 0) EndAfterFailedFlush(log_path_, errno);
+void SqliteFlusher::Flush(EndedJobs committed, int pages) {
+    if (!WriteInPieces(pages) || ::fdatasync(log_.Number()) != 0) EndAfterFailedFlush(log_path_, errno);
     tell_(std::move(committed));
+}
+
+// The disk serves one flush after the other, so a short one of another file would wait for all that this one writes.
+bool SqliteFlusher::WriteInPieces(int pages) {
+    if (pages < flushed_) flushed_ = 0;  // the log has begun anew
+    constexpr unsigned kWriteAndWait = SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
+    for (; pages - flushed_ > kPieceOfPages; flushed_ += kPieceOfPages)
+        if (::sync_file_range(log_.Number(), flushed_ * kPageInLog, kPieceOfPages * kPageInLog, kWriteAndWait) != 0)
+            return false;
+    flushed_ = pages;
+    return true;
 }
 
 }  // namespace storage

@@ -25,13 +25,14 @@ public:
     ~SqliteFlusher();  // flushes what is left
     SqliteFlusher(const SqliteFlusher&) = delete;
 
-    // The jobs of a transaction that is committed. `is_last`: the writer has nothing else to do, so its own thread
-    // flushes, if no other flush is going on.
-    void Add(EndedJobs committed, bool is_last);
+    // The jobs of a transaction that is committed, and the log's length after it. `is_last`: the writer has nothing
+    // else to do, so its own thread flushes, if the jobs are few and no other flush is going on.
+    void Add(EndedJobs committed, int pages, bool is_last);
 
 private:
     void Loop(const std::stop_token& stop);
-    void Flush(EndedJobs committed);
+    void Flush(EndedJobs committed, int pages);
+    bool WriteInPieces(int pages);
 
     const std::string log_path_;
     const base::File log_;
@@ -39,7 +40,9 @@ private:
     std::mutex mutex_;
     std::condition_variable_any added_;
     EndedJobs committed_;
+    int pages_ = 0;
     bool is_flushing_ = false;
+    int flushed_ = 0;  // pages of the log; only the thread that flushes uses it
     std::jthread thread_;
 };
 

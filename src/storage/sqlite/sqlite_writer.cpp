@@ -1,5 +1,6 @@
 #include "storage/sqlite/sqlite_writer.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "storage/scope.h"
@@ -7,8 +8,9 @@
 namespace storage {
 namespace {
 
-// The first callers of a batch wait for the last, so its size is limited.
-constexpr std::size_t kMaxInTransaction = 500;
+// The first callers of a transaction wait for the last, so it takes a part of those who wait.
+constexpr std::size_t kParts = 4;
+constexpr std::size_t kAtLeast = 32;
 
 }  // namespace
 
@@ -56,11 +58,14 @@ std::optional<SqliteJob> SqliteWriter::Next() {
 
 // Jobs that arrive while others run still join them: callers whom the last flush woke come one by one.
 void SqliteWriter::Transact() {
+    std::unique_lock lock(mutex_);
+    const std::size_t max = std::max(kAtLeast, queue_.size() / kParts);
+    lock.unlock();
     EndedJobs jobs;
     try {
         connection_.Control("begin immediate");
         bool with_savepoints = false;
-        while (jobs.size() < kMaxInTransaction) {
+        while (jobs.size() < max) {
             auto job = Next();
             if (!job) break;
             jobs.push_back({std::move(*job), nullptr});
@@ -83,10 +88,10 @@ void SqliteWriter::Transact() {
             if (!ended.failure) ended.failure = std::current_exception();
         return tell_(std::move(jobs));
     }
-    std::unique_lock lock(mutex_);
+    lock.lock();
     const bool is_last = queue_.empty();
     lock.unlock();
-    flusher_.Add(std::move(jobs), is_last);
+    flusher_.Add(std::move(jobs), connection_.LogPages(), is_last);
     checkpoints_.Committed(connection_);
 }
 
