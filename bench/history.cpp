@@ -111,7 +111,7 @@ void Fill(storage::Database& database, std::int64_t count) {
         });
         std::vector<std::int64_t> ids(static_cast<std::size_t>(to - from + 1));
         std::iota(ids.begin(), ids.end(), from);
-        runs::InsertExecutionFTS(database, ids);
+        runs::InsertExecutionFTS(database, runs::ReadSearchEntries(database, ids));
     }
     database.Write([&](storage::Connection& connection) {
         for (const std::string& date : runs::GetDateRange(runs::DateDaysAgo(365), runs::DateDaysAgo(1)))

@@ -33,6 +33,12 @@ public:
         : base::Error(base::codes::kInternal, std::string(kUnavailable), std::move(cause)) {}
 };
 
+// The file of a SQLite database holds something else.
+class Damaged : public Unavailable {
+public:
+    using Unavailable::Unavailable;
+};
+
 // The connection ended during the commit. Only the rows can tell whether the transaction happened.
 class UnclearCommit : public Unavailable {
 public:
@@ -95,8 +101,11 @@ public:
     virtual void Prepare(const std::vector<Table>& tables) = 0;
 
     // Where the full-text indexes of prepared tables lie: on SQLite in a file of their own, so that nobody waits while
-    // words are sorted. `Read` sees them beside its own tables. Null when there are none, as always on MySQL.
+    // words are sorted. `Read` sees them beside its own tables. Null when there are none, as always on MySQL, or when
+    // the file can't be used.
     virtual Database* FullTexts() { return nullptr; }
+    // Makes them anew, without any row. Call when they turn out to be damaged.
+    virtual void ResetFullTexts() {}
 
     // Writes a whole copy of a database that is a file of this machine, while it is in use. MySQL has tools of its own.
     virtual void BackUp(const std::filesystem::path& /*file*/) { base::ThrowInternal("only SQLite can be copied"); }

@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "accounts/schema.h"
 #include "runs/history/date_range.h"
 #include "runs/history/fast_log.h"
@@ -166,7 +168,7 @@ TEST_P(HistoryTest, WordsFindRuns) {
 TEST_P(HistoryTest, WordsWithoutBlanksFindRuns) {
     // An earlier version's text, in which such characters stay together.
     const Execution old = Add({.name = "Old", .status = "done", .searchText = "Old 订单已创建"});
-    InsertExecutionFTS(databases->Main(), {old.id});
+    InsertExecutionFTS(databases->Main(), ReadSearchEntries(databases->Main(), {old.id}));
     Add({.name = "New", .status = "done", .triggerData = R"(["新订单已创建"])"});
     Add({.name = "Other", .status = "done", .triggerData = R"(["单订"])"});
     if (GetParam() != Kind::Mysql) Index();
@@ -193,6 +195,7 @@ TEST_P(HistoryTest, AnIndexThatDoesntFitItsDatabaseIsMadeAnew) {
     const auto remove = [&](const std::string& name) {
         for (const char* suffix : {"", "-wal", "-shm"}) std::filesystem::remove(home_->Folder() / (name + suffix));
     };
+    Add({.name = "Waits", .status = "doing"});
     Add({.name = "First", .status = "done"});
     Index();
     const std::filesystem::path backup = home_->Folder() / "backup";
@@ -218,7 +221,8 @@ TEST_P(HistoryTest, AnIndexThatDoesntFitItsDatabaseIsMadeAnew) {
     expect_all("without the index's file");
 
     Close();
-    std::filesystem::resize_file(home_->Folder() / "test_search.db", 5000);
+    const std::filesystem::path file = home_->Folder() / "test_search.db";
+    std::fstream(file, std::ios::in | std::ios::out).seekp(4096) << std::string(file_size(file) - 4096, 'x');
     Open();
     expect_all("after damage");
 }
@@ -248,7 +252,8 @@ TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
             connection.Insert(link);
         });
     Index();
-    DeleteExecutionFTS(databases->Main(), {late.id});  // as if the index had yet to come to it
+    // As if the index had yet to come to it.
+    DeleteExecutionFTS(databases->Main(), ReadSearchEntries(databases->Main(), {late.id}));
 
     Purge purge(*databases);
     purge.DeleteExecutionByDays(kProject, "many");

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "accounts/projects/configs.h"
 #include "base/log/log.h"
 #include "base/text/characters.h"
 #include "runs/live/search_text.h"
@@ -25,14 +26,8 @@ constexpr std::chrono::seconds kIdle{10};        // polls this often even withou
 constexpr int kEnough = 500;
 constexpr std::chrono::milliseconds kGather{100};
 
-// What the index knows of a run.
-struct Entry {
-    std::int64_t id;
-    std::string text;
-    std::string project;
-    std::int64_t workflowId;
-    std::string status;
-};
+// Under this name the main database knows the number of the index's last write.
+const std::string kMark = "search_index_writes";
 
 std::vector<std::int64_t> IdsOf(const auto& rows) {
     std::vector<std::int64_t> ids;
@@ -42,34 +37,18 @@ std::vector<std::int64_t> IdsOf(const auto& rows) {
 
 std::string JsonList(const std::vector<std::int64_t>& ids) { return fmt::format("[{}]", fmt::join(ids, ",")); }
 
-// In the order of their rows, as the index wants them. Those without a text can't be found.
-std::vector<Entry> EntriesOf(storage::Database& database, const std::vector<std::int64_t>& ids) {
-    return database.Read([&](storage::Connection& connection) {
-        std::vector<Entry> entries;
-        const std::string list = JsonList(ids);
-        const storage::Bound values[] = {std::string_view(list)};
-        const auto rows = connection.Run(
-            "select id, search_text, project, workflow_id, status from execution "
-            "where id in (select value from json_each(?)) and search_text<>'' order by id",
-            values);
-        while (rows->Next())
-            entries.push_back({rows->Integer(0), rows->Text(1), rows->Text(2), rows->Integer(3), rows->Text(4)});
-        return entries;
-    });
-}
-
-void Insert(storage::Connection& index, const std::vector<Entry>& entries) {
-    for (const Entry& entry : entries)
+void Insert(storage::Connection& index, const std::vector<SearchEntry>& entries) {
+    for (const SearchEntry& entry : entries)
         index.Execute(
             "insert into execution_fts(rowid, search_text, project, workflow_id, status) select ?,?,?,?,? "
             "where not exists (select 1 from execution_fts_docsize where id=?)",
-            entry.id, entry.text, entry.project, entry.workflowId, entry.status, entry.id);
+            entry.row, entry.text, entry.project, entry.workflowId, entry.status, entry.row);
 }
 
 }  // namespace
 
 void SearchIndex::Start() {
-    if (!databases_.Main().Read([](storage::Connection& connection) { return connection.IsSqlite(); })) return;
+    if (!databases_.Main().FullTexts()) return;
     thread_ = std::jthread([this](const std::stop_token& stop) { Loop(stop); });
 }
 
@@ -92,8 +71,8 @@ void SearchIndex::Loop(const std::stop_token& stop) {
         bool more = false;
         try {
             more = Step();
-        } catch (const std::exception& error) {
-            base::log::Error("The search index can't be written, trying again: {}", error.what());
+        } catch (const base::Error& error) {
+            base::log::Error("The search index can't be written, trying again: {}", error.Cause());
             is_behind_ = false;
         }
         if (is_behind_) continue;
@@ -104,13 +83,19 @@ void SearchIndex::Loop(const std::stop_token& stop) {
 }
 
 bool SearchIndex::Step() {
-    if (passed_ < 0) TakeUp();
+    try {
+        if (passed_ < 0) TakeUp();
+    } catch (const storage::Damaged&) {
+        Reset();
+    }
     const std::int64_t passed = passed_;
     const std::vector<Row> rows = Next();
     is_behind_ = rows.size() >= kBatchSize;
     if (rows.empty()) return passed_ != passed;
     try {
         Write(rows);
+    } catch (const storage::Damaged&) {
+        Reset();
     } catch (...) {
         const std::lock_guard lock(mutex_);
         late_.insert(late_.end(), rows.begin(), rows.end());
@@ -119,31 +104,31 @@ bool SearchIndex::Step() {
     return true;
 }
 
-// Goes on where the last process was. The index begins anew when it is gone, or when it knows runs that the database
-// doesn't: after a restore, others get their numbers.
+void SearchIndex::Reset() {
+    databases_.Main().ResetFullTexts();
+    TakeUp();
+}
+
+// Goes on where the last process was. The index begins anew when it is gone, or when it is ahead of the database, which
+// comes from a backup then: other runs get the numbers of those that it lacks.
 void SearchIndex::TakeUp() {
     storage::Database& index = *databases_.Main().FullTexts();
     index.Prepare({storage::TableOf<SearchProgress>()});
-    const auto stored = index.Read([&](storage::Connection& connection) {
-        const bool is_empty = !connection.Value<std::int64_t>("select id from execution_fts_docsize limit 1");
-        const auto progress = connection.Find<SearchProgress>("");
-        return is_empty && progress && progress->newest > 0 ? std::nullopt : progress;
+    const auto stored = index.Read([](storage::Connection& connection) { return connection.Find<SearchProgress>(""); });
+    const std::string mark = databases_.Main().Read(
+        [](storage::Connection& connection) { return accounts::Configs::GetMark(connection, kMark); });
+    std::int64_t announced = 0;
+    std::from_chars(mark.data(), mark.data() + mark.size(), announced);
+    writes_ = announced;
+    passed_ = stored ? stored->passed : 0;
+    if (stored && stored->writes <= announced) return;
+    index.Write([&](storage::Connection& connection) {
+        connection.Execute("insert into execution_fts(execution_fts) values ('delete-all')");
+        connection.Delete<SearchProgress>("");
+        SearchProgress row{.writes = announced};
+        connection.Insert(row);
     });
-    const bool fits = stored && databases_.Main().Read([&](storage::Connection& connection) {
-        if (const auto uid = connection.Value<std::string>("select uid from execution where id=?", stored->newest))
-            return *uid == stored->newestUid;
-        return connection.Value<std::int64_t>("select seq from sqlite_sequence where name='execution'").value_or(0) >=
-               stored->passed;
-    });
-    progress_ = fits ? *stored : SearchProgress();
-    if (!fits)
-        index.Write([&](storage::Connection& connection) {
-            connection.Execute("insert into execution_fts(execution_fts) values ('delete-all')");
-            connection.Delete<SearchProgress>("");
-            SearchProgress row;
-            connection.Insert(row);
-        });
-    passed_ = progress_.passed;
+    passed_ = 0;
 }
 
 std::vector<SearchIndex::Row> SearchIndex::Next() {
@@ -193,25 +178,31 @@ std::vector<SearchIndex::Row> SearchIndex::ReadOn() {
 }
 
 void SearchIndex::Write(const std::vector<Row>& rows) {
+    storage::Database& main = databases_.Main();
     const std::vector<std::int64_t> ids = IdsOf(rows);
-    if (const std::vector<Text> texts = MissingTexts(ids); !texts.empty())
-        databases_.Main().Write([&](storage::Connection& connection) {
-            for (const auto& [id, text] : texts)
-                connection.Execute("update execution set search_text=? where id=? and search_text=''", text, id);
-        });
-    const std::vector<Entry> entries = EntriesOf(databases_.Main(), ids);
-    SearchProgress progress = progress_;
-    progress.passed = Mark();
-    if (const Row& newest = *std::ranges::max_element(rows, {}, &Row::id); newest.id > progress.newest) {
-        progress.newest = newest.id;
-        progress.newestUid = newest.uid;
-    }
-    databases_.Main().FullTexts()->Write([&](storage::Connection& index) {
-        Insert(index, entries);
-        index.Update<SearchProgress>("passed=?, newest=?, newest_uid=?", progress.passed, progress.newest,
-                                     progress.newestUid);
+    const std::vector<Text> texts = MissingTexts(ids);
+    ++writes_;
+    main.Write([&](storage::Connection& connection) {
+        accounts::Configs::SetMark(connection, kMark, std::to_string(writes_));
+        for (const auto& [id, text] : texts)
+            connection.Execute("update execution set search_text=? where id=? and search_text=''", text, id);
     });
-    progress_ = progress;
+    const std::vector<SearchEntry> entries = ReadSearchEntries(main, ids);
+    const std::int64_t mark = Mark();
+    main.FullTexts()->Write([&](storage::Connection& index) {
+        Insert(index, entries);
+        index.Update<SearchProgress>("passed=?, writes=?", mark, writes_);
+    });
+
+    // Runs that were deleted meanwhile leave it again.
+    std::vector<SearchEntry> deleted;
+    main.Read([&](storage::Connection& connection) {
+        const auto left = connection.List<std::int64_t>(
+            "select id from execution where id in (select value from json_each(?)) order by id", JsonList(ids));
+        std::ranges::copy_if(entries, std::back_inserter(deleted),
+                             [&](const SearchEntry& entry) { return !std::ranges::binary_search(left, entry.row); });
+    });
+    if (!deleted.empty()) DeleteExecutionFTS(main, deleted);
 }
 
 std::vector<SearchIndex::Text> SearchIndex::MissingTexts(const std::vector<std::int64_t>& ids) {
@@ -245,22 +236,37 @@ std::int64_t SearchIndex::Mark() {
     return mark;
 }
 
-void InsertExecutionFTS(storage::Database& database, const std::vector<std::int64_t>& ids) {
-    if (!database.FullTexts()) return;
-    const std::vector<Entry> entries = EntriesOf(database, ids);
+std::vector<SearchEntry> ReadSearchEntries(storage::Database& database, const std::vector<std::int64_t>& rows) {
+    std::vector<SearchEntry> entries;
+    if (!database.FullTexts()) return entries;
+    database.Read([&](storage::Connection& connection) {
+        const std::string list = JsonList(rows);
+        const storage::Bound values[] = {std::string_view(list)};
+        // The index wants them in the order of their rows.
+        const auto found = connection.Run(
+            "select id, search_text, project, workflow_id, status from execution "
+            "where id in (select value from json_each(?)) and search_text<>'' order by id",
+            values);
+        while (found->Next())
+            entries.push_back({found->Integer(0), found->Text(1), found->Text(2), found->Integer(3), found->Text(4)});
+    });
+    return entries;
+}
+
+void InsertExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries) {
+    if (entries.empty()) return;
     database.FullTexts()->Write([&](storage::Connection& index) { Insert(index, entries); });
 }
 
 // The index keeps no texts of its own: it must be told which words to take out.
-void DeleteExecutionFTS(storage::Database& database, const std::vector<std::int64_t>& ids) {
-    if (!database.FullTexts()) return;
-    const std::vector<Entry> entries = EntriesOf(database, ids);
+void DeleteExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries) {
+    if (entries.empty()) return;
     database.FullTexts()->Write([&](storage::Connection& index) {
-        for (const Entry& entry : entries)
+        for (const SearchEntry& entry : entries)
             index.Execute(
                 "insert into execution_fts(execution_fts, rowid, search_text, project, workflow_id, status) "
                 "select 'delete',?,?,?,?,? where exists (select 1 from execution_fts_docsize where id=?)",
-                entry.id, entry.text, entry.project, entry.workflowId, entry.status, entry.id);
+                entry.row, entry.text, entry.project, entry.workflowId, entry.status, entry.row);
     });
 }
 

@@ -19,12 +19,11 @@ namespace runs {
 struct SearchProgress {
     std::int64_t id = 0;
     std::int64_t passed = 0;  // up to this row of `execution` nothing is missing
-    std::int64_t newest = 0;  // the last row that it has
-    std::string newestUid;    // and the uid of that run
+    std::int64_t writes = 0;  // the number of the last write, which the main database has been told before it
 
     static storage::Layout Table() { return {.table = "search_progress"}; }
 };
-BOOST_DESCRIBE_STRUCT(SearchProgress, (), (id, passed, newest, newestUid))
+BOOST_DESCRIBE_STRUCT(SearchProgress, (), (id, passed, writes))
 
 // On SQLite, adds runs that have ended to the full-text index, a little later and many at once, following the rows in
 // their order. A run's closing save writes its search text; those that have none, because their process had ended
@@ -53,6 +52,7 @@ private:
 
     void Loop(const std::stop_token& stop);
     void TakeUp();
+    void Reset();
     std::vector<Row> Next();
     std::vector<Row> ReadOn();
     void Write(const std::vector<Row>& rows);
@@ -63,7 +63,7 @@ private:
     storage::Databases& databases_;
     workflows::Definitions& definitions_;
     std::int64_t passed_ = -1;  // the last row that was looked at; -1 until the first step
-    SearchProgress progress_;   // as it is stored
+    std::int64_t writes_ = 0;   // as in SearchProgress
     bool is_behind_ = false;    // the last step has left some
 
     std::mutex mutex_;
@@ -76,10 +76,19 @@ private:
     std::jthread thread_;
 };
 
-// Adds the runs in these rows to the index as far as they have their text and are not in it, or takes them out. Call
-// the second before the rows are deleted. The index takes many at once far quicker than one by one. MySQL has no such
-// index.
-void InsertExecutionFTS(storage::Database& database, const std::vector<std::int64_t>& ids);
-void DeleteExecutionFTS(storage::Database& database, const std::vector<std::int64_t>& ids);
+// What the index knows of a run.
+struct SearchEntry {
+    std::int64_t row;
+    std::string text;
+    std::string project;
+    std::int64_t workflowId;
+    std::string status;
+};
+
+// Of the runs in these rows, those that have their text. MySQL has no such index, so there are none.
+std::vector<SearchEntry> ReadSearchEntries(storage::Database& database, const std::vector<std::int64_t>& rows);
+// Both pass over what the index has already, or lacks. It takes many at once far quicker than one by one.
+void InsertExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries);
+void DeleteExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries);
 
 }  // namespace runs

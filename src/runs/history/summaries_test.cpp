@@ -52,7 +52,7 @@ protected:
                 }
             }
         });
-        InsertExecutionFTS(databases_->Main(), ids);
+        InsertExecutionFTS(databases_->Main(), ReadSearchEntries(databases_->Main(), ids));
         model_.insert(model_.end(), runs.begin(), runs.end());
     }
 

@@ -30,6 +30,8 @@ constexpr int kReadersTimeoutMs = 100;
         case SQLITE_RANGE:
         case SQLITE_TOOBIG:
         case SQLITE_READONLY: throw base::Error(base::codes::kInternal, std::string(kRefused), std::move(cause));
+        case SQLITE_CORRUPT:
+        case SQLITE_NOTADB: throw Damaged(std::move(cause));
         default: throw Unavailable(std::move(cause));
     }
 }
@@ -155,10 +157,7 @@ SqliteConnection::SqliteConnection(const std::string& file, Use use, const std::
             Define("pragma journal_size_limit=67108864");
             Define("pragma cache_size=-8192");
         } else {
-            if (!beside.empty()) {
-                const Bound name[] = {std::string_view(beside)};
-                Run("attach ? as beside", name)->Next();
-            }
+            if (!beside.empty()) Attach(beside);
             Define("pragma query_only=on");
             Define("pragma cache_size=-1024");
         }
@@ -166,6 +165,14 @@ SqliteConnection::SqliteConnection(const std::string& file, Use use, const std::
         sqlite3_close(handle_);
         throw;
     }
+}
+
+// Without that file all else can still be read.
+void SqliteConnection::Attach(const std::string& beside) try {
+    const Bound name[] = {std::string_view(beside)};
+    Run("attach ? as beside", name)->Next();
+} catch (const base::Error& error) {
+    base::log::Error("{} can't be read: {}", beside, error.Cause());
 }
 
 SqliteConnection::~SqliteConnection() {
@@ -224,6 +231,12 @@ void SqliteConnection::FlushFile() {
         return;
     if (file->pMethods->xSync(file, SQLITE_SYNC_NORMAL | SQLITE_SYNC_DATAONLY) != SQLITE_OK)
         EndAfterFailedFlush(sqlite3_db_filename(handle_, "main"), errno);
+}
+
+void SqliteConnection::Reset() {
+    Check(sqlite3_db_config(handle_, SQLITE_DBCONFIG_RESET_DATABASE, 1, 0));
+    Define("vacuum");
+    Check(sqlite3_db_config(handle_, SQLITE_DBCONFIG_RESET_DATABASE, 0, 0));
 }
 
 void SqliteConnection::Define(const std::string& sql) {

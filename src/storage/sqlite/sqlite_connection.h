@@ -33,6 +33,8 @@ public:
     void FlushFile();
     // The length of the write-ahead log after this connection's last commit.
     int LogPages() const { return log_pages_; }
+    // Makes the file an empty database, also when it is damaged. Others may have it open.
+    void Reset();
     // Pragmas and table definitions: statements that are not worth keeping.
     void Define(const std::string& sql);
     // SQLite gives up the whole transaction by itself when, for instance, the disk is full.
@@ -51,6 +53,7 @@ private:
     class Statement;
     class SqliteRows;
 
+    void Attach(const std::string& beside);
     void Check(int result) const;
     void DropIdleStatements();
     const std::string& TextOf(base::Time time);

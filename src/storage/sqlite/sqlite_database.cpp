@@ -51,11 +51,20 @@ public:
 
     void Prepare(const std::vector<Table>& tables) override {
         WriteAndWait([&](SqliteConnection& connection) { PrepareSqlite(connection, tables); });
-        if (std::ranges::any_of(tables, [](const Table& table) { return table.fullText.has_value(); }))
-            OpenFullTexts(tables);
+        std::vector<Table> with_full_text;
+        std::ranges::copy_if(tables, std::back_inserter(with_full_text),
+                             [](const Table& table) { return table.fullText.has_value(); });
+        if (with_full_text.empty()) return;
+        with_full_text_ = std::move(with_full_text);
+        OpenFullTexts();
     }
 
     Database* FullTexts() override { return full_texts_.get(); }
+
+    void ResetFullTexts() override {
+        SqliteConnection(FullTextFile(), SqliteConnection::Use::Write).Reset();
+        PrepareFullTexts();
+    }
 
     void BackUp(const std::filesystem::path& file) override {
         // Those that read may write no other file either.
@@ -88,22 +97,31 @@ private:
         SqliteConnection& connection;
     };
 
-    void OpenFullTexts(const std::vector<Table>& tables) {
-        const std::string file = std::filesystem::path(file_).replace_extension().native() + "_search.db";
-        const auto open = [&] {
-            if (!full_texts_) full_texts_ = OpenSqlite(file);
-            full_texts_->Write([&](Connection& connection) { PrepareFullTexts(connection, tables); });
-        };
+    // The database goes on without them when their file can't be used, since all else is more important.
+    void OpenFullTexts() try {
         try {
-            open();
-        } catch (const Unavailable& error) {
-            // All that it holds can be had from the tables again.
-            base::log::Error("The damaged file {} is made anew: {}", file, error.Cause());
+            if (!full_texts_) full_texts_ = OpenSqlite(FullTextFile());
+            PrepareFullTexts();
+        } catch (const Damaged& error) {
+            base::log::Error("The damaged file {} is made anew: {}", FullTextFile(), error.Cause());
             full_texts_.reset();
-            for (const char* suffix : {"", "-wal", "-shm"}) std::filesystem::remove(file + suffix);
-            open();
+            for (const char* suffix : {"", "-wal", "-shm"}) std::filesystem::remove(FullTextFile() + suffix);
+            full_texts_ = OpenSqlite(FullTextFile());
+            PrepareFullTexts();
         }
-        readers_.Attach(file);
+        readers_.Attach(FullTextFile());
+    } catch (const base::Error& error) {
+        full_texts_.reset();
+        base::log::Error("Nothing can be searched by its words, since {} can't be used: {}", FullTextFile(),
+                         error.Cause());
+    }
+
+    void PrepareFullTexts() {
+        full_texts_->Write([&](Connection& connection) { storage::PrepareFullTexts(connection, with_full_text_); });
+    }
+
+    std::string FullTextFile() const {
+        return std::filesystem::path(file_).replace_extension().native() + "_search.db";
     }
 
     // To wake a thread costs more than many of these calls, so each gets some of them.
@@ -153,6 +171,7 @@ private:
     }
 
     const std::string file_;
+    std::vector<Table> with_full_text_;
     std::unique_ptr<Database> full_texts_;
     Callbacks callbacks_{16};
     SqliteWriter writer_;
