@@ -139,8 +139,10 @@ private:
     Splitting splitting_;
 };
 
+// What can be had again from elsewhere may be lost: a disk that refuses it only fails the writes, as Damaged.
+enum class Contents { Original, Derived };
 // The file is made with mode 0600 when missing.
-std::unique_ptr<Database> OpenSqlite(const std::string& file);
+std::unique_ptr<Database> OpenSqlite(const std::string& file, Contents contents = Contents::Original);
 
 struct MysqlAddress {
     std::string host;

@@ -24,7 +24,7 @@ storage::Database& KeywordIndex::Open() {
     const std::lock_guard lock(mutex_);
     if (database_) return *database_;
     base::MakeFolder(file_.parent_path(), 0700);
-    auto database = storage::OpenSqlite(file_);
+    auto database = storage::OpenSqlite(file_, storage::Contents::Derived);
     database->Write([](storage::Connection& connection) {
         connection.Execute(
             "create virtual table if not exists chunk using fts5(base, id unindexed, content, "

@@ -10,27 +10,34 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-TEST(SqliteCheckpointsTest, ALongReadHoldsWritersUpOnceAndNotAtEachCommit) {
+TEST(SqliteCheckpointsTest, ALongReadHoldsNoWriterUpAndTheLogBeginsAnewAfterIt) {
     const TestDatabase home;
     home.Open();
     SqliteConnection writer(home.File(), SqliteConnection::Use::Write);
     writer.Define("create table page (text blob)");
     writer.Define("insert into page values (zeroblob(10)), (zeroblob(10))");
-    SqliteCheckpoints checkpoints(home.File());
+    SqliteCheckpoints checkpoints(home.File(), Contents::Original);
     SqliteConnection reader(home.File(), SqliteConnection::Use::Read);
-    const auto rows = reader.Run("select text from page", {});
+    auto rows = reader.Run("select text from page", {});
     ASSERT_TRUE(rows->Next());
 
-    // The log grows to 120 MB meanwhile, about half of it beyond the length at which writers wait for readers.
-    int held_up = 0;
-    for (int time = 0; time < 60; ++time) {
-        writer.Define("insert into page values (zeroblob(2000000))");
+    const auto write = [&](int size) {
+        writer.Define("insert into page values (zeroblob(" + std::to_string(size) + "))");
         const auto began = Clock::now();
         checkpoints.Committed(writer);
-        held_up += Clock::now() - began >= 95ms;
+        return Clock::now() - began;
+    };
+    for (int time = 0; time < 60; ++time) EXPECT_LT(write(2'000'000), 95ms);
+    const int pages = writer.LogPages();
+    EXPECT_GT(pages, 20'000);
+
+    rows.reset();
+    const auto deadline = Clock::now() + 20s;
+    while (writer.LogPages() >= pages && Clock::now() < deadline) {
+        EXPECT_LT(write(10'000), 95ms);
+        std::this_thread::sleep_for(1ms);
     }
-    EXPECT_GE(held_up, 1) << "it never waits, so the log would grow without end";
-    EXPECT_LE(held_up, 3);
+    EXPECT_LT(writer.LogPages(), pages);
 }
 
 }  // namespace

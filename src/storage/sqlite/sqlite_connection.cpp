@@ -2,13 +2,12 @@
 
 #include <fmt/format.h>
 
-#include <cerrno>
+#include <algorithm>
 #include <stdexcept>
 
 #include "base/log/log.h"
 #include "base/text/characters.h"
 #include "storage/database.h"
-#include "storage/sqlite/sqlite_flusher.h"
 
 namespace storage {
 namespace {
@@ -16,6 +15,8 @@ namespace {
 constexpr int kBusyMilliseconds = 10'000;
 constexpr std::size_t kMaxStatements = 256;
 constexpr int kReadersTimeoutMs = 100;
+constexpr int kFlush = SQLITE_SYNC_NORMAL | SQLITE_SYNC_DATAONLY;
+constexpr int kUnflushed = 4 << 20;
 
 [[noreturn]] void Throw(int result, const char* words) {
     std::string cause = fmt::format("sqlite {}: {}", result, words);
@@ -216,21 +217,44 @@ void SqliteConnection::Leave() noexcept {
     }
 }
 
-bool SqliteConnection::Checkpoint(int mode) {
+SqliteConnection::Moved SqliteConnection::Checkpoint(int mode) {
     sqlite3_busy_timeout(handle_, kReadersTimeoutMs);
-    const int result = sqlite3_wal_checkpoint_v2(handle_, nullptr, mode, nullptr, nullptr);
+    int pages = 0;
+    const int result = sqlite3_wal_checkpoint_v2(handle_, nullptr, mode, nullptr, &pages);
     if (result != SQLITE_OK && (result & 0xff) != SQLITE_BUSY)
         base::log::Error("storage: moving changes into the file: {}", sqlite3_errmsg(handle_));
     sqlite3_busy_timeout(handle_, kBusyMilliseconds);
-    return result == SQLITE_OK;
+    return {result == SQLITE_OK, std::max(pages, 0), result == SQLITE_IOERR_FSYNC};
 }
 
-void SqliteConnection::FlushFile() {
+sqlite3_file* SqliteConnection::File() {
     sqlite3_file* file = nullptr;
-    if (sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_FILE_POINTER, &file) != SQLITE_OK || !file->pMethods)
-        return;
-    if (file->pMethods->xSync(file, SQLITE_SYNC_NORMAL | SQLITE_SYNC_DATAONLY) != SQLITE_OK)
-        EndAfterFailedFlush(sqlite3_db_filename(handle_, "main"), errno);
+    const int result = sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_FILE_POINTER, &file);
+    return result == SQLITE_OK && file && file->pMethods ? file : nullptr;
+}
+
+bool SqliteConnection::FlushFile() {
+    sqlite3_file* file = File();
+    return !file || file->pMethods->xSync(file, kFlush) == SQLITE_OK;
+}
+
+void SqliteConnection::FlushOften() {
+    sqlite3_file* file = File();
+    if (!file) return;
+    // SQLite has the same methods for all its files.
+    static const sqlite3_io_methods& usual = *file->pMethods;
+    static const sqlite3_io_methods often = [] {
+        sqlite3_io_methods methods = usual;
+        methods.xWrite = [](sqlite3_file* written, const void* data, int size, sqlite3_int64 offset) {
+            thread_local int unflushed = 0;
+            const int result = usual.xWrite(written, data, size, offset);
+            if (result != SQLITE_OK || (unflushed += size) < kUnflushed) return result;
+            unflushed = 0;
+            return usual.xSync(written, kFlush);
+        };
+        return methods;
+    }();
+    file->pMethods = &often;
 }
 
 void SqliteConnection::Reset() {

@@ -27,10 +27,18 @@ public:
     // Begins and ends transactions and savepoints.
     void Control(std::string_view sql);
     // `mode` is one of SQLITE_CHECKPOINT_...; it never waits long for a slow reader.
-    // False when another connection or the disk kept it from that.
-    bool Checkpoint(int mode);
-    // Flushes the database file. SQLite does so only at a checkpoint that moves all of the log.
-    void FlushFile();
+    struct Moved {
+        bool isDone = false;     // no other connection or the disk kept it from that
+        int pages = 0;           // of the log that are in the database file by now
+        bool isRefused = false;  // the disk has failed to flush
+    };
+    Moved Checkpoint(int mode);
+    // Flushes the database file, which SQLite does only at a checkpoint that moves all of the log. False when the disk
+    // fails to.
+    bool FlushFile();
+    // From now on the database file is flushed after every few megabytes that are written to it. Else the disk would
+    // get gigabytes at once when a long read ends, and all flushes of logs would wait for them.
+    void FlushOften();
     // The length of the write-ahead log after this connection's last commit.
     int LogPages() const { return log_pages_; }
     // Makes the file an empty database, also when it is damaged. Others may have it open.
@@ -54,6 +62,7 @@ private:
     class SqliteRows;
 
     void Attach(const std::string& beside);
+    sqlite3_file* File();
     void Check(int result) const;
     void DropIdleStatements();
     const std::string& TextOf(base::Time time);

@@ -39,8 +39,10 @@ void KeepPrivate(const std::string& file) {
 
 class SqliteDatabase final : public Database {
 public:
-    explicit SqliteDatabase(const std::string& file)
-        : file_(file), writer_(*this, file, [this](EndedJobs ended) { Tell(std::move(ended)); }), readers_(file) {}
+    SqliteDatabase(const std::string& file, Contents contents)
+        : file_(file),
+          writer_(*this, file, contents, [this](EndedJobs ended) { Tell(std::move(ended)); }),
+          readers_(file) {}
     ~SqliteDatabase() override { callbacks_.Finish(); }
 
     void RunWriteLater(Job work, Done done, Isolation) override {
@@ -100,13 +102,13 @@ private:
     // The database goes on without them when their file can't be used, since all else is more important.
     void OpenFullTexts() try {
         try {
-            if (!full_texts_) full_texts_ = OpenSqlite(FullTextFile());
+            if (!full_texts_) full_texts_ = OpenSqlite(FullTextFile(), Contents::Derived);
             PrepareFullTexts();
         } catch (const Damaged& error) {
             base::log::Error("The damaged file {} is made anew: {}", FullTextFile(), error.Cause());
             full_texts_.reset();
             for (const char* suffix : {"", "-wal", "-shm"}) std::filesystem::remove(FullTextFile() + suffix);
-            full_texts_ = OpenSqlite(FullTextFile());
+            full_texts_ = OpenSqlite(FullTextFile(), Contents::Derived);
             PrepareFullTexts();
         }
         readers_.Attach(FullTextFile());
@@ -180,11 +182,11 @@ private:
 
 }  // namespace
 
-std::unique_ptr<Database> OpenSqlite(const std::string& file) {
+std::unique_ptr<Database> OpenSqlite(const std::string& file, Contents contents) {
     // Its statistics of memory would take one lock for all threads at every allocation. Refused once SQLite is in use.
     sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
     KeepPrivate(file);
-    return std::make_unique<SqliteDatabase>(file);
+    return std::make_unique<SqliteDatabase>(file, contents);
 }
 
 }  // namespace storage

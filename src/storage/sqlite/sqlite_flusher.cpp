@@ -11,7 +11,6 @@
 #include <utility>
 
 #include "base/log/log.h"
-#include "storage/database.h"
 
 namespace storage {
 namespace {
@@ -39,8 +38,9 @@ void EndAfterFailedFlush(const std::string& file, int reason) {
     std::_Exit(2);
 }
 
-SqliteFlusher::SqliteFlusher(const std::string& file, std::function<void(EndedJobs)> tell)
+SqliteFlusher::SqliteFlusher(const std::string& file, Contents contents, std::function<void(EndedJobs)> tell)
     : log_path_(file + "-wal"),
+      contents_(contents),
       log_(OpenLog(log_path_)),
       tell_(std::move(tell)),
       thread_([this](const std::stop_token& stop) { Loop(stop); }) {}
@@ -78,7 +78,12 @@ void SqliteFlusher::Loop(const std::stop_token& stop) {
 }
 
 void SqliteFlusher::Flush(EndedJobs committed, int pages) {
-    if (!WriteInPieces(pages) || ::fdatasync(log_.Number()) != 0) EndAfterFailedFlush(log_path_, errno);
+    if (!WriteInPieces(pages) || ::fdatasync(log_.Number()) != 0) {
+        if (contents_ == Contents::Original) EndAfterFailedFlush(log_path_, errno);
+        const auto failure = std::make_exception_ptr(Damaged(log_path_ + ": " + std::strerror(errno)));
+        for (EndedJob& ended : committed)
+            if (!ended.failure) ended.failure = failure;
+    }
     tell_(std::move(committed));
 }
 

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/files/file.h"
+#include "storage/database.h"
 #include "storage/sqlite/sqlite_job.h"
 
 namespace storage {
@@ -21,7 +22,7 @@ namespace storage {
 class SqliteFlusher {
 public:
     // `tell` must not block. The write-ahead log of `file` must be there already.
-    SqliteFlusher(const std::string& file, std::function<void(EndedJobs)> tell);
+    SqliteFlusher(const std::string& file, Contents contents, std::function<void(EndedJobs)> tell);
     ~SqliteFlusher();  // flushes what is left
     SqliteFlusher(const SqliteFlusher&) = delete;
 
@@ -35,6 +36,7 @@ private:
     bool WriteInPieces(int pages);
 
     const std::string log_path_;
+    const Contents contents_;
     const base::File log_;
     const std::function<void(EndedJobs)> tell_;
     std::mutex mutex_;

@@ -14,12 +14,13 @@ constexpr std::size_t kAtLeast = 32;
 
 }  // namespace
 
-SqliteWriter::SqliteWriter(const Database& database, const std::string& file, std::function<void(EndedJobs)> tell)
+SqliteWriter::SqliteWriter(const Database& database, const std::string& file, Contents contents,
+                           std::function<void(EndedJobs)> tell)
     : database_(database),
       tell_(std::move(tell)),
       connection_(file, SqliteConnection::Use::Write),
-      checkpoints_(file),
-      flusher_(file, tell_),
+      checkpoints_(file, contents),
+      flusher_(file, contents, tell_),
       thread_([this] {
           while (Wait()) Transact();
       }) {}

@@ -24,7 +24,8 @@ namespace storage {
 class SqliteWriter {
 public:
     // `tell` gets the jobs that have ended, in their order, on any thread. It must not block.
-    SqliteWriter(const Database& database, const std::string& file, std::function<void(EndedJobs)> tell);
+    SqliteWriter(const Database& database, const std::string& file, Contents contents,
+                 std::function<void(EndedJobs)> tell);
     ~SqliteWriter();  // finishes what is queued
     SqliteWriter(const SqliteWriter&) = delete;
 
