@@ -27,6 +27,7 @@ constexpr std::size_t kMaxSteps = 1'000'000;
 constexpr int kMaxStepsPerTurn = 1000;
 
 constexpr auto kOutagePause = 500ms;
+constexpr auto kMaxDrain = 2s;
 constexpr std::string_view kTooLongForFast = "the run takes too long for the engine \"fast\": use \"standard\"";
 
 const workflows::Definition::Node& NodeOf(runs::Run& run, std::size_t number) {
@@ -152,7 +153,10 @@ void StandardEngine::DriveInPool(const runs::RunPtr& run, std::size_t number, bo
     // Also asked before the save: the next owner takes a step that is stored as begun for interrupted, and fails it.
     const bool may_begin =
         !has_effect || (owned_.IsSafelyOwned(*run) && owned_.SaveNow(run) && owned_.IsSafelyOwned(*run));
-    if (!may_begin || ending_.stop_requested()) return Postpone(run, number);
+    if (!may_begin || ending_.stop_requested() || (has_effect && !BeginEffect())) return Postpone(run, number);
+    const std::shared_ptr<void> at_work(nullptr, [this, has_effect](void*) {
+        if (has_effect) EndEffect();
+    });
     Ready follows;
     if (turn) StepHolding(*turn, run, number, follows);
     else Step(run, number, {}, follows);
@@ -161,6 +165,23 @@ void StandardEngine::DriveInPool(const runs::RunPtr& run, std::size_t number, bo
     // Save the result now: other branches may wait for days, and until it is saved a crash would turn this step into a
     // failure.
     if (has_effect) owned_.Save(run);
+}
+
+bool StandardEngine::BeginEffect() {
+    const std::lock_guard lock(drain_);
+    if (!is_draining_) ++effects_at_work_;
+    return !is_draining_;
+}
+
+void StandardEngine::EndEffect() {
+    const std::lock_guard lock(drain_);
+    if (--effects_at_work_ == 0) drained_.notify_all();
+}
+
+void StandardEngine::Drain() {
+    std::unique_lock lock(drain_);
+    is_draining_ = true;
+    drained_.wait_for(lock, kMaxDrain, [this] { return effects_at_work_ == 0; });
 }
 
 // A "fast" run gets its timer only when it leaves the thread that began it: most never do.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <condition_variable>
+#include <mutex>
 #include <stop_token>
 #include <vector>
 
@@ -27,6 +29,10 @@ public:
     void Post(const runs::RunPtr& run, std::size_t instance) override;
     void CutOff(const runs::RunPtr& run, std::size_t instance) override;
     bool NeedsSlot(const workflows::Definition& definition) const override;
+
+    // Call before the server ends: no step with an effect begins any more, and those at work get a moment to end. Cut
+    // off, a web request would fail its run, since nobody can tell what it has done.
+    void Drain();
     int FreeSlots() const override { return standard_.FreeSlots(); }
 
 private:
@@ -37,6 +43,8 @@ private:
     void Drive(const runs::RunPtr& run, Ready ready);
     void PostToPool(const runs::RunPtr& run, std::size_t number, const workflows::Definition::Node& node);
     void DriveInPool(const runs::RunPtr& run, std::size_t number, bool has_effect, state::LockHandle turn);
+    bool BeginEffect();
+    void EndEffect();
     void LimitTime(const runs::RunPtr& run);
     bool Claim(runs::Run& run, std::size_t number);
     void Step(const runs::RunPtr& run, std::size_t number, const std::stop_token& stop, Ready& ready);
@@ -58,6 +66,10 @@ private:
     const std::chrono::seconds max_fast_run_time_;
     const std::stop_token services_end_;
     std::stop_source ending_;
+    std::mutex drain_;
+    std::condition_variable drained_;
+    bool is_draining_ = false;
+    int effects_at_work_ = 0;
     Pools standard_;
     Pools fast_;
 };

@@ -127,6 +127,7 @@ Server::Server(config::CmdFlag& settings, const std::string& program_folder, con
 }
 
 Server::~Server() {
+    parts_->assembly.engine.Drain();
     // Their tools call the API.
     parts_->assembly.agents.Stop();
     parts_->agentApi.Close();

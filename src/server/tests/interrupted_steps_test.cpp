@@ -8,7 +8,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Works until its run is stopped or the server ends, as agents do.
+// Works until its run is stopped or the server ends, as agents do, or for a moment if it is quick.
 class LongWork final : public engine::BaseApp {
 public:
     LongWork(const engine::NodeSetup& setup, const std::stop_source& services_end, std::atomic<int>& at_work)
@@ -16,6 +16,10 @@ public:
 
     engine::Outcome Run() override {
         ++at_work_;
+        if (Settings().Flag("is_quick")) {
+            std::this_thread::sleep_for(200ms);
+            return Done();
+        }
         while (!Settings().Flag("gives_up") && !services_end_.stop_requested() && !StopToken().stop_requested())
             std::this_thread::sleep_for(1ms);
         --at_work_;
@@ -63,6 +67,17 @@ TEST_P(InterruptedSteps, AreLeftToTheNextProcessWhenTheServerEnds) {
     const runs::Result end = End(uid);
     EXPECT_EQ(end.status, runs::Status::Error);
     EXPECT_NE(end.error.find("interrupted by a restart"), std::string::npos) << end.error;
+}
+
+TEST_P(InterruptedSteps, AreThoseAloneThatTakeLongWhenTheServerEnds) {
+    const std::string uid = Start(
+        {Node("work", kLongWork, {"next"}, {{"is_quick", true}}), Node("next", kLongWork, {}, {{"is_quick", true}})});
+    ASSERT_TRUE(Eventually([&] { return at_work_ == 1; }));
+    services_->assembly.engine.Drain();
+    EXPECT_EQ(at_work_, 1) << "no other step may begin";
+    Restart();
+    EXPECT_EQ(End(uid).status, runs::Status::Done);
+    EXPECT_EQ(at_work_, 2) << "each is done once";
 }
 
 TEST_P(InterruptedSteps, HaveFailedWhereNothingEnds) {
