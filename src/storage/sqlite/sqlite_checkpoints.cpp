@@ -16,8 +16,8 @@ constexpr int kCheckpointPages = 250;
 constexpr int kLargeLogPages = 32 * kCheckpointPages;
 // From this length on it also waits for the readers, for a moment.
 constexpr int kHugeLogPages = 2 * kLargeLogPages;
-// So long a log remains when somebody has read for minutes. Moving it takes the disk some time, so the writer slows down
-// then: else the log would grow as fast as it is moved.
+// So long a log remains when somebody has read for minutes. Moving it takes the disk some time, so the writer slows
+// down then: else the log would grow as fast as it is moved.
 constexpr int kLaggingLogPages = 16 * kLargeLogPages;
 constexpr auto kPauseWhenLagging = std::chrono::milliseconds(1);
 // One that reads for long, such as a backup, would hold it up each time.
