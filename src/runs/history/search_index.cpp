@@ -19,7 +19,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::size_t kBatchSize = 1000;         // runs in one transaction
+constexpr std::size_t kBatchSize = 3000;         // runs in one transaction
 constexpr std::int64_t kMaxRowsPerRead = 20000;  // rows in one read
 constexpr std::chrono::seconds kIdle{10};        // polls this often even without a notification
 // A run costs the index far less among hundreds than alone, so it waits for so many, or so long.
