@@ -29,11 +29,11 @@ public:
     void Post(const runs::RunPtr& run, std::size_t instance) override;
     void CutOff(const runs::RunPtr& run, std::size_t instance) override;
     bool NeedsSlot(const workflows::Definition& definition) const override;
+    int FreeSlots() const override { return standard_.FreeSlots(); }
 
     // Call before the server ends: no step with an effect begins any more, and those at work get a moment to end. Cut
     // off, a web request would fail its run, since nobody can tell what it has done.
     void Drain();
-    int FreeSlots() const override { return standard_.FreeSlots(); }
 
 private:
     using Ready = std::vector<std::size_t>;

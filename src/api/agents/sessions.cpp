@@ -14,7 +14,6 @@
 #include "api/frame/routes.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
-#include "base/workers.h"
 
 namespace api {
 
@@ -242,7 +241,7 @@ void AgentSessionApi::RegisterMessages(Routes& routes) {
                    if (!agents_.runs.IsSessionRunning(session.uid))
                        return reply.Send(MessagesOf(agents_.messages, session, request, is_agent_gone, false, {}));
                    agents_.runs.ReadDraft(session.uid, [=, this](std::optional<agents::Draft::Content> draft) {
-                       agents_.workers.Post([=, this] {
+                       readers_.Post([=, this] {
                            try {
                                reply.Send(MessagesOf(agents_.messages, session, request, is_agent_gone, true, draft));
                            } catch (...) {

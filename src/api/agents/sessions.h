@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agents/bundle.h"
+#include "base/workers.h"
 
 namespace api {
 
@@ -18,6 +19,7 @@ private:
     void RegisterFolders(Routes& routes);
 
     agents::Bundle& agents_;
+    base::Workers readers_{"messages", 8};  // the agents' own end first, while people still ask
 };
 
 }  // namespace api

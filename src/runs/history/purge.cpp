@@ -257,10 +257,10 @@ void Purge::DeleteUpTo(Database& database, Week week, const std::string& project
         });
         if (batch.ids.empty()) return;
         passed = batch.ids.back();
+        const std::vector<SearchEntry> found_by = ReadSearchEntries(database, batch.ids);
         // Throttling: other writers get a little more time than the deletion blocked them, so that a busy server
         // deletes about as many runs as it can store. On MySQL they work concurrently. The time spent waiting for them
         // doesn't count.
-        const std::vector<SearchEntry> found_by = ReadSearchEntries(database, batch.ids);
         const auto in_the_way = database.Write([&](Connection& connection) {
             const auto began = Clock::now();
             Delete(RunTables(connection, week, project), project, batch, data_);

@@ -72,7 +72,10 @@ void SearchIndex::Loop(const std::stop_token& stop) {
         try {
             more = Step();
         } catch (const base::Error& error) {
-            base::log::Error("The search index can't be written, trying again: {}", error.Cause());
+            base::log::Error("The search index can't be written, trying again: {} {}", error.what(), error.Cause());
+            is_behind_ = false;
+        } catch (const std::exception& error) {
+            base::log::Error("The search index can't be written, trying again: {}", error.what());
             is_behind_ = false;
         }
         if (is_behind_) continue;
@@ -105,6 +108,7 @@ bool SearchIndex::Step() {
 }
 
 void SearchIndex::Reset() {
+    passed_ = -1;  // should this fail, the next step takes it up again
     databases_.Main().ResetFullTexts();
     TakeUp();
 }
@@ -119,16 +123,16 @@ void SearchIndex::TakeUp() {
         [](storage::Connection& connection) { return accounts::Configs::GetMark(connection, kMark); });
     std::int64_t announced = 0;
     std::from_chars(mark.data(), mark.data() + mark.size(), announced);
+    const bool fits = stored && stored->writes <= announced;
+    if (!fits)
+        index.Write([&](storage::Connection& connection) {
+            connection.Execute("insert into execution_fts(execution_fts) values ('delete-all')");
+            connection.Delete<SearchProgress>("");
+            SearchProgress row{.writes = announced};
+            connection.Insert(row);
+        });
     writes_ = announced;
-    passed_ = stored ? stored->passed : 0;
-    if (stored && stored->writes <= announced) return;
-    index.Write([&](storage::Connection& connection) {
-        connection.Execute("insert into execution_fts(execution_fts) values ('delete-all')");
-        connection.Delete<SearchProgress>("");
-        SearchProgress row{.writes = announced};
-        connection.Insert(row);
-    });
-    passed_ = 0;
+    passed_ = fits ? stored->passed : 0;
 }
 
 std::vector<SearchIndex::Row> SearchIndex::Next() {

@@ -15,7 +15,7 @@
 namespace storage {
 namespace {
 
-// To wake the other thread takes a few callers longer than the writer's pause takes those who come meanwhile.
+// So few callers would wait longer for the other thread to wake than others wait for the writer that flushes itself.
 constexpr std::size_t kFew = 4;
 constexpr int kPieceOfPages = 64;
 constexpr off64_t kPageInLog = 4096 + 24;
