@@ -62,6 +62,7 @@ struct Workers::State {
     std::deque<Entry> queue;
     std::vector<std::unique_ptr<Worker>> workers;
     std::vector<Worker*> idle;  // last in, first out, so that the other threads can time out and end
+    bool one_comes = false;     // an idle thread was called and hasn't taken an entry yet
     std::vector<std::unique_ptr<Worker>> ended;
     Clock::time_point last_taken;
     std::condition_variable alarm;
@@ -81,6 +82,7 @@ struct Workers::State {
     }
 
     void CallIdle() {
+        one_comes = true;
         Worker& worker = *idle.back();
         idle.pop_back();
         worker.called = true;
@@ -95,6 +97,7 @@ struct Workers::State {
                 self.called = false;
                 idle.push_back(&self);
                 self.call.wait_for(lock, kIdleLimit, [&] { return self.called || stopping; });
+                if (self.called) one_comes = false;
                 if (self.called || stopping) continue;
                 std::erase(idle, &self);
                 if (workers.size() == 1) continue;
@@ -108,7 +111,8 @@ struct Workers::State {
             queue.pop_front();
             last_taken = Clock::now();
             // Many came at once, and nobody may post again before they are done.
-            if (!queue.empty() && !idle.empty() && last_taken - queue.front().since > kBacklog) CallIdle();
+            if (!queue.empty() && !idle.empty() && !one_comes && last_taken - queue.front().since > kBacklog)
+                CallIdle();
             lock.unlock();
             RunSafely(name, job);
             job = nullptr;
@@ -174,7 +178,7 @@ void Workers::Post(std::function<void()> job) {
     state.queue.push_back({std::move(job), now});
     const bool all_idle = state.idle.size() == state.workers.size();
     const bool behind = now - state.last_taken > kLongJob || now - state.queue.front().since > kBacklog;
-    if (all_idle || (!state.idle.empty() && behind)) {
+    if (all_idle || (!state.idle.empty() && behind && !state.one_comes)) {
         state.last_taken = now;
         state.CallIdle();
     } else if (state.watcher_sleeps) {
