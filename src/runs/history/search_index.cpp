@@ -37,12 +37,35 @@ std::vector<std::int64_t> IdsOf(const auto& rows) {
 
 std::string JsonList(const std::vector<std::int64_t>& ids) { return fmt::format("[{}]", fmt::join(ids, ",")); }
 
+// The rows of these that the index has already, in order.
+std::vector<std::int64_t> Indexed(storage::Connection& index, const std::vector<SearchEntry>& entries) {
+    std::vector<std::int64_t> rows;
+    for (const SearchEntry& entry : entries) rows.push_back(entry.row);
+    return index.List<std::int64_t>(
+        "select id from execution_fts_docsize where id in (select value from json_each(?)) order by id",
+        JsonList(rows));
+}
+
+// These two don't ask within their statement whether the index has the row: SQLite would then write the index to the
+// file after each one, which takes it several times as long.
 void Insert(storage::Connection& index, const std::vector<SearchEntry>& entries) {
+    const std::vector<std::int64_t> indexed = Indexed(index, entries);
     for (const SearchEntry& entry : entries)
-        index.Execute(
-            "insert into execution_fts(rowid, search_text, project, workflow_id, status) select ?,?,?,?,? "
-            "where not exists (select 1 from execution_fts_docsize where id=?)",
-            entry.row, entry.text, entry.project, entry.workflowId, entry.status, entry.row);
+        if (!std::ranges::binary_search(indexed, entry.row))
+            index.Execute(
+                "insert into execution_fts(rowid, search_text, project, workflow_id, status) values (?,?,?,?,?)",
+                entry.row, entry.text, entry.project, entry.workflowId, entry.status);
+}
+
+// The index keeps no texts of its own: it must be told which words to take out.
+void Delete(storage::Connection& index, const std::vector<SearchEntry>& entries) {
+    const std::vector<std::int64_t> indexed = Indexed(index, entries);
+    for (const SearchEntry& entry : entries)
+        if (std::ranges::binary_search(indexed, entry.row))
+            index.Execute(
+                "insert into execution_fts(execution_fts, rowid, search_text, project, workflow_id, status) "
+                "values ('delete',?,?,?,?,?)",
+                entry.row, entry.text, entry.project, entry.workflowId, entry.status);
 }
 
 }  // namespace
@@ -262,16 +285,9 @@ void InsertExecutionFTS(storage::Database& database, const std::vector<SearchEnt
     database.FullTexts()->Write([&](storage::Connection& index) { Insert(index, entries); });
 }
 
-// The index keeps no texts of its own: it must be told which words to take out.
 void DeleteExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries) {
     if (entries.empty()) return;
-    database.FullTexts()->Write([&](storage::Connection& index) {
-        for (const SearchEntry& entry : entries)
-            index.Execute(
-                "insert into execution_fts(execution_fts, rowid, search_text, project, workflow_id, status) "
-                "select 'delete',?,?,?,?,? where exists (select 1 from execution_fts_docsize where id=?)",
-                entry.row, entry.text, entry.project, entry.workflowId, entry.status, entry.row);
-    });
+    database.FullTexts()->Write([&](storage::Connection& index) { Delete(index, entries); });
 }
 
 }  // namespace runs
