@@ -8,6 +8,7 @@
 #include "base/log/log.h"
 #include "base/text/characters.h"
 #include "storage/database.h"
+#include "storage/sqlite/sqlite_log_file.h"
 
 namespace storage {
 namespace {
@@ -136,7 +137,8 @@ private:
 };
 
 SqliteConnection::SqliteConnection(const std::string& file, Use use, const std::string& beside) : use_(use) {
-    const int opened = sqlite3_open_v2(file.c_str(), &handle_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+    const int opened = sqlite3_open_v2(file.c_str(), &handle_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX,
+                                       use == Use::Write ? VfsWithGatheredLog() : nullptr);
     try {
         if (!handle_) Throw(SQLITE_NOMEM, "out of memory");
         sqlite3_extended_result_codes(handle_, 1);
