@@ -13,7 +13,7 @@ namespace {
 constexpr int kCheckpointPages = 250;
 // SQLite begins the log anew only when all of it has been moved and nobody reads from it. Under steady load that never
 // happens by itself, so with a log of this length the writer pauses to move the rest, as soon as that is little.
-constexpr int kLargeLogPages = 32 * kCheckpointPages;
+constexpr int kLargeLogPages = 64 * kCheckpointPages;
 // From this length on it also waits for the readers, for a moment.
 constexpr int kHugeLogPages = 2 * kLargeLogPages;
 // So long a log remains when somebody has read for minutes. Moving it takes the disk some time, so the writer slows

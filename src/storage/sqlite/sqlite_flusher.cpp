@@ -38,11 +38,13 @@ void EndAfterFailedFlush(const std::string& file, int reason) {
     std::_Exit(2);
 }
 
-SqliteFlusher::SqliteFlusher(const std::string& file, Contents contents, std::function<void(EndedJobs)> tell)
+SqliteFlusher::SqliteFlusher(const std::string& file, Contents contents, std::function<void(EndedJobs)> tell,
+                             std::function<void()> on_begin)
     : log_path_(file + "-wal"),
       contents_(contents),
       log_(OpenLog(log_path_)),
       tell_(std::move(tell)),
+      on_begin_(std::move(on_begin)),
       thread_([this](const std::stop_token& stop) { Loop(stop); }) {}
 
 SqliteFlusher::~SqliteFlusher() {
@@ -57,6 +59,7 @@ void SqliteFlusher::Add(EndedJobs committed, int pages, bool is_last) {
             pages_ = pages;
             committed_.insert(committed_.end(), std::make_move_iterator(committed.begin()),
                               std::make_move_iterator(committed.end()));
+            has_waiting_ = true;
             if (!is_flushing_) added_.notify_one();
             return;
         }
@@ -70,7 +73,9 @@ void SqliteFlusher::Loop(const std::stop_token& stop) {
         is_flushing_ = true;
         EndedJobs committed = std::exchange(committed_, {});
         const int pages = pages_;
+        has_waiting_ = false;
         lock.unlock();
+        on_begin_();
         Flush(std::move(committed), pages);
         lock.lock();
         is_flushing_ = false;

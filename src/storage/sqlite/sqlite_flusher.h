@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <functional>
 #include <mutex>
@@ -21,14 +22,18 @@ namespace storage {
 // meanwhile, and the next flush covers all that it has committed by then.
 class SqliteFlusher {
 public:
-    // `tell` must not block. The write-ahead log of `file` must be there already.
-    SqliteFlusher(const std::string& file, Contents contents, std::function<void(EndedJobs)> tell);
+    // Neither function may block: `tell` gets the jobs that are on the disk, and `on_begin` is called when a flush has
+    // taken all that waited for one. The write-ahead log of `file` must be there already.
+    SqliteFlusher(const std::string& file, Contents contents, std::function<void(EndedJobs)> tell,
+                  std::function<void()> on_begin);
     ~SqliteFlusher();  // flushes what is left
     SqliteFlusher(const SqliteFlusher&) = delete;
 
     // The jobs of a transaction that is committed, and the log's length after it. `is_last`: the writer has nothing
     // else to do, so its own thread flushes, if the jobs are few and no other flush is going on.
     void Add(EndedJobs committed, int pages, bool is_last);
+    // Whether committed jobs wait for the end of another flush.
+    bool HasWaiting() const { return has_waiting_; }
 
 private:
     void Loop(const std::stop_token& stop);
@@ -39,9 +44,11 @@ private:
     const Contents contents_;
     const base::File log_;
     const std::function<void(EndedJobs)> tell_;
+    const std::function<void()> on_begin_;
     std::mutex mutex_;
     std::condition_variable_any added_;
     EndedJobs committed_;
+    std::atomic<bool> has_waiting_ = false;  // some are in `committed_`
     int pages_ = 0;
     bool is_flushing_ = false;
     int flushed_ = 0;  // pages of the log; only the thread that flushes uses it

@@ -20,7 +20,7 @@ SqliteWriter::SqliteWriter(const Database& database, const std::string& file, Co
       tell_(std::move(tell)),
       connection_(file, SqliteConnection::Use::Write),
       checkpoints_(file, contents),
-      flusher_(file, contents, tell_),
+      flusher_(file, contents, tell_, [this] { OnFlushBegins(); }),
       thread_([this] {
           while (Wait()) Transact();
       }) {}
@@ -30,7 +30,7 @@ SqliteWriter::~SqliteWriter() {
         const std::lock_guard lock(mutex_);
         closing_ = true;
     }
-    added_.notify_one();
+    changed_.notify_one();
     thread_.join();
 }
 
@@ -40,17 +40,25 @@ void SqliteWriter::Add(SqliteJob job) {
         queue_.push_back(std::move(job));
         if (queue_.size() > 1) return;
     }
-    added_.notify_one();
+    changed_.notify_one();
+}
+
+void SqliteWriter::OnFlushBegins() {
+    { const std::lock_guard lock(mutex_); }  // else the writer could miss this between its look and its wait
+    changed_.notify_one();
 }
 
 bool SqliteWriter::Wait() {
     std::unique_lock lock(mutex_);
-    added_.wait(lock, [this] { return closing_ || !queue_.empty(); });
+    changed_.wait(lock, [this] { return closing_ || !queue_.empty(); });
     return !queue_.empty();
 }
 
+// A transaction that ended while the one before it still waits for its flush would be told no sooner for it. So it
+// stays open for further jobs: each one writes the pages anew to which all jobs add.
 std::optional<SqliteJob> SqliteWriter::Next() {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return closing_ || !queue_.empty() || !flusher_.HasWaiting(); });
     if (queue_.empty()) return std::nullopt;
     SqliteJob job = std::move(queue_.front());
     queue_.pop_front();

@@ -32,6 +32,7 @@ public:
     void Add(SqliteJob job);
 
 private:
+    void OnFlushBegins();
     bool Wait();
     std::optional<SqliteJob> Next();
     void Transact();
@@ -41,13 +42,13 @@ private:
 
     const Database& database_;
     const std::function<void(EndedJobs)> tell_;
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    std::deque<SqliteJob> queue_;
+    bool closing_ = false;
     SqliteConnection connection_;
     SqliteCheckpoints checkpoints_;
     SqliteFlusher flusher_;
-    std::mutex mutex_;
-    std::condition_variable added_;
-    std::deque<SqliteJob> queue_;
-    bool closing_ = false;
     std::thread thread_;
 };
 
