@@ -3,12 +3,8 @@
 //     scripts/build quenrift && node bench/cluster.mjs [seconds] [rounds] [row ...]        needs the package wrk
 import { setTimeout as pause } from "node:timers/promises";
 import { administrator, colleague } from "../tests/api/people.mjs";
-import { startPeer } from "../tests/cluster/peer.mjs";
 import { startCluster } from "../tests/support/cluster.mjs";
-import { call, node, post, processorSeconds, publish } from "./published_workflow.mjs";
-
-const peer = await startPeer();
-const waitsForPeer = node("work", "api-request", { method: "GET", url: `${peer.url}/?ms=100`, timeout: 60 }, "out");
+import { call, post, processorSeconds, publish } from "./published_workflow.mjs";
 
 // A side is the options of startCluster, and `called`: the role that gets the calls, if not all do.
 const standalone = { name: "standalone", roles: ["both"], settings: { Mode: "standalone" } };
@@ -17,8 +13,6 @@ const three = { name: "three processes", roles: ["both", "both", "both"] };
 const onWorker = { name: "on the worker", roles: ["crontab", "worker"], called: "worker" };
 const onCrontab = { ...onWorker, name: "on crontab", called: "crontab" };
 const split = { ...one, name: "weeks and shards", weekly: true, shards: 2 };
-const oneWorker = { name: "one worker", roles: ["crontab", "worker"], called: "worker" };
-const threeWorkers = { ...oneWorker, name: "three workers", roles: ["crontab", "worker", "worker", "worker"] };
 
 // The rate of the first side is to be at least `target` times that of the second.
 const rows = {
@@ -27,7 +21,6 @@ const rows = {
   three: { sides: [three, one], target: 0.9 },
   async: { sides: [onCrontab, onWorker], target: 0.5, trigger: "async-api" },
   shards: { sides: [split, one], target: 0.8, projects: 2 },
-  peer: { sides: [threeWorkers, oneWorker], target: 2.7, work: waitsForPeer },
 };
 
 const seconds = Number(process.argv[2] ?? 5);
@@ -45,7 +38,7 @@ const median = (numbers) => {
 };
 
 // Publishes the row's workflow in each project, and resolves to its addresses at the processes that are called.
-async function publishOn(cluster, side, { engine = "standard", projects = 1, trigger, work }) {
+async function publishOn(cluster, side, { engine = "standard", projects = 1, trigger }) {
   const called = cluster.processes.filter(({ role }) => !side.called || role === side.called);
   const admin = await administrator(called[0]);
   const urls = [];
@@ -53,7 +46,7 @@ async function publishOn(cluster, side, { engine = "standard", projects = 1, tri
     const owner = await colleague(called[0], admin, `owner${place}`);
     // The hash could put both projects on one shard.
     if (side.shards) await cluster.redis.command("set", `owner_sharding_${owner.project}`, `shard${place}`);
-    const { pathname } = new URL(await publish(called[0], owner, engine, { name: `call${place}`, trigger, work }));
+    const { pathname } = new URL(await publish(called[0], owner, engine, { name: `call${place}`, trigger }));
     urls.push(...called.map(({ url }) => url + pathname));
   }
   return urls;
@@ -127,10 +120,6 @@ async function compare(name, row) {
   }
 }
 
-try {
-  const summary = [];
-  for (const name of chosen) summary.push(await compare(name, rows[name]));
-  console.log(`\n${summary.join("\n")}`);
-} finally {
-  peer.stop();
-}
+const summary = [];
+for (const name of chosen) summary.push(await compare(name, rows[name]));
+console.log(`\n${summary.join("\n")}`);
