@@ -207,6 +207,11 @@ std::int64_t SqliteConnection::LastId() { return sqlite3_last_insert_rowid(handl
 
 void SqliteConnection::Control(std::string_view sql) { Statement(*this, sql).Step(); }
 
+void SqliteConnection::Commit() {
+    const GatheredCommit gathered(handle_);
+    Control("commit");
+}
+
 void SqliteConnection::RequireTransaction() const {
     if (!InTransaction()) Throw(SQLITE_ABORT_ROLLBACK, "the transaction was lost");
 }

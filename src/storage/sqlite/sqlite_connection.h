@@ -26,6 +26,7 @@ public:
 
     // Begins and ends transactions and savepoints.
     void Control(std::string_view sql);
+    void Commit();
     // `mode` is one of SQLITE_CHECKPOINT_...; it never waits long for a slow reader.
     struct Moved {
         bool isDone = false;     // no other connection or the disk kept it from that

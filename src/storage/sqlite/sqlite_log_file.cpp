@@ -1,7 +1,5 @@
 #include "storage/sqlite/sqlite_log_file.h"
 
-#include <sqlite3.h>
-
 #include <algorithm>
 #include <cstddef>
 #include <memory>
@@ -16,33 +14,45 @@ namespace {
 // database has then: else that is zero.
 constexpr std::size_t kPageHeader = 24;
 constexpr std::size_t kPagesAt = 4;
-constexpr std::size_t kPage = 4096;
 // SQLite's own files take less than 128 KB in one call.
-constexpr std::size_t kMaxGathered = 31 * (kPageHeader + kPage);
+constexpr std::size_t kMaxGathered = 31 * (kPageHeader + 4096);
 
-// Holds back what is appended until the last page of the transaction has come. SQLite tells other connections of a
-// transaction only after that, so nobody misses a page in the file, and a failure still undoes all of it.
+}  // namespace
+
 class LogFile : public sqlite3_file {
 public:
     // SQLite's own object for the file lies behind this one.
     sqlite3_file* Own() { return reinterpret_cast<sqlite3_file*>(this + 1); }
 
-    int Write(std::span<const std::byte> data, sqlite3_int64 offset) {
-        if (offset == 0) end_ = 0;  // the log begins anew
-        const bool is_appended = end_ == kUnknown || offset == end_;
-        end_ = std::max(end_, offset + std::ssize(data));
-        const bool fits = size_ + data.size() <= kMaxGathered;
-        if (!is_appended || !fits)
-            if (const int result = WriteGathered(); result != SQLITE_OK) return result;
-        if (!is_appended || data.size() > kPage) return WriteThrough(data, offset);
-
+    void Gather() {
         if (!gathered_) gathered_ = std::make_unique<std::byte[]>(kMaxGathered);
+        gathers_ = true;
+    }
+
+    // What a failed commit has left would overwrite what others write next.
+    void Forget() {
+        gathers_ = false;
+        size_ = 0;
+    }
+
+    int Write(std::span<const std::byte> data, sqlite3_int64 offset) {
+        const bool continues = size_ == 0 || offset == begin_ + static_cast<sqlite3_int64>(size_);
+        if (!continues || size_ + data.size() > kMaxGathered)
+            if (const int result = WriteGathered(); result != SQLITE_OK) return result;
+        if (!gathers_ || data.size() > kMaxGathered) return WriteThrough(data, offset);
+
         if (size_ == 0) begin_ = offset;
         std::ranges::copy(data, gathered_.get() + size_);
         size_ += data.size();
-        if (data.size() != kPageHeader) return std::exchange(is_last_, false) ? WriteGathered() : SQLITE_OK;
-        is_last_ = std::ranges::any_of(data.subspan(kPagesAt, 4), [](std::byte one) { return one != std::byte{0}; });
-        return SQLITE_OK;
+        if (data.size() == kPageHeader) {
+            const auto is_set = [](std::byte one) { return one != std::byte{0}; };
+            is_last_ = std::ranges::any_of(data.subspan(kPagesAt, 4), is_set);
+            return SQLITE_OK;
+        }
+        if (!std::exchange(is_last_, false)) return SQLITE_OK;
+        // SQLite tells other connections of the transaction next, so all of it must be in the file.
+        gathers_ = false;
+        return WriteGathered();
     }
 
     int WriteGathered() {
@@ -51,18 +61,18 @@ public:
     }
 
 private:
-    static constexpr sqlite3_int64 kUnknown = -1;
-
     int WriteThrough(std::span<const std::byte> data, sqlite3_int64 offset) {
         return Own()->pMethods->xWrite(Own(), data.data(), static_cast<int>(data.size()), offset);
     }
 
+    bool gathers_ = false;
     std::unique_ptr<std::byte[]> gathered_;
     std::size_t size_ = 0;
     sqlite3_int64 begin_ = 0;
-    sqlite3_int64 end_ = kUnknown;  // of all that was written since the log began
-    bool is_last_ = false;          // the page after the header that came last ends a transaction
+    bool is_last_ = false;  // the page that comes next ends the transaction
 };
+
+namespace {
 
 LogFile& Of(sqlite3_file* file) { return *static_cast<LogFile*>(file); }
 
@@ -133,6 +143,18 @@ const char* VfsWithGatheredLog() {
     }();
     static const int registered = sqlite3_vfs_register(&gathered, 0);
     return registered == SQLITE_OK ? gathered.zName : nullptr;
+}
+
+GatheredCommit::GatheredCommit(sqlite3* connection) : log_(nullptr) {
+    sqlite3_file* file = nullptr;
+    const int result = sqlite3_file_control(connection, nullptr, SQLITE_FCNTL_JOURNAL_POINTER, &file);
+    if (result != SQLITE_OK || !file || file->pMethods != &kMethods) return;
+    log_ = &Of(file);
+    log_->Gather();
+}
+
+GatheredCommit::~GatheredCommit() {
+    if (log_) log_->Forget();
 }
 
 }  // namespace storage

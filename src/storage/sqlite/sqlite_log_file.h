@@ -1,9 +1,24 @@
 #pragma once
 
+#include <sqlite3.h>
+
 namespace storage {
 
-// The name of a SQLite VFS that writes the pages of a transaction to the write-ahead log in large pieces. SQLite itself
-// calls the system twice for each page, which took a fifth of the writer's time.
+// The name of a SQLite VFS whose write-ahead logs can do the following.
 const char* VfsWithGatheredLog();
+
+class LogFile;
+
+// While a connection commits, its log gets the pages in large pieces. SQLite itself calls the system twice for each
+// page, which took a fifth of the writer's time.
+class GatheredCommit {
+public:
+    explicit GatheredCommit(sqlite3* connection);
+    ~GatheredCommit();
+    GatheredCommit(const GatheredCommit&) = delete;
+
+private:
+    LogFile* log_;  // none without such a VFS
+};
 
 }  // namespace storage

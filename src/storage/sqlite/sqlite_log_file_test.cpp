@@ -39,6 +39,7 @@ TEST(SqliteLogFileTest, OthersFindEachTransactionWholeAndOnlyOnceItIsCommitted) 
     // With so little memory SQLite writes pages before the transaction ends, reads them again and changes them there.
     writer.Define("pragma cache_size=4");
     writer.Define("create table word (id integer primary key, text text)");
+    SqliteConnection another(home.File(), SqliteConnection::Use::Write);
     Words committed;
     for (int round = 0; round < 100 * base::TortureFactor(); ++round) {
         Words words = committed;
@@ -56,12 +57,18 @@ TEST(SqliteLogFileTest, OthersFindEachTransactionWholeAndOnlyOnceItIsCommitted) 
         if (random() % 5 == 0) {
             writer.Control("rollback");
         } else {
-            writer.Control("commit");
+            writer.Commit();
             committed = words;
         }
         ASSERT_EQ(In(home.File(), SqliteConnection::Use::Read), committed) << "round " << round;
         if (round % 10 == 0) ASSERT_EQ(Left(home), committed);
         if (random() % 20 == 0) writer.Checkpoint(SQLITE_CHECKPOINT_RESTART);
+        if (random() % 4 == 0) {
+            another.Control("begin immediate");
+            another.Execute("insert or replace into word values (1,?)", std::string("of another program"));
+            another.Commit();
+            committed[1] = "of another program";
+        }
     }
 }
 

@@ -86,7 +86,7 @@ void SqliteWriter::Transact() {
                 BeginAgain(std::span(jobs).first(jobs.size() - 1));
             }
         }
-        connection_.Control("commit");
+        connection_.Commit();
     } catch (...) {
         // A lost transaction fails the jobs that were in it; the others go into the next one, unless no job could begin
         // at all.
