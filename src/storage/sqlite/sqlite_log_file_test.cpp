@@ -53,7 +53,8 @@ TEST(SqliteLogFileTest, OthersFindEachTransactionWholeAndOnlyOnceItIsCommitted) 
             if (is_undone) writer.Control("rollback to undone");
             else words[id] = text;
         }
-        if (round % 10 == 0) EXPECT_EQ(Left(home), committed);
+        const bool is_killed = round % 10 == 0;
+        ASSERT_TRUE(!is_killed || Left(home) == committed) << "within round " << round;
         if (random() % 5 == 0) {
             writer.Control("rollback");
         } else {
@@ -61,7 +62,7 @@ TEST(SqliteLogFileTest, OthersFindEachTransactionWholeAndOnlyOnceItIsCommitted) 
             committed = words;
         }
         ASSERT_EQ(In(home.File(), SqliteConnection::Use::Read), committed) << "round " << round;
-        if (round % 10 == 0) ASSERT_EQ(Left(home), committed);
+        ASSERT_TRUE(!is_killed || Left(home) == committed) << "after round " << round;
         if (random() % 20 == 0) writer.Checkpoint(SQLITE_CHECKPOINT_RESTART);
         if (random() % 4 == 0) {
             another.Control("begin immediate");
