@@ -150,6 +150,51 @@ TEST(SqliteLossTest, AFullDiskFailsOnlyTheJobsThatWereInTheTransaction) {
     EXPECT_GT(expected.size(), 100u);
 }
 
+// A word that fills more pages than SQLite keeps in memory, changes most of them twice, and is refused then.
+constexpr const char* kLargeWord =
+    "create trigger large after insert on word when new.text='large' begin "
+    "insert into page select value, hex(randomblob(1500)) from json_each((select json_group_array(i) from "
+    "(with recursive n(i) as (select 1 union all select i+1 from n where i<3000) select i from n))); "
+    "update page set text=text||'a' where id>600; update page set text=text||'b' where id>600; "
+    "select raise(abort, 'refused'); end";
+
+TEST(SqliteLossTest, AKillAfterALargeFailureLosesNothing) {
+    using Jobs = std::vector<Database::Job>;
+    const auto add = [](Connection& connection) { connection.Execute("insert into word values ('kept')"); };
+    const auto add_large = [](Connection& connection) { connection.Execute("insert into word values ('large')"); };
+    const auto go_on = [&](Connection& connection) {
+        EXPECT_THROW(add_large(connection), base::Error);
+        add(connection);
+    };
+    const auto refuse = [](Connection&) { throw base::Error(base::codes::kInternal, "refused"); };
+    const std::pair<const char*, Jobs> cases[] = {{"jobs fail beside others", {refuse, add_large, add}},
+                                                  {"a job goes on after its failure", {go_on}}};
+    for (const auto& [name, jobs] : cases) {
+        const TestDatabase home;
+        const auto database = home.Open();
+        database->Write([](Connection& connection) {
+            connection.Execute("create table page (id integer primary key, text text)");
+            connection.Execute("create table word (text text)");
+            connection.Execute(kLargeWord);
+        });
+        // The first holds the writer until the others wait, so that they share a transaction.
+        std::promise<void> all_wait;
+        std::promise<void> over;
+        database->WriteLater([&](Connection&) { all_wait.get_future().wait(); }, [](const std::exception_ptr&) {});
+        for (const Database::Job& job : jobs) database->WriteLater(job, [](const std::exception_ptr&) {});
+        all_wait.set_value();
+        for (int count = 0; count < 3; ++count) database->Write(add);
+
+        const TestDatabase copy;  // what a killed process leaves
+        for (const char* suffix : {"", "-wal"}) std::filesystem::copy_file(home.File() + suffix, copy.File() + suffix);
+        EXPECT_EQ(copy.Open()->Read([](Connection& connection) {
+            return connection.Value<std::int64_t>("select count(*) from word").value();
+        }),
+                  4)
+            << name;
+    }
+}
+
 TEST(SqliteLossTest, OtherAccountsCannotReadTheFiles) {
     const TestDatabase home;
     const auto modes = [&] {

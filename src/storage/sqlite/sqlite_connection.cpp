@@ -207,6 +207,23 @@ std::int64_t SqliteConnection::LastId() { return sqlite3_last_insert_rowid(handl
 
 void SqliteConnection::Control(std::string_view sql) { Statement(*this, sql).Step(); }
 
+int SqliteConnection::EarlyPages() const {
+    int pages = 0;
+    int highest = 0;
+    sqlite3_db_status(handle_, SQLITE_DBSTATUS_CACHE_SPILL, &pages, &highest, 0);
+    return pages;
+}
+
+void SqliteConnection::Begin(Undo undo) {
+    if (undo != undo_) Define(undo == Undo::Parts ? "pragma cache_spill=off" : "pragma cache_spill=on");
+    undo_ = undo;
+    Control("begin immediate");
+    early_pages_ = EarlyPages();
+    has_failed_ = false;
+}
+
+bool SqliteConnection::MayBeUnsound() const { return has_failed_ && EarlyPages() != early_pages_; }
+
 void SqliteConnection::Commit() {
     const GatheredCommit gathered(handle_);
     Control("commit");
@@ -275,7 +292,9 @@ void SqliteConnection::Define(const std::string& sql) {
 }
 
 void SqliteConnection::Check(int result) const {
-    if (result != SQLITE_OK) Throw(result, sqlite3_errmsg(handle_));
+    if (result == SQLITE_OK) return;
+    has_failed_ = true;
+    Throw(result, sqlite3_errmsg(handle_));
 }
 
 void SqliteConnection::DropIdleStatements() {

@@ -24,9 +24,17 @@ public:
     std::int64_t LastId() override;
     bool IsSqlite() const override { return true; }
 
-    // Begins and ends transactions and savepoints.
-    void Control(std::string_view sql);
+    // Begins a transaction that changes something. When it changes many pages, SQLite writes some to the log early, and
+    // changes them there. But when it then undoes a part of the transaction, it forgets that, and a restart after a
+    // kill drops this commit and all later ones. So a transaction of which parts may be undone keeps its pages in
+    // memory.
+    enum class Undo { All, Parts };
+    void Begin(Undo undo);
+    // Whether that may have happened to this transaction all the same, since one of its statements has failed.
+    bool MayBeUnsound() const;
     void Commit();
+    // For savepoints and transactions that only read.
+    void Control(std::string_view sql);
     // `mode` is one of SQLITE_CHECKPOINT_...; it never waits long for a slow reader.
     struct Moved {
         bool isDone = false;     // no other connection or the disk kept it from that
@@ -67,11 +75,15 @@ private:
     void Check(int result) const;
     void DropIdleStatements();
     const std::string& TextOf(base::Time time);
+    int EarlyPages() const;
 
     sqlite3* handle_ = nullptr;
     Cache statements_;
     int log_pages_ = 0;
-    base::Time last_time_{};  // rows that are written together mostly have the same times
+    Undo undo_ = Undo::All;
+    int early_pages_ = 0;              // before this transaction
+    mutable bool has_failed_ = false;  // a statement of this transaction
+    base::Time last_time_{};           // rows that are written together mostly have the same times
     std::string last_time_text_;
     const Use use_;
 };

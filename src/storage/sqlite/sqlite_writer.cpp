@@ -72,7 +72,7 @@ void SqliteWriter::Transact() {
     lock.unlock();
     EndedJobs jobs;
     try {
-        connection_.Control("begin immediate");
+        connection_.Begin(SqliteConnection::Undo::All);
         bool with_savepoints = false;
         while (jobs.size() < max) {
             auto job = Next();
@@ -81,9 +81,9 @@ void SqliteWriter::Transact() {
             EndedJob& last = jobs.back();
             last.failure = with_savepoints ? Try(last.job) : Run(last.job);
             connection_.RequireTransaction();
-            if (last.failure && !with_savepoints) {
+            if (!with_savepoints && (last.failure || connection_.MayBeUnsound())) {
                 with_savepoints = true;
-                BeginAgain(std::span(jobs).first(jobs.size() - 1));
+                BeginAgain(std::span(jobs).first(jobs.size() - (last.failure ? 1 : 0)));
             }
         }
         connection_.Commit();
@@ -106,7 +106,7 @@ void SqliteWriter::Transact() {
 
 void SqliteWriter::BeginAgain(std::span<EndedJob> jobs) {
     connection_.Control("rollback");
-    connection_.Control("begin immediate");
+    connection_.Begin(SqliteConnection::Undo::Parts);
     for (EndedJob& ended : jobs) {
         ended.failure = Try(ended.job);
         connection_.RequireTransaction();
