@@ -114,16 +114,18 @@ protected:
 };
 
 TEST_F(SharedTransactionsTest, OneTransactionTakesAll) {
-    MysqlConnection watcher(TestDatabase::Address(), MysqlConnection::Use::WriteRows);
-    const auto statements = [&] {
-        const auto rows = watcher.Run("show global status like 'Com_insert'", {});
-        return rows->Next() ? rows->Integer(1) : 0;
-    };
-    const auto before = statements();
     RunTogether([](Connection&) {});
     ExpectNeighboursStored(1);
     EXPECT_EQ(Count(kOdd), 2);
-    EXPECT_LE(statements() - before, 3) << "20 rows are one statement with 16 and one with 4";
+    // The other threads are still held, so this gets the same connection.
+    std::promise<std::int64_t> statements;
+    database_->WriteLater(
+        [&](Connection& connection) {
+            const auto rows = connection.Run("show session status like 'Com_insert'", {});
+            statements.set_value(rows->Next() ? rows->Integer(1) : 0);
+        },
+        [](const std::exception_ptr&) {}, Isolation::Shared);
+    EXPECT_EQ(statements.get_future().get(), 2) << "20 rows are one statement with 16 and one with 4";
     const auto numbers = database_->Read(
         [](Connection& connection) { return connection.List<int>("select number from entry order by id"); });
     for (std::size_t at = 0; at < numbers.size(); ++at)
