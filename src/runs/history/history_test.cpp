@@ -195,18 +195,22 @@ TEST_P(HistoryTest, AnIndexThatDoesntFitItsDatabaseIsMadeAnew) {
     const auto remove = [&](const std::string& name) {
         for (const char* suffix : {"", "-wal", "-shm"}) std::filesystem::remove(home_->Folder() / (name + suffix));
     };
-    Add({.name = "Waits", .status = "doing"});
     Add({.name = "First", .status = "done"});
+    Add({.name = "Waits", .status = "doing"});
     Index();
-    const std::filesystem::path backup = home_->Folder() / "backup";
-    databases->Main().BackUp(backup);
-    Add({.name = "Lost", .status = "done"});
-    Index();
-
-    Close();
-    remove("test.db");
-    std::filesystem::rename(backup, home_->File());
-    Open();
+    const auto restore_after = [&](const std::function<void()>& change) {
+        const std::filesystem::path backup = home_->Folder() / "backup";
+        databases->Main().BackUp(backup);
+        change();
+        Close();
+        remove("test.db");
+        std::filesystem::rename(backup, home_->File());
+        Open();
+    };
+    restore_after([&] {
+        Add({.name = "Lost", .status = "done"});
+        Index();
+    });
     Add({.name = "Next", .status = "done"});  // its row has the number of the lost one
     const auto expect_all = [&](const std::string& when) {
         Index();
@@ -214,6 +218,16 @@ TEST_P(HistoryTest, AnIndexThatDoesntFitItsDatabaseIsMadeAnew) {
             EXPECT_EQ(Names({.project = kProject, .keyword = keyword}), names) << when;
     };
     expect_all("after a restore");
+
+    restore_after([&] {
+        databases->Main().Write([](storage::Connection& connection) {
+            connection.Execute("update execution set create_at=? where name='First'",
+                               base::Now() - std::chrono::days(9));
+        });
+        Purge(*databases).DeleteExecutionByDays(kProject, "7");
+        EXPECT_EQ(Names({.project = kProject, .keyword = "first"}), "0:");
+    });
+    expect_all("with runs that were deleted after the backup");
 
     Close();
     remove("test_search.db");
@@ -253,7 +267,7 @@ TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
         });
     Index();
     // As if the index had yet to come to it.
-    DeleteExecutionFTS(databases->Main(), ReadSearchEntries(databases->Main(), {late.id}));
+    DeleteExecutionFTS(databases->Main(), ReadSearchEntries(databases->Main(), {late.id}), 0);
 
     Purge purge(*databases);
     purge.DeleteExecutionByDays(kProject, "many");

@@ -261,13 +261,15 @@ void Purge::DeleteUpTo(Database& database, Week week, const std::string& project
         // Throttling: other writers get a little more time than the deletion blocked them, so that a busy server
         // deletes about as many runs as it can store. On MySQL they work concurrently. The time spent waiting for them
         // doesn't count.
+        std::int64_t index_write = 0;
         const auto in_the_way = database.Write([&](Connection& connection) {
             const auto began = Clock::now();
             Delete(RunTables(connection, week, project), project, batch, data_);
+            if (!found_by.empty()) index_write = AnnounceIndexWrite(connection);
             return connection.IsSqlite() ? Clock::now() - began : 0ns;
         });
         try {
-            DeleteExecutionFTS(database, found_by);
+            DeleteExecutionFTS(database, found_by, index_write);
         } catch (const base::Error& error) {
             base::log::Error("The search index keeps the words of deleted runs: {}", error.Cause());
         }

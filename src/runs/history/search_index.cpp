@@ -26,8 +26,15 @@ constexpr std::chrono::seconds kIdle{10};        // polls this often even withou
 constexpr int kEnough = 500;
 constexpr std::chrono::milliseconds kGather{100};
 
-// Under this name the main database knows the number of the index's last write.
+// Under this name the main database keeps the number of the last announced write.
 const std::string kMark = "search_index_writes";
+
+std::int64_t AnnouncedWrites(storage::Connection& main) {
+    const std::string mark = accounts::Configs::GetMark(main, kMark);
+    std::int64_t writes = 0;
+    std::from_chars(mark.data(), mark.data() + mark.size(), writes);
+    return writes;
+}
 
 std::vector<std::int64_t> IdsOf(const auto& rows) {
     std::vector<std::int64_t> ids;
@@ -142,10 +149,7 @@ void SearchIndex::TakeUp() {
     storage::Database& index = *databases_.Main().FullTexts();
     index.Prepare({storage::TableOf<SearchProgress>()});
     const auto stored = index.Read([](storage::Connection& connection) { return connection.Find<SearchProgress>(""); });
-    const std::string mark = databases_.Main().Read(
-        [](storage::Connection& connection) { return accounts::Configs::GetMark(connection, kMark); });
-    std::int64_t announced = 0;
-    std::from_chars(mark.data(), mark.data() + mark.size(), announced);
+    const std::int64_t announced = databases_.Main().Read(AnnouncedWrites);
     const bool fits = stored && stored->writes <= announced;
     if (!fits)
         index.Write([&](storage::Connection& connection) {
@@ -154,7 +158,6 @@ void SearchIndex::TakeUp() {
             SearchProgress row{.writes = announced};
             connection.Insert(row);
         });
-    writes_ = announced;
     passed_ = fits ? stored->passed : 0;
 }
 
@@ -208,9 +211,9 @@ void SearchIndex::Write(const std::vector<Row>& rows) {
     storage::Database& main = databases_.Main();
     const std::vector<std::int64_t> ids = IdsOf(rows);
     const std::vector<Text> texts = MissingTexts(ids);
-    ++writes_;
+    std::int64_t write = 0;
     main.Write([&](storage::Connection& connection) {
-        accounts::Configs::SetMark(connection, kMark, std::to_string(writes_));
+        write = AnnounceIndexWrite(connection);
         for (const auto& [id, text] : texts)
             connection.Execute("update execution set search_text=? where id=? and search_text=''", text, id);
     });
@@ -218,7 +221,7 @@ void SearchIndex::Write(const std::vector<Row>& rows) {
     const std::int64_t mark = Mark();
     main.FullTexts()->Write([&](storage::Connection& index) {
         Insert(index, entries);
-        index.Update<SearchProgress>("passed=?, writes=?", mark, writes_);
+        index.Update<SearchProgress>("passed=?, writes=max(writes,?)", mark, write);
     });
 
     // Runs that were deleted meanwhile leave it again.
@@ -229,7 +232,7 @@ void SearchIndex::Write(const std::vector<Row>& rows) {
         std::ranges::copy_if(entries, std::back_inserter(deleted),
                              [&](const SearchEntry& entry) { return !std::ranges::binary_search(left, entry.row); });
     });
-    if (!deleted.empty()) DeleteExecutionFTS(main, deleted);
+    if (!deleted.empty()) DeleteExecutionFTS(main, deleted, write);
 }
 
 std::vector<SearchIndex::Text> SearchIndex::MissingTexts(const std::vector<std::int64_t>& ids) {
@@ -280,14 +283,23 @@ std::vector<SearchEntry> ReadSearchEntries(storage::Database& database, const st
     return entries;
 }
 
+std::int64_t AnnounceIndexWrite(storage::Connection& main) {
+    const std::int64_t write = AnnouncedWrites(main) + 1;
+    accounts::Configs::SetMark(main, kMark, std::to_string(write));
+    return write;
+}
+
 void InsertExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries) {
     if (entries.empty()) return;
     database.FullTexts()->Write([&](storage::Connection& index) { Insert(index, entries); });
 }
 
-void DeleteExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries) {
+void DeleteExecutionFTS(storage::Database& database, const std::vector<SearchEntry>& entries, std::int64_t write) {
     if (entries.empty()) return;
-    database.FullTexts()->Write([&](storage::Connection& index) { Delete(index, entries); });
+    database.FullTexts()->Write([&](storage::Connection& index) {
+        Delete(index, entries);
+        index.Update<SearchProgress>("writes=max(writes,?)", write);
+    });
 }
 
 }  // namespace runs
