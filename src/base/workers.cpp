@@ -28,6 +28,10 @@ constexpr auto kLongJob = 50us;
 // Quick jobs that come faster than one thread does them are worth a second one.
 constexpr auto kBacklog = 100us;
 constexpr auto kIdleLimit = 10s;
+// While no job ends, so many threads start at a time, twice as many each time: they all wait for something else.
+constexpr std::size_t kMaxStarted = 16;
+// The system may allow no more threads for a while.
+constexpr auto kRestAfterRefusal = 1s;
 
 void NameThread(const std::string& name) { pthread_setname_np(pthread_self(), name.substr(0, 15).c_str()); }
 
@@ -65,20 +69,28 @@ struct Workers::State {
     bool one_comes = false;     // an idle thread was called and hasn't taken an entry yet
     std::vector<std::unique_ptr<Worker>> ended;
     Clock::time_point last_taken;
+    std::size_t done = 0;      // jobs
+    std::size_t starting = 0;  // new threads that don't work yet
+    Clock::time_point may_grow;
     std::condition_variable alarm;
     bool watcher_sleeps = false;
     bool stopping = false;
     std::thread watcher;
 
-    void Grow() {
-        workers.push_back(std::make_unique<Worker>());
-        Worker& worker = *workers.back();
+    // Unlocks meanwhile, since it takes the system a while. Only one thread at a time may call it.
+    void Grow(std::unique_lock<std::mutex>& lock) {
+        Worker& worker = *workers.emplace_back(std::make_unique<Worker>());
+        ++starting;
+        lock.unlock();
         try {
             worker.thread = std::thread([this, &worker] { Work(worker); });
         } catch (...) {
-            workers.pop_back();
+            lock.lock();
+            --starting;
+            std::erase_if(workers, [&](const auto& one) { return one.get() == &worker; });
             throw;
         }
+        lock.lock();
     }
 
     void CallIdle() {
@@ -92,6 +104,7 @@ struct Workers::State {
     void Work(Worker& self) {
         NameThread(name);
         std::unique_lock lock(mutex);
+        --starting;
         while (!stopping) {
             if (queue.empty()) {
                 self.called = false;
@@ -117,22 +130,44 @@ struct Workers::State {
             RunSafely(name, job);
             job = nullptr;
             lock.lock();
+            ++done;
         }
     }
 
     // Finds a thread for entries that still wait when nobody posts any more.
     void Watch() {
         NameThread(name + "-watch");
+        std::size_t done_before = 0;
+        std::size_t at_once = 1;
         std::unique_lock lock(mutex);
         while (!stopping) {
             watcher_sleeps = queue.empty();
             if (watcher_sleeps) alarm.wait(lock, [&] { return stopping || !watcher_sleeps; });
             alarm.wait_for(lock, kMaxQueueWait, [&] { return stopping; });
             JoinEnded(lock);
+            at_once = done == done_before ? std::min(2 * at_once, kMaxStarted) : 1;
+            done_before = done;
             const auto patience = workers.size() == 1 ? kBacklog : kMaxQueueWait;
             if (stopping || queue.empty() || Clock::now() - queue.front().since < patience) continue;
-            if (!idle.empty()) CallIdle();
-            else if (workers.size() < max) RunSafely(name, [this] { Grow(); });
+            for (std::size_t count = 0; count < at_once && queue.size() > starting && Help(lock);) ++count;
+        }
+    }
+
+    // Puts one more thread to work. False when there is none.
+    bool Help(std::unique_lock<std::mutex>& lock) {
+        if (!idle.empty()) {
+            CallIdle();
+            return true;
+        }
+        if (workers.size() >= max || Clock::now() < may_grow) return false;
+        try {
+            Grow(lock);
+            return true;
+        } catch (const std::system_error& error) {
+            log::Warning("{}: {} threads must do, since the system allows no more: {}", name, workers.size(),
+                         error.what());
+            may_grow = Clock::now() + kRestAfterRefusal;
+            return false;
         }
     }
 
@@ -149,8 +184,8 @@ struct Workers::State {
 Workers::Workers(std::string name, int max) : state_(std::make_unique<State>()) {
     state_->name = std::move(name);
     state_->max = static_cast<std::size_t>(std::max(max, 1));
-    std::lock_guard lock(state_->mutex);
-    state_->Grow();
+    std::unique_lock lock(state_->mutex);
+    state_->Grow(lock);
     state_->watcher = std::thread([this] { state_->Watch(); });
 }
 
