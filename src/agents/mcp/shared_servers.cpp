@@ -178,11 +178,11 @@ std::string SharedMcpServers::DoForOther(const std::string& body) {
 }
 
 void SharedMcpServers::Cancel(const std::string& id) {
-    std::stop_source stop(std::nostopstate);
-    {
+    std::stop_source stop = [&] {
         const std::lock_guard all(mutex_);
-        if (const auto found = asked_.find(id); found != asked_.end()) stop = found->second;
-    }
+        const auto found = asked_.find(id);
+        return found == asked_.end() ? std::stop_source(std::nostopstate) : found->second;
+    }();
     // Outside the mutex, since it runs the callbacks of whoever waits.
     stop.request_stop();
 }

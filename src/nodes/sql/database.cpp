@@ -82,12 +82,12 @@ private:
         }
     }
 
-    sql::StatementResult Send(const Kind& kind, const sql::Statement& statement, std::string failure) const {
+    sql::StatementResult Send(const Kind& kind, const sql::Statement& statement, std::string_view failure) const {
         const auto connection = Connect(kind);
         try {
             return connection->Run(statement, sql::Limits::OfStatement(timeout_, StopToken()));
         } catch (const base::Error& error) {
-            Error(failure + error.what());
+            Error(fmt::format("{}{}", failure, error.what()));
             if (dynamic_cast<const sql::Abandoned*>(&error)) CancelQuery(kind, connection->CancelStatement());
             throw;
         }
