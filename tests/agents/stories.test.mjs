@@ -65,6 +65,9 @@ async function tell(t, message, ...steps) {
   return text;
 }
 
+// A cluster's processes have the same folder, each on its own machine. On one machine they can't.
+const inOneFolder = (request) => JSON.stringify(request).replace(/\/quenrift-cluster-\w+\/quenrift-\w+/g, "");
+
 // A provider reads a request from its cache as far as it is the same as an earlier one, byte for byte.
 test("each request begins as the one before, also in the next message", async () => {
   for (const product of ["glm", "anthropic"]) {
@@ -85,7 +88,7 @@ test("each request begins as the one before, also in the next message", async ()
     for (const [at, { messages, tools, system }] of bodies.slice(1).entries()) {
       const before = bodies[at];
       const start = { ...before, messages: messages.slice(0, before.messages.length), tools, system };
-      assert.equal(JSON.stringify(start), JSON.stringify(before), `${product} ${at}`);
+      assert.equal(inOneFolder(start), inOneFolder(before), `${product} ${at}`);
     }
     assert.match(JSON.stringify(bodies[0]), /Today: [A-Z][a-z]+day, \d{4}-\d\d-\d\d \(/);
     if (product === "glm") assert.equal(bodies[3].messages[2].tool_calls[0].function.arguments, args);

@@ -240,7 +240,7 @@ void AgentSessionApi::RegisterMessages(Routes& routes) {
                    // Asked first, so that a run which ends meanwhile has all its rows in the list.
                    if (!agents_.runs.IsSessionRunning(session.uid))
                        return reply.Send(MessagesOf(agents_.messages, session, request, is_agent_gone, false, {}));
-                   agents_.runs.ReadDraft(session.uid, [=, this](std::optional<agents::Draft::Content> draft) {
+                   agents_.runs.ReadDraft(session.uid, [=, this](const std::optional<agents::Draft::Content>& draft) {
                        readers_.Post([=, this] {
                            try {
                                reply.Send(MessagesOf(agents_.messages, session, request, is_agent_gone, true, draft));

@@ -253,7 +253,7 @@ SqliteConnection::Moved SqliteConnection::Checkpoint(int mode) {
 
 sqlite3_file* SqliteConnection::File() {
     sqlite3_file* file = nullptr;
-    const int result = sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_FILE_POINTER, &file);
+    const int result = sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_FILE_POINTER, static_cast<void*>(&file));
     return result == SQLITE_OK && file && file->pMethods ? file : nullptr;
 }
 

@@ -147,7 +147,8 @@ const char* VfsWithGatheredLog() {
 
 GatheredCommit::GatheredCommit(sqlite3* connection) : log_(nullptr) {
     sqlite3_file* file = nullptr;
-    const int result = sqlite3_file_control(connection, nullptr, SQLITE_FCNTL_JOURNAL_POINTER, &file);
+    const int result =
+        sqlite3_file_control(connection, nullptr, SQLITE_FCNTL_JOURNAL_POINTER, static_cast<void*>(&file));
     if (result != SQLITE_OK || !file || file->pMethods != &kMethods) return;
     log_ = &Of(file);
     log_->Gather();
