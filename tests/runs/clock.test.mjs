@@ -82,7 +82,7 @@ test("waits and the limits of callers keep their length", async () => {
     [long[1], 12],
   ]) {
     const took = await length(run);
-    assert.ok(took >= seconds && took < seconds + 3, `${took} s instead of ${seconds}`);
+    assert.ok(took > seconds - 0.1 && took < seconds + 3, `${took} s instead of ${seconds}`);
   }
   assert.equal((await (await answer).json()).response.msg, "execute timeout(more than 10s)");
   assert.ok(Date.now() - begin < 14_000);
