@@ -93,6 +93,12 @@ struct Workers::State {
         lock.lock();
     }
 
+    // So long an entry may wait before one more thread is worth it. For quick jobs two do as much as many, which would
+    // only wake each other.
+    Clock::duration Patience() const {
+        return workers.size() - idle.size() <= 1 ? Clock::duration(kBacklog) : kMaxQueueWait;
+    }
+
     void CallIdle() {
         one_comes = true;
         Worker& worker = *idle.back();
@@ -124,7 +130,7 @@ struct Workers::State {
             queue.pop_front();
             last_taken = Clock::now();
             // Many came at once, and nobody may post again before they are done.
-            if (!queue.empty() && !idle.empty() && !one_comes && last_taken - queue.front().since > kBacklog)
+            if (!queue.empty() && !idle.empty() && !one_comes && last_taken - queue.front().since > Patience())
                 CallIdle();
             lock.unlock();
             RunSafely(name, job);
@@ -147,8 +153,7 @@ struct Workers::State {
             JoinEnded(lock);
             at_once = done == done_before ? std::min(2 * at_once, kMaxStarted) : 1;
             done_before = done;
-            const auto patience = workers.size() == 1 ? kBacklog : kMaxQueueWait;
-            if (stopping || queue.empty() || Clock::now() - queue.front().since < patience) continue;
+            if (stopping || queue.empty() || Clock::now() - queue.front().since < Patience()) continue;
             for (std::size_t count = 0; count < at_once && queue.size() > starting && Help(lock);) ++count;
         }
     }
@@ -212,7 +217,7 @@ void Workers::Post(std::function<void()> job) {
     if (state.stopping) return;
     state.queue.push_back({std::move(job), now});
     const bool all_idle = state.idle.size() == state.workers.size();
-    const bool behind = now - state.last_taken > kLongJob || now - state.queue.front().since > kBacklog;
+    const bool behind = now - state.last_taken > kLongJob || now - state.queue.front().since > state.Patience();
     if (all_idle || (!state.idle.empty() && behind && !state.one_comes)) {
         state.last_taken = now;
         state.CallIdle();
