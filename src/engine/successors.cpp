@@ -1,7 +1,6 @@
 #include "engine/successors.h"
 
 #include <bit>
-#include <cstdint>
 
 #include "engine/conditions/stop_condition.h"
 #include "runs/live/document.h"
@@ -26,7 +25,7 @@ bool RunsAgain(runs::Run& run, const runs::Instance& instance, accounts::EnvVars
     } catch (const base::Error& error) {
         // The maximum count still ends the repetition. That may be a million, so the log gets ever fewer of these
         // lines.
-        if (std::has_single_bit(static_cast<std::uint64_t>(instance.loopIndex + 1)))
+        if (std::has_single_bit(static_cast<unsigned>(instance.loopIndex) + 1))
             runs::WorkflowError(run.Uid(), "evaluate stop condition error: {}", error.what());
         return true;
     }
