@@ -63,8 +63,6 @@ try {
     `a turn with a tool            ${shown(times.slice(0, kTurns))}, at turn ${turns} ${shown(times.slice(-kTurns))}   ${load1()}`,
   );
 
-  // Else the first chats would cost this program more than the server.
-  await manyChats(3, 1000);
   const url = await publish(server, owner, "standard");
   const work = () => load(server.folder, server.process.pid, url, call, 5);
   console.log(`workflows alone               ${await work()}   ${load1()}`);

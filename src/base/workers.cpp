@@ -168,7 +168,7 @@ struct Workers::State {
         try {
             Grow(lock);
             return true;
-        } catch (const std::system_error& error) {
+        } catch (const std::exception& error) {  // also when memory is short
             log::Warning("{}: {} threads must do, since the system allows no more: {}", name, workers.size(),
                          error.what());
             may_grow = Clock::now() + kRestAfterRefusal;

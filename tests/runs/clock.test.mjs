@@ -28,9 +28,10 @@ async function start(...wait) {
     node("wait", ...wait, "tell"),
     node("tell", "workflow-output", { workflow_output: "over" }),
   ];
+  const begin = Date.now();
   const { uid, error } = await owner.post("/v1/workflow/test", { name: "Wait", desc: "", engine: "standard", apps });
   assert.equal(error, undefined);
-  return { uid, begin: Date.now() };
+  return { uid, begin };
 }
 
 const waitFor = (seconds) => start("interval", { interval: seconds });
@@ -82,7 +83,7 @@ test("waits and the limits of callers keep their length", async () => {
     [long[1], 12],
   ]) {
     const took = await length(run);
-    assert.ok(took > seconds - 0.1 && took < seconds + 3, `${took} s instead of ${seconds}`);
+    assert.ok(took >= seconds && took < seconds + 3, `${took} s instead of ${seconds}`);
   }
   assert.equal((await (await answer).json()).response.msg, "execute timeout(more than 10s)");
   assert.ok(Date.now() - begin < 14_000);

@@ -4,7 +4,7 @@
 
 namespace storage {
 
-// The name of a SQLite VFS whose write-ahead logs can do the following.
+// The name of the SQLite VFS with which a connection must be opened for GatheredCommit to have an effect.
 const char* VfsWithGatheredLog();
 
 class LogFile;
