@@ -148,9 +148,13 @@ void Server::Start() {
 
 bool Server::WantsRestart() const { return parts_->wantsRestart; }
 
-bool Server::HasInitialPassword() {
+bool Server::HasInitialPassword() try {
     const auto administrator = parts_->assembly.accounts.users.GetUser(accounts::kBuiltInAdministrator);
     return administrator && parts_->assembly.accounts.users.HasInitialPassword(*administrator);
+} catch (const base::Error& error) {
+    // The server is in use by now, and outlives an outage of its database.
+    base::log::Warning("The administrator's password can't be checked: {} {}", error.what(), error.Cause());
+    return false;
 }
 
 }  // namespace server

@@ -55,6 +55,17 @@ test("processes that start together on empty databases make the weekly tables an
   assert.equal((await query("show tables like 'execution\\_2%'")).length, 2);
 });
 
+test("a process that is ready outlives an outage of its database", async () => {
+  await worker.end();
+  const starting = worker.start();
+  worker.process.stdout.on("data", (text) => String(text).includes("is ready") && worker.lines.main.down());
+  await starting;
+  await pause(500);
+  worker.lines.main.up();
+  await until(async () => !(await person(worker).post("/v1/user/info")).error?.code.includes("internal"), "no answer");
+  assert.equal(worker.process.exitCode, null);
+});
+
 test("a callback and a stop through other processes reach a run whose other branch is at work", async () => {
   const { start } = await save([
     api("async-api"),

@@ -1,5 +1,6 @@
 // Starts the real program in a temporary folder of its own, as a newcomer would, and stops it again.
 import { execFile, execFileSync, spawn } from "node:child_process";
+import { existsSync, readFileSync, readdirSync } from "node:fs";
 import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -19,6 +20,14 @@ export async function startServer(options = {}) {
   const isOwn = cwd || uid || prepare || /^(DbDriver|PublicHost|httpport)\b/m.test(settings);
   if (!process.env.QUENRIFT_CLUSTER || isOwn) return startOneServer(options);
   return (await import("./clustered_server.mjs")).startClusteredServer(options);
+}
+
+// A test's failure seldom tells why the server broke, and the folder is gone afterwards.
+function explainEnd({ folder, output }) {
+  const logs = join(folder, "logs");
+  const panics = existsSync(logs) ? readdirSync(logs).filter((name) => name.startsWith("panic")) : [];
+  const stacks = panics.map((name) => readFileSync(join(logs, name), "utf8"));
+  console.error(["A server has ended with 1:", output.slice(-2000), ...stacks].join("\n"));
 }
 
 export async function startOneServer({
@@ -55,6 +64,7 @@ export async function startOneServer({
     server.process = child;
     const exited = new Promise((resolve) => child.once("exit", (code, signal) => resolve(code ?? signal)));
     server.exited = exited;
+    exited.then((code) => code === 1 && server.url && explainEnd(server));
     server.url = await new Promise((resolve, reject) => {
       let seen = "";
       let ready;
