@@ -11,7 +11,9 @@ after(() => stop?.());
 const types = ({ events }) => events.map(({ type }) => type).filter((type, at, all) => type !== all[at - 1]);
 
 test("an answer streams in, is stored, and names the session", async () => {
-  models.replies.push({ reasoning: "Let me see.", text: "It <b>is</b> noon." }, { text: '"Time of day".' });
+  models.replies.push({ reasoning: "Let me see.", text: "It <b>is</b> noon." });
+  let nameSession;
+  models.title = new Promise((resolve) => (nameSession = resolve));
   const first = await say(owner, "What time is it, and how late will it be in an hour?");
   assert.deepEqual(types(first), ["session", "user_message", "thinking", "content", "usage", "done"]);
   assert.equal(first.text, "It <b>is</b> noon.");
@@ -26,6 +28,8 @@ test("an answer streams in, is stored, and names the session", async () => {
   const { thinking, usage } = JSON.parse(rows[1].metadata);
   assert.deepEqual([thinking, usage.llmCalls], [["Let me see."], 1]);
   assert.ok(!("raw" in rows[1]));
+  // Nobody waits for the name: the answer has ended already.
+  nameSession('"Time of day".');
   const titleOf = async () => (await owner.get("/v1/agent/sessions")).list[0].title;
   for (let tries = 0; (await titleOf()) !== "Time of day" && tries < 50; ++tries) await pause(50);
   assert.equal(await titleOf(), "Time of day");

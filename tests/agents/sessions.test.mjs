@@ -195,8 +195,7 @@ test("an agent stops working when its user has left the project or is switched o
     member.headers.Project = owner.project;
     const [account] = (await admin.post("/v1/user/list", { keyword: name })).list;
     let turns = 0;
-    models.answer = async ({ tools }) => {
-      if (!tools.length) return { text: "A title" };
+    models.answer = async () => {
       if (++turns === 2) await leave[name](account);
       return turns < 9 ? { calls: [{ name: "bash", args: { command: "true" } }] } : { text: "Done." };
     };

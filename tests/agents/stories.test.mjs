@@ -47,8 +47,7 @@ const valueOf = (text) => {
 async function tell(t, message, ...steps) {
   let failure;
   models.questions.length = 0;
-  models.answer = async ({ messages, tools }) => {
-    if (tools.length === 0) return { text: "Title" };
+  models.answer = async ({ messages }) => {
     const results = messages.slice(messages.findLastIndex(({ role }) => role !== "tool") + 1);
     try {
       const next = await steps.shift()(...results.map(({ text }) => valueOf(text)));

@@ -31,7 +31,6 @@ const say = async (words) => {
 function build({ messages }) {
   const { role, text } = messages.at(-1);
   const call = (name, args) => ({ calls: [{ name, args }] });
-  if (messages[0].text.includes("title")) return { text: "A greeting" };
   if (role === "user")
     return {
       reasoning: "How are they written?",
@@ -62,6 +61,7 @@ test("a newcomer enters a key, has a workflow built, and calls it", async () => 
   await button("Start").click();
 
   models.answer = build;
+  models.title = "A greeting";
   await say("Build a workflow that greets people");
   await expectVisible(page.getByRole("strong").filter({ hasText: "works" }));
   await expectVisible(page.getByRole("img", { name: "Greeting" }));

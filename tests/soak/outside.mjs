@@ -18,10 +18,9 @@ export async function startOutside() {
       .map((id) => `<item><title>${id}</title><link>https://a.example/${id}</link></item>`);
     return { text: `<rss version="2.0"><channel>${items.join("")}</channel></rss>` };
   });
-  models.answer = ({ messages, tools }) => {
+  models.answer = ({ messages }) => {
     models.questions.length = 0;
     const { role, text } = messages.at(-1);
-    if (!tools.length) return { text: "Orders" };
     if (role === "tool") return { text: `Done: ${text.trim()}` };
     // What somebody has said before a kill stands before the newest message.
     return { calls: [{ name: "bash", args: { command: `echo ${text.match(/chat-\d+/g).at(-1)}` } }] };

@@ -183,8 +183,11 @@ void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, 
         } catch (const base::Error& error) {
             base::log::Warning("[agent] can't note the use of the session {}: {}", session.uid, error.what());
         }
-        if (is_new && !has_failed)
-            agents_.titles.NameSession(asker, session.title, question.message, ShownAnswer(answer));
+        if (!is_new || has_failed) return;
+        // As a job of its own, since this one keeps the answer open, and the person waits for its end.
+        agents_.workers.Post([this, asker, title = session.title, message = question.message, answer] {
+            agents_.titles.NameSession(asker, title, message, ShownAnswer(answer));
+        });
     });
 }
 

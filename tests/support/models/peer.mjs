@@ -63,6 +63,8 @@ async function stream(response, protocol, question, reply) {
 //                 breakAfter, endAfter, stallAfter, errorAfter    after so many events the connection breaks, the answer
 //                                    ends, it goes silent, or the provider reports an error in it
 //   answer      gives the reply to a question once there are no `replies`; repeats what was said unless you set it
+//   title       the name that it gives every chat session, or a promise of one. The server asks for it at a time of its own, so that question
+//               is neither among the `questions` nor takes one of the `replies`.
 //   refused     what it refused because it was wrong, not because it was told to: the reasons
 //   window      if set: how many tokens a model can read, of three bytes each
 //   rate        if set: the maximum number of requests in a second; further ones are refused with status 429
@@ -73,6 +75,7 @@ export async function startModels() {
     questions: [],
     replies: [],
     refused: [],
+    title: "A conversation",
     answer: (question) => ({ text: `You said: ${lastText(question)}` }),
   };
   let times = [];
@@ -117,6 +120,8 @@ export async function startModels() {
         ...protocol.read(provider, body, path),
       };
       if (question.model === "no-such-model") throw new Refusal(404, `The model ${question.model} does not exist`);
+      if (question.messages[0]?.text.startsWith("You name chat sessions"))
+        return await stream(response, protocol, question, { text: await peer.title });
       peer.questions.push(question);
       const reply = peer.replies.shift() ?? (await peer.answer(question));
       isPlanned = Boolean(reply.status);
