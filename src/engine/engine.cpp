@@ -35,6 +35,11 @@ const workflows::Definition::Node& NodeOf(runs::Run& run, std::size_t number) {
     return run.NodeOf(run.At(number));
 }
 
+bool IsLogged(runs::Run& run, std::size_t number) {
+    const std::lock_guard lock(run.mutex);
+    return run.At(number).IsLogged();
+}
+
 bool NeedsWorker(const workflows::Definition::Node& node) {
     return (!node.type->effect.empty() || !node.type->pool.empty()) && !node.app->isIgnore;
 }
@@ -286,7 +291,8 @@ std::optional<Outcome> StandardEngine::Execute(runs::Run& run, std::size_t numbe
         if (!run.IsFast()) return std::nullopt;
         failure.error = lack.what();
     } catch (const base::Error& error) {
-        if (!error.Cause().empty()) runs::WorkflowError(run.Uid(), "{}: {}", error.what(), error.Cause());
+        if (!error.Cause().empty() && IsLogged(run, number))
+            runs::WorkflowError(run.Uid(), "{}: {}", error.what(), error.Cause());
         failure.error = error.what();
         failure.reason = base::ReasonOf(error);
     } catch (const std::exception& error) {
@@ -367,8 +373,9 @@ void StandardEngine::Finish(runs::Run& run, std::size_t number, const Outcome& o
     if (failed) {
         instance.reason = std::make_shared<const base::Reason>(ReasonOf(outcome));
         run.NoteCancelled(number, runs::CancelReason::Failed);
-        runs::WorkflowError(run.Uid(), "{} ({}) has failed: {:.1000}", node.app->name, node.app->instId,
-                            ForLog(node, outcome.error));
+        if (instance.IsLogged())
+            runs::WorkflowError(run.Uid(), "{} ({}) has failed: {:.1000}", node.app->name, node.app->instId,
+                                ForLog(node, outcome.error));
     }
     if (refused) {
         instance.error = fmt::format("NewApp {} error:{}", ToStringDesc(*node.app, instance.index, instance.loopIndex),

@@ -1,7 +1,5 @@
 #include "engine/successors.h"
 
-#include <bit>
-
 #include "engine/conditions/stop_condition.h"
 #include "runs/live/document.h"
 #include "runs/live/run_log.h"
@@ -23,10 +21,8 @@ bool RunsAgain(runs::Run& run, const runs::Instance& instance, accounts::EnvVars
                                  outage.what()));
         return false;
     } catch (const base::Error& error) {
-        // The maximum count still ends the repetition. That may be a million, so the log gets ever fewer of these
-        // lines.
-        if (std::has_single_bit(static_cast<unsigned>(instance.loopIndex) + 1))
-            runs::WorkflowError(run.Uid(), "evaluate stop condition error: {}", error.what());
+        // The maximum count still ends the repetition.
+        if (instance.IsLogged()) runs::WorkflowError(run.Uid(), "evaluate stop condition error: {}", error.what());
         return true;
     }
 }

@@ -53,6 +53,19 @@ test("of many starts at once only one counts where the schedule forbids repeats"
   }
 });
 
+test("a step that fails on each of many passes leaves few lines in the log", async () => {
+  const bad = { type: "Number", value1: "many", operation: "gt", value2: "1" };
+  const work = node("work", "IF", { condition_list: [bad], relation: "and" }, [], {
+    errorHandler: { operation: "ignore" },
+    loopHandler: { loopType: "for", maxIteration: 200, enableStopCond: true, stopCond: bad },
+  });
+  const { uid, status } = await tryOut([node("start", "start-trigger", {}, ["work"]), work]);
+  assert.equal(status, "done");
+  await logged(new RegExp(`\\[${uid}\\] \\[work `));
+  const lines = server.output.split("\n").filter((line) => line.startsWith("[ERROR]") && line.includes(uid));
+  assert.ok(lines.length < 30, `${lines.length} lines, such as ${lines[0]}`);
+});
+
 test("a failure that belongs to no node is told with the run and in the log", async () => {
   const start = node("start", "start-trigger", {}, ["if"]);
   const always = [{ type: "Number", value1: "1", operation: "lt", value2: "2" }];

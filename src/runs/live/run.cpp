@@ -1,9 +1,15 @@
 #include "runs/live/run.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 namespace runs {
+
+bool Instance::IsLogged() const {
+    return std::has_single_bit(static_cast<unsigned>(index) + 1) &&
+           std::has_single_bit(static_cast<unsigned>(loopIndex) + 1);
+}
 
 std::int64_t Instance::Cost() const {
     if (startAt == base::Time{} || endAt == base::Time{}) return 0;

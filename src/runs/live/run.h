@@ -69,6 +69,9 @@ struct Instance {
     DueTime delayed;       // the stored value of `until`, in the delay queue
 
     std::int64_t Cost() const;  // milliseconds; 0 until it has ended
+    // Whether the log tells of its failure. A node may fail on each of a million passes, so of the first, the second,
+    // the fourth and so on.
+    bool IsLogged() const;
 };
 
 // A run while it is open, or as it is read back. Both engines work on this object; for "standard" its rows follow.
