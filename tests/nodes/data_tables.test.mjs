@@ -148,6 +148,7 @@ test("an import says which columns of the file it has left out", async () => {
   const report = "Staff\n\nas of May\nname,age\nBob,40\n";
   assert.deepEqual(await importFile(uid, "a.csv", report, { mode: "overwrite" }), { skippedLines: [1, 3] });
   assert.deepEqual(await rowsOf(uid), [{ name: "Bob", age: "40" }]);
+  assert.deepEqual(await importFile(uid, "b.csv", "name,age\nEve,007\n"), { withoutZeros: ["age"] });
 });
 
 test("a broken file changes nothing, not even when it was to replace the rows", async () => {

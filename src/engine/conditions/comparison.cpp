@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include <compare>
 #include <limits>
 
 #include "base/text/values.h"
@@ -28,22 +29,23 @@ std::optional<double> ReadNumber(std::string_view text) {
     return ToNumber(text);
 }
 
+std::partial_ordering OrderOfNumbers(std::string_view text1, std::string_view text2) {
+    const double value1 = Readable(ReadNumber(text1), 1, As::Number);
+    const double value2 = Readable(ReadNumber(text2), 2, As::Number);
+    // Long ids that differ may be the same as doubles.
+    const auto whole1 = ToInteger(text1);
+    const auto whole2 = ToInteger(text2);
+    return whole1 && whole2 ? std::partial_ordering(*whole1 <=> *whole2) : value1 <=> value2;
+}
+
 std::optional<bool> CompareNumbers(std::string_view text1, std::string_view operation, std::string_view text2) {
-    using Test = bool (*)(double, double);
+    using Test = bool (*)(std::partial_ordering);
     static constexpr std::pair<std::string_view, Test> kTests[] = {
-        {"gt", [](double a, double b) { return a > b; }},
-        {"gte", [](double a, double b) { return a >= b; }},
-        {"lt", [](double a, double b) { return a < b; }},
-        {"lte", [](double a, double b) { return a <= b; }},
-        {"number_equal", [](double a, double b) { return a == b; }},
-        {"number_not_equal", [](double a, double b) { return a != b; }},
+        {"gt", std::is_gt},    {"gte", std::is_gteq},        {"lt", std::is_lt},
+        {"lte", std::is_lteq}, {"number_equal", std::is_eq}, {"number_not_equal", std::is_neq},
     };
-    for (const auto& [name, test] : kTests) {
-        if (name != operation) continue;
-        const double value1 = Readable(ReadNumber(text1), 1, As::Number);
-        const double value2 = Readable(ReadNumber(text2), 2, As::Number);
-        return test(value1, value2);
-    }
+    for (const auto& [name, test] : kTests)
+        if (name == operation) return test(OrderOfNumbers(text1, text2));
     return std::nullopt;
 }
 

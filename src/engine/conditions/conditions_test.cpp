@@ -37,6 +37,7 @@ TEST(Conditions, CompareByType) {
         {"Number", "3", "lte", "2", "false"},
         {"Number", 2, "number_equal", "2.0", "true"},
         {"Number", "2", "number_not_equal", "2", "false"},
+        {"Number", 1234567890123456789, "lt", "1234567890123456790", "true"},
         {"Number", "NaN", "number_equal", "NaN", "false"},
         {"Number", "NaN", "number_not_equal", "NaN", "true"},
         {"Number", " 2", "gt", "1", "[0].value1 \" 2\": no number"},

@@ -185,7 +185,9 @@ std::vector<Block> ReadBlocks(const RunTables& tables, const std::string& projec
 }
 
 std::chrono::milliseconds Duration(base::Time start, base::Time end) {
-    return start == base::Time{} || end == base::Time{} ? std::chrono::milliseconds(0) : end - start;
+    if (start == base::Time{} || end == base::Time{}) return {};
+    // The end seems to come first when the clock has been set back meanwhile, as each autumn.
+    return std::max(end - start, std::chrono::milliseconds(0));
 }
 
 void InvalidateSummaries(const RunTables& tables, const std::string& project, const std::vector<std::int64_t>& ids) {

@@ -84,12 +84,17 @@ bool IsSwitch(std::string_view text) {
     return std::ranges::any_of(kWords, [&](std::string_view word) { return base::SameIgnoringCase(text, word); });
 }
 
+// As postal codes and phone numbers often do.
+bool BeginsWithZero(std::string_view text) {
+    return text.size() > 1 && text[0] == '0' && text.find_first_not_of("0123456789") == text.npos;
+}
+
 // Postal codes, phone numbers and long ids look like numbers, and would lose digits as such.
 bool IsPlainNumber(std::string_view text) {
     if (!engine::ToNumber(text) || text.starts_with('+')) return false;
     if (text.starts_with('-')) text.remove_prefix(1);
     if (text.find_first_not_of("0123456789") != text.npos) return true;
-    return text.size() <= kExactDigits && (text.size() == 1 || text[0] != '0');
+    return text.size() <= kExactDigits && !BeginsWithZero(text);
 }
 
 bool IsDate(std::string_view text) {
@@ -127,8 +132,13 @@ public:
     std::string_view Text(std::size_t row) const { return place_ ? file_.Cell(row, *place_) : std::string_view(); }
     // What the table stores, until the next call. Throws Failure for what the column can't take.
     storage::Bound Cell(std::size_t row) {
-        return place_ ? ToCell(column_, Plain(Text(row)), made_) : storage::Bound();
+        if (!place_) return {};
+        loses_zeros_ = loses_zeros_ || (column_.type == "number" && BeginsWithZero(base::Trim(Text(row))));
+        return ToCell(column_, Plain(Text(row)), made_);
     }
+
+    const std::string& Name() const { return column_.name; }
+    bool LosesZeros() const { return loses_zeros_; }
 
 private:
     // With the year in front. Where the column doesn't tell the day from the month, such a date stays as it is.
@@ -145,6 +155,7 @@ private:
     DataTableColumn column_;
     std::optional<bool> begins_with_day_;  // of dates that end with the year
     std::string made_;
+    bool loses_zeros_ = false;
 };
 
 bool AreDates(const FileRows& file, std::size_t column) {
@@ -206,7 +217,7 @@ LeftOut ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overw
     if (sheet.Rows() == 0) base::ThrowInvalid("empty file", base::OnPages("data_import.empty"));
     table.TakeTurn();
     const FileRows file(sheet);
-    LeftOut left_out{TakeColumns(table, file), file.LinesAbove()};
+    LeftOut left_out{.columns = TakeColumns(table, file), .lines = file.LinesAbove()};
 
     std::vector<Source> sources;
     for (const DataTableColumn& column : table.Columns()) sources.emplace_back(file, file.Find(column.name), column);
@@ -255,6 +266,8 @@ LeftOut ImportDataTableRows(OpenDataTable& table, const Sheet& sheet, bool overw
         if (batch.IsFull()) insert();
     }
     insert();
+    for (const Source& source : sources)
+        if (source.LosesZeros()) left_out.zeros.push_back(source.Name());
     return left_out;
 }
 

@@ -23,6 +23,7 @@ BOOST_DESCRIBE_STRUCT(LeftOutColumn, (), (name, number, reason))
 struct LeftOut {
     std::vector<LeftOutColumn> columns;
     std::vector<std::int64_t> lines;  // the numbers of those above the heading, such as a title
+    std::vector<std::string> zeros;   // columns of numbers in which values such as "00501" have lost their zeros
 };
 
 // Adds the rows of a file to a table, or puts them in the place of its rows. The file's heading names the columns;

@@ -114,8 +114,9 @@ std::string Workbook(const std::string& rows, const Parts& others = {}) {
 TEST(Xlsx, ReadsTheFirstSheet) {
     const std::string rows =
         R"(<row r="1"><c r="A1" t="s"><v>1</v></c><c r="C1" t="inlineStr"><is><t>x</t></is></c></row>)"
-        R"(<row/><row><c><v>0.30000000000000004</v></c><c t="b"><v>1</v></c><c/></row>)";
-    EXPECT_EQ(Read("a.xlsx", Workbook(rows)), "b\r _x000D_c_x00||x//0.3|true|");
+        R"(<row/><row><c><v>0.30000000000000004</v></c><c t="b"><v>1</v></c><c/></row>)"
+        R"(<row><c><v>1234567890123456789</v></c></row>)";
+    EXPECT_EQ(Read("a.xlsx", Workbook(rows)), "b\r _x000D_c_x00||x//0.3|true|/1234567890123456789");
 }
 
 TEST(Xlsx, CountsDaysFromTheYearThatTheWorkbookNames) {

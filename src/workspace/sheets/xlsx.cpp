@@ -186,6 +186,8 @@ private:
         const std::int64_t at = engine::ToInteger(style).value_or(0);
         const NumberKind kind =
             at >= 0 && at < std::ssize(styles_) ? styles_[static_cast<std::size_t>(at)] : NumberKind::Plain;
+        // Programs write long ids as numbers, with more digits than a double holds.
+        if (kind == NumberKind::Plain && engine::ToInteger(value)) return value;
         return value = ShownNumber(*number, kind, counts_from_1904_);
     }
 

@@ -80,6 +80,7 @@ export interface LeftOutColumn {
 export interface SkippedParts {
   columns: LeftOutColumn[];
   lines: number[]; // above the names of the columns, such as a title
+  zeros: string[]; // columns of numbers in which values such as "00501" have lost their zeros
 }
 
 export async function importFile(uid: string, file: File, overwrite: boolean): Promise<SkippedParts> {
@@ -87,7 +88,7 @@ export async function importFile(uid: string, file: File, overwrite: boolean): P
   body.append("uid", uid);
   body.append("mode", overwrite ? "overwrite" : "append");
   body.append("file", file);
-  type Answer = { leftOut?: LeftOutColumn[]; skippedLines?: number[] };
-  const { leftOut = [], skippedLines = [] } = await call<Answer>("data_table/import", { body });
-  return { columns: leftOut, lines: skippedLines };
+  type Answer = { leftOut?: LeftOutColumn[]; skippedLines?: number[]; withoutZeros?: string[] };
+  const answer = await call<Answer>("data_table/import", { body });
+  return { columns: answer.leftOut ?? [], lines: answer.skippedLines ?? [], zeros: answer.withoutZeros ?? [] };
 }
