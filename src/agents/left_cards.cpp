@@ -67,8 +67,9 @@ void PassOn(storage::Connection& connection, const Cards& cards, const std::stri
 void PassOnCards(storage::Connection& connection) {
     std::map<std::pair<std::string, std::string>, Cards> left;
     for (AgentCard& card :
-         connection.Select<AgentCard>("where user_id not in (select name from `user`) and project_id in "
-                                      "(select uuid from project) order by id")) {
+         connection.Select<AgentCard>("where project_id in (select uuid from project) and not exists (select 1 from "
+                                      "project_member m where m.project_uuid=agent.project_id and "
+                                      "m.member=agent.user_id) order by id")) {
         Cards& cards = left[{card.projectId, card.userId}];
         cards.push_back(std::move(card));
     }

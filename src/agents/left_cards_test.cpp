@@ -52,12 +52,12 @@ TEST_P(LeftCardsTest, WhatOthersNeedPassesWithItsParts) {
     const std::string planner = Add({.name = "goal-decide", .parentAgentUid = goal});
     const auto pass_on = [&] { Write([](storage::Connection& connection) { PassOnCards(connection); }); };
 
-    Create("bob");
+    accounts_->projects.AddProjectMember(project_, "bob", "write");
     const auto before = CardsOf("bob");
     pass_on();
     EXPECT_EQ(CardsOf("bob"), before);
 
-    Write([](storage::Connection& connection) { connection.Delete<accounts::User>("where name='bob'"); });
+    accounts_->projects.DeleteProjectMember(project_, "bob");
     pass_on();
     std::set<std::string> expected{" " + own + ": Clerk", " " + kept + ": " + name + "!", " " + clerk + ": clerk (bob)",
                                    clerk + " " + part + ": Part"};

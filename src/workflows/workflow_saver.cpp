@@ -320,7 +320,8 @@ std::int64_t WorkflowSaver::RollbackWorkflowVersion(std::string_view project, st
 void WorkflowSaver::PassOn(storage::Connection& connection) {
     connection.Execute(
         "update workflow set `user`=(select p.`user` from project p where p.uuid=workflow.project) "
-        "where `user` not in (select name from `user`) and project in (select uuid from project)");
+        "where project in (select uuid from project) and not exists "
+        "(select 1 from project_member m where m.project_uuid=workflow.project and m.member=workflow.`user`)");
 }
 
 }  // namespace workflows

@@ -45,7 +45,7 @@ public:
     std::int64_t RollbackWorkflowVersion(std::string_view project, std::string_view user, std::int64_t id,
                                          std::int64_t version);
 
-    // Those of deleted accounts. Whoever has left or was disabled may come back, and keeps them.
+    // Those of people who aren't in the project any more. Whoever is disabled may come back, and keeps them.
     void PassOn(storage::Connection& connection) override;
 
 private:

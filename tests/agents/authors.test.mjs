@@ -84,7 +84,7 @@ test("a workflow's agents go on with the rights of the one to whom the project b
     for (const at of [1, 2]) {
       const { output, user } = await run(`${name}${at}`);
       assert.match(output, /"output":"Hi"/, `${name}${at}: ${output}`);
-      assert.equal(user, name === "deleted" ? "owner" : name);
+      assert.equal(user, ["left", "deleted"].includes(name) ? "owner" : name);
     }
   }
 

@@ -62,6 +62,11 @@ test("a request works in the project that it names, else in the personal one or 
   assert.equal(await ownerSeen("", { Project: "gone" }), "ann");
   assert.equal(await ownerSeen(`?project=${uuid}`, { Project: "" }), "ann");
   assert.equal(await ownerSeen("", { Project: "" }), "Only project owner() can create project");
+  const bob = await colleague(server, admin, "bob");
+  const { uuid: lost } = await bob.post("/v1/project/create", { name: "Lost" });
+  const [{ id }] = (await admin.post("/v1/user/list", { keyword: "bob" })).list;
+  await admin.post("/v1/user/delete", { ids: [id] });
+  assert.equal(await ownerSeen("", { Project: lost }), "permissionDenied");
   const home = (await admin.post("/v1/user/info")).defaultProjectUuid;
   assert.equal(await ownerSeen(`?project=${uuid}`, { Project: home }), "permissionDenied");
 });

@@ -56,4 +56,9 @@ std::optional<ApiKey> ApiKeys::Open(std::optional<ApiKey> key) const {
     return key;
 }
 
+bool ApiKeys::HadProject(std::string_view project) {
+    return databases_.Main().Read(
+        [&](storage::Connection& connection) { return connection.Count<ApiKey>("where project=?", project) > 0; });
+}
+
 }  // namespace accounts

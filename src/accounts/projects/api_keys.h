@@ -28,6 +28,8 @@ public:
     std::optional<ApiKey> ValidateApiKey(std::string_view secret_id);
     // The oldest enabled key. A project without any key gets its default one; one whose keys are disabled does not.
     std::optional<ApiKey> GetFirstEnabledApiKey(std::string_view project);
+    // Whether there is such a project, or was one: its keys stay.
+    bool HadProject(std::string_view project);
 
 private:
     std::int64_t Insert(storage::Connection& connection, ApiKey key) const;

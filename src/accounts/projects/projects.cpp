@@ -97,6 +97,8 @@ std::optional<Projects::Place> Projects::Enter(std::string_view uuid, std::strin
     // One read for all: every request that names a project comes through here.
     return databases_.Main().Read([&](storage::Connection&) -> std::optional<Place> {
         auto project = uuid == "0" ? std::nullopt : GetProjectByUuid(uuid);
+        // What was meant for a project that was deleted mustn't change the personal one.
+        if (!project && keys_.HadProject(uuid)) return std::nullopt;
         if (!project) project = GetDefaultProject(user);
         if (!project) return std::nullopt;
         auto membership = GetProjectMemberRow(project->uuid, user);

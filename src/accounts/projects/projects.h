@@ -59,7 +59,7 @@ public:
         ProjectMember membership;
     };
     // Resolves the project that a user's request names; "0" or an unknown uuid means the personal project. Nothing when
-    // the user isn't a member.
+    // the user isn't a member, or the project was deleted.
     std::optional<Place> Enter(std::string_view uuid, std::string_view user);
 
 private:
