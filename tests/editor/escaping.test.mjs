@@ -16,12 +16,21 @@ async function load(name) {
 }
 
 test("a value enters the preview as it enters the text", async () => {
-  const { fillText } = await load("escaping");
-  for (const kind of ["json", "none", "url"])
+  const { fillText, escapingFor } = await load("escaping");
+  const contentTypes = Object.keys(cases).filter((kind) => kind.includes("/"));
+  for (const kind of ["json", "none", "url", ...contentTypes])
     for (const [text, value, result] of cases[kind]) {
-      const filled = fillText(text, Array(3).fill(value), kind === "json" ? "" : kind);
+      const escaping = kind.includes("/") ? escapingFor(kind) : kind === "json" ? "" : kind;
+      const filled = fillText(text, Array(3).fill(value), escaping);
       assert.equal(filled.leadsUp ? null : filled.text, result, `${text} with ${value}`);
     }
+});
+
+test("the preview of a request's body follows the headers", async () => {
+  const { escapingOf } = await load("preview");
+  const headers = '{"Accept": "text/xml", "content-type": "application/{{a.output.0}}; charset=utf-8"}';
+  const of = (setting) => escapingOf(setting, { headers }, () => "soap+xml");
+  assert.deepEqual([of({ typedBy: "headers" }), of({ escaping: "url" })], ["xml", "url"]);
 });
 
 test("blanks around an expression don't count", async () => {

@@ -84,6 +84,21 @@ test("a request carries values as they are, and no value steers it", async () =>
   await logged("/gone/a%3Fb status code==404");
 });
 
+test("a request's body takes values as its Content-Type asks", async () => {
+  const hostile = `Müller & <Söhne> "C++" 100%41&amount=1`;
+  const send = async (body, type, v) => {
+    const settings = { method: "POST", url: site, body, headers: `{"content-type": "${type}"}` };
+    return (await tryNode(owner, "api-request", settings, { v, kind: "form" })).output.body.body;
+  };
+  const form = await send(`amount=500&company=${V}`, "application/x-www-{{start.output.0.kind}}-urlencoded", hostile);
+  assert.deepEqual([...new URLSearchParams(form)], Object.entries({ amount: "500", company: hostile }));
+  assert.equal(
+    await send(`<a b="${V}">${V}</a>`, "application/soap+xml; charset=utf-8", "<i>Tom</i>"),
+    '<a b="&lt;i&gt;Tom&lt;/i&gt;"><i>Tom</i></a>',
+  );
+  assert.equal(await send(`a=${V}`, "text/plain", hostile), `a=${hostile}`);
+});
+
 test("a comparison compares values as they are", async () => {
   const word = `Pat O'Neil "Jr"\n\\`;
   for (const [value1, operation, value2, holds] of [

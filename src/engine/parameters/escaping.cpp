@@ -4,11 +4,13 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "base/error.h"
 #include "base/json/json_structure.h"
 #include "base/text/values.h"
 #include "engine/parameters/json_scanner.h"
+#include "engine/parameters/xml_values.h"
 
 namespace engine {
 namespace {
@@ -22,6 +24,10 @@ constexpr auto kNowhere = std::string_view::npos;
 std::string_view Beside(const Template& text, std::size_t at) {
     if (at >= text.pieces.size()) return {};
     return text.pieces[at].isExpression ? "0" : std::string_view(text.pieces[at].text);
+}
+
+bool IsJson(const Template& text) {
+    return std::ranges::any_of(text.pieces, [](const auto& piece) { return piece.place != Template::Place::Text; });
 }
 
 // Whether JSON lacks a member's value or an element between these parts.
@@ -159,14 +165,29 @@ std::string FillUrl(const Template& text, const std::vector<std::string>& values
     return url;
 }
 
+// Whether the expression at `at` is all that stands between two "&". Its author passes finished pairs there.
+bool IsWholePair(const Template& text, std::size_t at) {
+    const std::string before = (at <= 1 ? "&" : "") + std::string(Beside(text, at - 1));
+    const std::string after = std::string(Beside(text, at + 1)) + (at + 2 >= text.pieces.size() ? "&" : "");
+    return base::Trim(before).ends_with('&') && base::Trim(after).starts_with('&');
+}
+
+std::vector<std::string> WriteFormValues(const Template& text, std::vector<std::string> values) {
+    auto value = values.begin();
+    for (std::size_t at = 0; at < text.pieces.size(); ++at) {
+        if (!text.pieces[at].isExpression) continue;
+        if (!IsWholePair(text, at)) AppendPercentEncoded(*value, std::exchange(*value, {}));
+        ++value;
+    }
+    return values;
+}
+
 }  // namespace
 
 std::vector<std::string> WriteValues(const Template& text, std::vector<std::string> values, Notation notation) {
     const bool is_array = notation == Notation::PostgresArray;
-    const bool is_json =
-        std::ranges::any_of(text.pieces, [](const auto& piece) { return piece.place != Template::Place::Text; });
     const bool may_be_plain = MayBePlain(text);
-    JsonScanner scanner(is_json ? JsonScanner::Kind::Json : JsonScanner::Kind::AnyText);
+    JsonScanner scanner(IsJson(text) ? JsonScanner::Kind::Json : JsonScanner::Kind::AnyText);
     auto value = values.begin();
     for (std::size_t at = 0; at < text.pieces.size(); ++at) {
         const Template::Piece& piece = text.pieces[at];
@@ -196,10 +217,19 @@ std::vector<std::string> WriteValues(const Template& text, std::vector<std::stri
 std::string FillText(const Template& text, std::vector<std::string> values, std::string_view escaping) {
     if (escaping == "url") return FillUrl(text, values);
     if (escaping != "none") values = WriteValues(text, std::move(values));
+    // Many services take JSON under any Content-Type.
+    if (escaping == "form" && !IsJson(text)) values = WriteFormValues(text, std::move(values));
+    if (escaping == "xml" && !IsJson(text)) values = WriteXmlValues(text, std::move(values));
     std::string filled;
     auto next = values.begin();
     for (const Template::Piece& piece : text.pieces) filled += piece.isExpression ? *next++ : piece.text;
     return filled;
+}
+
+std::string_view EscapingFor(std::string_view content_type) {
+    const std::string type = base::Lower(base::Trim(content_type.substr(0, content_type.find(';'))));
+    if (type == "application/x-www-form-urlencoded") return "form";
+    return type == "text/xml" || type == "application/xml" || type.ends_with("+xml") ? "xml" : "";
 }
 
 }  // namespace engine

@@ -9,11 +9,14 @@ namespace engine {
 namespace {
 
 TEST(Escaping, AValueKeepsTheShapeOfATextAndArrivesAsItIs) {
-    for (const std::string_view kind : {"json", "none", "url"}) {
+    for (const std::string_view kind :
+         {"json", "none", "url", "application/x-www-form-urlencoded", "application/soap+xml", "Text/XML; charset=utf-8",
+          "text/plain; charset=utf-8"}) {
+        const bool is_content_type = kind.find('/') != kind.npos;
+        const std::string_view escaping = is_content_type ? EscapingFor(kind) : kind == "json" ? "" : kind;
         for (const auto& [text, value, result, is_refused] : EscapingCases(kind)) {
             const auto fill = [&, value = value] {
-                return FillText(workflows::ParseTemplate(text), std::vector<std::string>(3, value),
-                                kind == "json" ? "" : kind);
+                return FillText(workflows::ParseTemplate(text), std::vector<std::string>(3, value), escaping);
             };
             if (is_refused) EXPECT_THROW(fill(), base::Error) << text << " " << value;
             else EXPECT_EQ(fill(), result) << text << " " << value;

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "base/json/json_structure.h"
 #include "base/log/log.h"
+#include "base/text/values.h"
 #include "engine/parameters/escaping.h"
 #include "engine/parameters/path.h"
 
@@ -61,9 +63,23 @@ void CheckSize(std::size_t size) {
     if (size > kMaxText) throw base::Error(base::codes::kInvalidParams, "a parameter becomes longer than 32 MB");
 }
 
-std::string_view EscapingOf(const Definition::Node& node, std::string_view key) {
+// Of the headers that a setting holds, as the node will see them.
+std::string ContentType(const Definition::Node& node, std::string_view headers, const Scope& scope) {
+    const json::Value* written = node.parameters.if_contains(headers);
+    if (!written) return {};
+    const Template* text = TemplateOf(node, headers);
+    const auto fields = json::ParseStructure(text ? GetParsedParameters(*text, scope) : TextOf(*written));
+    std::string type;
+    if (fields && fields->is_object())
+        for (const auto& [name, value] : fields->get_object())
+            if (base::SameIgnoringCase(name, "Content-Type")) type = TextOf(value);
+    return type;
+}
+
+std::string_view EscapingOf(const Definition::Node& node, std::string_view key, const Scope& scope) {
     const auto setting = std::ranges::find(node.type->settings, key, &workflows::NodeSetting::key);
-    return setting == node.type->settings.end() ? std::string_view() : setting->escaping;
+    if (setting == node.type->settings.end()) return {};
+    return setting->typedBy.empty() ? setting->escaping : EscapingFor(ContentType(node, setting->typedBy, scope));
 }
 
 json::Value Resolve(const Definition::Parameter& parameter, const Scope& scope, std::string_view escaping) {
@@ -116,7 +132,7 @@ json::Object ParseAppParameters(const Scope& scope) {
             resolved.emplace(key, value);
             continue;
         }
-        const auto added = resolved.emplace(key, Resolve(*next, scope, EscapingOf(node, next->key))).first;
+        const auto added = resolved.emplace(key, Resolve(*next, scope, EscapingOf(node, next->key, scope))).first;
         if (base::log::Enabled(base::log::Level::Debug))
             base::log::Debug("[{}] Template:{}, Key:{}, After:{:.1000}", scope.run.Uid(), node.app->template_,
                              next->key, IsSecret(node, *next) ? "***" : TextOf(added->value()));

@@ -31,6 +31,9 @@ struct NodeSetting {
     // How the value of an expression is written into a longer text. "": as it is, but within JSON as JSON needs it.
     // "none": always as it is. "url": percent-encoded.
     std::string escaping;
+    // The key of the setting with the HTTP headers that go out with this one. Their Content-Type then says how values
+    // are written into it.
+    std::string typedBy;
     // How its value calls other workflows. "sub_workflow": it is an id. "api_request": it is an address.
     // "script_call": it is code, or a list of it, with any number of addresses.
     std::string calls;
@@ -39,8 +42,8 @@ struct NodeSetting {
     bool large = false;  // may hold a whole file: the record of a finished step keeps only its beginning
 };
 BOOST_DESCRIBE_STRUCT(NodeSetting, (),
-                      (key, kind, initial, choices, cloudChoices, required, instead, when, title, help, escaping, calls,
-                       unit, fast, large))
+                      (key, kind, initial, choices, cloudChoices, required, instead, when, title, help, escaping,
+                       typedBy, calls, unit, fast, large))
 
 // What a kind of node is. Beside each node's source stands a .json file of the same name that says this; server and
 // editor both read it. Among its settings, {"use": "timeout"} stands for the one of that name in any

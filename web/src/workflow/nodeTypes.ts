@@ -17,6 +17,8 @@ export interface Setting {
   instead?: string;
   // How the server writes values into it: "", "none" or "url".
   escaping?: string;
+  // The key of the setting with the headers whose Content-Type says so instead.
+  typedBy?: string;
   // The setting applies only while these other settings have these values.
   when?: Record<string, string>;
   // False of a switch: a node on which it is on needs the engine "standard".

@@ -2,6 +2,7 @@
 import { parseJson } from "../../api/json";
 import { expressionPattern } from "./expression";
 import { isJson, withoutExpressions } from "./json";
+import { writeXml } from "./xml";
 
 // Where an expression stands: `filled` is the result so far, `before` and `after` are the author's text around it.
 interface Place {
@@ -64,8 +65,10 @@ function endOf(written: string, kind: "text" | "json" | "within string"): End {
 const unescaped = (string: string) =>
   string.replace(/\\([^])/g, (escape, sign: string) => (sign === "0" ? escape : "nrt".includes(sign) ? " " : sign));
 
+const isWholeJson = (text: string) => /^\s*["{[]/.test(withoutExpressions(text)) && isJson(text);
+
 function inText(text: string): (value: string, place: Place) => string {
-  const isWhole = /^\s*["{[]/.test(withoutExpressions(text)) && isJson(text);
+  const isWhole = isWholeJson(text);
   function write(value: string, place: Place, written: string, kind: Parameters<typeof endOf>[1]): string {
     const { json, string } = endOf(written, kind);
     if (string !== undefined) {
@@ -119,11 +122,27 @@ function leadsUp(url: string, [begin, end]: number[]): boolean {
   return `${segments}/`.includes("/../");
 }
 
+// Between two "&" the author passes finished pairs.
+const isWholePair = ({ before, after }: Place) => /(^|&)\s*$/.test(before) && /^\s*(&|$)/.test(after);
+
 function writerFor(text: string, escaping: string): (value: string, place: Place) => string {
   if (escaping === "lua") return inLua;
   if (escaping === "url") return inUrl;
   const isWhole = expressionPattern().exec(text)?.[0] === text;
-  return escaping === "none" || isWhole ? (value) => value : inText(text);
+  if (escaping === "none" || isWhole) return (value) => value;
+  const write = inText(text);
+  // Many services take JSON under any Content-Type.
+  if (isWholeJson(text)) return write;
+  if (escaping === "form")
+    return (value, place) => (isWholePair(place) ? write(value, place) : percentEncoded(write(value, place)));
+  return escaping === "xml" ? (value, place) => writeXml(write(value, place), place.before) : write;
+}
+
+// How values are written into a body with this Content-Type.
+export function escapingFor(contentType: string): string {
+  const type = contentType.split(";")[0].trim().toLowerCase();
+  if (type === "application/x-www-form-urlencoded") return "form";
+  return /^(text|application)\/xml$|\+xml$/.test(type) ? "xml" : "";
 }
 
 // `values` has one for each expression in their order; undefined where it isn't known.

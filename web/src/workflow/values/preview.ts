@@ -1,4 +1,5 @@
-import { fillText } from "./escaping";
+import { isRecord, parseJson } from "../../api/json";
+import { escapingFor, fillText } from "./escaping";
 import { absent, asText, expressionsIn } from "./expression";
 
 export interface Preview {
@@ -10,8 +11,23 @@ export interface Preview {
   leadsUp: boolean;
 }
 
+type ValueOf = (expression: string) => unknown;
+
+// How the server writes values into a setting, given the node's other ones.
+export function escapingOf(
+  { escaping, typedBy }: { escaping?: string; typedBy?: string },
+  parameters: Record<string, unknown>,
+  valueOf: ValueOf,
+): string | undefined {
+  if (!typedBy) return escaping;
+  const text = asText(parameters[typedBy]);
+  const headers = parseJson(preview(text, valueOf)?.text ?? text);
+  const types = Object.entries(isRecord(headers) ? headers : {}).filter(([name]) => /^content-type$/i.test(name));
+  return escapingFor(asText(types.at(-1)?.[1]));
+}
+
 // The text as a run would see it; undefined when none of its values is known.
-export function preview(text: string, valueOf: (expression: string) => unknown, escaping = ""): Preview | undefined {
+export function preview(text: string, valueOf: ValueOf, escaping = ""): Preview | undefined {
   const values = expressionsIn(text).map((expression) => valueOf(expression));
   if (values.every((value) => value === undefined)) return undefined;
   const texts = values.map((value) => (value === undefined ? undefined : value === absent ? "" : asText(value)));

@@ -1,0 +1,96 @@
+#include "engine/parameters/xml_values.h"
+
+#include <fmt/format.h>
+#include <libxml/parser.h>
+
+#include <boost/algorithm/string/replace.hpp>
+
+#include <algorithm>
+#include <string_view>
+
+namespace engine {
+namespace {
+
+constexpr std::string_view kCdataEnd = "]]>";
+
+// What ends the tag, comment or CDATA section in which a value behind `written` stands; "" when it stands in none.
+// `end` is the same for the beginning of `written`.
+std::string_view OpenMarkup(std::string_view end, std::string_view written) {
+    constexpr std::pair<std::string_view, std::string_view> kMarkup[] = {
+        {"<![CDATA[", kCdataEnd}, {"<!--", "-->"}, {"<", ">"}};
+    while (true) {
+        const auto at = written.find(end.empty() ? "<" : end);
+        if (at == written.npos) return end;
+        written.remove_prefix(at);
+        if (end.empty()) {
+            const auto* const markup =
+                std::ranges::find_if(kMarkup, [&](const auto& each) { return written.starts_with(each.first); });
+            written.remove_prefix(markup->first.size());
+            end = markup->second;
+        } else {
+            written.remove_prefix(end.size());
+            end = {};
+        }
+    }
+}
+
+// Whether it is well-formed within an element, and has elements of its own.
+bool HoldsElements(const std::string& value) {
+    if (value.find('<') == value.npos) return false;
+    int elements = 0;
+    xmlSAXHandler handler{};
+    handler.initialized = XML_SAX2_MAGIC;
+    handler.startElementNs = [](void* count, const xmlChar*, const xmlChar*, const xmlChar*, int, const xmlChar**, int,
+                                int, const xmlChar**) { ++*static_cast<int*>(count); };
+    handler.serror = [](void*, xmlError*) {};  // libxml2 would print to the terminal
+    const std::string element = fmt::format("<x>{}</x>", value);
+    return xmlSAXUserParseMemory(&handler, &elements, element.data(), static_cast<int>(element.size())) == 0 &&
+           elements > 1;
+}
+
+// XML can't hold other control characters, not even as entities.
+bool FitsXml(char c) { return static_cast<unsigned char>(c) >= ' ' || c == '\t' || c == '\n' || c == '\r'; }
+
+std::string AsText(std::string_view value) {
+    std::string text;
+    for (const char c : value) {
+        switch (c) {
+            case '&': text += "&amp;"; break;
+            case '<': text += "&lt;"; break;
+            case '>': text += "&gt;"; break;
+            case '"': text += "&quot;"; break;
+            case '\'': text += "&apos;"; break;
+            default:
+                if (FitsXml(c)) text += c;
+        }
+    }
+    return text;
+}
+
+// A CDATA section knows no entities. An end within the value is spread over two sections.
+std::string InCdata(std::string value) {
+    std::erase_if(value, [](char c) { return !FitsXml(c); });
+    boost::replace_all(value, kCdataEnd, "]]]]><![CDATA[>");
+    return value;
+}
+
+}  // namespace
+
+std::vector<std::string> WriteXmlValues(const workflows::Template& text, std::vector<std::string> values) {
+    std::string_view end;
+    auto value = values.begin();
+    for (const auto& piece : text.pieces) {
+        if (!piece.isExpression) {
+            end = OpenMarkup(end, piece.text);
+            continue;
+        }
+        // A document begins with markup, so a value at its beginning is some.
+        const bool is_markup = &piece == text.pieces.data() || (end.empty() && HoldsElements(*value));
+        if (end == kCdataEnd) *value = InCdata(std::move(*value));
+        else if (!is_markup) *value = AsText(*value);
+        ++value;
+    }
+    return values;
+}
+
+}  // namespace engine
