@@ -45,7 +45,9 @@ test("a link lets a colleague in once, as a reader, until the owner shows them o
 
   assert.deepEqual(await olga.post("/v1/project/delete_member", { uuid, member: rita.name }), {});
   assert.equal((await rita.post("/v1/user/info", {}, { Project: uuid })).error.code, "permissionDenied");
+  assert.equal((await rita.get(link)).error.message, "The link has expired");
   assert.equal(await rowOf(rita, uuid), undefined);
+  assert.deepEqual(await rita.get(await invite(olga, uuid)), joined);
 });
 
 test("a link works for its own project and owner only, and not for ever", async () => {

@@ -1,5 +1,7 @@
 #include "api/accounts/project.h"
 
+#include <fmt/format.h>
+
 #include "accounts/data_owners.h"
 #include "accounts/projects/projects.h"
 #include "api/frame/paging.h"
@@ -49,6 +51,9 @@ struct ListedProject : accounts::DisplayProject {
 BOOST_DESCRIBE_STRUCT(ListedProject, (accounts::DisplayProject), (mayWrite, isUnnamed))
 
 std::string InvitationKey(const std::string& token) { return "invite_url#" + token; }
+// Its value is the time at which somebody was last removed: links from before it count no more.
+std::string RemovalKey(const std::string& project) { return "member_removed#" + project; }
+std::int64_t Milliseconds() { return base::Now().time_since_epoch().count(); }
 
 std::string NameOf(const ProjectName& request, const Caller& caller) {
     const std::string_view name = base::Trim(request.name);
@@ -93,6 +98,7 @@ void ProjectApi::Register(Routes& routes) {
         if (project.isDefault && request.member == project.user)
             throw caller.Refusal(kInvalidParams, "notice_can_not_delete_yourself_personal_project");
         if (!caller.OwnsProject()) throw caller.Refusal(kInvalidParams, "notice_only_owner_has_delete_permission");
+        cache_.SetCacheValue(RemovalKey(project.uuid), std::to_string(Milliseconds()), kInvitationSeconds);
         projects_.DeleteProjectMember(project.uuid, request.member);
         data_.Follow();
         return Ok();
@@ -102,7 +108,8 @@ void ProjectApi::Register(Routes& routes) {
         if (!caller.OwnsProject()) throw caller.Refusal(kInvalidParams, "notice_only_owner_has_invitation");
         const auto project = OwnProject(caller, request.uuid);
         const std::string token = base::MD5(caller.user + "/" + base::UUID());
-        cache_.SetCacheValue(InvitationKey(token), project.uuid, kInvitationSeconds);
+        cache_.SetCacheValue(InvitationKey(token), fmt::format("{} {}", project.uuid, Milliseconds()),
+                             kInvitationSeconds);
         return Ok(json::Object{
             {"url", config::PublicLink(settings_, "/v1/project/invite_url/" + http::EncodePercent(caller.user) + "/" +
                                                       project.uuid + "/" + token)}});
@@ -113,9 +120,13 @@ void ProjectApi::Register(Routes& routes) {
                [this](const Caller& caller, const Invitation& link) {
                    const auto invited = cache_.GetCacheValueString(InvitationKey(link.token));
                    if (!invited) throw caller.Refusal(kInvalidParams, "notice_link_expired");
-                   if (*invited != link.project) throw caller.Refusal(kInvalidParams, "notice_invalid_link");
-                   if (!projects_.GetProjectByUuidAndUser(*invited, link.user)) throw base::Error(kNotExist);
-                   projects_.AddProjectMember(*invited, caller.user, accounts::permissions::kRead);
+                   const std::string project = invited->substr(0, invited->find(' '));
+                   if (project != link.project) throw caller.Refusal(kInvalidParams, "notice_invalid_link");
+                   if (!projects_.GetProjectByUuidAndUser(project, link.user)) throw base::Error(kNotExist);
+                   const std::string removal = cache_.GetCacheValueString(RemovalKey(project)).value_or("0");
+                   if (std::stoll(invited->substr(project.size())) <= std::stoll(removal))
+                       throw caller.Refusal(kInvalidParams, "notice_link_expired");
+                   projects_.AddProjectMember(project, caller.user, accounts::permissions::kRead);
                    return Ok(json::Object{{"msg", caller.Text("notice_join_project_success")}});
                });
 }

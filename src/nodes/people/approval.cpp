@@ -96,7 +96,7 @@ private:
     // The account's own spelling of the name. On the hosted service, people of other projects are strangers.
     std::optional<std::string> FindApprover(const std::string& name) const {
         const auto user = accounts_.users.GetUser(name);
-        if (!user) return std::nullopt;
+        if (!user || !user->enabled) return std::nullopt;
         if (flag_.isCloudQuenriftHost &&
             !accounts_.projects.GetProjectMemberRow(Execution().Record().project, user->name))
             return std::nullopt;

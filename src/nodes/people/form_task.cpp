@@ -81,8 +81,8 @@ private:
         std::vector<std::string> people;
         for (const std::string& name : Settings().Texts("members")) {
             const auto account = accounts_.users.GetUser(base::Trim(name));
-            if (!account || (flag_.isCloudQuenriftHost && !Has(members, account->name)))
-                Error("gives no task to \"" + name + "\": there is no such account in this project");
+            if (!account || !account->enabled || (flag_.isCloudQuenriftHost && !Has(members, account->name)))
+                Error("gives no task to \"" + name + "\": this project has no such account, or it is disabled");
             else if (!Has(people, account->name)) people.push_back(account->name);
         }
         return people;
