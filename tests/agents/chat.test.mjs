@@ -34,11 +34,12 @@ test("an answer streams in, is stored, and names the session", async () => {
   for (let tries = 0; (await titleOf()) !== "Time of day" && tries < 50; ++tries) await pause(50);
   assert.equal(await titleOf(), "Time of day");
 
-  const second = await say(owner, "And now?", { sessionId: first.session });
+  const german = { send: (method, path, body) => owner.send(method, path, body, { Lang: "de" }) };
+  const second = await say(german, "And now?", { sessionId: first.session });
   assert.equal(second.session, first.session);
   assert.deepEqual(
-    models.questions.at(-1).messages.map(({ role, text }) => (role === "system" ? role : text)),
-    ["system", "What time is it, and how late will it be in an hour?", "It <b>is</b> noon.", "And now?"],
+    models.questions.at(-1).messages.map(({ role, text }) => (role === "system" ? text.match(/in German/)?.[0] : text)),
+    ["in German", "What time is it, and how late will it be in an hour?", "It <b>is</b> noon.", "And now?"],
   );
 });
 

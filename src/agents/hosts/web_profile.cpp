@@ -68,10 +68,12 @@ Section SubAgentSection() {
         "observation."};
 }
 
-Env WebProfiles::EnvironmentOf(const WorkPlace& place) {
-    Env env{.language = LanguageName(services_.languages.GetLanguage(std::string(accounts::kBuiltInAdministrator))),
-            .today = Today(),
-            .workDir = place.shownDir};
+Env WebProfiles::EnvironmentOf(const WebChatConfig& config, const WorkPlace& place) {
+    // Nobody's page tells the language of those who write to a workflow's agent.
+    const std::string language = config.lang.empty()
+                                     ? services_.languages.GetLanguage(std::string(accounts::kBuiltInAdministrator))
+                                     : config.lang;
+    Env env{.language = LanguageName(language), .today = Today(), .workDir = place.shownDir};
     try {
         const SystemInfo system = GetSystemInfo();
         env.os = system.os + "/" + system.architecture;
@@ -111,7 +113,7 @@ std::string WebProfiles::KnowledgeSection(const WebChatConfig& config, std::vect
 Profile WebProfiles::BuildNodeProfile(const WebChatConfig& config, const WorkPlace& place) {
     Profile profile{.identity = config.systemMessage,
                     .protocol = {.endSession = "end_session", .askUser = "ask_followup_question"},
-                    .env = EnvironmentOf(place),
+                    .env = EnvironmentOf(config, place),
                     .maxTurns = config.maxTurns,
                     .product = config.product,
                     .model = config.model,

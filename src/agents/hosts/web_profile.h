@@ -37,7 +37,7 @@ public:
     Profile BuildNodeProfile(const WebChatConfig& config, const WorkPlace& place);
 
 private:
-    Env EnvironmentOf(const WorkPlace& place);
+    Env EnvironmentOf(const WebChatConfig& config, const WorkPlace& place);
     std::string UserContext(const WebChatConfig& config);
     // Drops the tool that searches them where the card has none.
     std::string KnowledgeSection(const WebChatConfig& config, std::vector<std::string>& tools);
