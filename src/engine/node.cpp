@@ -76,6 +76,12 @@ std::vector<std::optional<std::string>> BaseApp::NullableValuesOf(const workflow
         text, {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment});
 }
 
+std::optional<json::Value> BaseApp::WithOffsets(std::string_view key) const {
+    const std::lock_guard lock(setup_.run.mutex);
+    return ParseAppParameter(
+        key, {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment, .withOffsets = true});
+}
+
 void BaseApp::SetRunOutput(std::string output) const {
     const std::lock_guard lock(setup_.run.mutex);
     setup_.run.output = std::move(output);

@@ -111,6 +111,9 @@ protected:
     std::vector<std::string> ValuesOf(const workflows::Template& text) const;
     // The same with nothing for null.
     std::vector<std::optional<std::string>> NullableValuesOf(const workflows::Template& text) const;
+    // A setting with the server's offset behind the local times that its expressions read, for nodes that need moments
+    // and not texts; nothing when it has no expressions.
+    std::optional<json::Value> WithOffsets(std::string_view key) const;
     void SetRunOutput(std::string output) const;
     void SetVariable(runs::LocalVariableInst variable) const;
     // Shows a value among the inputs of this step.

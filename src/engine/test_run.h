@@ -35,8 +35,12 @@ protected:
     storage::TestDatabase home_;
     storage::Databases databases_{home_.Open()};
     state::Bundle state_;
-    static constexpr base::EmbeddedFile kModel{"model.json", R"({"key":"model","modelText":"content"})"};
-    const workflows::NodeTypes types_{std::span(&kModel, 1)};
+    static constexpr base::EmbeddedFile kKinds[] = {
+        {"model.json", R"({"key":"model","modelText":"content"})"},
+        {"clock.json", R"({"key":"clock","localTimes":[""]})"},
+        {"votes.json", R"({"key":"votes","localTimes":["list.*.at"]})"},
+    };
+    const workflows::NodeTypes types_{kKinds};
     accounts::EnvVars environment_{databases_, state_};
     std::unique_ptr<runs::Run> run_;
 };

@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "base/text/values.h"
+#include "base/time.h"
 #include "engine/date_time.h"
 #include "engine/number.h"
 
@@ -108,6 +109,13 @@ std::optional<bool> CompareDates(std::string_view text1, std::string_view operat
 }
 
 }  // namespace
+
+bool HaveOffsets(std::string_view time1, std::string_view time2) {
+    const auto has_offset = [](std::string_view text) {
+        return base::TimeFromRfc3339(base::Trim(text)) != base::Time();
+    };
+    return has_offset(time1) && has_offset(time2);
+}
 
 std::optional<bool> Compare(std::string_view type, std::string_view value1, std::string_view operation,
                             std::string_view value2, const ComparisonRules& rules) {

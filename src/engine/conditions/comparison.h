@@ -30,6 +30,10 @@ inline constexpr std::string_view kBefore = "2006-01-02 15:04:05#before";
 inline constexpr std::string_view kUnixAfter = "unix_timestamp_after";
 inline constexpr std::string_view kUnixBefore = "unix_timestamp_before";
 
+// Whether both times name their zones. Only then are they compared with offsets behind the server's local times
+// (Scope::withOffsets): a time that somebody has written without one beside a local time is local, too.
+bool HaveOffsets(std::string_view time1, std::string_view time2);
+
 // Nothing when there is no such type or operation. The first value is read before the second.
 std::optional<bool> Compare(std::string_view type, std::string_view value1, std::string_view operation,
                             std::string_view value2, const ComparisonRules& rules);

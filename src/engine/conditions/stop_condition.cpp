@@ -51,8 +51,18 @@ bool EvaluateStopCondition(const Scope& scope) {
     const workflows::StopCondition& condition = node.app->loopHandler.stopCond;
     if (condition.type.empty() || condition.operation.empty()) return false;
 
-    const std::string value1 = GetParsedParameters(node.stopValue1, scope, "none");
-    const std::string value2 = GetParsedParameters(node.stopValue2, scope, "none");
+    std::string value1 = GetParsedParameters(node.stopValue1, scope, "none");
+    std::string value2 = GetParsedParameters(node.stopValue2, scope, "none");
+    if (condition.type == "Date&Time") {
+        Scope moments = scope;
+        moments.withOffsets = true;
+        std::string time1 = GetParsedParameters(node.stopValue1, moments, "none");
+        std::string time2 = GetParsedParameters(node.stopValue2, moments, "none");
+        if (HaveOffsets(time1, time2)) {
+            value1 = std::move(time1);
+            value2 = std::move(time2);
+        }
+    }
     const std::string_view shown1 = ReadsEnvironment(node.stopValue1) ? "***" : std::string_view(value1);
     const std::string_view shown2 = ReadsEnvironment(node.stopValue2) ? "***" : std::string_view(value2);
     base::log::Debug("[{}] evaluateStopCondition: type={}, value1={:.1000}, op={}, value2={:.1000}", scope.run.Uid(),

@@ -54,8 +54,8 @@ std::optional<std::string> Evaluate(std::string_view expression, const Scope& sc
         return scope.environment.GetEnvVarFromCache(scope.run.Record().project,
                                                     std::string(expression.substr(kEnvironment.size())));
     if (expression.find(".Output") != std::string_view::npos)
-        return Select(scope.run, scope.instance, ReplaceIterator(expression, scope.instance.index));
-    return Select(scope.run, scope.instance, expression);
+        return Select(scope.run, scope.instance, ReplaceIterator(expression, scope.instance.index), scope.withOffsets);
+    return Select(scope.run, scope.instance, expression, scope.withOffsets);
 }
 
 void CheckSize(std::size_t size) {
@@ -139,6 +139,13 @@ json::Object ParseAppParameters(const Scope& scope) {
         ++next;
     }
     return resolved;
+}
+
+std::optional<json::Value> ParseAppParameter(std::string_view key, const Scope& scope) {
+    const Definition::Node& node = scope.run.NodeOf(scope.instance);
+    const auto found = std::ranges::find(node.expressions, key, &Definition::Parameter::key);
+    if (found == node.expressions.end()) return std::nullopt;
+    return Resolve(*found, scope, EscapingOf(node, key, scope));
 }
 
 std::string GetParsedParameters(const Template& text, const Scope& scope, std::string_view escaping) {

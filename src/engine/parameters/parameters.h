@@ -16,10 +16,14 @@ struct Scope {
     const runs::Run& run;
     const runs::Instance& instance;
     accounts::EnvVars& environment;
+    // Puts the server's offset behind its local times, which nodes give without (workflows::NodeType::localTimes).
+    bool withOffsets = false;
 };
 
 // The instance's parameters with every expression resolved, into fresh values: results are never scanned again.
 json::Object ParseAppParameters(const Scope& scope);
+// One of them; nothing when it has no expressions.
+std::optional<json::Value> ParseAppParameter(std::string_view key, const Scope& scope);
 
 // One text with every expression resolved. `escaping`: as in workflows::NodeSetting.
 std::string GetParsedParameters(const workflows::Template& text, const Scope& scope, std::string_view escaping = {});

@@ -138,5 +138,35 @@ TEST_F(Parameters, OnlyTextsAndListsAreResolved) {
                   R"("password":"secret of KEY"})");
 }
 
+TEST_F(Parameters, LocalTimesGetTheirOffsetsWhereMomentsAreWanted) {
+    setenv("TZ", "Europe/Berlin", 1);
+    tzset();
+    Begin(R"([{"instId":"clock","template":"clock"},{"instId":"votes","template":"votes"}])");
+    Ran("clock", 0, R"("2026-07-02 09:05:07")");
+    runs::Instance& votes =
+        Ran("votes", 0, R"({"at":"2026-03-02 09:05:07","list":[{"at":"2026-03-02 09:05:07"},{"at":""}]})");
+    votes.endAt = base::TimeFromText("2026-03-02 09:05:08.250");
+    const struct {
+        std::string_view text, plain, with_offsets;
+    } cases[] = {
+        {"{{clock.output.0}}", "2026-07-02 09:05:07", "2026-07-02T09:05:07.000+02:00"},
+        {"{{votes.output.-1.list.0.at}}", "2026-03-02 09:05:07", "2026-03-02T09:05:07.000+01:00"},
+        {"{{votes.output.0.list}}", R"([{"at":"2026-03-02 09:05:07"},{"at":""}])",
+         R"([{"at":"2026-03-02T09:05:07.000+01:00"},{"at":""}])"},
+        {"{{votes.output.0.at}}", "2026-03-02 09:05:07", "2026-03-02 09:05:07"},  // not said to be one
+        {"{{votes.endAt}}", "2026-03-02 09:05:08.250", "2026-03-02T09:05:08.250+01:00"},
+        {"{{votes.startAt}}", "", ""},
+    };
+    Scope scope = At(votes);
+    for (const auto& [text, plain, with_offsets] : cases) {
+        scope.withOffsets = false;
+        EXPECT_EQ(GetParsedParameters(workflows::ParseTemplate(text), scope), plain);
+        scope.withOffsets = true;
+        EXPECT_EQ(GetParsedParameters(workflows::ParseTemplate(text), scope), with_offsets);
+    }
+    unsetenv("TZ");
+    tzset();
+}
+
 }  // namespace
 }  // namespace engine

@@ -20,7 +20,7 @@ namespace {
 // The parts that are still to be followed.
 class Path {
 public:
-    explicit Path(std::string_view text) : rest_(text) {}
+    explicit Path(std::string_view text) : rest_(text), ended_(text.empty()) {}
 
     bool Ended() const { return ended_; }
     std::string_view Next() {
@@ -33,7 +33,7 @@ public:
 
 private:
     std::string_view rest_;
-    bool ended_ = false;
+    bool ended_;
 };
 
 bool IsPattern(std::string_view part) { return part.find('*') != std::string_view::npos; }
@@ -114,6 +114,21 @@ std::optional<std::string> Follow(const json::Value& from, Path path) {
     return value ? TextOf(*value) : std::string();
 }
 
+// Puts the server's offset behind the local times at a place of a node's output.
+void AddOffsets(json::Value& value, Path place) {
+    if (place.Ended()) {
+        const base::Time time = value.is_string() ? base::TimeFromText(value.get_string()) : base::Time();
+        if (time != base::Time()) value = base::Rfc3339(time);
+        return;
+    }
+    const std::string_view part = place.Next();
+    if (json::Array* const list = value.if_array())
+        for (json::Value& element : *list) AddOffsets(element, place);
+    if (json::Object* const object = value.if_object())
+        for (auto& member : *object)
+            if (Fits(member.key(), part)) AddOffsets(member.value(), place);
+}
+
 // The JSON that a model has written, which it often puts into a block of Markdown code. Null if it has written anything
 // else.
 json::Value JsonIn(std::string_view text) {
@@ -138,10 +153,11 @@ const std::vector<std::string>& RecordKeys() {
 class Record {
 public:
     // `reader` is the instance whose expression asks.
-    Record(const runs::Run& run, const runs::Instance& reader, int node)
+    Record(const runs::Run& run, const runs::Instance& reader, int node, bool with_offsets)
         : node_(run.Definition().At(node)),
           run_(run),
           reader_(reader),
+          with_offsets_(with_offsets),
           passes_(run.Passes(node)),
           newest_(*run.Newest(node)) {
         // Nodes on a cycle leave no index out, and theirs are the long lists.
@@ -167,7 +183,11 @@ private:
         if (key == "output") {
             if (part == "#" && path.Ended()) return std::to_string(passes_.size());
             const int pass = Pass(part);
-            return pass < 0 ? "" : FollowOutput(Output(pass), path);
+            if (pass < 0) return "";
+            if (!with_offsets_ || node_.type->localTimes.empty()) return FollowOutput(Output(pass), path);
+            json::Value output = Output(pass);
+            for (const std::string& place : node_.type->localTimes) AddOffsets(output, Path(place));
+            return FollowOutput(output, path);
         }
         if (key == "error") return part == "Error" && path.Ended() ? MessageOf(node_, newest_) : "";
         if (key != "parameters") return "";
@@ -230,8 +250,8 @@ private:
     // Every other member; null when there is none of this name.
     json::Value Member(std::string_view key) const {
         if (key == "parameters") return Parameters();
-        if (key == "startAt") return json::Value(base::TimeText(StartAt()));
-        if (key == "endAt") return json::Value(base::TimeText(newest_.endAt));
+        if (key == "startAt") return json::Value(TimeText(StartAt()));
+        if (key == "endAt") return json::Value(TimeText(newest_.endAt));
         if (key == "error") return json::Value(newest_.error);
         if (key == "status") return json::Value(runs::Text(newest_.status));
         if (key == "index") return json::Value(newest_.index);
@@ -240,6 +260,9 @@ private:
         if (key == "name") return json::Value(node_.app->name);
         if (key == "cost") return json::Value(newest_.Cost());
         return nullptr;
+    }
+    std::string TimeText(base::Time time) const {
+        return with_offsets_ && time != base::Time{} ? base::Rfc3339(time) : base::TimeText(time);
     }
     base::Time StartAt() const {
         for (const int pass : passes_)
@@ -261,6 +284,7 @@ private:
     const workflows::Definition::Node& node_;
     const runs::Run& run_;
     const runs::Instance& reader_;
+    const bool with_offsets_;
     std::span<const int> passes_;
     const runs::Instance& newest_;
     std::vector<int> gapless_;
@@ -293,10 +317,11 @@ std::string TextOf(const json::Value& value) {
     return {digits, std::to_chars(digits, digits + sizeof digits, value.get_double(), std::chars_format::fixed).ptr};
 }
 
-std::optional<std::string> Select(const runs::Run& run, const runs::Instance& reader, std::string_view path) {
+std::optional<std::string> Select(const runs::Run& run, const runs::Instance& reader, std::string_view path,
+                                  bool with_offsets) {
     Path parts(path);
     const int node = FindNode(run, parts.Next());
-    return node < 0 ? "" : Record(run, reader, node).Select(parts);
+    return node < 0 ? "" : Record(run, reader, node, with_offsets).Select(parts);
 }
 
 }  // namespace engine

@@ -16,6 +16,8 @@ std::string TextOf(const json::Value& value);
 // nowhere. Its parts are separated by dots: the id of a node, a member of its record, and then down into the value. In
 // a list a part is a number from 0, "-1" for the last element and so on, or "#" for the length; in a name "*" stands
 // for any characters. Among a node's outputs "-1" is the last that `reader`, the instance that asks, finds finished.
-std::optional<std::string> Select(const runs::Run& run, const runs::Instance& reader, std::string_view path);
+// `with_offsets`: as in Scope.
+std::optional<std::string> Select(const runs::Run& run, const runs::Instance& reader, std::string_view path,
+                                  bool with_offsets = false);
 
 }  // namespace engine

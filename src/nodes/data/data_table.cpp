@@ -2,7 +2,7 @@
 
 #include "base/text/values.h"
 #include "engine/number.h"
-#include "nodes/data/schedule_times.h"
+#include "engine/parameters/path.h"
 #include "nodes/nodes.h"
 #include "workspace/bundle.h"
 #include "workspace/data_tables/data_tables.h"
@@ -67,15 +67,21 @@ protected:
         const json::Value* const value = Settings().Find(key);
         if (!value || (value->is_string() && base::Trim(value->get_string()).empty()))
             base::ThrowInvalid(fmt::format("{} is required and cannot be empty", key), base::Because("empty").At(key));
-        const auto with_offsets = WithOffsets(key, *value, Execution().Definition(), Node(),
-                                              [this](std::string_view name) { return IsTimeColumn(name); });
         json::Array entries;
-        AddEntries(key, with_offsets ? *with_offsets : *value, entries);
+        AddEntries(key, *value, entries);
         return entries;
     }
 
     // The same for a list of objects: rows, or conditions on them.
-    std::vector<json::Object> NeedObjects(std::string_view key) const { return ToObjects(key, NeedList(key)); }
+    std::vector<json::Object> NeedObjects(std::string_view key) const {
+        std::vector<json::Object> objects = ToObjects(key, NeedList(key));
+        const std::optional<json::Value> with_offsets = WithOffsets(key);
+        if (!with_offsets || *with_offsets == *Settings().Find(key)) return objects;
+        json::Array entries;
+        AddEntries(key, *with_offsets, entries);
+        TakeMoments(key, ToObjects(key, std::move(entries)), objects);
+        return objects;
+    }
     static std::vector<json::Object> ToObjects(std::string_view key, json::Array entries) {
         std::vector<json::Object> objects;
         for (json::Value& entry : entries) {
@@ -144,13 +150,33 @@ private:
         }
     }
 
-    bool IsTimeColumn(std::string_view name) const {
-        if (workspace::IsKeptTime(name)) return true;
+    // Columns of times take the server's local times with their offsets, and all others the text as it is.
+    void TakeMoments(std::string_view key, const std::vector<json::Object>& with_offsets,
+                     std::vector<json::Object>& objects) const {
         const auto table = tables_.GetDataTable(Project(), uid_);
-        if (!table) return false;
-        const auto columns = table->Columns();
-        const auto column = std::ranges::find(columns, name, &workspace::DataTableColumn::name);
-        return column != columns.end() && column->type == "datetime";
+        const auto columns = table ? table->Columns() : std::vector<workspace::DataTableColumn>();
+        const auto has_times = [&](std::string_view name) {
+            const auto column = std::ranges::find(columns, name, &workspace::DataTableColumn::name);
+            return workspace::IsKeptTime(name) || (column != columns.end() && column->type == "datetime");
+        };
+        for (std::size_t at = 0; at < std::min(objects.size(), with_offsets.size()); ++at) {
+            // A condition names its column, a row has a member for each.
+            const json::Value* const column = key == "filters" ? objects[at].if_contains("column") : nullptr;
+            for (auto& [member, value] : objects[at]) {
+                const json::Value* const moment = with_offsets[at].if_contains(member);
+                if (moment && IsSameMoment(value, *moment) &&
+                    has_times(column ? engine::TextOf(*column) : std::string(member)))
+                    value = *moment;
+            }
+        }
+    }
+
+    // Whether a text is a local time, and the other one the same with its offset. More than the time may stand there,
+    // such as an offset that the workflow's author has added.
+    static bool IsSameMoment(const json::Value& local, const json::Value& moment) {
+        if (!local.is_string() || !moment.is_string()) return false;
+        const base::Time time = base::TimeFromText(base::Trim(local.get_string()));
+        return time != base::Time() && time == base::TimeFromRfc3339(base::Trim(moment.get_string()));
     }
 };
 

@@ -4,6 +4,8 @@
 
 #include <boost/algorithm/string/replace.hpp>
 
+#include <algorithm>
+
 #include "accounts/accounts.h"
 #include "accounts/languages.h"
 #include "accounts/projects/projects.h"
@@ -44,6 +46,14 @@ ConditionNode::ConditionNode(const engine::NodeSetup& setup, accounts::Accounts&
                              const config::Catalogues& texts)
     : BaseApp(setup), relation_(Settings().Text("relation")), accounts_(accounts), texts_(texts) {
     if (const json::Value* list = Settings().Find(kList)) json::Read(*list, conditions_);
+    const auto compares_times = [](const engine::Condition& condition) { return condition.type == "Date&Time"; };
+    if (std::ranges::none_of(conditions_, compares_times)) return;
+    std::vector<engine::Condition> moments;  // the same with offsets behind the server's local times
+    if (const auto list = WithOffsets(kList)) json::Read(*list, moments);
+    for (std::size_t at = 0; at < moments.size(); ++at)
+        if (compares_times(conditions_[at]) &&
+            engine::HaveOffsets(engine::TextOf(moments[at].value1), engine::TextOf(moments[at].value2)))
+            conditions_[at] = std::move(moments[at]);
 }
 
 std::optional<bool> ConditionNode::Holds() const {

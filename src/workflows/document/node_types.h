@@ -78,6 +78,10 @@ struct NodeType {
     std::string language;        // of its code, where no setting chooses one
     // The member of its output that a language model has written. Expressions read into it where it is JSON.
     std::string modelText;
+    // Where its output has times as the server's local time, without an offset: "submitList.*.submitAt", or "" for the
+    // output itself. Stored workflows read them so. What compares or stores moments has expressions add the offset
+    // (engine::Scope), since it takes other times without one for UTC.
+    std::vector<std::string> localTimes;
 
     // Stands for all kinds that people wrote themselves. Documents name these by a key of their own.
     bool custom = false;
@@ -107,8 +111,8 @@ struct NodeType {
 BOOST_DESCRIBE_STRUCT(NodeType, (),
                       (key, group, ico, starts, stays, branches, outlets, choosesSuccessor, fast, hosted, effect, pool,
                        poolSize, api, address, callerWaits, catchesErrors, secretOutput, leavesFiles, custom, tool,
-                       races, answers, givesOutput, example, output, oneAtATime, language, modelText, remark, cloud,
-                       converses, frequent, rank, settings, title, help, keywords))
+                       races, answers, givesOutput, example, output, oneAtATime, language, modelText, localTimes,
+                       remark, cloud, converses, frequent, rank, settings, title, help, keywords))
 
 class NodeTypes {
 public:
