@@ -59,6 +59,31 @@ test("people write, read, list and delete files, and new ones never replace othe
   assert.deepEqual(await names(""), []);
 });
 
+test("a save that names the version it began with replaces no other one", async () => {
+  const save = (content, version) => file("update", { filename: "a.txt", key: "a.txt", content, version });
+  await write("a.txt", "first");
+  const { version } = await file("detail", { key: "a.txt" });
+  // As long as the first one, and written in the same second.
+  writeFileSync(join(space, "a.txt"), "other");
+  assert.equal(codeOf(await save("mine", version)), "requestError.invalidParams");
+  assert.equal(onDisk("a.txt"), "other");
+
+  const present = (await file("detail", { key: "a.txt" })).version;
+  const answers = await Promise.all(Array.from({ length: 10 }, (_, at) => save(`mine ${at}`, present)));
+  const [won, ...more] = answers.filter((answer) => !answer.error);
+  assert.equal(more.length, 0);
+  assert.equal(onDisk("a.txt"), `mine ${answers.indexOf(won)}`);
+  // Who hasn't heard the answer sends it again.
+  assert.equal((await save(onDisk("a.txt"), present)).version, won.version);
+  assert.ok(!(await save("next", won.version)).error);
+  await write("a.txt", "any");
+  assert.equal(onDisk("a.txt"), "any");
+  await file("delete", { keyList: ["a.txt"] });
+  assert.ok(!(await save("again", version)).error);
+  assert.equal(onDisk("a.txt"), "again");
+  await file("delete", { keyList: ["a.txt"] });
+});
+
 test("no path and no link leads out of the project, and nothing but files is read", async () => {
   const secret = join(server.folder, "space", "secret");
   writeFileSync(secret, "top secret");

@@ -45,8 +45,9 @@ struct NewContent {
     std::string key;
     std::string content;
     bool create = false;
+    std::string version;  // of the file that this replaces; "" for any
 };
-BOOST_DESCRIBE_STRUCT(NewContent, (), (filename, key, content, create))
+BOOST_DESCRIBE_STRUCT(NewContent, (), (filename, key, content, create, version))
 
 struct ListItem {
     std::string title;
@@ -67,14 +68,16 @@ struct FileContent {
     std::string content;
     std::string modTime;
     std::int64_t size = 0;
+    std::string version;
 };
-BOOST_DESCRIBE_STRUCT(FileContent, (), (content, modTime, size))
+BOOST_DESCRIBE_STRUCT(FileContent, (), (content, modTime, size, version))
 
 struct Written {
     std::string modTime;
     std::int64_t size = 0;
+    std::string version;
 };
-BOOST_DESCRIBE_STRUCT(Written, (), (modTime, size))
+BOOST_DESCRIBE_STRUCT(Written, (), (modTime, size, version))
 
 // Callers learn only this code: the error's own words name folders of the server.
 template <class Work>
@@ -106,14 +109,15 @@ void FileApi::Register(Routes& routes) {
     });
 
     routes.Post("/file/detail", Right::Read, [this](const Caller& caller, const Key& request) {
-        constexpr std::uint64_t kMaxBytes = 50 << 20;
         const auto file = Open(caller, request.key);
-        if (file.size > kMaxBytes) throw base::Error(kPermissionDenied);
+        if (file.size > ProjectFiles::kMaxText) throw base::Error(kPermissionDenied);
         std::string bytes = WithCode(kPermissionDenied, [&] { return file.Read(); });
         const auto size = static_cast<std::int64_t>(bytes.size());
+        std::string version = ProjectFiles::VersionOf(bytes);
         return Ok(FileContent{.content = base::IsImageFile(bytes) ? base::Base64(bytes) : std::move(bytes),
                               .modTime = base::SecondsText(file.changedAt),
-                              .size = size});
+                              .size = size,
+                              .version = std::move(version)});
     });
 
     // How the work towards a goal stands whose task folder this is.
@@ -141,7 +145,7 @@ void FileApi::Register(Routes& routes) {
     routes.Post("/file/update", Right::Write, [this](const Caller& caller, const NewContent& request) {
         const auto path = WithCode(kIllegalParams, [&] { return files_.ResolveProjectFilePath(request.key); });
         if (path.filename() != request.filename) throw base::Error(kIllegalParams);
-        return Save(caller, path, request.content, request.create);
+        return Save(caller, path, request.content, request.create, request.version);
     });
 
     routes.Post("/file/upload", {Right::Write, Body::Files}, [this](const Caller& caller, const http::Request& form) {
@@ -189,16 +193,19 @@ base::Folder::PlainFile FileApi::Open(const Caller& caller, const std::string& p
     return file;
 }
 
-Result FileApi::Save(const Caller& caller, const std::string& path, std::string_view content, bool create) {
+Result FileApi::Save(const Caller& caller, const std::string& path, std::string_view content, bool create,
+                     std::string_view version) {
     const bool done = WithCode(kInternal, [&] {
         if (create) return files_.CreateFile(caller.project, path, content);
+        if (!version.empty()) return files_.ReplaceVersion(caller.project, path, version, content);
         files_.UpdateFileContent(caller.project, path, content);
         return true;
     });
-    if (!done) throw caller.InvalidRequest(path + " exists");
+    if (!done) throw caller.InvalidRequest(path + (create ? " exists" : " has changed"));
     usage_.FilesChanged(caller.project);
     const auto file = WithCode(kInternal, [&] { return files_.Open(caller.project, path); });
-    return Ok(Written{base::SecondsText(file.changedAt), static_cast<std::int64_t>(file.size)});
+    return Ok(Written{base::SecondsText(file.changedAt), static_cast<std::int64_t>(file.size),
+                      ProjectFiles::VersionOf(content)});
 }
 
 }  // namespace api

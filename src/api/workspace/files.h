@@ -34,7 +34,9 @@ private:
     bool IsProtected(std::string_view path) const;
     // Throws Error when there is no such file for this caller.
     base::Folder::PlainFile Open(const Caller& caller, const std::string& path) const;
-    Result Save(const Caller& caller, const std::string& path, std::string_view content, bool create);
+    // With `create` it replaces no file, and with a version only that one.
+    Result Save(const Caller& caller, const std::string& path, std::string_view content, bool create,
+                std::string_view version = {});
 
     const workspace::ProjectFiles& files_;
     accounts::Usage& usage_;

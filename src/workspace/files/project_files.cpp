@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/crypto/crypto.h"
 #include "base/error.h"
 #include "base/log/log.h"
 
@@ -80,6 +81,21 @@ void ProjectFiles::UpdateFileContent(const std::string& project, std::string_vie
     FolderOf(project).Update(ResolveProjectFilePath(path), content, kFileMode);
 }
 
+std::string ProjectFiles::VersionOf(std::string_view content) { return base::Sha256(content); }
+
+bool ProjectFiles::ReplaceVersion(const std::string& project, std::string_view path, std::string_view version,
+                                  std::string_view content) const {
+    const state::LockHandle held = locks_.LockOrThrow(LockName(project, path));
+    if (const auto file = FolderOf(project).Open(ResolveProjectFilePath(path))) {
+        if (file->size > kMaxText) return false;
+        const std::string stored = file->Read();
+        // Who repeats a request gets the same answer.
+        if (stored != content && VersionOf(stored) != version) return false;
+    }
+    UpdateFileContent(project, path, content);
+    return true;
+}
+
 void ProjectFiles::AppendToFile(const std::string& project, std::string_view path, std::string_view content) const {
     FolderOf(project).Append(ResolveProjectFilePath(path), content, kFileMode);
 }
@@ -88,8 +104,12 @@ void ProjectFiles::RemoveFile(const std::string& project, std::string_view path)
     FolderOf(project).Remove(ResolveProjectFilePath(path));
 }
 
+std::string ProjectFiles::LockName(const std::string& project, std::string_view path) {
+    return "write-file/" + project + "/" + ResolveProjectFilePath(path).native();
+}
+
 state::LockHandle ProjectFiles::Lock(const std::string& project, std::string_view path, std::stop_token stop) const {
-    return locks_.WaitForLock("write-file/" + project + "/" + ResolveProjectFilePath(path).native(), std::move(stop));
+    return locks_.WaitForLock(LockName(project, path), std::move(stop));
 }
 
 void ProjectFiles::CreateProjectDirectory(const std::string& project, std::string_view path) const {

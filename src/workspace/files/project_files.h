@@ -45,6 +45,13 @@ public:
     bool CreateFile(const std::string& project, std::string_view path, std::string_view content) const;
     // Also makes a missing file.
     void UpdateFileContent(const std::string& project, std::string_view path, std::string_view content) const;
+    // What changes with the content of a file.
+    static std::string VersionOf(std::string_view content);
+    // What people get of a file as a text.
+    static constexpr std::uint64_t kMaxText = 50 << 20;
+    // `UpdateFileContent` for who has read this version of the file. False when it has got another content since.
+    bool ReplaceVersion(const std::string& project, std::string_view path, std::string_view version,
+                        std::string_view content) const;
     void AppendToFile(const std::string& project, std::string_view path, std::string_view content) const;
     // One that isn't there is no failure.
     void RemoveFile(const std::string& project, std::string_view path) const;
@@ -56,6 +63,8 @@ public:
     state::LockHandle Lock(const std::string& project, std::string_view path, std::stop_token stop) const;
 
 private:
+    static std::string LockName(const std::string& project, std::string_view path);
+
     const base::Folder spaces_;
     state::Locks& locks_;
 };

@@ -1,8 +1,7 @@
 import { computed, ref, shallowRef, type Ref } from "vue";
 import { isRefusal } from "../api/call";
 import { fetchForm, saveForm, type Form } from "../api/workspace/forms";
-import { confirmed } from "../forms/confirm";
-import { t } from "../state/language";
+import { saveCheck } from "../forms/saveCheck";
 import type { FormData } from "../workflow/forms/formData";
 
 // A form with its title.
@@ -32,15 +31,13 @@ export function useFormSaving(design: Ref<Design>, opened?: Form) {
     saved.value = sent;
   }
 
-  async function hasForeignChanges(): Promise<boolean> {
-    if (!uid.value) return false;
+  async function fetchMark(): Promise<string> {
     try {
-      return markOf(await fetchForm({ uid: uid.value })) !== origin.value;
+      return markOf(await fetchForm({ uid: uid.value }));
     } catch (error) {
-      if (!isRefusal(error, "requestError.invalidParams")) throw error;
       // Somebody has deleted it meanwhile, so it becomes a new form.
-      uid.value = "";
-      return false;
+      if (isRefusal(error, "requestError.invalidParams")) uid.value = "";
+      throw error;
     }
   }
 
@@ -50,12 +47,8 @@ export function useFormSaving(design: Ref<Design>, opened?: Form) {
     busy.value = true;
     try {
       const sent = design.value;
-      const question = {
-        title: t("designer.conflict"),
-        text: t("designer.conflict_text"),
-        action: t("designer.replace"),
-      };
-      if (await hasForeignChanges()) return await confirmed(question, () => store(sent));
+      const maySave = saveCheck(origin.value, fetchMark);
+      if (uid.value && !(await maySave(markOf(toStore(sent))))) return false;
       await store(sent);
       return true;
     } finally {

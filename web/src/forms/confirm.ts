@@ -1,5 +1,5 @@
 import { ElMessageBox } from "element-plus";
-import { h } from "vue";
+import { h, ref } from "vue";
 import { t } from "../state/language";
 import { attempt } from "./attempt";
 
@@ -23,8 +23,12 @@ function messageOf({ text, warnings = [] }: Question) {
   return h("div", { class: "warnings" }, [text && h("p", text), h("ul", items)]);
 }
 
-// Asks for confirmation of a destructive or risky action, then does it. True when it was done.
-export async function confirmed(question: Question, work: () => Promise<unknown>): Promise<boolean> {
+// A form that asks before it saves is busy, but has saved nothing yet.
+export const isAsking = ref(false);
+
+// Asks for confirmation of a destructive or risky action.
+export async function asked(question: Question): Promise<boolean> {
+  isAsking.value = true;
   try {
     await ElMessageBox.confirm(messageOf(question), question.title, {
       confirmButtonText: question.action,
@@ -33,11 +37,17 @@ export async function confirmed(question: Question, work: () => Promise<unknown>
       // Else the Enter that opened the question could answer it as well.
       autofocus: false,
     });
+    return true;
   } catch {
     return false;
+  } finally {
+    isAsking.value = false;
   }
-  return attempt(work);
 }
+
+// The same, and then does it. True when it was done.
+export const confirmed = async (question: Question, work: () => Promise<unknown>): Promise<boolean> =>
+  (await asked(question)) && attempt(work);
 
 // The open question, which is also the answer to whoever asks again meanwhile.
 let leaving: Promise<boolean> | undefined;

@@ -16,6 +16,7 @@ export interface FileRow {
 export interface FileContent {
   content: string;
   size: number;
+  version: string; // another one for each content
 }
 
 export const maxUpload = 20 * 1024 * 1024;
@@ -43,20 +44,21 @@ async function reading<Result>(work: () => Promise<Result>): Promise<Result> {
   }
 }
 
-// "create" leaves a file alone that is there already. False when there was one.
-async function unlessTaken(create: boolean, work: () => Promise<unknown>): Promise<boolean> {
+// False when the server leaves a file as it is, which it does only on a condition.
+async function unlessRefused(hasCondition: boolean, work: () => Promise<unknown>): Promise<boolean> {
   try {
     await work();
     return true;
   } catch (error) {
-    if (create && isRefusal(error, "requestError.invalidParams")) return false;
+    if (hasCondition && isRefusal(error, "requestError.invalidParams")) return false;
     throw error;
   }
 }
 
-export const writeFile = (key: string, content: string, create: boolean) =>
-  unlessTaken(create, () =>
-    call("file/update", { body: { filename: key.slice(key.lastIndexOf("/") + 1), key, content, create } }),
+// Replaces any file, but with "create" none that is there already, and with "version" only that one.
+export const writeFile = (key: string, content: string, condition: { create?: boolean; version?: string } = {}) =>
+  unlessRefused(Object.keys(condition).length > 0, () =>
+    call("file/update", { body: { filename: key.slice(key.lastIndexOf("/") + 1), key, content, ...condition } }),
   );
 
 export function uploadFile(dir: string, file: File, create: boolean) {
@@ -64,7 +66,7 @@ export function uploadFile(dir: string, file: File, create: boolean) {
   form.append("dir", dir);
   form.append("create", String(create));
   form.append("file", file);
-  return unlessTaken(create, () => call("file/upload", { body: form }));
+  return unlessRefused(create, () => call("file/upload", { body: form }));
 }
 
 // From where the browser can save the file.
