@@ -49,7 +49,9 @@ std::optional<runs::DueTime> NextStep(runs::Instance& instance, const workflows:
                                       const Outcome& outcome, bool refused) {
     if (outcome.kind == Outcome::Kind::Waits) {
         if (outcome.until != base::Time{} || instance.timedOut) instance.deadline = runs::DueTime::At(outcome.until);
-        return instance.deadline;
+        const runs::DueTime again = runs::DueTime::At(outcome.again);
+        const bool is_sooner = again.IsSet() && (!instance.deadline.IsSet() || again.steady < instance.deadline.steady);
+        return is_sooner ? again : instance.deadline;
     }
     if (outcome.kind != Outcome::Kind::Failed || refused || handler.operation != "retry" ||
         instance.tries >= handler.retryCount)

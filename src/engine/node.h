@@ -41,11 +41,16 @@ struct Outcome {
     std::optional<int> successor;       // of Done: only this node of the definition follows
     bool race = false;                  // of Done: of the nodes that follow, the first to finish cancels the others
     base::Time until;                   // of Waits: its deadline; without one, an earlier step's still holds
+    base::Time again;                   // of Waits: it runs again then, too, which is no time-out
     // Stored in one transaction with this outcome, in the project's database; never if the instance was cancelled.
     runs::Write write;
 
     Outcome Writing(runs::Write statements) && {
         write = std::move(statements);
+        return std::move(*this);
+    }
+    Outcome AgainAt(base::Time moment) && {
+        again = moment;
         return std::move(*this);
     }
 };

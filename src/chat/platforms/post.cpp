@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "base/reason.h"
 #include "base/sleep.h"
 #include "base/text/utf8.h"
 #include "base/text/values.h"
@@ -57,13 +58,29 @@ std::optional<std::chrono::milliseconds> PauseAfter(const http::Response& respon
     return seconds > 0 ? std::chrono::seconds(seconds) : kPause * attempt;
 }
 
+// Nothing when the connection has broken and there is another attempt. Nobody knows whether the request has arrived: a
+// second message is better than none.
+std::optional<http::Response> Send(http::Client& client, const http::Outgoing& request, int attempt) try {
+    return client.Send(request);
+} catch (const base::Error& error) {
+    if (attempt == kMaxAttempts || base::ReasonOf(error).code != "no_connection") throw;
+    return std::nullopt;
+}
+
 }  // namespace
+
+bool IsFinal(const base::Error& error) {
+    const auto* const refusal = dynamic_cast<const Refusal*>(&error);
+    if (!refusal) return error.Code() == base::codes::kInvalidParams;
+    return !refusal->PlatformCode().empty() &&
+           (refusal->Status() < 300 || refusal->Status() == 400 || refusal->Status() == 403);
+}
 
 json::Object Ask(http::Client& client, const http::Outgoing& request, const Verdict& verdict) {
     for (int attempt = 1;; ++attempt) {
-        const http::Response response = client.Send(request);
-        const auto pause = PauseAfter(response, attempt);
-        if (!pause || attempt == kMaxAttempts || *pause > kMaxPause) return Judge(response, verdict);
+        const std::optional<http::Response> response = Send(client, request, attempt);
+        const auto pause = response ? PauseAfter(*response, attempt) : kPause * attempt;
+        if (response && (!pause || attempt == kMaxAttempts || *pause > kMaxPause)) return Judge(*response, verdict);
         base::Sleep(*pause, request.stop);
     }
 }

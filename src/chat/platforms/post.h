@@ -35,6 +35,10 @@ private:
     std::string reason_;
 };
 
+// Whether the platform would refuse the same again. After any other failure it may take it later: when it can be
+// reached again, has recovered, or knows the credential, which somebody may mend.
+bool IsFinal(const base::Error& error);
+
 // The members of a platform's answers that say how it went. A code of 0, or none, means success.
 struct Verdict {
     std::string_view code;
@@ -42,8 +46,8 @@ struct Verdict {
 };
 
 // Sends a request to a platform and returns its answer. Throws Refusal, or another Error when no answer comes in time.
-// Neither holds the address, in which most platforms want a secret. While the platform is overloaded or broken, it is
-// asked up to three times.
+// Neither holds the address, in which most platforms want a secret. After a broken connection, and while the platform
+// is overloaded or broken, it is asked up to three times.
 json::Object Ask(http::Client& client, const http::Outgoing& request, const Verdict& verdict);
 
 // Posts JSON, once, and waits 10 s for the answer.

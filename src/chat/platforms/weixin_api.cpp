@@ -51,7 +51,7 @@ std::string NameIn(const http::Headers& headers) {
 
 json::Object WeixinApi::Require(json::Object answer) {
     const std::int64_t code = NumberIn(answer, "errcode");
-    if (code != 0) throw Refusal(200, fmt::format("{} {}", code, TextIn(answer, "errmsg")));
+    if (code != 0) throw Refusal(200, TextIn(answer, "errmsg"), std::to_string(code));
     return answer;
 }
 

@@ -286,7 +286,10 @@ base::Reason ReasonOf(CURLcode result, const Transfer& transfer, const std::stri
             if (transfer.sendings > 0) return base::Because("too_slow");
             [[fallthrough]];
         case CURLE_COULDNT_CONNECT:
+        case CURLE_SEND_ERROR:
         case CURLE_RECV_ERROR:
+        case CURLE_HTTP2:
+        case CURLE_HTTP2_STREAM:
         case CURLE_GOT_NOTHING: return base::Because("no_connection").Quoting(message);
         case CURLE_SSL_CONNECT_ERROR:
         case CURLE_PEER_FAILED_VERIFICATION: return base::Because("certificate").Quoting(message);

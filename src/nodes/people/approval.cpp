@@ -2,6 +2,7 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
+#include <set>
 
 #include "accounts/accounts.h"
 #include "accounts/languages.h"
@@ -11,6 +12,7 @@
 #include "base/network/addresses.h"
 #include "chat/bots/bots.h"
 #include "chat/bundle.h"
+#include "chat/platforms/post.h"
 #include "chat/telegram/approval_buttons.h"
 #include "chat/telegram/telegram_bots.h"
 #include "config/catalogues.h"
@@ -29,6 +31,10 @@ namespace {
 using workspace::Approvals;
 using workspace::RespData;
 using namespace workspace::approval_status;
+using namespace std::chrono_literals;
+
+constexpr auto kMinPause = 5s;
+constexpr auto kMaxPause = 1min;
 
 // Waits until people have approved or rejected something, or its time is over. Its first step stores whom it asks; a
 // bot asks them in the next one.
@@ -52,12 +58,14 @@ public:
     engine::Outcome Run() override {
         std::optional<RespData> asked = approvals_.GetApproval(Key());
         if (!asked) return Ask(Approvers());
-        while (AskNextByBot(*asked)) asked = approvals_.GetApproval(Key());
+        std::set<std::int64_t> unreached;
+        while (AskNextByBot(*asked, unreached)) asked = approvals_.GetApproval(Key());
         const auto& [approval, votes] = *asked;
         if (approval.status == kApproved) return Follow("true", json::ToValue(*asked));
         if (approval.status == kRejected) return Follow("false", json::ToValue(*asked));
         if (approval.status != kPending) return Follow("timeout_branch", json::ToValue(*asked));
-        if (workspace::GetApprovalResult(approval.attr, votes) != kCancelled) return Wait(json::ToValue(*asked));
+        if (workspace::GetApprovalResult(approval.attr, votes) != kCancelled)
+            return Wait(json::ToValue(*asked)).AgainAt(unreached.empty() ? base::Time() : NextAttempt(approval));
         RefuseApprover(std::ranges::find(votes, kCancelled, &workspace::ApprovalOperation::status)->user);
     }
 
@@ -116,23 +124,32 @@ private:
     }
 
     // Asks one of those who are still to be asked by the bot; false when there is none. The votes of others may decide
-    // meanwhile. Who can't be reached there has the task in the message centre.
-    bool AskNextByBot(const RespData& asked) const {
-        const auto next = std::ranges::find_if(
-            asked.operationList, [](const auto& vote) { return vote.status == kPending && !vote.telegramId.empty(); });
+    // meanwhile. `unreached` are the votes for which Telegram couldn't be asked: a later step tries again. Whom it
+    // refuses to ask has the task in the message centre.
+    bool AskNextByBot(const RespData& asked, std::set<std::int64_t>& unreached) const {
+        const auto next = std::ranges::find_if(asked.operationList, [&](const auto& vote) {
+            return vote.status == kPending && !vote.telegramId.empty() && !unreached.contains(vote.id);
+        });
         if (asked.approval.status != kPending || next == asked.operationList.end()) return false;
         try {
             const auto bot = chat_.bots.Find(chat_.telegram, asked.approval.project, asked.approval.credId);
-            if (!bot) base::ThrowInternal("the credential of the bot is gone");
+            if (!bot) base::ThrowInvalid("the credential of the bot is gone");
             chat_.approvalButtons.SendTelegramApproval(*bot, asked.approval, *next, StopToken());
         } catch (const storage::Unavailable&) {
             throw;
         } catch (const base::Error& error) {
             if (StopToken().stop_requested()) throw;  // the next start repeats the step
             Error(fmt::format("the bot can't ask {}: {}", next->user, error.what()));
+            if (!chat::IsFinal(error)) return unreached.insert(next->id).second;
         }
         approvals_.SetAsked(*next);
         return true;
+    }
+
+    // The longer somebody has waited for the question, the less often it is tried.
+    static base::Time NextAttempt(const workspace::Approval& approval) {
+        const base::Time now = base::Now();
+        return now + std::clamp<std::chrono::milliseconds>(now - approval.createAt, kMinPause, kMaxPause);
     }
 
     engine::Outcome Ask(const std::vector<std::string>& users) const {

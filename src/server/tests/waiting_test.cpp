@@ -32,12 +32,13 @@ public:
         const auto ballot = databases_.OfProject(key.project).Read([&](storage::Connection& connection) {
             return connection.Find<Ballot>("where uid=? and pass=?", key.executionUid, key.loopIndex);
         });
-        if (ballot) return ballot->status == "open" ? Wait() : Done(json::Value(ballot->status));
-        const std::chrono::milliseconds limit(Settings().Integer("limit"));
-        return Wait(nullptr, limit > 0ms ? base::Now() + limit : base::Time()).Writing([key](auto& connection) {
+        if (ballot && ballot->status != "open") return Done(json::Value(ballot->status));
+        if (ballot) return Wait().AgainAt(In("pause"));
+        const auto ask = [key](storage::Connection& connection) {
             Ballot row{.uid = key.executionUid, .pass = key.loopIndex};
             connection.Insert(row);
-        });
+        };
+        return Wait(nullptr, In("limit")).AgainAt(In("pause")).Writing(ask);
     }
 
     static void Cancelled(storage::Connection& connection, const runs::InstanceKey& key, runs::CancelReason reason) {
@@ -46,6 +47,11 @@ public:
     }
 
 private:
+    base::Time In(std::string_view setting) const {
+        const std::chrono::milliseconds duration(Settings().Integer(setting));
+        return duration > 0ms ? base::Now() + duration : base::Time();
+    }
+
     storage::Databases& databases_;
 };
 
@@ -73,8 +79,8 @@ protected:
         assembly.runs.owned.Observe(alerts_);
     }
 
-    std::string StartVote(std::int64_t limit = 0) {
-        return Start({Node("vote", kVote, {"out"}, {{"limit", limit}}),
+    std::string StartVote(std::int64_t limit = 0, std::int64_t pause = 0) {
+        return Start({Node("vote", kVote, {"out"}, {{"limit", limit}, {"pause", pause}}),
                       Node("out", "workflow-output", {}, {{"workflow_output", "{{vote.output.0}}"}})});
     }
 
@@ -139,6 +145,19 @@ TEST_P(Waiting, ANodeIsToldWhyItsWaitIsOver) {
     const std::string late = StartVote(500);
     ASSERT_TRUE(IsAsked(late));
     Database().Write([&](storage::Connection& connection) { services_->runs.Signal(connection, {"p", late, "vote"}); });
+    EXPECT_EQ(End(late).output, "timed out");
+}
+
+TEST_P(Waiting, ANodeThatRunsAgainKeepsItsDeadline) {
+    const std::string decided = StartVote(0, 50);
+    const std::string late = StartVote(1500, 50);
+    ASSERT_TRUE(IsAsked(decided) && IsAsked(late));
+    std::this_thread::sleep_for(200ms);
+    EXPECT_EQ(StatusOf(late), "open");
+    Restart();
+    // Nobody wakes it.
+    Database().Write([&](storage::Connection& connection) { Decide(connection, {"p", decided, "vote"}, "yes"); });
+    EXPECT_EQ(End(decided).output, "yes");
     EXPECT_EQ(End(late).output, "timed out");
 }
 

@@ -84,7 +84,8 @@ function readMarkup(given) {
 //   press(token, message, text, presser)   somebody presses the button with this text under a message; resolves likewise
 //   deliver(token, update)  brings an update, also one that was delivered before
 //   answer(token)    resolves to the next message of a bot: { method, chat_id, text, ... }
-//   fail             statuses for the next calls of "sendMessage", such as 429 and 500; a bot may have its own
+//   fail             statuses for the next calls of "sendMessage", such as 500, 429 or [429, 31] with the seconds to wait;
+//                    "break" breaks the connection instead. A bot may have its own
 //   refusals         what was refused, "sendMessage: Bad Request: ..."
 //   files            the content of files, by their ids
 //   stop()
@@ -130,10 +131,11 @@ export async function playTelegram() {
         bot.polled = false;
       }
     },
-    sendMessage(bot, call) {
-      const status = (bot.fail ?? peer.fail).shift();
-      if (status === 429) refuse(429, "Too Many Requests: retry after 1", { retry_after: 1 });
-      if (status) refuse(status, "Internal Server Error");
+    sendMessage(bot, call, request) {
+      const [status, retry_after = 1] = [(bot.fail ?? peer.fail).shift()].flat();
+      if (status === "break") request.socket.destroy();
+      if (status === 429) refuse(429, `Too Many Requests: retry after ${retry_after}`, { retry_after });
+      if (status) refuse(status === "break" ? 500 : status, "Internal Server Error");
       checkText(call);
       return send(bot, "sendMessage", call);
     },

@@ -1,0 +1,74 @@
+// Telegram is away, overloaded or broken when the server has something to say to people.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { administrator, password } from "../api/people.mjs";
+import { node, until } from "../api/trials.mjs";
+import { playTelegram } from "../support/chat/telegram.mjs";
+import { startServer } from "../support/server.mjs";
+
+let telegram, server, owner;
+before(async () => {
+  telegram = await playTelegram();
+  server = await startServer({ settings: telegram.settings });
+  owner = await administrator(server);
+  for (const [username, telegramID] of Object.entries({ ida: "42", bob: "43" })) {
+    const account = { username, telegramID, newPassword: password, passwordAgain: password };
+    await owner.post("/v1/user/create_account", account);
+  }
+});
+after(async () => {
+  await server?.stop();
+  telegram?.stop();
+});
+
+// A bot of its own, with a workflow that begins with "/go". Resolves to { token, bot, workflow }.
+let bots = 0;
+async function offer(...apps) {
+  const token = `${++bots}:outage`;
+  const bot = telegram.addBot(token, { fail: [] });
+  const parameters = { access_token: token, receive_message: "pull" };
+  const cred = await owner.post("/v1/credential/create", { name: token, template: "telegram", parameters });
+  const start = { cred, text_input_scope: "command", command: "/go", keyword_match: "exact" };
+  const follow = apps.map((make) => make(cred));
+  const document = { name: token, desc: "", engine: "standard", enabled: true };
+  const { id, error } = await owner.post("/v1/workflow/create", {
+    ...document,
+    apps: [node("start", "telegram-bot-trigger", start, follow[0].instId), ...follow],
+  });
+  assert.equal(error, undefined);
+  return { token, bot, workflow: id };
+}
+async function endOf(workflow) {
+  let run;
+  await until(async () => {
+    [run] = (await owner.post("/v1/execution/list", { workflowId: workflow, limit: 9, offset: 0 })).list ?? [];
+    return run && ["done", "error"].includes(run.status);
+  }, "the run goes on");
+  return { ...run, ...(await owner.post("/v1/execution/result", { uid: run.uid })) };
+}
+
+const away = Array(3).fill("break");
+const ask = (cred) =>
+  node(
+    "ask",
+    "approval",
+    {
+      ...{ title: "Chairs", attr: "All", members: ["ida", "bob"], channel: ["Telegram"], telegram_cred: cred },
+      ...{ true: "yes", false: "yes", timeout_branch: "late", timeout: 60 },
+    },
+    "yes",
+    "late",
+  );
+const say = (name, workflow_output) => () => node(name, "workflow-output", { workflow_output });
+
+for (const [what, fail] of Object.entries({ "breaks the connection": away, "wants a longer pause": [[429, 31]] }))
+  test(`who is to approve is asked later when Telegram ${what}`, async () => {
+    const { token, bot, workflow } = await offer(ask, say("yes", "decided"), say("late", "late"));
+    bot.fail.push(...fail);
+    await telegram.write(token, "/go");
+    const questions = [await telegram.answer(token), await telegram.answer(token)];
+    assert.deepEqual(questions.map(({ chat_id }) => chat_id).sort(), ["42", "43"]);
+    for (const question of questions) await telegram.press(token, question, "Approve", Number(question.chat_id));
+    assert.equal((await endOf(workflow)).output, "decided");
+    assert.equal(bot.sent.length, 0, "somebody is asked again");
+  });
