@@ -111,6 +111,18 @@ test("a failed run is told once on each channel, whatever its error holds", asyn
   assert.deepEqual(alertsOn(untold), []);
 });
 
+test("an alert that a platform can't take arrives later, and holds up no other", async () => {
+  await store(owner, { ...peer.options, telegram_enabled: 0 });
+  peer.breaksOn = "a stumbling block";
+  const [first, second] = [await fail("a stumbling block"), await fail("another failure")];
+  await until(() => alertsOn(second).length >= 3, "the others wait for it");
+  assert.deepEqual(alertsOn(first), []);
+  peer.breaksOn = undefined;
+  await until(() => alertsOn(first).length >= 3, "the alert is lost");
+  await pause(1500);
+  for (const uid of [first, second]) assert.deepEqual(platformsOf(uid).sort(), ["dingtalk", "feishu", "wecom"]);
+});
+
 test("a silent platform holds up no other, and a kill between a failure and its alert loses nothing", async () => {
   await store(owner, peer.options);
   const countPending = () => Number(query(server, "select count(*) from pending_alert"));

@@ -72,6 +72,7 @@ const platforms = {
 //   settings      lines for its conf/app.conf
 //   options       the alert settings that fit, by their keys; all channels are on
 //   messages      what was accepted: { platform, text, body }
+//   breaksOn      all platforms answer with status 500 to texts that hold this
 //   silent        names of platforms that take requests and never answer
 //   stop()
 export async function startChatPlatforms() {
@@ -89,6 +90,7 @@ export async function startChatPlatforms() {
     const body = JSON.parse(await read(call));
     if (peer.silent.has(name)) return;
     const text = platform.text(body);
+    if (peer.breaksOn && text.includes(peer.breaksOn)) return response.writeHead(500).end();
     const [status, answer] = platform.answer({ query, key: platform.path.exec(pathname)[1], body, text });
     if (status === 200 && !answer.errcode && !answer.code) peer.messages.push({ platform: name, text, body });
     response.writeHead(status, { "Content-Type": "application/json" }).end(JSON.stringify(answer));

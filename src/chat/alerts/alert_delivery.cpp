@@ -1,9 +1,12 @@
 #include "chat/alerts/alert_delivery.h"
 
+#include <algorithm>
+
 #include "base/log/log.h"
 #include "base/sleep.h"
 #include "chat/alerts/alert_senders.h"
 #include "chat/alerts/alert_settings.h"
+#include "chat/platforms/post.h"
 #include "state/membership.h"
 
 namespace chat {
@@ -14,6 +17,9 @@ using namespace std::chrono_literals;
 constexpr auto kInterval = 1s;
 // A channel that is dead for long must not fill the database, nor flood its readers when it comes back.
 constexpr auto kMaxAge = 24h;
+// Before an alert is tried again, by how old it is.
+constexpr std::chrono::milliseconds kMinPause = 5s;
+constexpr std::chrono::milliseconds kMaxPause = 5min;
 
 }  // namespace
 
@@ -43,6 +49,8 @@ void AlertDelivery::FindLines(const std::stop_token& stop) {
             const Line line{database, alert.project, alert.channel};
             {
                 const std::lock_guard lock(mutex_);
+                const auto failure = failures_.find(line);
+                if (failure != failures_.end() && base::SteadyNow() < failure->second.pauseEnd) continue;
                 if (!busy_.insert(line).second) continue;
             }
             Continue(line, stop);
@@ -69,30 +77,54 @@ void AlertDelivery::Continue(const Line& line, const std::stop_token& stop) {
 }
 
 bool AlertDelivery::SendNext(const Line& line, const std::stop_token& stop) {
-    const auto alert = line.database->Read([&](storage::Connection& connection) {
-        return connection.Find<PendingAlert>("where project=? and channel=? order by id limit 1", line.project,
-                                             line.channel);
-    });
+    const auto alert = FindNext(line);
     if (!alert || stop.stop_requested() || !membership_.HasFreshLease()) return false;
-    Send(*alert);
+    if (!Send(*alert)) {
+        const auto pause = std::clamp<std::chrono::milliseconds>(base::Now() - alert->createAt, kMinPause, kMaxPause);
+        const std::lock_guard lock(mutex_);
+        failures_[line] = {alert->id, base::SteadyNow() + pause};
+        return false;
+    }
     Delete(line, *alert);
     return true;
 }
 
-void AlertDelivery::Send(const PendingAlert& alert) {
+// One that has failed lets all others go first: it may be the only one that the platform can't take.
+std::optional<PendingAlert> AlertDelivery::FindNext(const Line& line) {
+    std::unique_lock lock(mutex_);
+    const auto failure = failures_.find(line);
+    const std::int64_t last = failure == failures_.end() ? 0 : failure->second.alert;
+    lock.unlock();
+    auto next = line.database->Read([&](storage::Connection& connection) {
+        return connection.Find<PendingAlert>("where project=? and channel=? order by id<=?, id limit 1", line.project,
+                                             line.channel, last);
+    });
+    lock.lock();
+    if (!next) failures_.erase(line);
+    return next;
+}
+
+// False when the platform may take it later.
+bool AlertDelivery::Send(const PendingAlert& alert) {
     const auto channel = static_cast<Channel>(alert.channel);
     if (alert.createAt < base::Now() - kMaxAge) {
         base::log::Warning("An alert of project {} to {} is too old to be sent", alert.project, NameOf(channel));
-        return;
+        return true;
     }
     const AlertSetting setting = settings_.GetAlertSetting(alert.project);
-    if (!setting.Uses(channel)) return;
+    if (!setting.Uses(channel)) return true;
     try {
         senders_.Send(channel, setting, alert.title, alert.content, cancel_.get_token());
     } catch (const base::Error& error) {
         if (cancel_.stop_requested()) throw;
-        base::log::Error("An alert of project {} is lost: {}", alert.project, error.what());
+        const std::string_view name = NameOf(channel);
+        if (!IsFinal(error)) {
+            base::log::Warning("An alert of project {} to {} must wait: {}", alert.project, name, error.what());
+            return false;
+        }
+        base::log::Error("An alert of project {} to {} is lost: {}", alert.project, name, error.what());
     }
+    return true;
 }
 
 // Tries on through an outage: an alert that stays would be sent again.

@@ -2,11 +2,14 @@
 
 #include <array>
 #include <condition_variable>
+#include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <stop_token>
 #include <string>
 
+#include "base/steady_clock.h"
 #include "base/workers.h"
 #include "chat/alerts/alert_setting.h"
 #include "chat/alerts/pending_alert.h"
@@ -21,8 +24,8 @@ namespace chat {
 class AlertSenders;
 class AlertSettings;
 
-// Sends the pending alerts, each once: it is deleted when the platform has answered, whatever the answer. Only a crash
-// in between sends it again.
+// Sends the pending alerts, each once: it is deleted when the platform has taken or refused it. Only after a crash or a
+// broken connection in between may it come again.
 class AlertDelivery {
 public:
     AlertDelivery(storage::Databases& databases, AlertSettings& settings, AlertSenders& senders,
@@ -45,7 +48,8 @@ private:
     void FindLines(const std::stop_token& stop);
     void Continue(const Line& line, const std::stop_token& stop);
     bool SendNext(const Line& line, const std::stop_token& stop);
-    void Send(const PendingAlert& alert);
+    std::optional<PendingAlert> FindNext(const Line& line);
+    bool Send(const PendingAlert& alert);
     void Delete(const Line& line, const PendingAlert& alert);
 
     static constexpr int kMaxThreads = 32;
@@ -58,6 +62,12 @@ private:
     std::mutex mutex_;
     std::condition_variable_any changed_;
     std::set<Line> busy_;
+    // What the platform couldn't take last, and until when it is left alone.
+    struct Failure {
+        std::int64_t alert = 0;
+        base::SteadyTime pauseEnd;
+    };
+    std::map<Line, Failure> failures_;
     std::stop_source cancel_;  // ends the requests that are under way
 
     std::array<base::Workers, kChannels.size()> workers_{{{"wecom alerts", kMaxThreads},

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "base/reason.h"
 #include "base/text/values.h"
 #include "chat/platforms/post.h"
 
@@ -12,34 +11,20 @@ namespace {
 constexpr std::array<std::string_view, kChannels.size()> kSenders = {"sendWecomAlert", "sendDingtalkAlert",
                                                                      "sendFeishuAlert", "sendTelegramAlert"};
 
-// People read only why.
-[[noreturn]] void Fail(std::string_view sender, std::string_view kind, std::string_view why) {
-    base::ThrowInternal(fmt::format("{} {}{}", sender, kind, why), base::Reason().Quoting(why));
-}
-
 }  // namespace
 
 void AlertSenders::Send(Channel channel, const AlertOptions& options, const std::string& title,
                         const std::string& content, std::stop_token stop) {
-    const std::string_view sender = kSenders[static_cast<std::size_t>(channel)];
-    try {
-        switch (channel) {
-            case Channel::Wecom:
-                return wecom_.SendToGroup(options.wecomWebhook, fmt::format("### {}\n> {}", title, content), stop);
-            case Channel::Dingtalk:
-                return dingtalk_.SendToGroup(options.dingtalkWebhook, options.dingtalkSecret, title,
-                                             fmt::format("### {}\n\n{}", title, content), stop);
-            case Channel::Feishu: return feishu_.SendToGroup(options.feishuWebhook, title, content, stop);
-            case Channel::Telegram:
-                return telegram_.SendMarkdown(options.telegramBotToken, options.telegramChatId,
-                                              fmt::format("*{}*\n{}", title, content), stop);
-        }
-    } catch (const Refusal& refusal) {
-        if (refusal.Status() < 300) Fail(sender, "error: ", refusal.what());
-        const std::string status = fmt::format("status: {} {}", refusal.Status(), refusal.Reason());
-        Fail(sender, "", base::Trim(status));
-    } catch (const base::Error& error) {
-        Fail(sender, "error: ", error.what());
+    switch (channel) {
+        case Channel::Wecom:
+            return wecom_.SendToGroup(options.wecomWebhook, fmt::format("### {}\n> {}", title, content), stop);
+        case Channel::Dingtalk:
+            return dingtalk_.SendToGroup(options.dingtalkWebhook, options.dingtalkSecret, title,
+                                         fmt::format("### {}\n\n{}", title, content), stop);
+        case Channel::Feishu: return feishu_.SendToGroup(options.feishuWebhook, title, content, stop);
+        case Channel::Telegram:
+            return telegram_.SendMarkdown(options.telegramBotToken, options.telegramChatId,
+                                          fmt::format("*{}*\n{}", title, content), stop);
     }
 }
 
@@ -53,8 +38,14 @@ json::Object AlertSenders::TestAlertWithParams(const std::string& title, const s
             Send(channel, options, title, content, stop);
             results[NameOf(channel)] = "success";
         } catch (const base::Error& error) {
-            results[NameOf(channel)] = fmt::format("failed: {}", error.what());
-            reasons[NameOf(channel)] = base::WholeReasonOf(error).detail;
+            const auto* const refusal = dynamic_cast<const Refusal*>(&error);
+            const bool has_status = refusal && refusal->Status() >= 300;
+            const std::string status =
+                has_status ? fmt::format("status: {} {}", refusal->Status(), refusal->Reason()) : "";
+            const std::string why(has_status ? base::Trim(status) : error.what());
+            results[NameOf(channel)] = fmt::format("failed: {}{} {}", kSenders[static_cast<std::size_t>(channel)],
+                                                   has_status ? "" : " error:", why);
+            reasons[NameOf(channel)] = why;  // people read only this
         }
     }
     if (results.empty()) results["info"] = "no enabled alert channel configured";

@@ -17,7 +17,7 @@ public:
     AlertSenders(http::Client& client, const std::string& telegram_api)
         : wecom_(client), dingtalk_(client), feishu_(client), telegram_(client, telegram_api) {}
 
-    // Throws Error when the platform hasn't taken it.
+    // Throws Error when the platform hasn't taken it; `IsFinal` tells whether it may do so later.
     void Send(Channel channel, const AlertOptions& options, const std::string& title, const std::string& content,
               std::stop_token stop = {});
 
