@@ -1,16 +1,19 @@
 // Telegram is away, overloaded or broken when the server has something to say to people.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
+import { addKey } from "../agents/chats.mjs";
 import { administrator, password } from "../api/people.mjs";
 import { node, until } from "../api/trials.mjs";
 import { playTelegram } from "../support/chat/telegram.mjs";
+import { startModels } from "../support/models/peer.mjs";
 import { startServer } from "../support/server.mjs";
 
-let telegram, server, owner;
+let telegram, models, server, owner, key;
 before(async () => {
-  telegram = await playTelegram();
-  server = await startServer({ settings: telegram.settings });
+  [telegram, models] = await Promise.all([playTelegram(), startModels()]);
+  server = await startServer({ settings: `${telegram.settings}\n${models.settings}` });
   owner = await administrator(server);
+  key = await addKey(owner, models);
   for (const [username, telegramID] of Object.entries({ ida: "42", bob: "43" })) {
     const account = { username, telegramID, newPassword: password, passwordAgain: password };
     await owner.post("/v1/user/create_account", account);
@@ -19,6 +22,7 @@ before(async () => {
 after(async () => {
   await server?.stop();
   telegram?.stop();
+  models?.stop();
 });
 
 // A bot of its own, with a workflow that begins with "/go". Resolves to { token, bot, workflow }.
@@ -72,3 +76,30 @@ for (const [what, fail] of Object.entries({ "breaks the connection": away, "want
     assert.equal((await endOf(workflow)).output, "decided");
     assert.equal(bot.sent.length, 0, "somebody is asked again");
   });
+
+const agent = () => node("work", "quenrift-agent", { cred: key, input: "{{start.output.0.command}}" });
+
+for (const [what, fail] of Object.entries({
+  "breaks connections": away,
+  "fails in the middle": [0, ...Array(4).fill(500)],
+}))
+  test(`an agent's answer arrives once Telegram recovers, when it ${what}`, async () => {
+    const { token, bot, workflow } = await offer(agent);
+    bot.fail.push(...fail);
+    const first = "Water the plants. ".repeat(200).trim();
+    models.replies.push({ text: `${first}\nThen rest. ${"z".repeat(1000)}` });
+    await telegram.write(token, "/go");
+    assert.equal((await telegram.answer(token)).text, first);
+    assert.match((await telegram.answer(token)).text, /^Then rest/);
+    assert.equal((await endOf(workflow)).status, "done");
+    assert.equal(bot.sent.length, 0, "something is said again");
+  });
+
+test("a run fails whose answer Telegram refuses", async () => {
+  const { token, bot, workflow } = await offer(agent);
+  bot.blocked = ["42"];
+  await telegram.write(token, "/go");
+  const run = await endOf(workflow);
+  assert.equal(run.status, "error");
+  assert.match(JSON.stringify(run), /the answer can't be sent to the chat: Forbidden: bot was blocked/);
+});

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -23,8 +24,9 @@ public:
     // The tools that the model has called are done, and it will speak anew.
     virtual void EndTurn() {}
     virtual void SendFile(const base::NamedFile& file) = 0;
-    // What the agent says at the end. A failure to deliver it is the chat's own affair.
-    virtual void Answer(const std::string& text) = 0;
+    // What the agent says at the end. Throws Error when the chat can't take it, also not a little later. `stop` cuts
+    // off the attempts.
+    virtual void Answer(const std::string& text, const std::stop_token& stop) = 0;
 };
 
 // To whom belongs what is said in a run.

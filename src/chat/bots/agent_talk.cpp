@@ -4,13 +4,24 @@
 
 #include "agents/loop/stream_sanitizer.h"
 #include "base/log/log.h"
+#include "base/sleep.h"
+#include "base/steady_clock.h"
 #include "base/text/values.h"
 #include "chat/bots/chat_texts.h"
 #include "chat/bots/long_texts.h"
 #include "chat/bots/platform.h"
+#include "chat/platforms/post.h"
 #include "runs/live/run.h"
 
 namespace chat {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kFirstPause = 2s;
+constexpr auto kMaxOutage = 2min;
+
+}  // namespace
 
 std::unique_ptr<agents::BotChat> Platform::Talk(const ChatMessage& message, const runs::Run&) {
     return std::make_unique<AgentTalk>(*this, message.chat, message.sender, texts_);
@@ -19,23 +30,41 @@ std::unique_ptr<agents::BotChat> Platform::Talk(const ChatMessage& message, cons
 std::string AgentTalk::Bot() const { return std::string(platform_.key); }
 
 void AgentTalk::Say(const std::string& markdown) {
-    if (markdown.empty()) return;
-    try {
-        platform_.Say(chat_, "===== agent =====", markdown);
-    } catch (const base::Error& error) {
-        base::log::Error("[{}] an agent can't talk to its chat: {}", platform_.key, error.what());
-    }
+    if (!markdown.empty()) platform_.Say(chat_, "===== agent =====", markdown);
 }
+
+bool AgentTalk::TryToSay(const std::string& markdown) try {
+    Say(markdown);
+    return true;
+} catch (const base::Error& error) {
+    base::log::Error("[{}] an agent can't talk to its chat: {}", platform_.key, error.what());
+    return false;
+}
+
+bool AgentTalk::HasJustSaid(const std::string& text) const { return base::Trim(text) == base::Trim(step_text_); }
 
 // Each tool of a turn reports the same text.
 void AgentTalk::OnStepMarkdown(const std::string& text, const std::string&) {
     const std::lock_guard lock(step_);
     if (std::exchange(has_said_step_, true)) return;
-    step_text_ = agents::VisibleText(text);
-    Say(step_text_);
+    const std::string visible = agents::VisibleText(text);
+    step_text_ = TryToSay(visible) ? visible : "";
 }
 
-void AgentTalk::Answer(const std::string& text) { Say(base::Trim(text) == base::Trim(step_text_) ? "" : text); }
+void AgentTalk::Answer(const std::string& text, const std::stop_token& stop) {
+    if (HasJustSaid(text)) return;
+    const base::SteadyTime end = base::SteadyNow() + kMaxOutage;
+    // Piece by piece, so that what has arrived isn't said again.
+    for (const std::string& piece : Split(text))
+        for (std::chrono::milliseconds pause = kFirstPause;; pause *= 2) try {
+                Say(piece);
+                break;
+            } catch (const base::Error& error) {
+                if (IsFinal(error) || stop.stop_requested() || base::SteadyNow() + pause > end) throw;
+                base::log::Warning("[{}] an answer has to wait: {}", platform_.key, error.what());
+                base::Sleep(pause, stop);
+            }
+}
 
 void AgentTalk::EndTurn() {
     const std::lock_guard lock(step_);
@@ -45,10 +74,10 @@ void AgentTalk::EndTurn() {
 void AgentTalk::OnToolResult(const std::string& title, const std::string& result, const std::string& error) {
     // A command can print megabytes. People only see from this what the agent does.
     if (error.empty())
-        Say(Truncated(fmt::format("✅【{}】{}\n{}", title, texts_("tool_executed_successfully"), result)));
+        TryToSay(Truncated(fmt::format("✅【{}】{}\n{}", title, texts_("tool_executed_successfully"), result)));
     else
-        Say(Truncated(fmt::format("⚠️【{}】{}\n{}: {}\n", title, texts_("tool_execution_failed"),
-                                  texts_("error_message"), error)));
+        TryToSay(Truncated(fmt::format("⚠️【{}】{}\n{}: {}\n", title, texts_("tool_execution_failed"),
+                                       texts_("error_message"), error)));
 }
 
 void AgentTalk::SendFile(const base::NamedFile& file) { platform_.SendFile(chat_, file); }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <mutex>
+#include <stop_token>
 #include <string>
 
 #include "agents/hosts/bot_chat.h"
@@ -23,12 +24,15 @@ public:
     void EndTurn() override;
     void OnToolResult(const std::string& title, const std::string& result, const std::string& error) override;
     void SendFile(const base::NamedFile& file) override;
-    // Says nothing that the agent has just said while it worked.
-    void Answer(const std::string& text) final;
+    // Says nothing that the agent has just said while it worked. While the platform is away, tries on for two minutes.
+    void Answer(const std::string& text, const std::stop_token& stop) override;
 
 protected:
-    // A failure is logged: it must not end the agent's work.
+    // Throws Error when the platform doesn't take it.
     virtual void Say(const std::string& markdown);
+    // False when it isn't said, which is logged: it must not end the agent's work.
+    bool TryToSay(const std::string& markdown);
+    bool HasJustSaid(const std::string& text) const;
 
     Platform& platform_;
     const Chat chat_;

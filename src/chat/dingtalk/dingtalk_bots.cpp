@@ -174,7 +174,7 @@ void DingtalkBots::Say(const Chat& chat, const std::string& title, const std::st
         else if (!app.robotCode.empty() && !reply.senderStaffId.empty())
             client_.SendMarkdown(app, reply.senderStaffId, title, piece);
         else
-            base::ThrowInternal(
+            base::ThrowInvalid(
                 "DingTalk takes no more answers to this message, and writing to the person needs a robot code");
     }
 }

@@ -99,8 +99,9 @@ void FeishuApps::Send(const App& app, const std::string& open_id, std::string_vi
                                {"content", json::Text(content)},
                                {"uuid", base::UUID()}}));
     } catch (const Refusal& refusal) {
-        base::ThrowInternal(fmt::format("failed to send message: HTTP {}, code {}, msg {}", refusal.Status(),
-                                        refusal.PlatformCode(), refusal.Reason()));
+        throw base::Error(IsFinal(refusal) ? base::codes::kInvalidParams : base::codes::kInternal,
+                          fmt::format("failed to send message: HTTP {}, code {}, msg {}", refusal.Status(),
+                                      refusal.PlatformCode(), refusal.Reason()));
     }
 }
 

@@ -66,8 +66,8 @@ void MissingAnswers::Tell(const runs::Run& run, std::string_view key) {
     if (!origin) return;
     chats_.NoteAnswer(run, origin->message.chat.id);
     answers_.Answer(origin->message.chat.bot, "tell that no answer comes",
-                    [talk = std::shared_ptr(origin->platform.Talk(origin->message, run)), text = texts_(key)] {
-                        talk->Answer(text);
+                    [&platform = origin->platform, chat = origin->message.chat, text = texts_(key)] {
+                        platform.Say(chat, "===== agent =====", text);
                     });
 }
 

@@ -30,7 +30,7 @@ void AiBotTalk::OnDraft(const std::string& text) {
 
 void AiBotTalk::EndTurn() {
     AgentTalk::EndTurn();
-    Finish("");
+    TryToFinish();
 }
 
 void AiBotTalk::Show(const std::stop_token& stop) {
@@ -64,16 +64,16 @@ void AiBotTalk::Finish(const std::string& text) {
         draft = std::exchange(draft_, {});
         is_shown_ = true;
     }
-    if (base::Trim(text).empty() && !draft.text.empty()) step_text_ = draft.text;
     const std::vector<std::string> pieces = Split(base::Trim(text).empty() ? draft.text : text, kMaxAiBotText);
     if (draft.streamId.empty()) draft.streamId = GenerateReqID("stream");
-    try {
-        for (const std::string& piece : pieces)
-            if (&piece != &pieces.front() || !bots_.ReplyStream(chat_, draft.streamId, piece, true))
-                bots_.Say(chat_, "", piece);
-    } catch (const base::Error& error) {
-        base::log::Error("[wecom-aibot] an agent can't talk to its chat: {}", error.what());
-    }
+    for (const std::string& piece : pieces)
+        if (&piece != &pieces.front() || !bots_.ReplyStream(chat_, draft.streamId, piece, true))
+            bots_.Say(chat_, "", piece);
+    if (base::Trim(text).empty() && !draft.text.empty()) step_text_ = draft.text;
+}
+
+void AiBotTalk::TryToFinish() try { Finish(""); } catch (const base::Error& error) {
+    base::log::Error("[wecom-aibot] an agent can't talk to its chat: {}", error.what());
 }
 
 }  // namespace chat

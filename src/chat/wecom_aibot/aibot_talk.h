@@ -17,10 +17,14 @@ class AiBotTalk final : public AgentTalk {
 public:
     AiBotTalk(WecomAiBots& bots, Chat chat, std::string person, const ChatTexts& texts);
     // After a stopped run, what people have read so far stays.
-    ~AiBotTalk() override { Finish(""); }
+    ~AiBotTalk() override { TryToFinish(); }
 
     void OnDraft(const std::string& text) override;
     void EndTurn() override;
+    // The bots themselves wait until they are connected.
+    void Answer(const std::string& text, const std::stop_token& /*stop*/) override {
+        Finish(HasJustSaid(text) ? "" : text);
+    }
 
 protected:
     void Say(const std::string& markdown) override { Finish(markdown); }
@@ -33,6 +37,7 @@ private:
     void Show(const std::stop_token& stop);
     // Ends the draft with this text, or as it stands. Without a draft, the text is a message of its own.
     void Finish(const std::string& text);
+    void TryToFinish();
 
     WecomAiBots& bots_;
     std::mutex sending_;  // held while something is sent, so that the chat shows things in their order

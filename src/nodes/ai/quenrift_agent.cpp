@@ -105,12 +105,24 @@ public:
         // Failures are told by chat::MissingAnswers, without their reasons.
         if (result.error) chat_->EndTurn();
         if (result.error || result.stopReason == agents::stop_reason::kStopped) return outcome;
-        chat_->Answer(FarewellOr(result, std::string(outcome.output.at("content").as_string())));
+        const std::string answer = FarewellOr(result, std::string(outcome.output.at("content").as_string()));
+        return Tell(answer, std::move(outcome));
+    }
+
+private:
+    // Nobody would look for an answer that has got lost behind a node that is done.
+    engine::Outcome Tell(const std::string& answer, engine::Outcome outcome) {
+        try {
+            chat_->Answer(answer, AgentStop());
+        } catch (const base::Error& error) {
+            const std::string problem = fmt::format("the answer can't be sent to the chat: {}", error.what());
+            if (AgentStop().stop_requested()) return Interrupted(problem, std::move(outcome.output));
+            return Fail(problem, base::Because("other").Quoting(problem), std::move(outcome.output));
+        }
         run_chats_.NoteAnswer(Execution(), chat_->ChatId());
         return outcome;
     }
 
-private:
     // Keeps what is said for later runs.
     class Listener final : public agents::Hook {
     public:

@@ -37,7 +37,7 @@ private:
             seen_ += "tool " + title + "\n";
         }
         void SendFile(const base::NamedFile& file) override { seen_ += "file " + file.name + "\n"; }
-        void Answer(const std::string& text) override { seen_ += "answer " + text + "\n"; }
+        void Answer(const std::string& text, const std::stop_token&) override { seen_ += "answer " + text + "\n"; }
 
     private:
         std::string& seen_;
