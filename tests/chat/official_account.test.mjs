@@ -45,6 +45,10 @@ test("the account answers as its owner has chosen", async () => {
   assert.equal(await answerBy({ msg_type: "text", text: "We <open> at 9 & close at 5" }), undefined);
   assert.equal((await say("hello")).reply.Content, "We <open> at 9 & close at 5");
   assert.equal((await say("hello", { mode: "compatible" })).reply.Content, "We <open> at 9 & close at 5");
+  await answerBy({ msg_type: "text", text: "我们九点开门。 ".repeat(200) });
+  const { Content } = (await say("hello")).reply;
+  assert.match(Content, /。 …$/);
+  assert.ok(Buffer.byteLength(Content) > 2000, "too much is missing");
 
   const article = { article_title: "News", article_url: "https://a.example/?a=1&b=2" };
   await answerBy({ msg_type: "text+image", ...article });

@@ -80,6 +80,16 @@ test("each message of a customer is answered once", async () => {
   wecom.pageSize = 100;
 });
 
+test("a long text arrives in pieces", async () => {
+  const account = wecom.addAccount("Manuals");
+  const lines = Array.from({ length: 300 }, (_, at) => `${at}. Turn the screw`);
+  await serve(account, { msg_type: "text", text: lines.join("\n") });
+  await wecom.write(server, account, "How?");
+  const pieces = [];
+  while (!pieces.at(-1)?.includes(lines.at(-1))) pieces.push((await nextSent()).text.content);
+  assert.equal(pieces.join("\n"), lines.join("\n"));
+});
+
 test("a workflow gets the kinds of messages that it wants, and pictures can be sent on", async () => {
   const account = wecom.addAccount("Support");
   const image = { msg_type: "image", image: "{{start.output.0.image.media_url}}" };

@@ -7,8 +7,6 @@
 namespace chat {
 namespace {
 
-constexpr std::string_view kCut = "\n\n... _(content truncated due to length limit)_";
-
 constexpr std::string_view kFence = "```";
 constexpr std::string_view kClosing = "\n```";
 constexpr std::size_t kMaxOpening = 40;
@@ -32,16 +30,16 @@ std::string_view FirstLines(std::string_view text, std::size_t max) {
 
 }  // namespace
 
-std::string Truncated(std::string text, std::size_t max) {
+std::string Truncated(std::string text, std::size_t max, std::string_view mark) {
     if (text.size() <= max) return text;
-    std::string_view kept = base::FirstBytes(text, max - kCut.size());
+    std::string_view kept = base::FirstBytes(text, max - mark.size());
     for (const char end : {'\n', ' '})
         if (const std::size_t place = kept.rfind(end); place != kept.npos && place > kept.size() / 2) {
             kept = kept.substr(0, place);
             break;
         }
     kept = kept.substr(0, kept.find_last_not_of(" \n") + 1);
-    return std::string(kept).append(kCut);
+    return std::string(kept).append(mark);
 }
 
 std::vector<std::string> Split(std::string_view text, std::size_t max) {

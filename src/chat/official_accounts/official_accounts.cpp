@@ -7,9 +7,9 @@
 
 #include "base/crypto/crypto.h"
 #include "base/log/log.h"
-#include "base/text/utf8.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bots/chat_texts.h"
+#include "chat/bots/long_texts.h"
 #include "chat/platforms/flat_xml.h"
 #include "runs/runs.h"
 #include "state/cache.h"
@@ -36,8 +36,8 @@ std::int64_t SecondsNow() {
 
 std::int64_t NumberFrom(const std::string& text) { return std::strtoll(text.c_str(), nullptr, 10); }
 
-std::string TextReply(std::string_view text) {
-    return XmlElement("MsgType", "text") + XmlElement("Content", base::FirstBytes(text, kMaxReply));
+std::string TextReply(const std::string& text) {
+    return XmlElement("MsgType", "text") + XmlElement("Content", Truncated(text, kMaxReply, " …"));
 }
 
 }  // namespace

@@ -39,13 +39,14 @@ json::Object WecomKefu::Send(const Chat& chat, std::string_view kind, const json
     return api_.Post(AppOf(chat.bot), "/cgi-bin/kf/send_msg", message, std::move(stop));
 }
 
-void WecomKefu::Say(const Chat& chat, const std::string&, const std::string& markdown) {
-    Chat to = chat;
-    for (const std::string& piece : Split(markdown, kMaxKefuText)) {
-        WeixinApi::Require(Send(to, "text", {{"content", piece}}));
-        to.replyTo.clear();  // which may be named once
+void WecomKefu::SendText(Chat chat, const std::string& text, const std::stop_token& stop) {
+    for (const std::string& piece : Split(text, kMaxKefuText)) {
+        WeixinApi::Require(Send(chat, "text", {{"content", piece}}, stop));
+        chat.replyTo.clear();  // which may be named once
     }
 }
+
+void WecomKefu::Say(const Chat& chat, const std::string&, const std::string& markdown) { SendText(chat, markdown, {}); }
 
 void WecomKefu::SendFile(const Chat& chat, const base::NamedFile& file) {
     const std::string id = api_.UploadTmpFile(AppOf(chat.bot), "file", file.name, file.content);

@@ -33,6 +33,8 @@ public:
 
     // Sends content of a kind, such as {"content": ...} of "text", and returns WeCom's answer, whatever it says.
     json::Object Send(const Chat& chat, std::string_view kind, const json::Object& content, std::stop_token stop = {});
+    // In pieces if it is too long for one message.
+    void SendText(Chat chat, const std::string& text, const std::stop_token& stop);
     void Say(const Chat& chat, const std::string& title, const std::string& markdown) override;
     void SendFile(const Chat& chat, const base::NamedFile& file) override;
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "base/text/values.h"
 #include "chat/bots/chat_files.h"
 #include "chat/bundle.h"
 #include "chat/messages/run_chats.h"
@@ -53,7 +54,9 @@ public:
 private:
     engine::Outcome Send(const chat::Chat& chat) {
         if (kind_ == "text") {
-            chat::WeixinApi::Require(wecom_.Send(chat, kind_, {{"content", Settings().Text("text")}}, StopToken()));
+            const std::string text = Settings().Text("text");
+            if (base::Trim(text).empty()) base::ThrowInvalid("the text is empty", base::Because("empty").At("text"));
+            wecom_.SendText(chat, text, StopToken());
             return Done("");
         }
         if (std::ranges::find(kMediaKinds, kind_) != std::end(kMediaKinds))
