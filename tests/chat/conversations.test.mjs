@@ -405,6 +405,37 @@ test("when a command fails without an answer, its sender hears so, but not why",
   assert.match((await telegram.answer(token)).text, /caught/, "somebody hears twice");
 });
 
+test("when a workflow deals with an agent's failure, only a missing answer is told", async () => {
+  const { token, start, write } = await platforms.telegram();
+  const text = "{{start.output.0.command}}";
+  const say = { cred: -1, chatid_type: "Message", msg_type: "text", parse_mode: "Html", text: "Ask Bob" };
+  const ways = {
+    ignore: [{ operation: "ignore" }, {}],
+    catch: [{ operation: "catch" }, { exception_branch: "next" }],
+    "error trigger": [undefined, {}],
+  };
+  let command = 0;
+  for (const [way, [errorHandler, branch]] of Object.entries(ways))
+    for (const answers of [true, false]) {
+      const word = `/way${++command}`;
+      const parameters = { ...start[1], text_input_scope: "command", command: word };
+      const next = answers ? node("next", "send-telegram-bot-msg", say) : node("next", "do-nothing");
+      const apps = [
+        node("start", start[0], parameters, "work"),
+        { ...agent(text, branch), ...(errorHandler && { errorHandler, connections: ["next"] }) },
+        ...(errorHandler ? [] : [node("caught", "error-trigger", {}, "next")]),
+        next,
+      ];
+      const id = await offer(...apps);
+      models.replies.push({ status: 400, error: "no such model" });
+      await write("ada", word);
+      assert.match((await telegram.answer(token)).text, answers ? /^Ask Bob$/ : /couldn’t answer/, way);
+      await settled(id, 1);
+    }
+  await write("ada", "/list");
+  assert.match((await telegram.answer(token)).text, /\/way1/, "somebody hears twice");
+});
+
 test("a message that says nothing asks no agent, and starts other workflows", async () => {
   const group = { id: -100, type: "group" };
   const silent = {

@@ -24,11 +24,25 @@ bool WasSilent(const runs::Run& run, const runs::Instance& instance) {
     return content && content->is_string() && base::Trim(content->get_string()).empty();
 }
 
+// An agent that talks in the chat itself owes an answer also where the workflow goes on without it.
+bool OwesAnswer(const runs::Run& run, const runs::Instance& instance) {
+    const workflows::NodeType& type = *run.NodeOf(instance).type;
+    return instance.status == runs::Status::Error && type.pool == "agents" && type.converses;
+}
+
+// Whether other nodes follow on the failure, which may answer. The caller has locked the run.
+bool IsHandled(const runs::Run& run, const runs::Instance& failed) {
+    return run.error != failed.error || run.Definition().ErrorTrigger() != workflows::Definition::kUnknown;
+}
+
 }  // namespace
 
 void MissingAnswers::NodeRan(runs::Run& run, const runs::Instance& instance) {
-    const workflows::NodeType& type = *run.NodeOf(instance).type;
-    if (instance.status != runs::Status::Error || type.pool != "agents" || !type.converses) return;
+    if (!OwesAnswer(run, instance)) return;
+    {
+        const std::lock_guard lock(run.mutex);
+        if (IsHandled(run, instance)) return;
+    }
     const auto origin = chats_.OriginOf(run);
     if (origin && origin->platform.HasCommands()) Tell(run, NoticeOf(run, instance));
 }
@@ -40,10 +54,11 @@ void MissingAnswers::Closed(runs::Run& run) {
     std::string_view notice = "notice_run_failed";
     {
         const std::lock_guard lock(run.mutex);
+        if (run.status != runs::Status::Error && run.status != runs::Status::Done) return;
         has_failed = run.status == runs::Status::Error;
-        if (!has_failed && run.status != runs::Status::Done) return;
         for (const runs::Instance& each : run.Instances()) {
             was_silent = was_silent || WasSilent(run, each);
+            has_failed = has_failed || OwesAnswer(run, each);
             if (each.status == runs::Status::Error) notice = NoticeOf(run, each);
         }
     }

@@ -18,10 +18,10 @@ public:
     MissingAnswers(RunChats& chats, AnswerQueue& answers, const ChatTexts& texts)
         : chats_(chats), answers_(answers), texts_(texts) {}
 
-    // An agent that talks in the chat itself owes an answer also where the workflow goes on without it.
+    // Tells at once that an agent has failed, unless the workflow deals with that: then it may have another answer.
     void NodeRan(runs::Run& run, const runs::Instance& instance) override;
-    // A failed run may have answered before, or have an answer for its failure. One that is done may lack the words of
-    // a model, which it was to hand on.
+    // A failed run may have answered before, or have an answer for its failure. One that is done may have gone on
+    // without its agent, or lack the words of a model, which it was to hand on.
     void Closed(runs::Run& run) override;
 
 private:
