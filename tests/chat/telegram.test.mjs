@@ -132,6 +132,17 @@ test("in a group, the answer goes to whoever may not or can't do something", asy
   assert.equal((await runsOf(secret)).length, 0);
 });
 
+test("who opens the chat with a bot that has no text of its own reads its commands", async () => {
+  const plain = "4718:plain-bot";
+  telegram.addBot(plain);
+  const id = await addBot(owner, "Plain", { access_token: plain, receive_message: "pull", enable_builtin_cmd: true });
+  await offer("/soup", { cred: id });
+  for (const word of ["/start", "/help"]) {
+    await telegram.write(plain, word);
+    assert.match((await telegram.answer(plain)).text, / - \/soup/);
+  }
+});
+
 test("each project's bot starts that project's workflow, and a deleted one nothing", async () => {
   const other = "4712:second-bot";
   telegram.addBot(other);

@@ -113,10 +113,12 @@ test("in a group, whoever was asked answers", async () => {
   assert.equal((await ending(open)).reply, "I");
 });
 
-test("a picture answers by its caption, and a sticker not at all", async () => {
+test("a picture answers by its caption, a sticker not at all, and who speaks is asked to write", async () => {
   const uid = await run("/dish", ask("Which dish?"));
   await telegram.answer(token);
   await telegram.write(token, { sticker: { emoji: "?" } });
+  await telegram.write(token, { voice: { file_id: "v" } });
+  assert.match((await telegram.answer(token)).text, /can’t listen/);
   await telegram.write(token, { photo: [{ file_id: "p" }], caption: "this one" });
   assert.equal((await ending(uid)).reply, "this one");
 });

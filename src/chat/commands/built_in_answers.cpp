@@ -22,10 +22,13 @@ constexpr std::size_t kMaxListed = 50;
 BuiltInAnswers::Answer BuiltInAnswers::To(const Wish& wish, const Platform& platform, const ChatMessage& message,
                                           const std::vector<ChatBot>& commands) {
     const accounts::BotHelp help = message.chat.bot.Help();
-    if (wish.word == "/list") return {"===== list =====", List(platform, commands) + "\n" + help.listCmdUnderlineTip};
+    // Whoever opens a chat presses "/start": without a text of the bot's own, its commands say what it is for.
+    const bool wants_help = wish.word == "/help" || wish.word == "/start";
+    if (wish.word == "/list" || (wants_help && base::Trim(help.helpCmdTip).empty()))
+        return {"===== list =====", List(platform, commands) + "\n" + help.listCmdUnderlineTip};
     if (wish.word == "/skills") return {"===== list =====", GetSkillsListString(platform)};
     if (wish.word == "/man") return {"===== list =====", Manual(wish, platform, commands, help.manCmdUnderlineTip)};
-    if (wish.word != "/end_session") return {"===== help =====", help.helpCmdTip};
+    if (wants_help) return {"===== help =====", help.helpCmdTip};
     EndSessions(platform, message, commands);
     return {"===== notice =====", platform.Escape(texts_("session_finished_and_goodbye"))};
 }

@@ -1,5 +1,7 @@
 #include "chat/messages/awaited_replies.h"
 
+#include <algorithm>
+
 namespace chat {
 namespace {
 
@@ -43,6 +45,14 @@ void AwaitedReplies::AddWaitForReplyAppInst(storage::Connection& connection, Wai
 void AwaitedReplies::Remove(storage::Connection& connection, const runs::InstanceKey& waiting) {
     connection.Delete<WaitForReplyAppInst>("where execution_uid=? and node_id=? and `index`=? and loop_index=?",
                                            waiting.executionUid, waiting.nodeId, waiting.index, waiting.loopIndex);
+}
+
+bool AwaitedReplies::IsAsked(const ChatMessage& message) {
+    return std::ranges::any_of(databases_.All(), [&](storage::Database* database) {
+        return database->Read([&](storage::Connection& connection) {
+            return connection.Count<WaitForReplyAppInst>(kSame, message.chat.bot.id, ReceiverOf(message)) > 0;
+        });
+    });
 }
 
 bool AwaitedReplies::Deliver(const ChatMessage& message, const std::function<void(storage::Connection&)>& also) {

@@ -49,6 +49,8 @@ public:
     // Nobody waits any more: the node has its reply, has failed or was cancelled.
     static void Remove(storage::Connection& connection, const runs::InstanceKey& waiting);
 
+    // Whether a node waits for what the sender of this message writes.
+    bool IsAsked(const ChatMessage& message);
     // Hands a message to the node that waits for it: for its sender, else for whatever is written in the chat. What
     // `also` writes is stored with it. False when none waits.
     bool Deliver(const ChatMessage& message, const std::function<void(storage::Connection&)>& also);

@@ -74,6 +74,7 @@ void MessageFlow::Handle(const Turn& turn) {
         return AnswerBuiltIn(turn, {.word = "/man", .argument = wish.command->keyword}, commands);
     if (wish.command && can_start) return Start(turn, *wish.command);
     if (wish.isBuiltIn && knows_built_ins) return AnswerBuiltIn(turn, wish, commands);
+    if (message.isSpoken && services_.replies.IsAsked(message)) return Notify(turn, "notice_voice_unheard");
     base::log::Debug("[{}] no command of the bot {} fits the message {}", platform.key, bot.credentialId, message.id);
     if (message.wantsAnswer) Notify(turn, "notice_invalid_command");
 }
