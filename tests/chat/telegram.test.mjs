@@ -132,6 +132,19 @@ test("in a group, the answer goes to whoever may not or can't do something", asy
   assert.equal((await runsOf(secret)).length, 0);
 });
 
+test("in a group, a command for another bot counts for nobody else, and who can't be told in private is told there", async () => {
+  const chat = { id: -100, type: "group" };
+  const bot = telegram.bots[token];
+  for (const text of ["/list@other_bot", "/help@Test_Bot"]) await telegram.write(token, { text, chat });
+  assert.match((await telegram.answer(token)).text, /Write/);
+  bot.blocked = ["42"];
+  const { message } = await telegram.write(token, { text: "/help@test_bot", chat });
+  const { chat_id, text, reply_to_message_id } = await telegram.answer(token);
+  bot.blocked = [];
+  assert.deepEqual([chat_id, text, reply_to_message_id], ["-100", "<b>Write</b> /order", message.message_id]);
+  assert.deepEqual(bot.sent, []);
+});
+
 test("who opens the chat with a bot that has no text of its own reads its commands", async () => {
   const plain = "4718:plain-bot";
   telegram.addBot(plain);

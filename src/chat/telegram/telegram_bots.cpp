@@ -10,6 +10,7 @@
 #include "base/log/log.h"
 #include "base/reason.h"
 #include "base/sleep.h"
+#include "base/text/values.h"
 #include "chat/bots/answer_queue.h"
 #include "chat/bots/bot_problems.h"
 #include "chat/bots/bots.h"
@@ -133,11 +134,30 @@ void TelegramBots::Receive(const Bot& bot, const json::Object& update, How how) 
     const json::Object* const message = ObjectIn(update, "message");
     if (!message || !ObjectIn(*message, "chat")) return;
     ChatMessage read = Read(bot, update);
+    if (IsForOtherBot(read)) return;
     if (how == How::CalledBack) {
         read.sentAt = {};
         read.wantsAnswer = true;
     }
     services_.flow.Receive(*this, bot, read);
+}
+
+// A bot that may read all that is written in a group also gets the commands for others: "/list@other_bot".
+bool TelegramBots::IsForOtherBot(const ChatMessage& message) try {
+    const std::string_view word = std::string_view(message.text).substr(0, message.text.find_first_of(" \t\r\n"));
+    const std::size_t at = word.find('@');
+    if (!message.chat.isGroup || !word.starts_with('/') || at == word.npos) return false;
+    const Bot& bot = message.chat.bot;
+    std::optional<std::string> name = names_.Find(bot.id);
+    if (!name) {
+        const json::Value self = services_.client.Call(TokenOf(bot), "getMe", {}, {}, 5s);
+        name = TextIn(self.if_object(), "username");
+        names_.Keep(bot.id, *name);
+    }
+    return !name->empty() && !base::SameIgnoringCase(word.substr(at + 1), *name);
+} catch (const base::Error& error) {
+    base::log::Warning("[telegram] nobody knows for which bot a command is: {}", error.what());
+    return false;
 }
 
 void TelegramBots::Press(const Bot& bot, const json::Object& update) {
@@ -248,12 +268,25 @@ void TelegramBots::SendFile(const Chat& chat, const base::NamedFile& file) {
     services_.client.SendFile(TokenOf(chat.bot), chat.id, file, {{"caption", file.name}});
 }
 
-// Whoever asks in a group gets the answer in private.
+// Whoever asks in a group gets the answer in private, unless he has never written to the bot there, or has blocked it.
 void TelegramBots::Help(const ChatMessage& message, const std::string&, const std::string& text) {
-    for (const std::string& piece : Split(text))
-        services_.client.CallWithMarkup(
-            TokenOf(message.chat.bot), "sendMessage",
-            {{"chat_id", message.sender}, {"text", piece}, {"parse_mode", "HTML"}, {"disable_web_page_preview", true}});
+    const auto say = [&](const json::Object& where) {
+        for (const std::string& piece : Split(text)) {
+            json::Object body = where;
+            body["text"] = piece;
+            body["parse_mode"] = "HTML";
+            body["disable_web_page_preview"] = true;
+            services_.client.CallWithMarkup(TokenOf(message.chat.bot), "sendMessage", std::move(body));
+        }
+    };
+    try {
+        say({{"chat_id", message.sender}});
+    } catch (const Refusal& refusal) {
+        if (!message.chat.isGroup || refusal.Status() != 403) throw;
+        say({{"chat_id", message.chat.id},
+             {"reply_to_message_id", json::Parse(message.chat.replyTo)},
+             {"allow_sending_without_reply", true}});
+    }
 }
 
 }  // namespace chat

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <chrono>
+
+#include "base/cache/ttl_cache.h"
 #include "chat/bots/platform.h"
 #include "chat/platforms/telegram.h"
 #include "storage/database.h"
@@ -65,9 +68,11 @@ private:
     bool HasWebhook(const Bot& bot);
     json::Value Poll(const Bot& bot, std::int64_t offset, const std::stop_token& stop);
     void Receive(const Bot& bot, const json::Object& update, How how);
+    bool IsForOtherBot(const ChatMessage& message);
     void Press(const Bot& bot, const json::Object& update);
 
     Services services_;
+    base::TtlCache names_{10'000, std::chrono::hours(1)};  // of the bots at Telegram, by their ids
 };
 
 }  // namespace chat
