@@ -16,7 +16,7 @@
 #include "runs/placement/weekly_tables.h"
 #include "runs/schema.h"
 #include "scripts/schema.h"
-#include "server/server.h"
+#include "state/unavailable.h"
 #include "storage/mysql/migration.h"
 #include "triggers/schema.h"
 #include "versions/early_versions.h"
@@ -96,20 +96,23 @@ void OpenShards(storage::Databases& databases, const std::vector<runs::Shard>& s
     databases.SetShards(std::make_unique<runs::ProjectShards>(databases.Main(), shards, std::move(opened), cache));
 }
 
-// Also says where to look when the database can't be used.
+}  // namespace
+
 DatabaseFailure FailureOf(const base::Error& error, const config::CmdFlag& settings) {
     std::string message = error.what();
-    if (dynamic_cast<const storage::Unavailable*>(&error) && settings.IsSqlite())
+    if (dynamic_cast<const state::Unavailable*>(&error))
+        message = fmt::format("Redis at {}:{} can't be used; see to it, or to RedisIp, RedisPort and RedisPassword",
+                              settings.redisIp, settings.redisPort);
+    else if (dynamic_cast<const storage::Unavailable*>(&error) && settings.IsSqlite())
         message += fmt::format("; see to the file {} and its disk, or restore a backup",
                                std::filesystem::absolute(kSqliteFile).native());
     else if (dynamic_cast<const storage::Unavailable*>(&error))
         message +=
-            fmt::format("; see to MySQL at {}:{}, or to MysqlHost, MysqlPort, MysqlDb, MysqlUser and MysqlPassword",
-                        settings.mysqlHost, settings.mysqlPort);
+            fmt::format("; see to MySQL at {}:{}, or to MysqlHost, MysqlPort, MysqlDb, MysqlUser and MysqlPassword{}",
+                        settings.mysqlHost, settings.mysqlPort,
+                        settings.enableSharding ? R"(, and to the shards in "sharding_dsn")" : "");
     return {error.Code(), message, error.Cause()};
 }
-
-}  // namespace
 
 storage::MysqlAddress MainAddress(const config::CmdFlag& settings) {
     return {.host = settings.mysqlHost,
@@ -168,7 +171,7 @@ storage::Databases& WithShards(storage::Databases& databases, state::Cache& cach
     }
     return databases;
 } catch (const base::Error& error) {
-    throw DatabaseFailure(error.Code(), error.what(), error.Cause());
+    throw FailureOf(error, settings);
 }
 
 }  // namespace server

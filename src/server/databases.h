@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "config/settings.h"
+#include "server/server.h"
 #include "storage/database.h"
 
 namespace state {
@@ -15,6 +16,9 @@ class Cache;
 namespace server {
 
 storage::MysqlAddress MainAddress(const config::CmdFlag& settings);
+
+// Also says where to look when the database or Redis can't be used.
+DatabaseFailure FailureOf(const base::Error& error, const config::CmdFlag& settings);
 
 // With the main database that the settings name.
 std::unique_ptr<storage::Databases> OpenDatabases(const config::CmdFlag& settings);

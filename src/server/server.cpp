@@ -18,6 +18,7 @@
 #include "server/assembly.h"
 #include "state/locks.h"
 #include "state/membership.h"
+#include "state/unavailable.h"
 #include "versions/early_versions.h"
 #include "versions/version.h"
 #include "workflows/workflow_saver.h"
@@ -45,6 +46,13 @@ http::Settings HttpSettings(const config::CmdFlag& settings, const api::Api& api
 // What the rows say of other living processes is still true.
 void ResetWorkflowsIfAlone(Assembly& assembly) {
     if (assembly.state->membership->IsAlone()) assembly.workflows.store.ResetAllWorkflow();
+}
+
+// Throws what has ended a start. An outage names the address to see to.
+[[noreturn]] void Fail(const config::CmdFlag& settings) try { throw; } catch (const storage::Unavailable& outage) {
+    throw FailureOf(outage, settings);
+} catch (const state::Unavailable& outage) {
+    throw FailureOf(outage, settings);
 }
 
 }  // namespace
@@ -121,9 +129,11 @@ struct Server::Parts {
                       }};
 };
 
-Server::Server(config::CmdFlag& settings, const std::string& program_folder, const std::string& launch_folder)
+Server::Server(config::CmdFlag& settings, const std::string& program_folder, const std::string& launch_folder) try
     : parts_(std::make_unique<Parts>(settings, program_folder, launch_folder)) {
     parts_->Listen();
+} catch (...) {
+    Fail(settings);
 }
 
 Server::~Server() {
@@ -135,7 +145,7 @@ Server::~Server() {
     ResetWorkflowsIfAlone(parts_->assembly);
 }
 
-void Server::Start() {
+void Server::Start() try {
     Assembly& assembly = parts_->assembly;
     ResetWorkflowsIfAlone(assembly);
     assembly.workflows.saver.DisableOrphans();  // before their schedules catch up on missed times
@@ -144,6 +154,8 @@ void Server::Start() {
     assembly.Start();
     assembly.accounts.dataOwners.Follow();
     parts_->http.Start();
+} catch (...) {
+    Fail(parts_->settings);
 }
 
 bool Server::WantsRestart() const { return parts_->wantsRestart; }

@@ -20,7 +20,8 @@ public:
 class Server {
 public:
     // Opens the database, completes the secrets, prepares the schema and the first accounts, and takes the port.
-    // `settings` get what only the start can know: the missing secrets, the port and the public address.
+    // `settings` get what only the start can know: the missing secrets, the port and the public address. Throws
+    // DatabaseFailure when the database or Redis can't be used, as `Start` does.
     Server(config::CmdFlag& settings, const std::string& program_folder, const std::string& launch_folder);
     ~Server();
 

@@ -15,14 +15,11 @@
 #include "state/members/leased_membership.h"
 #include "state/members/records.h"
 #include "state/redis/redis_connection.h"
-#include "state/unavailable.h"
 
 namespace server {
 namespace {
 
-[[noreturn]] void Refuse(std::string message, std::string cause = {}) {
-    throw DatabaseFailure(base::codes::kInternal, std::move(message), std::move(cause));
-}
+[[noreturn]] void Refuse(std::string message) { throw DatabaseFailure(base::codes::kInternal, std::move(message)); }
 
 // The offsets of January and July: machines have many names for one zone.
 std::string TimeZoneText() {
@@ -101,12 +98,8 @@ std::unique_ptr<state::Bundle> MakeState(const config::CmdFlag& settings, storag
                  .settings = SharedSettings(settings, *state->cache),
                  .onRefused = EndProcess});
     return state;
-} catch (const state::Unavailable& error) {
-    Refuse(fmt::format("Redis at {}:{} can't be used; see to it, or to RedisIp, RedisPort and RedisPassword",
-                       settings.redisIp, settings.redisPort),
-           error.Cause());
 } catch (const base::Error& error) {
-    Refuse(error.what(), error.Cause());
+    throw FailureOf(error, settings);
 }
 
 }  // namespace server
