@@ -332,6 +332,8 @@ bool Runner::CanSwitchUsers() try {
     if (ended.Succeeded() && ended.output == "text\n") return true;
     base::log::Warning("Scripts can't run as system users of their own: {}", ended.errors + ended.Failure());
     return false;
+} catch (const storage::Unavailable&) {
+    throw;  // an outage says nothing of the machine, and the answer counts for good
 } catch (const base::Error& error) {
     base::log::Warning("Scripts can't run as system users of their own: {} {}", error.what(), error.Cause());
     return false;

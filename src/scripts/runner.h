@@ -138,7 +138,8 @@ public:
 
     // Earlier versions gave the scripts of a project a folder of their own. Call it before anything else of this.
     void MoveEarlierFolders();
-    // Whether scripts could have system users of their own: a trial under one must reach its folder.
+    // Whether scripts could have system users of their own: a trial under one must reach its folder. Throws
+    // storage::Unavailable when the database keeps it from telling.
     bool CanSwitchUsers();
 
     // Removes the homes of programs that ran for this person.

@@ -1,11 +1,17 @@
 // What becomes of a start when something is in its way, and what it leaves for the next one.
 import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { mysqlSettings, startDatabase } from "../support/databases.mjs";
 import { startRelay } from "../support/relay.mjs";
 import { startOneServer } from "../support/server.mjs";
 
-test("a database that goes away during the start ends it with the reason", async (t) => {
+const needsRoot = { skip: process.getuid() !== 0 && "only root can become another user" };
+
+const settingsOf = ({ folder }) => readFileSync(join(folder, "conf/app.conf"), "utf8");
+
+test("a database that goes away during the first start leaves it to the next one", needsRoot, async (t) => {
   const database = await startDatabase("mariadb");
   const line = await startRelay(database.account);
   let server;
@@ -19,11 +25,15 @@ test("a database that goes away during the start ends it with the reason", async
   server = await startOneServer({
     settings: mysqlSettings({ ...database.account, port: line.port }),
     prepare: async ({ start }) => {
-      line.whenSent("store_in_db", () => {
-        line.down();
-        setTimeout(line.up, 30);
-      });
-      await assert.rejects(start(), words);
+      // The trial that tells whether scripts can have system users of their own, and one of the last steps.
+      for (const step of ["@trial", "store_in_db"]) {
+        line.whenSent(step, () => {
+          line.down();
+          setTimeout(line.up, 30);
+        });
+        await assert.rejects(start(), words);
+      }
     },
   });
+  assert.match(settingsOf(server), /^EnableScriptUser = true$/m);
 });
