@@ -98,7 +98,7 @@ test("with weekly tables a run outlasts a power cut, is found, and can be delete
 describe("with two shards", () => {
   const [main, ...shards] = ["quenrift_test_1", "quenrift_test_2", "quenrift_test_3"];
   const owners = []; // one in each shard
-  let redis, relay, server, list;
+  let redis, relay, redisRelay, server, list, admin;
 
   function command(...words) {
     const { host, port, password } = redis.account;
@@ -108,18 +108,22 @@ describe("with two shards", () => {
 
   before(async () => {
     [redis, relay] = await Promise.all([startRedis(), startRelay(mariadb.account)]);
+    redisRelay = await startRelay(redis.account);
     const { host, port, user, password } = mariadb.account;
     const dsn = (at, database) => `${user}:${password}@tcp(${host}:${at})/${database}?charset=utf8mb4`;
     list = JSON.stringify([
       { Index: 0, Name: "s0", DSN: dsn(relay.port, shards[0]) },
       { Index: 1, Name: "s1", DSN: dsn(port, shards[1]) },
     ]);
-    const cluster = clusterSettings({ ...mariadb.account, database: main }, redis.account);
+    const cluster = clusterSettings(
+      { ...mariadb.account, database: main },
+      { ...redis.account, port: redisRelay.port },
+    );
     const settings = `${cluster}\nEnableSplitTable = true\nEnableSharding = true`;
     await assert.rejects(startServer({ settings }), /ended with 2:[^]*"sharding_dsn" lists no shards/);
     command("set", "sharding_dsn", list);
     server = await startServer({ settings });
-    const admin = await administrator(server);
+    admin = await administrator(server);
     for (const shard of ["s0", "s1"]) {
       const owner = await colleague(server, admin, `owner_${shard}`);
       command("set", `owner_sharding_${owner.project}`, shard);
@@ -130,7 +134,21 @@ describe("with two shards", () => {
   after(async () => {
     await server?.stop();
     relay?.stop();
+    redisRelay?.stop();
     await redis?.stop();
+  });
+
+  test("a project gets no shard while the key that names it can't be read", async () => {
+    for (const shard of ["s0", "s1"]) {
+      const { project, post } = await colleague(server, admin, `newcomer_${shard}`);
+      const key = `owner_sharding_${project}`;
+      command("set", key, shard);
+      redisRelay.whenSent(key, redisRelay.down);
+      assert.equal((await post("/v1/execution/list")).error?.code, "internalError");
+      redisRelay.up();
+      await until(async () => !(await post("/v1/execution/list")).error, "the runs can't be listed");
+      assert.equal(query(main, `select shard from project_shard where project='${project}'`), shard);
+    }
   });
 
   test("one that is away stops only its own projects, whose runs go on afterwards", async () => {

@@ -7,6 +7,7 @@
 
 #include "base/log/log.h"
 #include "runs/records/run_tables.h"
+#include "state/unavailable.h"
 #include "storage/scope.h"
 
 namespace runs {
@@ -82,8 +83,9 @@ std::string ProjectShards::Choose(const std::string& project) {
         return std::string(kMainShard);
     try {
         if (std::string named = cache_.GetCacheValueString(KeyOf(project)).value_or(""); !named.empty()) return named;
-    } catch (const std::exception& error) {
-        base::log::Warning("{} can't be read, so the hash chooses the shard: {}", KeyOf(project), error.what());
+    } catch (const state::Unavailable& outage) {
+        // The key may name another shard than the hash, and the choice is for good.
+        throw storage::Unavailable(fmt::format("{} can't be read: {}", KeyOf(project), outage.Cause()));
     }
     const auto index = static_cast<std::int64_t>(HashOfProject(project) % shards_.size());
     const auto shard = std::ranges::find(shards_, index, &Shard::index);

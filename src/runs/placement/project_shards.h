@@ -35,7 +35,7 @@ void RequireRecordedShards(storage::Database& main, const std::vector<Shard>& sh
 
 // Gives each project a database when it is first asked for: the main one if it has runs there, else the shard that the
 // operator has named under "owner_sharding_<project>", else the one that its hash picks. From then on the row decides,
-// and the key only mirrors it.
+// and the key only mirrors it. While the key can't be read, a project without a database gets storage::Unavailable.
 class ProjectShards final : public storage::Shards {
 public:
     // One database for each shard; none for a shard that is the main database under another name.
