@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/files/file.h"
+
 namespace base {
 
 // The folder of the running program, links resolved.
@@ -17,6 +19,10 @@ std::optional<std::string> ReadFile(const std::filesystem::path& path);
 
 // Replaces the file atomically: after a crash it holds the old or the new content, never a part.
 void WriteFileSafely(const std::filesystem::path& path, std::string_view content, mode_t mode);
+
+// Makes a file that only its owner may use, and opens it with these flags of open(2), too. Like all that a server of
+// root makes, it belongs to the owner of its folder. Not open, with the reason in errno, when there is one already.
+File MakeFile(const std::filesystem::path& path, int flags);
 
 // Makes the folder, with its parents, unless it is there. Only a new one gets the mode.
 void MakeFolder(const std::filesystem::path& path, mode_t mode);

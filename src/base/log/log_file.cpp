@@ -96,26 +96,23 @@ void Tidy(const fs::path& path, const FileLimits& limits, const std::stop_token&
 RotatingFile::RotatingFile(fs::path path, FileLimits limits) : path_(fs::absolute(path)), limits_(limits) {
     MakeFolder(path_.parent_path(), 0700);
     Open();
-    if (file_ < 0)
+    if (!file_.IsOpen())
         throw base::Error(codes::kInternal, "can't write the log file " + path_.string(), std::strerror(errno));
 }
 
-RotatingFile::~RotatingFile() {
-    if (file_ >= 0) ::close(file_);
-}
-
 void RotatingFile::Open() {
-    file_ = ::open(path_.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+    constexpr int kFlags = O_WRONLY | O_APPEND;
+    file_ = MakeFile(path_, kFlags);
+    if (!file_.IsOpen()) file_ = File(::open(path_.c_str(), kFlags | O_CREAT | O_CLOEXEC, 0600));
     struct stat status {};
-    size_ = file_ >= 0 && ::fstat(file_, &status) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
+    size_ = file_.IsOpen() && ::fstat(file_.Number(), &status) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
     inode_ = status.st_ino;
 }
 
 // Somebody may have deleted the file or its folder, to make room on the disk.
 void RotatingFile::OpenAgainIfGone() {
     struct stat status {};
-    if (file_ < 0 || (::stat(path_.c_str(), &status) == 0 && status.st_ino == inode_)) return;
-    ::close(file_);
+    if (!file_.IsOpen() || (::stat(path_.c_str(), &status) == 0 && status.st_ino == inode_)) return;
     ::mkdir(path_.parent_path().c_str(), 0700);
     Open();
 }
@@ -124,9 +121,9 @@ void RotatingFile::Append(std::string_view lines) {
     OpenAgainIfGone();
     if (size_ > 0 && size_ + lines.size() > limits_.bytes) MoveAside();
     if (std::chrono::steady_clock::now() >= next_tidying_) TidyOldFiles();
-    if (file_ < 0) Open();
+    if (!file_.IsOpen()) Open();
     while (!lines.empty()) {
-        const ssize_t written = ::write(file_, lines.data(), lines.size());
+        const ssize_t written = ::write(file_.Number(), lines.data(), lines.size());
         if (written < 0 && errno == EINTR) continue;
         if (written < 0) {
             // The log can't report its own failure, so that goes to standard error.
@@ -142,7 +139,6 @@ void RotatingFile::Append(std::string_view lines) {
 
 void RotatingFile::MoveAside() {
     if (std::rename(path_.c_str(), RotatedName(path_).c_str()) != 0 && errno != ENOENT) return;
-    ::close(file_);
     Open();
     next_tidying_ = {};
 }

@@ -9,6 +9,8 @@
 #include <string_view>
 #include <thread>
 
+#include "base/files/file.h"
+
 namespace base::log {
 
 struct FileLimits {
@@ -23,8 +25,6 @@ class RotatingFile {
 public:
     // Throws Error when the file can't be written.
     RotatingFile(std::filesystem::path path, FileLimits limits);
-    ~RotatingFile();
-    RotatingFile(const RotatingFile&) = delete;
 
     void Append(std::string_view lines);
 
@@ -36,7 +36,7 @@ private:
 
     const std::filesystem::path path_;
     const FileLimits limits_;
-    int file_ = -1;
+    File file_;
     std::uint64_t size_ = 0;
     ino_t inode_ = 0;
     bool failing_ = false;

@@ -19,7 +19,7 @@ constexpr int kReadersTimeoutMs = 100;
 constexpr int kFlush = SQLITE_SYNC_NORMAL | SQLITE_SYNC_DATAONLY;
 constexpr int kUnflushed = 4 << 20;
 
-[[noreturn]] void Throw(int result, const char* words) {
+[[noreturn]] void Throw(int result, std::string_view words) {
     std::string cause = fmt::format("sqlite {}: {}", result, words);
     if (result == SQLITE_CONSTRAINT_UNIQUE || result == SQLITE_CONSTRAINT_PRIMARYKEY ||
         result == SQLITE_CONSTRAINT_ROWID)
@@ -136,7 +136,8 @@ private:
     bool ended_ = false;  // one step more would run the statement again
 };
 
-SqliteConnection::SqliteConnection(const std::string& file, Use use, const std::string& beside) : use_(use) {
+SqliteConnection::SqliteConnection(const std::string& file, Use use, const std::string& beside)
+    : file_(file), use_(use) {
     const int opened = sqlite3_open_v2(file.c_str(), &handle_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX,
                                        use == Use::Write ? VfsWithGatheredLog() : nullptr);
     try {
@@ -294,7 +295,9 @@ void SqliteConnection::Define(const std::string& sql) {
 void SqliteConnection::Check(int result) const {
     if (result == SQLITE_OK) return;
     has_failed_ = true;
-    Throw(result, sqlite3_errmsg(handle_));
+    std::string words = sqlite3_errmsg(handle_);
+    if (words == sqlite3_errstr(SQLITE_CANTOPEN)) words += " " + file_;
+    Throw(result, words);
 }
 
 void SqliteConnection::DropIdleStatements() {

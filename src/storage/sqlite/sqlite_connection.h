@@ -85,6 +85,7 @@ private:
     mutable bool has_failed_ = false;  // a statement of this transaction
     base::Time last_time_{};           // rows that are written together mostly have the same times
     std::string last_time_text_;
+    const std::string file_;
     const Use use_;
 };
 

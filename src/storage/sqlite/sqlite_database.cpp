@@ -8,7 +8,7 @@
 #include <future>
 #include <iterator>
 
-#include "base/files/file.h"
+#include "base/files/files.h"
 #include "base/log/log.h"
 #include "storage/callbacks.h"
 #include "storage/database.h"
@@ -20,14 +20,11 @@
 namespace storage {
 namespace {
 
-// The rows hold sessions and credentials. SQLite gives the files beside it ("-wal", "-shm") the mode of the first.
+// The rows hold sessions and credentials. SQLite gives the files beside it ("-wal", "-shm") the mode and owner of the
+// first.
 // The mode is set by name: closing a descriptor of our own would drop the locks that SQLite holds on the file.
 void KeepPrivate(const std::string& file) {
-    const int created = open(file.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600);
-    if (created >= 0) {
-        close(created);
-        return;
-    }
+    if (base::MakeFile(file, O_RDWR).IsOpen()) return;
     if (errno != EEXIST) throw Unavailable(file + ": " + std::strerror(errno));
     for (const char* suffix : {"", "-wal", "-shm"}) {
         const std::string name = file + suffix;
@@ -69,14 +66,14 @@ public:
     }
 
     void BackUp(const std::filesystem::path& file) override {
+        const base::File copy = base::MakeFile(file, O_RDONLY);
+        if (!copy.IsOpen()) base::FailOnFile("can't make", file, errno);
         // Those that read may write no other file either.
         SqliteConnection connection(file_, SqliteConnection::Use::Write);
         const Bound to[] = {file.native()};
         connection.Run("vacuum into ?", to)->Next();
         // SQLite leaves the copy in the system's cache.
-        const base::File copy(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
-        if (::fchmod(copy.Number(), 0600) != 0 || ::fsync(copy.Number()) != 0)
-            base::FailOnFile("can't store", file, errno);
+        if (::fsync(copy.Number()) != 0) base::FailOnFile("can't store", file, errno);
     }
 
 protected:
