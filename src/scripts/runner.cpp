@@ -147,12 +147,7 @@ Runner::Runner(storage::Databases& databases, const config::CmdFlag& flag, fs::p
     std::error_code none;
     for (const auto& project : fs::directory_iterator(folder_ / "scratch", none))
         Scratch::RemoveLeftovers(project, Scratch::Folder::Own);
-    if (!flag.enableDocker) return;
-    containers_ = std::make_unique<Containers>(flag, folder_, processes_);
-    if (!flag.enableScriptUser)
-        base::log::Warning(
-            "EnableDocker is on without EnableScriptUser: scripts that have no container, such as those in Lua, may "
-            "reach the container engine, and through it the whole machine. See docs/operating.md");
+    if (flag.enableDocker) containers_ = std::make_unique<Containers>(flag, folder_, processes_);
 }
 
 Runner::~Runner() = default;

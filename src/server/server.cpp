@@ -77,13 +77,23 @@ struct Server::Parts {
         assembly.agents.api = &agentApi;
     }
 
-    // Root can't be shut out by paths: it reaches the service manager, for one.
     void SettleScriptUser(const std::string& program_folder) {
-        if (::geteuid() != 0) return;
+        const bool is_root = ::geteuid() == 0;
+        if (!is_root) return WarnOfScripts(is_root);
         const bool is_first_start = !settings.IsCluster() && !accounts::HasUsers(assembly.databases->Main());
         config::SettleScriptUser(settings, program_folder, is_first_start,
                                  [this] { return assembly.scripts.runner.CanSwitchUsers(); });
-        if (!settings.enableScriptUser)
+        WarnOfScripts(is_root);
+    }
+
+    void WarnOfScripts(bool is_root) {
+        if (settings.enableScriptUser) return;
+        if (settings.enableDocker)
+            base::log::Warning(
+                "EnableDocker is on without EnableScriptUser: scripts that have no container, such as those in Lua, "
+                "may reach the container engine, and through it the whole machine. See docs/operating.md");
+        // Root can't be shut out by paths: it reaches the service manager, for one.
+        if (is_root)
             base::log::Warning(
                 "People's scripts run as root: whoever has an account can take over this machine. Set EnableScriptUser "
                 "= true in conf/app.conf, or run the server as another system user. See docs/operating.md");
