@@ -79,15 +79,18 @@ struct Server::Parts {
 
     void SettleScriptUser(const std::string& program_folder) {
         const bool is_root = ::geteuid() == 0;
-        if (!is_root) return WarnOfScripts(is_root);
-        const bool is_first_start = !settings.IsCluster() && !accounts::HasUsers(assembly.databases->Main());
+        const bool is_first_start = is_root && !settings.IsCluster() && !accounts::HasUsers(assembly.databases->Main());
         config::SettleScriptUser(settings, program_folder, is_first_start,
                                  [this] { return assembly.scripts.runner.CanSwitchUsers(); });
-        WarnOfScripts(is_root);
+        if (!settings.enableScriptUser) return WarnOfScripts(is_root);
+        // Scripts that were to be kept apart must not share the server's system user unnoticed.
+        if (!is_root)
+            base::ThrowInternal(
+                "EnableScriptUser is on in conf/app.conf, but only a server that runs as root can give scripts system "
+                "users of their own: remove that line, or start the server as root. See docs/operating.md");
     }
 
     void WarnOfScripts(bool is_root) {
-        if (settings.enableScriptUser) return;
         if (settings.enableDocker)
             base::log::Warning(
                 "EnableDocker is on without EnableScriptUser: scripts that have no container, such as those in Lua, "

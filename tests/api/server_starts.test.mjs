@@ -1,13 +1,18 @@
 // What becomes of a start when something is in its way, and what it leaves for the next one.
 import assert from "node:assert/strict";
-import { readFileSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { readFileSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { mysqlSettings, startDatabase } from "../support/databases.mjs";
 import { startRelay } from "../support/relay.mjs";
 import { startOneServer } from "../support/server.mjs";
+import { administrator } from "./people.mjs";
+import { tryNode, until } from "./trials.mjs";
 
 const needsRoot = { skip: process.getuid() !== 0 && "only root can become another user" };
+const nobody = 65534;
 
 const settingsOf = ({ folder }) => readFileSync(join(folder, "conf/app.conf"), "utf8");
 
@@ -36,4 +41,37 @@ test("a database that goes away during the first start leaves it to the next one
     },
   });
   assert.match(settingsOf(server), /^EnableScriptUser = true$/m);
+});
+
+// Starts the server in this folder as root, until it has written where the first password is.
+async function startAsRoot({ folder }) {
+  const child = spawn(join(folder, "quenrift"), ["-p", "0"], { cwd: folder, stdio: ["ignore", "pipe", "inherit"] });
+  let output = "";
+  child.stdout.on("data", (piece) => (output += piece));
+  await until(() => output.includes("InitPassword"), "root's server isn't ready");
+  child.kill();
+  assert.deepEqual(await once(child, "exit"), [0, null]);
+}
+
+test("root may start a service's server once without shutting it out", needsRoot, async (t) => {
+  const server = await startOneServer({
+    uid: nobody,
+    prepare: async (service) => {
+      await startAsRoot(service);
+      const { folder } = service;
+      const own = readdirSync(folder, { recursive: true }).filter((name) => !/^(space|scratch)\b/.test(name));
+      const foreign = own.filter((name) => statSync(join(folder, name)).uid !== nobody);
+      assert.deepEqual(foreign, []);
+
+      // Root's start has found that scripts can have system users of their own, which only root can give them.
+      await assert.rejects(service.start(), /ended with 1:[^]*EnableScriptUser.*conf\/app\.conf/);
+      const file = join(folder, "conf/app.conf");
+      writeFileSync(file, readFileSync(file, "utf8").replace(/^EnableScriptUser = true$/m, ""));
+    },
+  });
+  t.after(server.stop);
+  const admin = await administrator(server);
+  assert.match((await tryNode(admin, "shell-script", { code: "echo works", timeout: 10 })).output, /works/);
+  const { error } = await admin.post("/v1/data_table/create", { name: "A", columns: [{ name: "a", type: "string" }] });
+  assert.equal(error, undefined);
 });
