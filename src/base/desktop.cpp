@@ -27,13 +27,15 @@ bool OpenOnDesktop(const std::string& address) {
     std::string program = "xdg-open";
     std::string argument = address;
     char* const arguments[] = {program.data(), argument.data(), nullptr};
-    // What opens outlives the server, and must receive the signals that are blocked here.
+    // What opens outlives the server, and must receive the signals that are blocked or ignored here.
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);
-    sigset_t none;
-    sigemptyset(&none);
-    posix_spawnattr_setsigmask(&attributes, &none);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK);
+    sigset_t signals;
+    sigemptyset(&signals);
+    posix_spawnattr_setsigmask(&attributes, &signals);
+    sigaddset(&signals, SIGPIPE);
+    posix_spawnattr_setsigdefault(&attributes, &signals);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
     pid_t child = 0;
     const int failure = posix_spawnp(&child, program.c_str(), nullptr, &attributes, arguments, environ);
     posix_spawnattr_destroy(&attributes);

@@ -3,6 +3,7 @@
 #include <sys/utsname.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 
@@ -80,6 +81,8 @@ int Fail(int code, const base::Error& error) {
 }
 
 int Run(std::span<const char* const> arguments, const server::Restart& restart) {
+    // Whoever reads the output may go first, and not all libraries keep the signal from their sockets.
+    std::signal(SIGPIPE, SIG_IGN);
     const auto launched_in = std::filesystem::current_path();
     const auto program_folder = base::ProgramFolder();
     const auto restored = server::RestoreFileModes(program_folder);

@@ -38,7 +38,8 @@ void Restart::Now() const {
     // The new program finds free ports, and its locks untaken, also when the end was cut short.
     ::close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
     std::fflush(nullptr);
-    // Blocked signals would stay blocked.
+    // Blocked signals would stay blocked, and ignored ones ignored.
+    std::signal(SIGPIPE, SIG_DFL);
     sigset_t none;
     sigemptyset(&none);
     pthread_sigmask(SIG_SETMASK, &none, nullptr);

@@ -75,3 +75,25 @@ test("root may start a service's server once without shutting it out", needsRoot
   const { error } = await admin.post("/v1/data_table/create", { name: "A", columns: [{ name: "a", type: "string" }] });
   assert.equal(error, undefined);
 });
+
+test("the server works on when nobody reads its output any more", async (t) => {
+  const server = await startOneServer({});
+  t.after(server.stop);
+  await server.end();
+  const child = spawn(join(server.folder, "quenrift"), ["-p", "0"], {
+    cwd: server.folder,
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  const exited = once(child, "exit");
+  t.after(() => child.kill());
+  child.stdout.destroy();
+  const addresses = () =>
+    readFileSync(join(server.folder, "logs/prod.log"), "utf8").match(/(?<=visit address:)\S+/g) ?? [];
+  await until(() => addresses().length === 2, "the server isn't ready");
+
+  const admin = await administrator({ ...server, url: addresses()[1] });
+  const script = { code: "sh -c 'kill -PIPE $$'; echo $?", timeout: 10 };
+  assert.match((await tryNode(admin, "shell-script", script)).output, /141/, "what it starts ends with its reader");
+  child.kill();
+  assert.deepEqual(await exited, [0, null]);
+});

@@ -119,7 +119,7 @@ private:
     }
 
     void WriteQueued() {
-        // Signals are for the serving threads; a closed standard output (SIGPIPE) must not end the process.
+        // Signals are for the serving threads.
         sigset_t all;
         sigfillset(&all);
         pthread_sigmask(SIG_SETMASK, &all, nullptr);
