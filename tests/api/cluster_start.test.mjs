@@ -83,6 +83,22 @@ test("a session holds in every process, and an outage of Redis signs nobody out"
   assert.equal(await errorCode(), undefined);
 });
 
+test("the log says why Redis stays away", async () => {
+  const { host, port, password } = redis.account;
+  const require = (old, wanted) => {
+    const env = { ...process.env, REDISCLI_AUTH: old };
+    execFileSync("redis-cli", ["-h", host, "-p", port, "config", "set", "requirepass", wanted], { env });
+  };
+  require(password, "another-s3cret");
+  relay.reset();
+  try {
+    await until(() => /Redis is away: .*WRONGPASS/.test(servers[0].output), "no line says it");
+  } finally {
+    require("another-s3cret", password);
+  }
+  assert.ok(!servers[0].output.includes(password));
+});
+
 for (const [keys, words, env] of [
   [{ Mode: "clustre" }, /Mode is "clustre"/],
   [{ NodeMode: "cron" }, /NodeMode is "cron"/],

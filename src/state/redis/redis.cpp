@@ -1,6 +1,7 @@
 #include "state/redis/redis.h"
 
 #include <csignal>
+#include <utility>
 
 #include "base/log/log.h"
 #include "state/unavailable.h"
@@ -60,16 +61,21 @@ void Redis::Give(std::unique_ptr<RedisConnection> connection) {
 }
 
 void Redis::MarkUnreachable(const std::string& cause) {
-    if (!is_unreachable_.exchange(true)) base::log::Error("Redis is away: {}", cause);
     const std::lock_guard lock(mutex_);
     idle_.clear();
+    if (is_unreachable_.exchange(true)) return;
+    cause_ = cause;
+    base::log::Error("Redis is away: {}", cause);
 }
 
 void Redis::Reconnect() {
     if (!is_unreachable_) return;
     try {
         RedisConnection(address_).Call({"PING"});
-    } catch (const Unavailable&) {
+    } catch (const Unavailable& error) {
+        // How the last connection was lost doesn't tell why there is no new one.
+        const std::lock_guard lock(mutex_);
+        if (error.Cause() != std::exchange(cause_, error.Cause())) base::log::Error("Redis is away: {}", cause_);
         return;
     }
     is_unreachable_ = false;

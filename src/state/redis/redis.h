@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "base/workers.h"
@@ -36,6 +37,7 @@ private:
     std::atomic<bool> is_unreachable_ = false;
     std::mutex mutex_;
     std::vector<std::unique_ptr<RedisConnection>> idle_;
+    std::string cause_;  // of the last line in the log about an outage
     base::PeriodicTask reconnect_;
 };
 
