@@ -101,9 +101,11 @@ public:
     virtual void Prepare(const std::vector<Table>& tables) = 0;
 
     // Where the full-text indexes of prepared tables lie: on SQLite in a file of their own, so that nobody waits while
-    // words are sorted. `Read` sees them beside its own tables. Null when there are none, as always on MySQL, or when
+    // words are sorted. `Read` sees them beside its own tables. Null when there are none, as always on MySQL, or while
     // the file can't be used.
     virtual Database* FullTexts() { return nullptr; }
+    // Tries again to use that file. For one thread at a time.
+    virtual void OpenFullTexts() {}
     // Makes them anew, without any row. Call when they turn out to be damaged.
     virtual void ResetFullTexts() {}
 

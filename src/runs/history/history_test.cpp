@@ -287,6 +287,36 @@ TEST_P(HistoryTest, OldRunsGoWithAllThatBelongsToThem) {
     });
 }
 
+TEST(SearchIndex, IsTakenUpOnceItsFileCanBeUsed) {
+    const storage::TestDatabase home;
+    const std::filesystem::path in_the_way = home.Folder() / "test_search.db";
+    std::filesystem::create_directory(in_the_way);
+    storage::Databases databases(home.Open());
+    for (const auto& tables : {accounts::Tables(), workflows::Tables(), Tables()}) databases.Main().Prepare(tables);
+    databases.Main().Write([](storage::Connection& connection) {
+        Execution run{.uid = "438000000000000001", .project = kProject, .status = "done"};
+        run.engine = kStandard;
+        run.searchText = "marmalade";
+        connection.Insert(run);
+    });
+    const auto count = [&](const std::string& keyword) {
+        return History(databases).GetExecutionList({.project = kProject, .keyword = keyword}).total;
+    };
+    EXPECT_EQ(count(""), 1);
+    EXPECT_THROW(count("marmalade"), base::Error);
+
+    std::filesystem::remove(in_the_way);
+    workflows::Workflows workflows(databases);
+    workflows::Definitions definitions(workflows, workflows::TestTypes());
+    SearchIndex index(databases, definitions);
+    index.Start();
+    for (int tries = 0; tries < 1000 && !databases.Main().FullTexts(); ++tries)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    for (int tries = 0; tries < 1000 && count("marmalade") == 0; ++tries)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(count("marmalade"), 1);
+}
+
 TEST_P(HistoryTest, LinksOfRunsWithoutARowGoADayAfterTheChildHasEnded) {
     const auto link = [&](const std::string& name, const std::string& parent, const std::string& status, int created,
                           int changed) {

@@ -6,6 +6,7 @@
 #include <cctype>
 #include <functional>
 
+#include "base/reason.h"
 #include "base/text/characters.h"
 #include "storage/phrase.h"
 
@@ -26,6 +27,11 @@ std::string_view WithoutMarksAround(std::string_view text) {
     while (!text.empty() && is_mark(text.front())) text.remove_prefix(1);
     while (!text.empty() && is_mark(text.back())) text.remove_suffix(1);
     return text;
+}
+
+// It lies in a file of its own, which can't always be used.
+bool HasIndex(storage::Connection& connection) {
+    return connection.Value<std::int64_t>("select count(*) from pragma_table_info('execution_fts')") > 0;
 }
 
 // Gets rows, newest first, until it returns false.
@@ -101,6 +107,9 @@ std::vector<std::int64_t> Search(const RunTables& tables, const ExecutionFilter&
         if (!words.empty()) ForEachRow(selection, selection.Stretches().front().last, storage::Containing(words), take);
         return found;
     }
+    if (!HasIndex(tables.Connection()))
+        base::ThrowInternal("runs can't be searched by their words at the moment",
+                            base::OnPages("executions.no_search"));
     const std::string words = base::WithSpreadCharacters(filter.keyword);
     ForEachWithPhrase(selection, words, take);
     if (words == filter.keyword || found.size() >= wanted) return found;

@@ -78,7 +78,7 @@ void Delete(storage::Connection& index, const std::vector<SearchEntry>& entries)
 }  // namespace
 
 void SearchIndex::Start() {
-    if (!databases_.Main().FullTexts()) return;
+    if (!databases_.Main().Read([](storage::Connection& connection) { return connection.IsSqlite(); })) return;
     thread_ = std::jthread([this](const std::stop_token& stop) { Loop(stop); });
 }
 
@@ -92,7 +92,19 @@ void SearchIndex::Closed(Run& run) {
     if (++ended_ == 1 || ended_ == kEnough) news_.notify_one();
 }
 
+// Its file may be locked, or the disk full, for longer than a start can wait.
+void SearchIndex::WaitForFile(const std::stop_token& stop) {
+    storage::Database& main = databases_.Main();
+    while (!main.FullTexts() && !stop.stop_requested()) {
+        main.OpenFullTexts();
+        if (main.FullTexts()) return;
+        std::unique_lock lock(mutex_);
+        news_.wait_for(lock, stop, kIdle, [] { return false; });
+    }
+}
+
 void SearchIndex::Loop(const std::stop_token& stop) {
+    WaitForFile(stop);
     while (!stop.stop_requested()) {
         {
             const std::lock_guard lock(mutex_);

@@ -51,6 +51,7 @@ private:
     };
 
     void Loop(const std::stop_token& stop);
+    void WaitForFile(const std::stop_token& stop);
     void TakeUp();
     void Reset();
     std::vector<Row> Next();

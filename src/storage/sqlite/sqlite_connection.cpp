@@ -137,7 +137,7 @@ private:
 };
 
 SqliteConnection::SqliteConnection(const std::string& file, Use use, const std::string& beside)
-    : file_(file), use_(use) {
+    : file_(file), beside_(beside), use_(use) {
     const int opened = sqlite3_open_v2(file.c_str(), &handle_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX,
                                        use == Use::Write ? VfsWithGatheredLog() : nullptr);
     try {

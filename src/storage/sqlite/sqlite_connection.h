@@ -52,6 +52,8 @@ public:
     int LogPages() const { return log_pages_; }
     // Makes the file an empty database, also when it is damaged. Others may have it open.
     void Reset();
+    // The further file that was to be attached.
+    const std::string& Beside() const { return beside_; }
     // Pragmas and table definitions: statements that are not worth keeping.
     void Define(const std::string& sql);
     // SQLite gives up the whole transaction by itself when, for instance, the disk is full.
@@ -86,6 +88,7 @@ private:
     base::Time last_time_{};           // rows that are written together mostly have the same times
     std::string last_time_text_;
     const std::string file_;
+    const std::string beside_;
     const Use use_;
 };
 

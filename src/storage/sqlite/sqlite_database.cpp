@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <future>
@@ -58,7 +59,32 @@ public:
         OpenFullTexts();
     }
 
-    Database* FullTexts() override { return full_texts_.get(); }
+    Database* FullTexts() override { return usable_full_texts_; }
+
+    // The database goes on without them while their file can't be used, since all else is more important.
+    void OpenFullTexts() override try {
+        if (with_full_text_.empty()) return;
+        try {
+            if (!full_texts_) full_texts_ = OpenSqlite(FullTextFile(), Contents::Derived);
+            PrepareFullTexts();
+        } catch (const Damaged& error) {
+            base::log::Error("The damaged file {} is made anew: {}", FullTextFile(), error.Cause());
+            full_texts_.reset();
+            std::error_code ignored;  // then the next line fails
+            for (const char* suffix : {"", "-wal", "-shm"}) std::filesystem::remove(FullTextFile() + suffix, ignored);
+            full_texts_ = OpenSqlite(FullTextFile(), Contents::Derived);
+            PrepareFullTexts();
+        }
+        readers_.Attach(FullTextFile());
+        usable_full_texts_ = full_texts_.get();
+        if (!std::exchange(full_texts_failure_, "").empty()) base::log::Info("{} can be used again", FullTextFile());
+    } catch (const base::Error& error) {
+        usable_full_texts_ = nullptr;
+        full_texts_.reset();
+        if (error.Cause() == std::exchange(full_texts_failure_, error.Cause())) return;
+        base::log::Error("Nothing can be searched by its words while {} can't be used: {}", FullTextFile(),
+                         error.Cause());
+    }
 
     void ResetFullTexts() override {
         SqliteConnection(FullTextFile(), SqliteConnection::Use::Write).Reset();
@@ -95,25 +121,6 @@ private:
         Snapshot(const Snapshot&) = delete;
         SqliteConnection& connection;
     };
-
-    // The database goes on without them when their file can't be used, since all else is more important.
-    void OpenFullTexts() try {
-        try {
-            if (!full_texts_) full_texts_ = OpenSqlite(FullTextFile(), Contents::Derived);
-            PrepareFullTexts();
-        } catch (const Damaged& error) {
-            base::log::Error("The damaged file {} is made anew: {}", FullTextFile(), error.Cause());
-            full_texts_.reset();
-            for (const char* suffix : {"", "-wal", "-shm"}) std::filesystem::remove(FullTextFile() + suffix);
-            full_texts_ = OpenSqlite(FullTextFile(), Contents::Derived);
-            PrepareFullTexts();
-        }
-        readers_.Attach(FullTextFile());
-    } catch (const base::Error& error) {
-        full_texts_.reset();
-        base::log::Error("Nothing can be searched by its words, since {} can't be used: {}", FullTextFile(),
-                         error.Cause());
-    }
 
     void PrepareFullTexts() {
         full_texts_->Write([&](Connection& connection) { storage::PrepareFullTexts(connection, with_full_text_); });
@@ -172,6 +179,8 @@ private:
     const std::string file_;
     std::vector<Table> with_full_text_;
     std::unique_ptr<Database> full_texts_;
+    std::atomic<Database*> usable_full_texts_ = nullptr;
+    std::string full_texts_failure_;  // of the last try
     Callbacks callbacks_{16};
     SqliteWriter writer_;
     SqlitePool readers_;

@@ -48,7 +48,8 @@ void SqlitePool::Give(std::unique_ptr<SqliteConnection> connection) {
     {
         const std::lock_guard lock(mutex_);
         --lent_;
-        if (idle_.size() < enough_) idle_.push_back(std::move(connection));
+        const bool sees_all = connection->Beside() == beside_;  // not when it was lent before Attach
+        if (sees_all && idle_.size() < enough_) idle_.push_back(std::move(connection));
     }
     returned_.notify_one();
 }
