@@ -40,6 +40,8 @@ std::unique_ptr<asio::ssl::context> LoadCertificate(const Settings& settings) {
         tls->use_private_key_file(file, asio::ssl::context::pem, error);
     }
     if (error) throw base::Error(base::codes::kInternal, "can't use the HTTPS file " + file + ": " + error.message());
+    if (X509_cmp_current_time(X509_get0_notAfter(SSL_CTX_get0_certificate(tls->native_handle()))) < 0)
+        base::log::Warning("The HTTPS certificate in {} has expired, so browsers refuse it", settings.certificateFile);
     return tls;
 }
 

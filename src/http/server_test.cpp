@@ -464,6 +464,16 @@ TEST_F(ServerTest, RefusesAnUnusableCertificate) {
     EXPECT_THROW(Start(), base::Error);
 }
 
+TEST_F(ServerTest, WarnsOfAnExpiredCertificate) {
+    for (const long seconds : {3600L, -60L}) {
+        settings_.certificateFile = settings_.keyFile = MakeCertificate(seconds);
+        testing::internal::CaptureStderr();
+        Start();
+        const bool warns = testing::internal::GetCapturedStderr().find("has expired") != std::string::npos;
+        EXPECT_EQ(warns, seconds < 0);
+    }
+}
+
 TEST_F(ServerTest, CompressesWhatIsWorthIt) {
     static const std::string kConstant(5000, 'c');
     Start([](Request request, Answer answer) {

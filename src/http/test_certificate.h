@@ -11,15 +11,15 @@
 
 namespace http {
 
-// Writes a self-signed certificate for 127.0.0.1 and its key into one file.
-inline std::string MakeCertificate() {
+// Writes a self-signed certificate for 127.0.0.1, which ends in so many seconds, and its key into one file.
+inline std::string MakeCertificate(long seconds = 3600) {
     std::string path = (std::filesystem::temp_directory_path() / "certificate-XXXXXX").string();
     EVP_PKEY* key = EVP_EC_gen("P-256");
     X509* certificate = X509_new();
     X509_set_version(certificate, X509_VERSION_3);
     ASN1_INTEGER_set(X509_get_serialNumber(certificate), 1);
     X509_gmtime_adj(X509_getm_notBefore(certificate), 0);
-    X509_gmtime_adj(X509_getm_notAfter(certificate), 3600);
+    X509_gmtime_adj(X509_getm_notAfter(certificate), seconds);
     X509_set_pubkey(certificate, key);
     X509_NAME* name = X509_get_subject_name(certificate);
     X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("test"), -1, -1, 0);
