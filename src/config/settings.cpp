@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <charconv>
+#include <limits>
 #include <optional>
 #include <span>
 
 #include "base/embedded.h"
 #include "base/json/json.h"
+#include "base/network/addresses.h"
 #include "base/text/values.h"
 #include "config/ini.h"
 
@@ -38,6 +40,10 @@ std::vector<std::string> List(std::string_view text) {
     return items;
 }
 
+bool HasScheme(std::string_view address) {
+    return Lower(address).starts_with("http://") || Lower(address).starts_with("https://");
+}
+
 std::string WithoutLastSlashes(std::string text) {
     while (text.ends_with('/')) text.pop_back();
     return text;
@@ -63,11 +69,14 @@ public:
         if (std::string value = environment_(key); !value.empty()) return value;
         return otherwise;
     }
-    std::int64_t Number(const char* key, std::int64_t otherwise) {
+    std::int64_t Number(const char* key, std::int64_t otherwise,
+                        std::int64_t least = std::numeric_limits<std::int64_t>::min(),
+                        std::int64_t most = std::numeric_limits<std::int64_t>::max()) {
         const std::string value = File(key);
         std::int64_t number = 0;
         const auto read = std::from_chars(value.data(), value.data() + value.size(), number);
-        if (read.ec == std::errc() && read.ptr == value.data() + value.size()) return number;
+        const bool is_number = read.ec == std::errc() && read.ptr == value.data() + value.size();
+        if (is_number && number >= least && number <= most) return number;
         if (!value.empty()) unusable.emplace_back(key);
         return otherwise;
     }
@@ -134,18 +143,25 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     CmdFlag flag;
     flag.hostedDomains = List(read.Text("HostedDomains"));
     flag.domain = read.Text("Domain", "localhost");
+    if (flag.domain.find('/') != std::string::npos) {
+        flag.domain = "localhost";
+        read.unusable.emplace_back("Domain");
+    }
     const bool hosted = std::ranges::find(flag.hostedDomains, flag.domain) != flag.hostedDomains.end();
     flag.runMode = read.File("runmode", environment("RUNMODE"));
     if (flag.runMode.empty() || !hosted) flag.runMode = "prod";
     read.SettleRunMode(flag.runMode);
 
     flag.mode = read.Text("Mode", "standalone");
-    if (const auto port = read.Number("httpport", flag.port); port >= 0 && port <= 65535) flag.port = port;
-    else read.unusable.emplace_back("httpport");
+    flag.port = read.Number("httpport", flag.port, 0, 65535);
     flag.enableHttps = read.Switch("EnableHttps") || read.InEnvironment("EnableHttps");
     flag.httpsKeyFile = read.File("HTTPSKeyFile");
     flag.httpsCertFile = read.File("HTTPSCertFile");
     flag.fixedPublicHost = WithoutLastSlashes(read.File("PublicHost"));
+    if (!flag.fixedPublicHost.empty() && !HasScheme(flag.fixedPublicHost)) {
+        flag.fixedPublicHost.clear();
+        read.unusable.emplace_back("PublicHost");
+    }
     flag.enableDebugLog = read.InEnvironment("EnableDebugLog");
     flag.UpdatePublicHost();
 
@@ -154,6 +170,8 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.credentialKey = read.Text("CredentialKey");
     flag.emailApprovalLinkKey = read.Text("EmailApprovalLinkKey");
     flag.trustedProxies = List(read.Text("TrustedProxies"));
+    if (std::erase_if(flag.trustedProxies, [](const std::string& proxy) { return !base::IsAddressRange(proxy); }) > 0)
+        read.unusable.emplace_back("TrustedProxies");
 
     flag.dbDriver = read.Text("DbDriver", "sqlite3");
     flag.partitionCount = read.Number("PartitionCount", 0);
@@ -173,9 +191,9 @@ CmdFlag InitEnv(const SettingsFile& file, const Environment& environment) {
     flag.leaseSeconds = std::max<std::int64_t>(1, read.Number("LeaseSeconds", flag.leaseSeconds));
 
     flag.maxExecutionParallel = read.Number("MaxExecutionParallel", flag.maxExecutionParallel);
-    flag.maxAppInstParallel = read.Number("MaxAppInstParallel", flag.maxAppInstParallel);
+    flag.maxAppInstParallel = read.Number("MaxAppInstParallel", flag.maxAppInstParallel, 1);
     flag.maxContainerParallel = read.Number("MaxContainerParallel", flag.maxContainerParallel);
-    flag.maxScriptMemory = read.Number("MaxScriptMemory", flag.maxScriptMemory);
+    flag.maxScriptMemory = read.Number("MaxScriptMemory", flag.maxScriptMemory, 1);
     flag.fastWorkflowMaxExecTime = read.Number("FastWorkflowMaxExecTime", flag.fastWorkflowMaxExecTime);
 
     flag.enableScriptUser = read.Switch("EnableScriptUser");

@@ -73,7 +73,7 @@ struct CmdFlag {
     std::map<std::string, std::string> modelApiUrls;  // of the providers of language models, by their keys
     bool agentTraceEnable = true;                     // keep what each run of an agent has done
     std::string dropboxContentUrl = "https://content.dropboxapi.com/2";
-    std::vector<std::string> unusable;  // the keys whose values are no number or switch; their defaults count
+    std::vector<std::string> unusable;  // the keys whose values, or parts of them, can't be used and don't count
 
     bool operator==(const CmdFlag&) const = default;
 
@@ -104,8 +104,8 @@ private:
 
 using Environment = std::function<std::string(const char* name)>;  // "" when absent
 
-// Each setting from the file, else its default; bad numbers and switches give the default. Most texts and two switches
-// are also read from the environment, and no number is.
+// Each setting from the file, else its default; what can't be used gives the default. Most texts and two switches are
+// also read from the environment, and no number is.
 CmdFlag InitEnv(const SettingsFile& file, const Environment& environment);
 
 // Variables that scripts of users must not inherit.

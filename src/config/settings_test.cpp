@@ -60,6 +60,27 @@ TEST(Settings, NumbersStayWithinTheirRange) {
     EXPECT_EQ(Load("LeaseSeconds=0").leaseSeconds, 1);
 }
 
+TEST(Settings, ValuesThatCannotBeUsedAreNamedAndDoNotCount) {
+    const struct {
+        std::string key, value;
+        std::string left = "";  // of the value
+    } cases[] = {{"httpport", "65536"},
+                 {"MaxScriptMemory", "0"},
+                 {"MaxScriptMemory", "-5"},
+                 {"MaxAppInstParallel", "0"},
+                 {"Domain", "https://flow.example"},
+                 {"PublicHost", "flow.example"},
+                 {"TrustedProxies", "proxy.example, 10.0.0.300, 10.0.0.0/8, ::1", "10.0.0.0/8, ::1"},
+                 {"TrustedProxies", "10.0.0.0/33"}};
+    for (const auto& [key, value, left] : cases) {
+        auto flag = Load(key + "=" + value);
+        EXPECT_EQ(std::exchange(flag.unusable, {}), std::vector<std::string>{key}) << value;
+        EXPECT_TRUE(flag == Load(key + "=" + left)) << key << "=" << value;
+    }
+    EXPECT_EQ(Load("Domain=flow.example\nPublicHost=HTTPS://flow.example\nTrustedProxies=127.0.0.1").unusable,
+              std::vector<std::string>{});
+}
+
 TEST(Settings, CombinationsThatCannotBeAreSwitchedOff) {
     const auto flag =
         Load("EnableSplitTable=on\nEnableSharding=on\nEnableServerless=on\nQcloudSecretId=x\nrunmode=dev");

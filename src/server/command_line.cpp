@@ -108,6 +108,8 @@ std::optional<int> ReadCommandLine(std::span<const char* const> arguments, confi
         }
         if (!value && has_next) value = arguments[++at];
         if (!value) return Mistake(fmt::format("flag needs a value: {}", arguments[at]));
+        const bool is_address = option->text == &config::CmdFlag::domain && value->find('/') != value->npos;
+        if (is_address) return Mistake(fmt::format("invalid value \"{}\" for -{}: it must be a name", *value, name));
         if (option->text) {
             flag.*option->text = *value;
             continue;

@@ -18,8 +18,16 @@ TEST(CommandLine, AllWaysToGiveAValue) {
 }
 
 TEST(CommandLine, MistakesEndTheStart) {
-    for (const std::vector<const char*>& arguments : std::vector<std::vector<const char*>>{
-             {"-p", "eighty"}, {"-p", "70000"}, {"-p"}, {"-x"}, {"--port", "1"}, {"8080"}, {"-e=maybe"}, {"-"}}) {
+    for (const std::vector<const char*>& arguments :
+         std::vector<std::vector<const char*>>{{"-p", "eighty"},
+                                               {"-p", "70000"},
+                                               {"-p"},
+                                               {"-x"},
+                                               {"--port", "1"},
+                                               {"8080"},
+                                               {"-e=maybe"},
+                                               {"-"},
+                                               {"-d", "https://x.example"}}) {
         config::CmdFlag flag;
         EXPECT_EQ(server::ReadCommandLine(arguments, flag), 1) << arguments[0];
     }

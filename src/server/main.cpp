@@ -114,7 +114,7 @@ int Run(std::span<const char* const> arguments, const server::Restart& restart) 
     for (const std::string& file : restored)
         base::log::Warning("{} was closed to its own owner, which is mended: a script may have done that", file);
     for (const std::string& key : settings.unusable)
-        base::log::Warning("conf/app.conf: {} has a value that can't be used, so its default counts", key);
+        base::log::Warning("conf/app.conf: {} has a value that can't be used, which is ignored", key);
     if (has_command_line) LogCommandLine(settings);
     else if (!arguments.empty())
         base::log::Warning(

@@ -46,24 +46,35 @@ std::string Text(const Address& address) {
     return inet_ntop(AF_INET6, address.data(), text, sizeof text);
 }
 
-// `range` is an address or "address/bits".
-bool IsIn(const Address& address, std::string_view range) {
-    range = Trim(range);
-    const std::size_t slash = range.find('/');
-    const auto start = ParseBare(range.substr(0, slash));
-    if (!start) return false;
+struct Range {
+    Address start;
+    int bits;  // that all its addresses have in common
+};
+
+// The text is an address or "address/bits".
+std::optional<Range> ParseRange(std::string_view text) {
+    text = Trim(text);
+    const std::size_t slash = text.find('/');
+    const auto start = ParseBare(text.substr(0, slash));
+    if (!start) return std::nullopt;
     int bits = 128;
     if (slash != std::string_view::npos) {
-        const std::string_view count = range.substr(slash + 1);
+        const std::string_view count = text.substr(slash + 1);
         const auto read = std::from_chars(count.data(), count.data() + count.size(), bits);
-        if (read.ec != std::errc() || read.ptr != count.data() + count.size() || bits < 0) return false;
-        if (range.find(':') == std::string_view::npos) bits += kMappedBits;
-        if (bits > 128) return false;
+        if (read.ec != std::errc() || read.ptr != count.data() + count.size() || bits < 0) return std::nullopt;
+        if (text.find(':') == std::string_view::npos) bits += kMappedBits;
+        if (bits > 128) return std::nullopt;
     }
-    const auto whole = static_cast<std::size_t>(bits / 8);
-    const int rest = 8 - bits % 8;
-    return std::equal(address.begin(), address.begin() + whole, start->begin()) &&
-           (rest == 8 || address[whole] >> rest == (*start)[whole] >> rest);
+    return Range{*start, bits};
+}
+
+bool IsIn(const Address& address, std::string_view text) {
+    const auto range = ParseRange(text);
+    if (!range) return false;
+    const auto whole = static_cast<std::size_t>(range->bits / 8);
+    const int rest = 8 - range->bits % 8;
+    return std::equal(address.begin(), address.begin() + whole, range->start.begin()) &&
+           (rest == 8 || address[whole] >> rest == range->start[whole] >> rest);
 }
 
 bool IsIn(const Address& address, const std::vector<std::string>& ranges) {
@@ -183,6 +194,8 @@ std::uint32_t Ip2Long(std::string_view address) {
     for (std::size_t i = kMapped.size(); i < parsed->size(); ++i) number = number << 8 | (*parsed)[i];
     return number;
 }
+
+bool IsAddressRange(std::string_view text) { return ParseRange(text).has_value(); }
 
 std::optional<std::string> NormalAddress(std::string_view text) {
     const auto address = Parse(text);

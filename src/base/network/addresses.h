@@ -28,6 +28,9 @@ bool IsPublicAddress(std::string_view address);
 // The four bytes of an IPv4 address as one number; 0 for anything else.
 std::uint32_t Ip2Long(std::string_view address);
 
+// Whether it is an address, or a range of them such as "10.0.0.0/8".
+bool IsAddressRange(std::string_view text);
+
 // One spelling for each address, without port, brackets and zone: "[::FFFF:10.0.0.1]:80" is "10.0.0.1". Nothing when
 // the text is no address.
 std::optional<std::string> NormalAddress(std::string_view text);
@@ -37,9 +40,9 @@ std::optional<std::string> NormalAddress(std::string_view text);
 std::string NetworkOf(std::string_view address);
 
 // The client's IP address. Whitelists and statistics take it as it is, limits and lockouts its NetworkOf. Callers write
-// headers as they like, so only a peer on the trusted list (addresses or ranges such as "10.0.0.0/8") may name another
-// address: the last one in X-Forwarded-For that isn't trusted itself or, without that header, X-Real-Ip. A name that is
-// no address leaves the peer's own. `x_forwarded_for` is all such headers, joined by commas: some proxies add one of
+// headers as they like, so only a peer on the trusted list (addresses or ranges) may name another address: the last one
+// in X-Forwarded-For that isn't trusted itself or, without that header, X-Real-Ip. A name that is no address leaves the
+// peer's own. `x_forwarded_for` is all such headers, joined by commas: some proxies add one of
 // their own below the caller's. When the two headers name different clients, the proxy wrote one and the caller the
 // other, and nothing tells which: the answer is then "unknown", which is on no whitelist.
 std::string ClientAddress(std::string_view peer, const std::vector<std::string>& trusted_proxies,
