@@ -1,6 +1,7 @@
 #include "api/agents/traces.h"
 
 #include "accounts/users.h"
+#include "agents/cards/agent_cards.h"
 #include "agents/places/work_places.h"
 #include "agents/traces/trace_export.h"
 #include "agents/traces/trace_figures.h"
@@ -112,6 +113,14 @@ auto OrFail(std::string_view message, const Work& work) {
         throw base::Error(base::codes::kInvalidParams, std::string(message),
                           std::string(error.what()) + " " + error.Cause());
     }
+}
+
+// An agent calls another one by a tool that is named after its uid.
+void NameAgents(agents::AgentCards& cards, std::vector<agents::AgentTraceToolRank>& tools) {
+    constexpr std::string_view kAgent = "agent_";
+    for (agents::AgentTraceToolRank& tool : tools)
+        if (tool.toolKey.starts_with(kAgent))
+            if (const auto card = cards.GetAgentByUid(tool.toolKey.substr(kAgent.size()))) tool.name = card->name;
 }
 
 AgentTrace Need(agents::AgentTraces& traces, const Caller& caller, const std::string& uid) {
@@ -257,8 +266,9 @@ void AgentTraceApi::RegisterLists(Routes& routes) {
     });
 
     routes.Get("/agent_trace/stats", Right::Read, [this](const Caller& caller, const TraceList& request) {
-        const agents::TraceFigures figures =
+        agents::TraceFigures figures =
             OrFail("trace stats failed", [&] { return agents_.traces.CountTraces(FilterOf(caller, request)); });
+        NameAgents(agents_.cards, figures.topTools);
         auto failing = figures.topTools;
         std::erase_if(failing, [](const agents::AgentTraceToolRank& tool) { return tool.fails == 0; });
         // Swapping puts equal ones into an order that callers know.

@@ -94,7 +94,7 @@ export interface TraceFigures {
     totalCompletionTokens: number;
     totalCachedTokens: number;
   };
-  topTools: { toolKey: string; calls: number; fails: number }[];
+  topTools: { toolKey: string; name: string; calls: number; fails: number }[];
   errorReasons: { reason: string; count: number }[];
   sourceStats: { source: string; count: number; avgDurationMs: number }[];
 }
@@ -119,7 +119,10 @@ export const listTraces = async (query: Query, filter: TraceFilter) =>
   withAgentNames(await read<Page<Trace>>("list", { ...filter, ...paged(query) }));
 export const listTraceGroups = async (query: Query, filter: TraceFilter) =>
   withAgentNames(await read<Page<TraceGroup>>("sessions", { ...filter, ...paged(query) }));
-export const fetchTraceFigures = (filter: TraceFilter) => read<TraceFigures>("stats", filter);
+export async function fetchTraceFigures(filter: TraceFilter): Promise<TraceFigures> {
+  const figures = await read<TraceFigures>("stats", filter);
+  return { ...figures, topTools: figures.topTools.map((tool) => ({ ...tool, name: shownName(tool.name) })) };
+}
 export async function fetchTrace(uid: string, project?: string): Promise<Trace> {
   const trace = await call<Trace>(`agent_trace/${uid}`, { method: "GET", project });
   return { ...trace, agentName: shownName(trace.agentName) };

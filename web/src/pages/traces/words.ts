@@ -14,7 +14,7 @@ export const sources = ["chat", "workflow", "scheduled_task"];
 export const sourceName = (source: string): string => wordFor("traces.source", source);
 export const reasonName = (reason: string): string => wordFor("traces.reason", reason);
 
-// An agent calls another one by a tool that is named after its uid.
+// An agent calls another one by a tool that is named after its uid. Figures name the agent, unless it is gone.
 export const toolName = (key: string): string => (/^agent_\d+$/.test(key) ? t("traces.handover") : key);
 
 export function stepName({ type, name, turn }: Span): string {
