@@ -68,10 +68,14 @@ test("an agent writes, edits and runs a file, and asks back", async () => {
   await call(owner, "edit", { path, replacements });
   assert.equal(await bash(owner, "echo out; sh -c 'echo err >&2; exit 3'"), "out\nerr\n\nCommand exited with code 3");
 
-  const question = { question: " Which database? ", options: '["MySQL", " SQLite "]' };
-  const asked = await callTools(models, owner, [["ask_followup_question", question]]);
-  const { question: shown, options, selectType } = asked.events.find(({ type }) => type === "followup_question");
-  assert.deepEqual([shown, options, selectType], ["Which database?", ["MySQL", "SQLite"], "single"]);
+  let asked;
+  // As models write them.
+  for (const given of [[{ label: "MySQL", value: "m" }, { text: "SQLite" }], '["MySQL", " SQLite "]']) {
+    const question = { question: " Which database? ", options: given };
+    asked = await callTools(models, owner, [["ask_followup_question", question]]);
+    const { question: shown, options, selectType } = asked.events.find(({ type }) => type === "followup_question");
+    assert.deepEqual([shown, options, selectType], ["Which database?", ["MySQL", "SQLite"], "single"]);
+  }
   await say(owner, "MySQL", { sessionId: asked.session });
   assert.match(JSON.stringify(models.questions.at(-1).messages), /Which database\?.*SQLite.*MySQL/);
 });

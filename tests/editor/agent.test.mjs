@@ -80,12 +80,13 @@ test("the agent asks back, is stopped, and all is there after a reload", async (
   models.answer = ({ messages }) => {
     const { text } = messages.at(-1);
     if (text === "Paint it") {
-      const args = { question: "Which colour?", options: ["Red", "Blue"] };
+      const args = { question: "**Which** colour?", options: ["Red", "Blue"] };
       return { calls: [{ name: "ask_followup_question", args }] };
     }
     return { text: Array(500).fill(`${text} it is. `).join(""), gap: 30 };
   };
   await say("Paint it");
+  await expectVisible(page.getByRole("strong").filter({ hasText: "Which" }));
   await button("Blue").click();
   await expectVisible(text(/Blue it is/));
   await button("Stop").click();
