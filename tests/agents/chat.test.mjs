@@ -43,6 +43,18 @@ test("an answer streams in, is stored, and names the session", async () => {
   );
 });
 
+test("the server ends at once, also while a session is being named", async () => {
+  await new Promise((resolve) => {
+    models.title = { then: resolve }; // asked for, and never given
+    void say(owner, "Name me");
+  });
+  const began = Date.now();
+  await server.end();
+  assert.ok(Date.now() - began < 7000, `it took ${Date.now() - began} ms`);
+  models.title = "A conversation";
+  await server.start();
+});
+
 test("a model that only reasons is asked again, and the page says so if that doesn't help", async () => {
   const silent = { reasoning: "They want a greeting." };
   models.replies.push(silent, { text: "Hello" });

@@ -90,7 +90,7 @@ std::string CleanSessionTitle(std::string_view text) {
 }
 
 void SessionTitles::NameSession(const Asker& asker, const std::string& first_title, std::string_view message,
-                                std::string_view answer) {
+                                std::string_view answer, const std::stop_token& stop) {
     std::string conversation;
     for (const auto& [role, text] :
          {std::pair("user", Clipped(message, kMaxMessage)), std::pair("assistant", Clipped(answer, kMaxAnswer))})
@@ -106,7 +106,8 @@ void SessionTitles::NameSession(const Asker& asker, const std::string& first_tit
                                    .messages = {{"system", std::string(kPrompt)}, {"user", conversation}},
                                    .temperature = kTemperature,
                                    .fast = true,
-                                   .deadline = std::chrono::steady_clock::now() + kLimit});
+                                   .deadline = std::chrono::steady_clock::now() + kLimit,
+                                   .stop = stop});
         const std::string title = CleanSessionTitle(completion.text);
         if (!title.empty()) sessions_.ReplaceTitle(asker.sessionUid, first_title, title);
     } catch (const base::Error& error) {

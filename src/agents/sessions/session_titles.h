@@ -1,5 +1,6 @@
 #pragma once
 
+#include <stop_token>
 #include <string>
 #include <string_view>
 
@@ -19,10 +20,10 @@ public:
     SessionTitles(AgentSessions& sessions, ai::Completions& completions)
         : sessions_(sessions), completions_(completions) {}
 
-    // Asks the project's model for a title, which takes the place of the first one unless a person was faster. Blocks,
-    // and never throws Error.
+    // Asks the project's model for a title, which takes the place of the first one unless a person was faster. Blocks
+    // until `stop` is requested, and never throws Error.
     void NameSession(const Asker& asker, const std::string& first_title, std::string_view message,
-                     std::string_view answer);
+                     std::string_view answer, const std::stop_token& stop);
 
 private:
     AgentSessions& sessions_;

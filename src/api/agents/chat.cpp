@@ -91,7 +91,8 @@ void AgentChatApi::Register(Routes& routes) {
                                         .provider = llm.product,
                                         .model = llm.model,
                                         .apiKey = llm.apiKey,
-                                        .temperature = kSimpleTemperature};
+                                        .temperature = kSimpleTemperature,
+                                        .stop = agents_.ending.get_token()};
                     if (!question.systemPrompt.empty()) request.messages.push_back({"system", question.systemPrompt});
                     for (const SimpleMessage& each : question.history)
                         if (each.role == "user" || each.role == "assistant")
@@ -186,7 +187,7 @@ void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, 
         if (!is_new || has_failed) return;
         // As a job of its own, since this one keeps the answer open, and the person waits for its end.
         agents_.workers.Post([this, asker, title = session.title, message = question.message, answer] {
-            agents_.titles.NameSession(asker, title, message, ShownAnswer(answer));
+            agents_.titles.NameSession(asker, title, message, ShownAnswer(answer), agents_.ending.get_token());
         });
     });
 }
