@@ -1,13 +1,13 @@
-import { reactive } from "vue";
+import { reactive, ref } from "vue";
 import { chat, fetchMessages, stopSession, type AgentMessage } from "../api/agents/agents";
 import { ApiError, isRefusal } from "../api/call";
 import { explain } from "../api/explain";
+import { session } from "../session/session";
 import { closeEntries, continueWith, entriesOf, saidBy, type Entry } from "./conversation";
-import { keepDraft, keptDraft } from "./drafts";
+import { giveBack, keepWriting, recallWriting, type Change, type Writing } from "./drafts";
 
 // A session that this page has open or has seen working. It goes on while the person looks at another one.
-export interface Chat {
-  uid: string; // "" until the first message is sent
+export interface Chat extends Writing {
   agentUid: string;
   isAgentGone: boolean; // the usual one will answer, which the person hasn't been told yet
   entries: Entry[];
@@ -18,17 +18,15 @@ export interface Chat {
   isStopping: boolean;
   isLoaded: boolean;
   problem: string;
-  draft: string; // what the person is writing
-  draftImages: string[];
 }
 
 const chats = reactive(new Map<string, Chat>());
 
 export const isWorking = (uid: string) => chats.get(uid)?.isRunning ?? false;
 
-const makeChat = (uid: string, agentUid: string): Chat =>
-  reactive({
-    uid,
+function makeChat(uid: string, agentUid: string): Chat {
+  const chat: Chat = reactive({
+    ...recallWriting(uid),
     agentUid,
     isAgentGone: false,
     entries: [],
@@ -39,16 +37,26 @@ const makeChat = (uid: string, agentUid: string): Chat =>
     isStopping: false,
     isLoaded: !uid,
     problem: "",
-    draft: keptDraft(uid),
-    draftImages: [],
   });
+  keepWriting(chat);
+  return chat;
+}
 
-// The one that no session belongs to yet. Its draft waits while the person looks at others.
-let unsent: Chat | undefined;
+// Somebody else may have signed in since.
+const isOwn = ({ user }: Chat) => user === session.me?.user;
+
+// Those that no session belongs to yet, one for each person and project. They wait while the person looks at others, also
+// with a message that is still on its way.
+const unsent = new Map<string, Chat>();
 export function newChat(agentUid: string): Chat {
-  if (!unsent || unsent.uid || unsent.entries.length > 0) unsent = makeChat("", agentUid);
-  unsent.agentUid = agentUid;
-  return unsent;
+  const place = `${session.me?.user} ${session.project}`;
+  let chat = unsent.get(place);
+  if (!chat || chat.uid) {
+    chat = makeChat("", agentUid);
+    unsent.set(place, chat);
+  }
+  if (!chat.isRunning) chat.agentUid = agentUid;
+  return chat;
 }
 
 const pollingPause = 1000;
@@ -60,11 +68,9 @@ async function load(chat: Chat): Promise<void> {
     const { list, hasMore, isRunning, agentUid, isAgentGone = false, draft } = await fetchMessages(chat.uid);
     const latest = entriesOf(list, 0, draft);
     if (!isRunning) closeEntries(latest, list);
-    // What the person has looked up of earlier times stays.
-    const first = list[0]?.id ?? 0;
-    const earlier = chat.entries.filter(({ row = 0 }) => row > 0 && row < first);
-    if (earlier.length === 0) chat.hasMore = hasMore;
-    Object.assign(chat, { entries: [...earlier, ...latest], isRunning, isLoaded: true, isAgentGone, problem: "" });
+    if (!chat.isLoaded) findPictures(chat.change, latest);
+    replaceFrom(chat, list[0]?.id ?? 0, latest, hasMore);
+    Object.assign(chat, { isRunning, isLoaded: true, isAgentGone, problem: "" });
     if (agentUid !== undefined) chat.agentUid = agentUid;
     if (isRunning) void follow(chat, list).catch(() => load(chat));
     else chat.isStopping = false;
@@ -76,6 +82,19 @@ async function load(chat: Chat): Promise<void> {
     }
     chat.isRunning = chat.isStopping = false;
   }
+}
+
+// Shows these in the place of all from the row "first" on. What the person has looked up of earlier times stays.
+function replaceFrom(chat: Chat, first: number, latest: Entry[], hasMore: boolean) {
+  const earlier = chat.entries.filter(({ row = 0 }) => row > 0 && row < first);
+  if (earlier.length === 0) chat.hasMore = hasMore;
+  chat.entries = [...earlier, ...latest];
+}
+
+// A change that has outlived the page has lost those of the message.
+function findPictures(change: Change | undefined, entries: Entry[]) {
+  const changed = entries.find((entry) => entry.kind === "user" && entry.id === change?.id);
+  if (changed?.kind === "user") change!.images.push(...changed.images);
 }
 
 const pause = () => new Promise((resolve) => setTimeout(resolve, pollingPause));
@@ -100,7 +119,7 @@ async function follow(chat: Chat, stored: AgentMessage[]) {
 
 export function openChat(uid: string, agentUid: string): Chat {
   let chat = chats.get(uid);
-  if (!chat) {
+  if (!chat || !isOwn(chat)) {
     chat = makeChat(uid, agentUid);
     chats.set(uid, chat);
   }
@@ -131,12 +150,46 @@ function cut(entries: Entry[], fromId: number, key: string) {
   if (from >= 0) entries.splice(from, end - from);
 }
 
-// Says something, in the place of the message `fromId` unless that is 0. "begun" learns the session's uid as soon as
-// there is one. Resolves to false when the server hasn't taken it.
-export async function say(open: Chat, message: string, images: string[], fromId: number, begun: (uid: string) => void) {
+// Counts what may have changed in the list of sessions.
+export const listChanges = ref(0);
+const noteChange = () => void ++listChanges.value;
+
+// The model that names a session may take up to 20 seconds.
+function awaitName() {
+  for (const seconds of [2, 6, 21]) setTimeout(noteChange, 1000 * seconds);
+}
+
+function begin(open: Chat, uid: string) {
+  if (open.uid) return;
+  open.uid = uid;
+  chats.set(uid, open);
+  noteChange();
+}
+
+// The message is stored, and its run has begun.
+function settle(open: Chat, said: Entry, fromId: number) {
+  open.isAgentGone = false;
+  cut(open.entries, fromId, said.key);
+  // It has waited for a run of another window, which was the one to stop.
+  open.isStopping = false;
+  open.isQueued = false;
+}
+
+// What couldn't be sent waits as a draft, wherever the person is by now.
+function takeBack(open: Chat, text: string, images: string[], fromId: number) {
+  // Another window may have taken away the message that was to be changed.
+  const isThere = open.entries.some((entry) => entry.kind === "user" && fromId > 0 && entry.id === fromId);
+  if (isThere && !open.change) open.change = { id: fromId, text, images };
+  else giveBack(open, text, images);
+}
+
+// Says something, in the place of the message `fromId` unless that is 0.
+export async function say(open: Chat, message: string, images: string[], fromId: number) {
   const before = lastSaid(open.entries);
+  const isNew = !open.uid;
   open.problem = "";
   open.isRunning = true;
+  open.sending = message;
   const said = saidBy(message, images);
   open.entries.push(said);
   let hasEnded = false;
@@ -147,26 +200,16 @@ export async function say(open: Chat, message: string, images: string[], fromId:
     await chat(
       saying,
       (event) => {
-        if (event.type === "session" && !open.uid) {
-          keepDraft("", "");
-          open.uid = event.sessionId;
-          keepDraft(open.uid, open.draft);
-          chats.set(open.uid, open);
-          begun(open.uid);
-        }
+        open.sending = "";
+        if (event.type === "session") begin(open, event.sessionId);
         if (event.type === "done" || event.type === "error") hasEnded = true;
         if (event.type === "waiting") open.isQueued = true;
         open.pause = event.type === "busy" ? event.seconds : 0;
-        if (event.type === "user_message") {
-          open.isQueued = false;
-          isStored = true;
-          open.isAgentGone = false;
-          // It has waited for a run of another window, which was the one to stop.
-          open.isStopping = false;
-          cut(open.entries, fromId, said.key);
-        }
         if (event.type === "error" && !isStored) throw new ApiError("error", event.content, event.text);
         continueWith(open.entries, event);
+        if (event.type !== "user_message") return;
+        isStored = true;
+        settle(open, said, fromId);
       },
       new AbortController().signal,
     );
@@ -182,10 +225,14 @@ export async function say(open: Chat, message: string, images: string[], fromId:
   else open.isRunning = open.isStopping = false;
   // Another window may have changed the conversation.
   if (isRefused && !isStored && fromId > 0) await load(open);
-  if (isStored || (!isRefused && (hasEnded || lastSaid(open.entries) > before))) return true;
-  open.entries = open.entries.filter(({ key }) => key !== said.key);
-  open.problem = problem;
-  return false;
+  if (!isStored && (isRefused || (!hasEnded && lastSaid(open.entries) <= before))) {
+    open.entries = open.entries.filter(({ key }) => key !== said.key);
+    open.problem = problem;
+    takeBack(open, message, images, fromId);
+  }
+  open.sending = "";
+  noteChange();
+  if (isNew) awaitName();
 }
 
 export async function stop(chat: Chat) {

@@ -71,6 +71,7 @@ const headersFor = (project?: string) => ({
 // Hands over each event of an answer that streams in, until it ends or "signal" aborts it.
 export async function stream<Event>(path: string, body: unknown, take: (event: Event) => void, signal: AbortSignal) {
   let rest = "";
+  let hasBegun = false;
   try {
     const answer = await fetch(`v1/${path}`, {
       method: "POST",
@@ -83,7 +84,10 @@ export async function stream<Event>(path: string, body: unknown, take: (event: E
     const reader = answer.body.pipeThrough(new TextDecoderStream()).getReader();
     for (;;) {
       const { done, value } = await reader.read();
+      // A server that is about to end answers with nothing at all.
+      if (done && !hasBegun) throw new ApiError("unreachable", "The answer is empty.");
       if (done) return;
+      hasBegun = true;
       const events = (rest + value).split("\n\n");
       rest = events.pop()!;
       for (const event of events) take(parseExactly(event.replace(/^data: /, "")) as Event);

@@ -1,0 +1,144 @@
+// People leave a conversation at any moment, work in two windows, and stop what they have begun: no word of theirs is lost.
+import assert from "node:assert/strict";
+import { after, before, beforeEach, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { addKey, say, startChats } from "../agents/chats.mjs";
+import { colleague, password } from "../api/people.mjs";
+import { until } from "../api/trials.mjs";
+import { expectGone, expectVisible, openBrowser } from "./browser.mjs";
+
+let chats, browser, page;
+before(async () => {
+  chats = await startChats();
+  browser = await openBrowser(chats.server);
+  page = await browser.administrator();
+});
+after(async () => {
+  try {
+    await browser?.close();
+  } finally {
+    await chats?.stop();
+  }
+});
+beforeEach(() => (chats.models.answer = ({ messages }) => ({ text: `${messages.at(-1).text}, certainly.` })));
+
+const button = (name, window = page) => window.getByRole("button", { name, exact: true });
+const field = (window = page) => window.getByLabel("Write a message");
+const send = async (words, window = page) => {
+  await field(window).fill(words);
+  await window.keyboard.press("Enter");
+};
+const open = (session, window = page) => window.goto(session ? `/#/agent?session=${session}` : "/#/agent");
+const written = () => field().inputValue();
+
+const leave = async () => {
+  await page.getByRole("link", { name: "Traces" }).click();
+  await expectGone(field());
+};
+
+// Holds back what the page sends to `path`. The returned function lets it go on, or has it fail.
+async function hold(path) {
+  let release;
+  const released = new Promise((resolve) => (release = resolve));
+  await page.route(path, async (route) => ((await released) ? route.abort() : route.continue()), { times: 1 });
+  return { fail: () => release(true), goOn: () => release(false) };
+}
+
+test("a message that couldn't be sent waits where it was written, also for somebody who has left", async () => {
+  const { session } = await say(chats.owner, "Hello");
+  for (const place of [session, ""]) {
+    await open(place);
+    const request = await hold("**/v1/agent/chat");
+    await send("My long letter");
+    await leave();
+    request.fail();
+    await until(() => page.evaluate(() => Object.values(localStorage).includes("My long letter")), "it is kept");
+    await open(place);
+    assert.equal(await written(), "My long letter");
+    await page.reload();
+    assert.equal(await written(), "My long letter");
+    await field().fill("");
+  }
+});
+
+test("a server that answers with nothing at all counts as one that can't be reached", async () => {
+  const { session } = await say(chats.owner, "Hello");
+  await open(session);
+  await expectVisible(page.getByText("Hello, certainly."));
+  const nothing = { contentType: "text/event-stream", body: "" };
+  await page.route("**/v1/agent/chat", (route) => route.fulfill(nothing), { times: 1 });
+  await send("Are you there?");
+  await expectVisible(page.getByText("can’t be reached"));
+  assert.equal(await written(), "Are you there?");
+  await field().fill("");
+});
+
+test("a message outlives the sign-in of its writer, and nobody else gets to see it", async () => {
+  const guest = await colleague(chats.server, chats.owner, "guest");
+  await addKey(guest, chats.models);
+  const enter = async (name, secret) => {
+    await page.getByLabel("User name").fill(name);
+    await page.getByLabel("Password", { exact: true }).fill(secret);
+    await button("Sign in").click();
+    await expectVisible(field());
+  };
+  await open("");
+  await expectVisible(field());
+  await page.context().clearCookies();
+  await send("For my eyes");
+  await enter("guest", password);
+  assert.equal(await written(), "");
+  await page.context().clearCookies();
+  await send("Of the guest");
+  await enter("quenrift", chats.server.password);
+  assert.equal(await written(), "For my eyes");
+  await field().fill("");
+});
+
+test("whoever has left a new conversation isn't brought back, and finds it in the list", async () => {
+  await open("");
+  const request = await hold("**/v1/agent/chat");
+  await send("Tea");
+  await leave();
+  const address = page.url();
+  request.goOn();
+  await until(async () => (await chats.owner.get("/v1/agent/sessions")).list[0].title !== "Hello", "it has begun");
+  await pause(300);
+  assert.equal(page.url(), address);
+});
+
+test("a changed message and the draft both wait while the person is elsewhere", async () => {
+  const { session } = await say(chats.owner, "First", { images: [] });
+  await open(session);
+  await field().fill("My draft");
+  await button("Edit").click();
+  await field().fill("First, but better");
+  await page.getByRole("link", { name: "New conversation" }).click();
+  await expectVisible(page.getByText("What should"));
+  assert.equal(await written(), "");
+  await page.goBack();
+  assert.equal(await written(), "First, but better");
+  await page.reload();
+  await expectVisible(page.getByText("First, certainly."));
+  assert.equal(await written(), "First, but better");
+  await page.keyboard.press("Control+Home");
+  await field().press("Enter");
+  await expectVisible(page.getByText("First, but better, certainly."));
+  await expectGone(page.getByText("First, certainly."));
+  assert.equal(await written(), "My draft");
+  await field().fill("");
+});
+
+test("the list of conversations shows a name that came while the person was elsewhere", async () => {
+  let name;
+  chats.models.title = new Promise((resolve) => (name = resolve));
+  await open("");
+  await send("Which trains go to the sea?");
+  await expectVisible(page.getByText("the sea?, certainly."));
+  await leave();
+  await open("");
+  await expectVisible(page.getByRole("navigation").getByText("Which trains go to t"));
+  name("Trains to the sea");
+  await expectVisible(page.getByRole("navigation").getByText("Trains to the sea"));
+  chats.models.title = "A conversation";
+});
