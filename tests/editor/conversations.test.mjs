@@ -129,6 +129,26 @@ test("a changed message and the draft both wait while the person is elsewhere", 
   await field().fill("");
 });
 
+test("a stop that fails can be tried again, and one that comes early is kept", async () => {
+  chats.models.answer = () => ({ text: Array(900).fill("word").join(" "), gap: 20 });
+  await open("");
+  const request = await hold("**/v1/agent/chat");
+  await send("Talk");
+  await button("Stop").click();
+  request.goOn();
+  await expectVisible(page.getByText("You stopped the agent."));
+  await expectGone(page.getByText("can’t be reached"));
+
+  await send("Talk on");
+  await expectVisible(page.getByText("word").last());
+  await page.route("**/stop", (route) => route.abort());
+  await button("Stop").click();
+  await expectVisible(page.getByText("can’t be reached"));
+  await page.unroute("**/stop");
+  await button("Stop").click();
+  await expectGone(button("Stop"));
+});
+
 test("the list of conversations shows a name that came while the person was elsewhere", async () => {
   let name;
   chats.models.title = new Promise((resolve) => (name = resolve));

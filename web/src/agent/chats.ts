@@ -2,6 +2,7 @@ import { reactive, ref } from "vue";
 import { chat, fetchMessages, stopSession, type AgentMessage } from "../api/agents/agents";
 import { ApiError, isRefusal } from "../api/call";
 import { explain } from "../api/explain";
+import { attempt } from "../forms/attempt";
 import { session } from "../session/session";
 import { closeEntries, continueWith, entriesOf, saidBy, type Entry } from "./conversation";
 import { giveBack, keepWriting, recallWriting, type Change, type Writing } from "./drafts";
@@ -170,8 +171,9 @@ function begin(open: Chat, uid: string) {
 function settle(open: Chat, said: Entry, fromId: number) {
   open.isAgentGone = false;
   cut(open.entries, fromId, said.key);
-  // It has waited for a run of another window, which was the one to stop.
-  open.isStopping = false;
+  // Until now there was no run to stop. While it waited for that of another window, that one was meant.
+  if (open.isStopping && !open.isQueued) void attempt(() => stop(open));
+  else open.isStopping = false;
   open.isQueued = false;
 }
 
@@ -235,7 +237,14 @@ export async function say(open: Chat, message: string, images: string[], fromId:
   if (isNew) awaitName();
 }
 
-export async function stop(chat: Chat) {
-  chat.isStopping = true;
-  await stopSession(chat.uid);
+export async function stop(open: Chat) {
+  open.isStopping = true;
+  // Its first message is still on its way: settle() stops it.
+  if (!open.uid) return;
+  try {
+    await stopSession(open.uid);
+  } catch (error) {
+    open.isStopping = false;
+    throw error;
+  }
 }
