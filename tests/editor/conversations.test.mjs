@@ -149,6 +149,42 @@ test("a stop that fails can be tried again, and one that comes early is kept", a
   await expectGone(button("Stop"));
 });
 
+test("a command stays in the conversation when more is said", async () => {
+  const { session } = await say(chats.owner, "Hello");
+  await open(session);
+  await expectVisible(page.getByText("Hello, certainly."));
+  await send("/compact");
+  const command = page.locator(".said").getByText("/compact");
+  await expectVisible(page.locator("summary").filter({ hasText: "summar" }));
+  await expectVisible(button("Send"));
+  await send("And now?");
+  await expectVisible(page.getByText("And now?, certainly."));
+  await expectVisible(command);
+});
+
+test("a window that had to wait for another one shows what was said there", async () => {
+  const { session } = await say(chats.owner, "Hello");
+  await open(session);
+  let finish;
+  chats.models.answer = ({ messages }) =>
+    messages.at(-1).text === "Coffee"
+      ? new Promise((resolve) => (finish = () => resolve({ text: "Here is your coffee." })))
+      : { text: "Here is your milk." };
+  const second = await page.context().newPage();
+  await open(session, second);
+  await expectVisible(second.getByText("Hello, certainly."));
+  const first = say(chats.owner, "Coffee", { sessionId: session });
+  await until(() => finish, "the first one works");
+  await send("Milk", second);
+  await expectVisible(second.getByText("Waits").or(second.getByText("wait")));
+  finish();
+  await first;
+  await expectVisible(second.getByText("Here is your milk."));
+  await expectVisible(second.getByText("Here is your coffee."));
+  assert.deepEqual(await second.locator(".said p").allInnerTexts(), ["Hello", "Coffee", "Milk"]);
+  await second.close();
+});
+
 test("the list of conversations shows a name that came while the person was elsewhere", async () => {
   let name;
   chats.models.title = new Promise((resolve) => (name = resolve));

@@ -146,6 +146,7 @@ const lastSaid = (entries: Entry[]) => entries.reduce((id, entry) => (entry.kind
 
 // Takes away what stands between an earlier message and the one that has taken its place.
 function cut(entries: Entry[], fromId: number, key: string) {
+  if (fromId === 0) return;
   const from = entries.findIndex((entry) => entry.kind === "user" && entry.id === fromId);
   const end = entries.findIndex((entry) => entry.key === key);
   if (from >= 0) entries.splice(from, end - from);
@@ -167,13 +168,24 @@ function begin(open: Chat, uid: string) {
   noteChange();
 }
 
+// Shows what another window has said before this message, and what was answered there.
+async function catchUp(open: Chat, said: Entry, beforeId: number) {
+  const { list, hasMore } = await fetchMessages(open.uid, { beforeId });
+  const latest = entriesOf(list);
+  closeEntries(latest, list);
+  const at = open.entries.findIndex(({ key }) => key === said.key);
+  if (at >= 0) replaceFrom(open, list[0]?.id ?? 0, [...latest, ...open.entries.slice(at)], hasMore);
+}
+
 // The message is stored, and its run has begun.
-function settle(open: Chat, said: Entry, fromId: number) {
+function settle(open: Chat, said: Entry, id: number, fromId: number) {
   open.isAgentGone = false;
   cut(open.entries, fromId, said.key);
   // Until now there was no run to stop. While it waited for that of another window, that one was meant.
   if (open.isStopping && !open.isQueued) void attempt(() => stop(open));
   else open.isStopping = false;
+  // If it fails, the person sees the rest on coming back to the window.
+  if (open.isQueued) void catchUp(open, said, id).catch(() => {});
   open.isQueued = false;
 }
 
@@ -211,7 +223,7 @@ export async function say(open: Chat, message: string, images: string[], fromId:
         continueWith(open.entries, event);
         if (event.type !== "user_message") return;
         isStored = true;
-        settle(open, said, fromId);
+        settle(open, said, event.id, fromId);
       },
       new AbortController().signal,
     );
