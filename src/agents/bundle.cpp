@@ -95,7 +95,7 @@ Bundle::Bundle(storage::Databases& databases, state::Bundle& state, accounts::Ac
                        .completions = ai.completions,
                        .traces = {.locks = *state.locks, .writer = traceWriter, .uids = uids}})),
       chats(services_.Make<WebChats>(hostServices)),
-      titles(services_.Make<SessionTitles>(sessions, ai.completions)),
+      titles(services_.Make<SessionTitles>(sessions, messages, ai.completions)),
       workers(services_.Make<base::Workers>("agents", kMaxRuns)),
       tasks(services_.Make<ScheduledTasks>(databases, uids)),
       taskRuns(services_.Make<TaskRuns>(TaskRuns::Services{.tasks = tasks,

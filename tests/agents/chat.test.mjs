@@ -2,6 +2,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
+import { until } from "../api/trials.mjs";
 import { callTools, messagesOf, say, startChats } from "./chats.mjs";
 
 let models, server, owner, stop;
@@ -41,6 +42,22 @@ test("an answer streams in, is stored, and names the session", async () => {
     models.questions.at(-1).messages.map(({ role, text }) => (role === "system" ? text.match(/in German/)?.[0] : text)),
     ["in German", "What time is it, and how late will it be in an hour?", "It <b>is</b> noon.", "And now?"],
   );
+});
+
+test("a session whose first answer has failed is named after the next, unless a person was faster", async () => {
+  const begin = async () => {
+    models.replies.push({ status: 400, error: "no" });
+    const { session: sessionId } = await say(owner, "Will it rain tomorrow, or not?");
+    return sessionId;
+  };
+  const [own, other] = [await begin(), await begin()];
+  await owner.send("PUT", `/v1/agent/sessions/${own}`, { title: "My own" });
+  models.title = "Weather";
+  for (const sessionId of [own, other]) await say(owner, "Go on", { sessionId });
+  const titleOf = async (session) =>
+    (await owner.get("/v1/agent/sessions")).list.find(({ uid }) => uid === session).title;
+  await until(async () => (await titleOf(other)) === "Weather", "it is named");
+  assert.equal(await titleOf(own), "My own");
 });
 
 test("the server ends at once, also while a session is being named", async () => {

@@ -18,6 +18,7 @@ struct AgentSession {
     std::string user;
     std::string project;
     std::string title;
+    bool isUnnamed = false;  // the title is only the beginning of what was said first
     std::string status{kActive};
     std::string agentUid;
     std::string source = "chat";  // or "scheduled_task"
@@ -27,11 +28,12 @@ struct AgentSession {
     base::Time createAt;
     base::Time updateAt;
 
+    static constexpr std::string_view kJsonOptional[] = {"isUnnamed"};
     static storage::Layout Table();
 };
 BOOST_DESCRIBE_STRUCT(AgentSession, (),
-                      (id, uid, user, project, title, status, agentUid, source, sourceUid, folderUid, archived,
-                       createAt, updateAt))
+                      (id, uid, user, project, title, isUnnamed, status, agentUid, source, sourceUid, folderUid,
+                       archived, createAt, updateAt))
 
 struct AgentSessionFolder {
     std::int64_t id = 0;

@@ -65,13 +65,14 @@ void AgentSessions::UpdateAgentSessionTime(const std::string& uid) {
 }
 
 void AgentSessions::UpdateAgentSessionTitle(const std::string& uid, const std::string& title) {
-    databases_.Main().Write(
-        [&](storage::Connection& connection) { connection.Update<AgentSession>("title=? where uid=?", title, uid); });
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Update<AgentSession>("title=?, is_unnamed=? where uid=?", title, false, uid);
+    });
 }
 
-bool AgentSessions::ReplaceTitle(const std::string& uid, const std::string& former, const std::string& title) {
-    return databases_.Main().Write([&](storage::Connection& connection) {
-        return connection.Update<AgentSession>("title=? where uid=? and title=?", title, uid, former) > 0;
+void AgentSessions::NameUnnamed(const std::string& uid, const std::string& title) {
+    databases_.Main().Write([&](storage::Connection& connection) {
+        connection.Update<AgentSession>("title=?, is_unnamed=? where uid=? and is_unnamed=?", title, false, uid, true);
     });
 }
 

@@ -39,8 +39,8 @@ public:
 
     void UpdateAgentSessionTime(const std::string& uid);
     void UpdateAgentSessionTitle(const std::string& uid, const std::string& title);
-    // Only while it still has the former title: a person may have changed it meanwhile.
-    bool ReplaceTitle(const std::string& uid, const std::string& former, const std::string& title);
+    // Only while it is unnamed: a person may have been faster.
+    void NameUnnamed(const std::string& uid, const std::string& title);
     void SetAgentSessionArchived(const std::string& uid, bool archived);
     void UpdateAgentSessionAgent(const std::string& uid, const std::string& agent);
     // "" takes it out of its folder.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <span>
 
+#include "agents/sessions/agent_messages.h"
 #include "agents/sessions/agent_sessions.h"
 #include "ai/models/completions.h"
 #include "base/log/log.h"
@@ -76,6 +77,14 @@ std::string Clipped(std::string_view text, std::size_t max) {
     return std::string(first) + (first.size() < text.size() ? "…" : "");
 }
 
+// At the end of a word, unless that leaves too little, as where a language has no blanks.
+std::string_view CutTitle(std::string_view text) {
+    const std::string_view first = base::FirstCharacters(text, kMaxTitle);
+    if (first.size() == text.size() || text[first.size()] == ' ') return first;
+    const std::size_t end = first.find_last_of(' ');
+    return end == first.npos || end < first.size() / 2 ? first : first.substr(0, end);
+}
+
 }  // namespace
 
 std::string CleanSessionTitle(std::string_view text) {
@@ -86,34 +95,38 @@ std::string CleanSessionTitle(std::string_view text) {
         text = base::Trim(DropLast(DropFirst(text, kQuotes), kQuotes));
         text = base::Trim(DropLast(text, kEnds));
     }
-    return std::string(base::Trim(base::FirstCharacters(text, kMaxTitle)));
+    return std::string(base::Trim(DropLast(CutTitle(text), kEnds)));
 }
 
-void SessionTitles::NameSession(const Asker& asker, const std::string& first_title, std::string_view message,
-                                std::string_view answer, const std::stop_token& stop) {
+std::string SessionTitles::FirstMessage(const std::string& session) {
+    for (const AgentMessage& message : messages_.GetAllAgentMessages(session))
+        if (message.role == "user") return message.content;
+    return "";
+}
+
+void SessionTitles::NameSession(const Asker& asker, std::string_view answer, const std::stop_token& stop) try {
+    const std::string message = FirstMessage(asker.sessionUid);
     std::string conversation;
     for (const auto& [role, text] :
          {std::pair("user", Clipped(message, kMaxMessage)), std::pair("assistant", Clipped(answer, kMaxAnswer))})
         if (!text.empty())
             conversation += fmt::format("{}<{}>\n{}\n</{}>", conversation.empty() ? "" : "\n\n", role, text, role);
     if (conversation.empty()) return;
-    try {
-        const ai::Completion completion =
-            completions_.Complete({.project = asker.project,
-                                   .provider = asker.product,
-                                   .model = asker.model,
-                                   .apiKey = asker.apiKey,
-                                   .messages = {{"system", std::string(kPrompt)}, {"user", conversation}},
-                                   .temperature = kTemperature,
-                                   .fast = true,
-                                   .deadline = std::chrono::steady_clock::now() + kLimit,
-                                   .stop = stop});
-        const std::string title = CleanSessionTitle(completion.text);
-        if (!title.empty()) sessions_.ReplaceTitle(asker.sessionUid, first_title, title);
-    } catch (const base::Error& error) {
-        base::log::Warning("[agent] generate session title failed for {}: {} {}", asker.sessionUid, error.what(),
-                           error.Cause());
-    }
+    const ai::Completion completion =
+        completions_.Complete({.project = asker.project,
+                               .provider = asker.product,
+                               .model = asker.model,
+                               .apiKey = asker.apiKey,
+                               .messages = {{"system", std::string(kPrompt)}, {"user", conversation}},
+                               .temperature = kTemperature,
+                               .fast = true,
+                               .deadline = std::chrono::steady_clock::now() + kLimit,
+                               .stop = stop});
+    const std::string title = CleanSessionTitle(completion.text);
+    if (!title.empty()) sessions_.NameUnnamed(asker.sessionUid, title);
+} catch (const base::Error& error) {
+    base::log::Warning("[agent] generate session title failed for {}: {} {}", asker.sessionUid, error.what(),
+                       error.Cause());
 }
 
 }  // namespace agents

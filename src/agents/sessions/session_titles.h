@@ -12,21 +12,24 @@ class Completions;
 
 namespace agents {
 
+class AgentMessages;
 class AgentSessions;
 
 // Names new sessions after what people want in them.
 class SessionTitles {
 public:
-    SessionTitles(AgentSessions& sessions, ai::Completions& completions)
-        : sessions_(sessions), completions_(completions) {}
+    SessionTitles(AgentSessions& sessions, AgentMessages& messages, ai::Completions& completions)
+        : sessions_(sessions), messages_(messages), completions_(completions) {}
 
-    // Asks the project's model for a title, which takes the place of the first one unless a person was faster. Blocks
-    // until `stop` is requested, and never throws Error.
-    void NameSession(const Asker& asker, const std::string& first_title, std::string_view message,
-                     std::string_view answer, const std::stop_token& stop);
+    // Asks the project's model for a title by what the person has said first and this answer. Blocks until `stop` is
+    // requested, and never throws Error.
+    void NameSession(const Asker& asker, std::string_view answer, const std::stop_token& stop);
 
 private:
+    std::string FirstMessage(const std::string& session);
+
     AgentSessions& sessions_;
+    AgentMessages& messages_;
     ai::Completions& completions_;
 };
 

@@ -12,7 +12,9 @@ TEST(SessionTitlesTest, OnlyTheTitleIsLeft) {
         {"会话标题：“整理周报。”", "整理周报"},
         {"Backup: nightly", "Backup: nightly"},
         {"\"...\"", ""},
-        {"abcdefghijklmnopqrstuvwxyz abcdefghijklmnopqrstuvwxyz", "abcdefghijklmnopqrstuvwxyz abc"},
+        {"Compare prices of three hotels and book one", "Compare prices of three hotels"},
+        {"Compare hotels, trains, flights and more", "Compare hotels, trains"},
+        {"Excel abcdefghijklmnopqrstuvwxyzabcdefghij", "Excel abcdefghijklmnopqrstuvwx"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(CleanSessionTitle(text), expected);
 }

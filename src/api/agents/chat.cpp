@@ -123,6 +123,7 @@ void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, 
         session = agents_.sessions.CreateAgentSessionWithSource({.user = caller.user,
                                                                  .project = caller.project,
                                                                  .title = FirstTitle(caller, question.message),
+                                                                 .isUnnamed = true,
                                                                  .agentUid = question.agentUid});
     } else {
         session = agents_.sessions.GetAgentSessionByUid(question.sessionId, caller.user, caller.project);
@@ -178,16 +179,18 @@ void AgentChatApi::Chat(const Caller& caller, const AgentChatRequest& question, 
             has_failed = true;
             Tell(events, error);
         }
-        events.Write("done");
+        // The page looks for the name soon.
+        const bool is_naming = session.isUnnamed && !has_failed;
+        events.Write("done", is_naming ? json::Object{{"isNaming", true}} : json::Object());
         try {
             agents_.sessions.UpdateAgentSessionTime(session.uid);
         } catch (const base::Error& error) {
             base::log::Warning("[agent] can't note the use of the session {}: {}", session.uid, error.what());
         }
-        if (!is_new || has_failed) return;
+        if (!is_naming) return;
         // As a job of its own, since this one keeps the answer open, and the person waits for its end.
-        agents_.workers.Post([this, asker, title = session.title, message = question.message, answer] {
-            agents_.titles.NameSession(asker, title, message, ShownAnswer(answer), agents_.ending.get_token());
+        agents_.workers.Post([this, asker, answer] {
+            agents_.titles.NameSession(asker, ShownAnswer(answer), agents_.ending.get_token());
         });
     });
 }

@@ -200,7 +200,6 @@ function takeBack(open: Chat, text: string, images: string[], fromId: number) {
 // Says something, in the place of the message `fromId` unless that is 0.
 export async function say(open: Chat, message: string, images: string[], fromId: number) {
   const before = lastSaid(open.entries);
-  const isNew = !open.uid;
   open.problem = "";
   open.isRunning = true;
   open.sending = message;
@@ -217,6 +216,7 @@ export async function say(open: Chat, message: string, images: string[], fromId:
         open.sending = "";
         if (event.type === "session") begin(open, event.sessionId);
         if (event.type === "done" || event.type === "error") hasEnded = true;
+        if (event.type === "done" && event.isNaming) awaitName();
         if (event.type === "waiting") open.isQueued = true;
         open.pause = event.type === "busy" ? event.seconds : 0;
         if (event.type === "error" && !isStored) throw new ApiError("error", event.content, event.text);
@@ -246,7 +246,6 @@ export async function say(open: Chat, message: string, images: string[], fromId:
   }
   open.sending = "";
   noteChange();
-  if (isNew) awaitName();
 }
 
 export async function stop(open: Chat) {

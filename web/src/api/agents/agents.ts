@@ -81,7 +81,7 @@ export type AgentEvent =
   | { type: "image"; path: string; name: string }
   | { type: "stopped"; status: "stopped" | "interrupted" }
   | ({ type: "usage"; total?: TotalUsage } & AgentUsage)
-  | { type: "done" };
+  | { type: "done"; isNaming?: boolean }; // whether the session will soon have another title
 
 // What a person says; without "sessionId" it begins a session.
 export interface Saying {
