@@ -184,13 +184,14 @@ test("a session that is deleted as somebody speaks in it stays empty", async () 
 test("an agent stops working when its user has left the project or is switched off", async () => {
   const owner = await colleague(server, admin, "owner");
   await addKey(owner, models);
-  const { url } = await owner.post("/v1/project/createInviteUrl", { uuid: owner.project });
   const leave = {
     removed: ({ name }) => owner.post("/v1/project/delete_member", { uuid: owner.project, member: name }),
     disabled: ({ id }) => admin.post("/v1/user/enabled", { id }),
   };
   for (const name of Object.keys(leave)) {
     const member = await colleague(server, admin, name);
+    // The removal of the one before has ended older invitations.
+    const { url } = await owner.post("/v1/project/createInviteUrl", { uuid: owner.project });
     await member.get(new URL(url).pathname);
     member.headers.Project = owner.project;
     const [account] = (await admin.post("/v1/user/list", { keyword: name })).list;
