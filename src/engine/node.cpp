@@ -82,6 +82,12 @@ std::optional<json::Value> BaseApp::WithOffsets(std::string_view key) const {
         key, {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment, .withOffsets = true});
 }
 
+std::optional<json::Value> BaseApp::WithMissingMarked(std::string_view key, std::string_view mark) const {
+    const std::lock_guard lock(setup_.run.mutex);
+    return ParseAppParameter(
+        key, {.run = setup_.run, .instance = setup_.instance, .environment = setup_.environment, .missing = mark});
+}
+
 void BaseApp::SetRunOutput(std::string output) const {
     const std::lock_guard lock(setup_.run.mutex);
     setup_.run.output = std::move(output);

@@ -119,6 +119,8 @@ protected:
     // A setting with the server's offset behind the local times that its expressions read, for nodes that need moments
     // and not texts; nothing when it has no expressions.
     std::optional<json::Value> WithOffsets(std::string_view key) const;
+    // A setting in which `mark` stands for each value that its expressions don't find; nothing when it has none.
+    std::optional<json::Value> WithMissingMarked(std::string_view key, std::string_view mark) const;
     void SetRunOutput(std::string output) const;
     void SetVariable(runs::LocalVariableInst variable) const;
     // Shows a value among the inputs of this step.

@@ -287,6 +287,43 @@ test("a search whose value is missing finds nothing", async () => {
   }
 });
 
+test("a column keeps its value when what is inserted is missing, and is cleared by what is empty", async () => {
+  const uid = await create({ name: "name" }, { name: "amount", type: "number" });
+  const was = { name: "Ada", amount: "5" };
+  await call(owner, "add_row", { uid, data: was });
+  const body = (member) => `{{start.output.0.Body.${member}}}`;
+  const list = [{ id: 1, name: body("name"), amount: ` ${body("amount")} ` }];
+  const unquoted = `[{"id": 1, "name": ${body("name")}, "amount": ${body("amount")}}]`;
+  const cases = [
+    [{}, was, 0],
+    [{ name: "Bob" }, { ...was, name: "Bob" }],
+    [{ amount: 0 }, { ...was, amount: "0" }],
+    [{ amount: null }, { ...was, amount: null }],
+    [{ amount: "" }, { ...was, amount: null }],
+  ];
+  for (const rows of [list, JSON.stringify(list), [JSON.stringify(list[0])], unquoted])
+    for (const [Body, expected, count = 1] of cases) {
+      const { output, error } = await tryNode(owner, "data-table-update", { table_uid: uid, rows }, { Body });
+      assert.equal(output?.count, count, error);
+      assert.deepEqual(await rowsOf(uid), [expected], JSON.stringify([rows, Body]));
+      await call(owner, "update_row", { uid, rowId: 1, data: was });
+    }
+  const greeting = [{ id: 1, name: `Dear ${body("name")}` }];
+  await tryNode(owner, "data-table-update", { table_uid: uid, rows: greeting }, { Body: {} });
+  assert.deepEqual(await rowsOf(uid), [{ ...was, name: "Dear " }]);
+});
+
+test("no row is added that would be empty because all inserted values are missing", async () => {
+  const uid = await create({ name: "name" }, { name: "amount", type: "number" });
+  const rows = [{ name: "Ada" }, { name: "{{start.output.0.name}}", amount: "{{start.output.0.amount}}" }];
+  const add = (data) => tryNode(owner, "data-table-insert", { table_uid: uid, rows }, data);
+  const { reason } = await add({ nmae: "Bob" });
+  assert.deepEqual([reason?.code, reason?.setting], ["empty", "rows"]);
+  assert.deepEqual(await rowsOf(uid), []);
+  assert.equal((await add({ amount: 5 })).output.count, 2);
+  assert.equal((await add({ name: null })).output.count, 2);
+});
+
 test("the time of a schedule is read as the server's local time", async () => {
   const uid = await create({ name: "at", type: "datetime" }, { name: "text" });
   const time = "{{clock.output.0}}";

@@ -35,12 +35,19 @@ std::string ReplaceIterator(std::string_view expression, int index) {
     return replaced;
 }
 
-std::string Variable(std::string_view expression, const runs::Run& run) {
+// Nothing for null.
+std::optional<std::string> Lead(std::string_view path, const Scope& scope) {
+    Found found = Select(scope.run, scope.instance, path, scope.withOffsets);
+    return found.isMissing ? std::string(scope.missing) : std::move(found.text);
+}
+
+std::string Variable(std::string_view expression, const Scope& scope) {
+    const runs::Run& run = scope.run;
     expression.remove_prefix(kVariable.size());
     const std::string name(expression.substr(0, expression.find('.')));
     if (const auto set = run.Variables().find(name); set != run.Variables().end()) return set->second.variableValue;
     const auto initial = run.initialValues.find(name);
-    return initial == run.initialValues.end() ? std::string() : initial->second;
+    return initial == run.initialValues.end() ? std::string(scope.missing) : initial->second;
 }
 
 // Nothing for null.
@@ -49,13 +56,15 @@ std::optional<std::string> Evaluate(std::string_view expression, const Scope& sc
     if (expression == "execution_uid()") return scope.run.Uid();
     if (expression == "node_id()") return app.instId;
     if (expression == "node_name()") return app.name;
-    if (expression.starts_with(kVariable)) return Variable(expression, scope.run);
-    if (expression.starts_with(kEnvironment))
-        return scope.environment.GetEnvVarFromCache(scope.run.Record().project,
-                                                    std::string(expression.substr(kEnvironment.size())));
+    if (expression.starts_with(kVariable)) return Variable(expression, scope);
+    if (expression.starts_with(kEnvironment)) {
+        std::string value = scope.environment.GetEnvVarFromCache(scope.run.Record().project,
+                                                                 std::string(expression.substr(kEnvironment.size())));
+        return value.empty() ? std::string(scope.missing) : value;
+    }
     if (expression.find(".Output") != std::string_view::npos)
-        return Select(scope.run, scope.instance, ReplaceIterator(expression, scope.instance.index), scope.withOffsets);
-    return Select(scope.run, scope.instance, expression, scope.withOffsets);
+        return Lead(ReplaceIterator(expression, scope.instance.index), scope);
+    return Lead(expression, scope);
 }
 
 void CheckSize(std::size_t size) {

@@ -18,6 +18,7 @@ struct Scope {
     accounts::EnvVars& environment;
     // Puts the server's offset behind its local times, which nodes give without (workflows::NodeType::localTimes).
     bool withOffsets = false;
+    std::string_view missing = {};  // what stands for a value that there isn't
 };
 
 // The instance's parameters with every expression resolved, into fresh values: results are never scanned again.

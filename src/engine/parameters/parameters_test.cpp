@@ -118,6 +118,30 @@ TEST_F(Parameters, ExpressionsReadTheRun) {
         EXPECT_EQ(Parsed("{{" + std::string(expression) + "}}"), value) << expression;
 }
 
+TEST_F(Parameters, AMarkStandsForWhatIsMissingAndNotForWhatIsEmpty) {
+    const struct {
+        std::string_view text;
+        std::string_view value;
+    } cases[] = {
+        {"{{a-1.output.0.nothing}}", ""},
+        {"{{a-1.output.0.text}}", "it's {{var.env.KEY}}"},
+        {"{{a-1.output.0.absent}}", "?"},
+        {"{{a-1.output.0.nothing.more}}", "?"},
+        {"{{a-1.output.1}}", "?"},
+        {"{{a-1.nothing}}", "?"},
+        {"{{a-1.nothing.more}}", "?"},
+        {"{{var.local.absent}}", "?"},
+        {"{{var.env.absent}}", "?"},
+        {"{{idle.output.0}}", "?"},
+        {"{{nowhere.output.0}}", "?"},
+        {R"({"a": "{{a-1.output.0.absent}}", "b": {{a-1.output.0.absent}}})", R"({"a": "?", "b": "?"})"},
+    };
+    Scope scope = At(*me_);
+    scope.missing = "?";
+    for (const auto& [text, value] : cases)
+        EXPECT_EQ(GetParsedParameters(workflows::ParseTemplate(text), scope), value) << text;
+}
+
 TEST_F(Parameters, ATextHoldsTheValuesOfItsExpressions) {
     EXPECT_EQ(Parsed("plain"), "plain");
     EXPECT_EQ(Parsed("{{a-1.output.0.quote}}"), "a\"b\\c\nd");

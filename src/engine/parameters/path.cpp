@@ -17,6 +17,8 @@
 namespace engine {
 namespace {
 
+const Found kMissing{.isMissing = true};
+
 // The parts that are still to be followed.
 class Path {
 public:
@@ -96,7 +98,7 @@ const json::Value* Element(const json::Array& list, std::string_view part) {
     return at < list.size() ? &list[at] : nullptr;
 }
 
-std::optional<std::string> Follow(const json::Value& from, Path path) {
+Found Follow(const json::Value& from, Path path) {
     const json::Value* value = &from;
     while (value && !path.Ended()) {
         const std::string_view part = path.Next();
@@ -104,14 +106,14 @@ std::optional<std::string> Follow(const json::Value& from, Path path) {
             value = Member(value->get_object(), part);
         } else if (value->is_array()) {
             const json::Array& list = value->get_array();
-            if (part == "#" && path.Ended()) return std::to_string(list.size());
+            if (part == "#" && path.Ended()) return {std::to_string(list.size())};
             value = Element(list, part);
         } else {
             value = nullptr;
         }
     }
-    if (value && value->is_null()) return std::nullopt;
-    return value ? TextOf(*value) : std::string();
+    if (!value) return kMissing;
+    return {value->is_null() ? std::nullopt : std::optional(TextOf(*value))};
 }
 
 // Puts the server's offset behind the local times at a place of a node's output.
@@ -167,32 +169,36 @@ public:
     }
     Record(const Record&) = delete;
 
-    std::optional<std::string> Select(Path path) const {
-        if (path.Ended()) return Text();
+    Found Select(Path path) const {
+        if (path.Ended()) return {Text()};
         const std::string_view part = path.Next();
         if (!IsPattern(part)) return SelectIn(part, path);
         for (const std::string& key : RecordKeys())
             if (Fits(key, part)) return SelectIn(key, path);
-        return "";
+        return kMissing;
     }
 
 private:
-    std::optional<std::string> SelectIn(std::string_view key, Path path) const {
-        if (path.Ended()) return key == "output" ? OutputsText() : TextOf(Member(key));
+    Found SelectIn(std::string_view key, Path path) const {
+        if (path.Ended() && key == "output") return {OutputsText()};
+        if (path.Ended()) {
+            const json::Value member = Member(key);
+            return member.is_null() ? kMissing : Found{TextOf(member)};
+        }
         const std::string_view part = path.Next();
         if (key == "output") {
-            if (part == "#" && path.Ended()) return std::to_string(passes_.size());
+            if (part == "#" && path.Ended()) return {std::to_string(passes_.size())};
             const int pass = Pass(part);
-            if (pass < 0) return "";
+            if (pass < 0) return kMissing;
             if (!with_offsets_ || node_.type->localTimes.empty()) return FollowOutput(Output(pass), path);
             json::Value output = Output(pass);
             for (const std::string& place : node_.type->localTimes) AddOffsets(output, Path(place));
             return FollowOutput(output, path);
         }
-        if (key == "error") return part == "Error" && path.Ended() ? MessageOf(node_, newest_) : "";
-        if (key != "parameters") return "";
+        if (key == "error") return part == "Error" && path.Ended() ? Found{MessageOf(node_, newest_)} : kMissing;
+        if (key != "parameters") return kMissing;
         const json::Value* value = engine::Member(Parameters(), part);
-        return value ? Follow(*value, path) : "";
+        return value ? Follow(*value, path) : kMissing;
     }
 
     // -1 when there is no such pass.
@@ -228,7 +234,7 @@ private:
         return may_count && instance.output && !instance.output->is_null();
     }
 
-    std::optional<std::string> FollowOutput(const json::Value& output, Path path) const {
+    Found FollowOutput(const json::Value& output, Path path) const {
         const json::Object* members = output.if_object();
         Path rest = path;
         if (members && !path.Ended() && !node_.type->modelText.empty() && rest.Next() == node_.type->modelText &&
@@ -317,11 +323,10 @@ std::string TextOf(const json::Value& value) {
     return {digits, std::to_chars(digits, digits + sizeof digits, value.get_double(), std::chars_format::fixed).ptr};
 }
 
-std::optional<std::string> Select(const runs::Run& run, const runs::Instance& reader, std::string_view path,
-                                  bool with_offsets) {
+Found Select(const runs::Run& run, const runs::Instance& reader, std::string_view path, bool with_offsets) {
     Path parts(path);
     const int node = FindNode(run, parts.Next());
-    return node < 0 ? "" : Record(run, reader, node, with_offsets).Select(parts);
+    return node < 0 ? kMissing : Record(run, reader, node, with_offsets).Select(parts);
 }
 
 }  // namespace engine

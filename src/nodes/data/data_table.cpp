@@ -1,5 +1,7 @@
 #include <fmt/format.h>
 
+#include <boost/algorithm/string/replace.hpp>
+
 #include "base/text/values.h"
 #include "engine/number.h"
 #include "engine/parameters/path.h"
@@ -90,6 +92,25 @@ protected:
             objects.push_back(std::move(entry.get_object()));
         }
         return objects;
+    }
+
+    // Rows of the setting "rows", without the cells that are blank only since an inserted value is missing.
+    std::vector<json::Object> WithoutMissing(std::vector<json::Object> rows) const {
+        constexpr std::string_view kMark = "\uFFFF";  // stands for no character, so no value holds it
+        const auto is_missing = [&](const json::Value& cell) {
+            const std::string text(cell.is_string() ? std::string_view(cell.get_string()) : std::string_view());
+            const std::string rest = boost::replace_all_copy(text, kMark, "");
+            return rest.size() < text.size() && base::Trim(rest).empty();
+        };
+        const std::optional<json::Value> marked = WithMissingMarked("rows", kMark);
+        if (!marked || *marked == *Settings().Find("rows")) return rows;
+        json::Array entries;
+        AddEntries("rows", *marked, entries);
+        const std::vector<json::Object> marked_rows = ToObjects("rows", std::move(entries));
+        for (std::size_t at = 0; at < std::min(rows.size(), marked_rows.size()); ++at)
+            for (const auto& [column, cell] : marked_rows[at])
+                if (is_missing(cell)) rows[at].stable_erase(column);
+        return rows;
     }
 
     // What expressions have given of such a list, wholly or in part. Nothing when one was to give all of it and didn't.
@@ -234,7 +255,13 @@ public:
 
 private:
     engine::Outcome Work() override {
-        return Write([rows = NeedObjects("rows")](OpenDataTable& table) {
+        const std::vector<json::Object> rows = NeedObjects("rows");
+        const std::vector<json::Object> found = WithoutMissing(rows);
+        for (std::size_t at = 0; at < rows.size(); ++at)
+            if (found[at].empty() && !rows[at].empty())
+                base::ThrowInvalid(fmt::format("row[{}] would be empty: all values inserted there are missing", at),
+                                   base::Because("empty").At("rows"));
+        return Write([&rows](OpenDataTable& table) {
             json::Array ids;
             for (const json::Object& row : rows)
                 ids.push_back(WithPlace(
@@ -271,13 +298,13 @@ private:
         });
     }
 
-    // A row without anything to change is left out.
+    // A column whose inserted value is missing keeps its own, and a row without anything to change is left out.
     std::vector<Change> Changes() const {
         std::vector<Change> changes;
         const auto refuse = [](const std::string& message) {
             base::ThrowInvalid(message, base::Because("other").At("rows").Quoting(message));
         };
-        std::vector<json::Object> rows = NeedObjects("rows");
+        std::vector<json::Object> rows = WithoutMissing(NeedObjects("rows"));
         for (std::size_t number = 0; number < rows.size(); ++number)
             if (!rows[number].contains("id")) refuse(fmt::format("rows[{}] must contain 'id' field", number));
         for (std::size_t number = 0; number < rows.size(); ++number) {
