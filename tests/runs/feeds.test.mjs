@@ -158,13 +158,29 @@ test("each new entry comes once, also when the server is killed while it reads",
   assert.equal(site.requests.length, asked);
 });
 
+const entries = (id) =>
+  query(server, `select a.apps from app_inst a join execution e on e.uid=a.execution_uid where e.workflow_id=${id}`)
+    .split("\n")
+    .filter(Boolean)
+    .flatMap((row) => JSON.parse(row).runtime.output?.[0] ?? []);
+const titles = (id) => entries(id).map(({ Title }) => Title);
+
+test("an entry in which a feed is cut off comes with the next reading, and whole", async () => {
+  const item = (name) => `<item><title>${name}</title><link>https://a.example/${name}</link></item>`;
+  const whole = `<rss version="2.0"><channel>${item("first")}${item("second")}</channel></rss>`;
+  pages["/cut"] = whole.slice(0, whole.indexOf("cond</link>"));
+  const id = await save(watching(`${site.url}/cut`));
+  await until(() => titles(id).length > 0, "the first look");
+  pages["/cut"] = whole;
+  await until(() => titles(id).length > 1, "the second entry is lost");
+  assert.deepEqual(
+    entries(id).map(({ Title, Link }) => [Title, Link]),
+    ["first", "second"].map((name) => [name, `https://a.example/${name}`]),
+  );
+  await owner.post("/v1/workflow/enabled", { id });
+});
+
 test("entries that share the address of a page come once, whichever of them the feed still has", async () => {
-  const entries = (id) =>
-    query(server, `select a.apps from app_inst a join execution e on e.uid=a.execution_uid where e.workflow_id=${id}`)
-      .split("\n")
-      .filter(Boolean)
-      .flatMap((row) => JSON.parse(row).runtime.output?.[0] ?? []);
-  const titles = (id) => entries(id).map(({ Title }) => Title);
   const show = (names) => {
     const items = names.map((name) => `<item><title>${name}</title><link>https://a.example/page</link></item>`);
     pages["/shared"] = `<rss version="2.0"><channel>${items.join("")}</channel></rss>`;

@@ -110,6 +110,23 @@ TEST(FeedTest, BrokenFeedsAreMended) {
     EXPECT_EQ(FailureOf([] { Parse("<"); }).substr(0, 44), "requestError.invalidParams: XML syntax error");
 }
 
+TEST(FeedTest, AFeedThatIsCutOffLacksOnlyTheEntryInWhichItEnds) {
+    const std::string item = "<item><title>whole</title><link>https://a.example/1</link></item>\n";
+    const std::string whole =
+        Rss(item + "<item><title>half</title><description><![CDATA[</rss> <b>]]></description><x/></item>");
+    const std::size_t second = whole.rfind("<item>");
+    const std::size_t end = whole.rfind("</item>") + std::string_view("</item>").size();
+    for (std::size_t length = second; length <= whole.size(); ++length) {
+        const std::vector<FeedItem> items = Parse(whole.substr(0, length)).items;
+        ASSERT_EQ(items.size(), length < end ? 1u : 2u) << whole.substr(0, length);
+        EXPECT_EQ(items[0].title, "whole");
+    }
+    const std::string atom = "<feed><entry><id>1</id></entry><entry><id>22</id></entry></feed>";
+    EXPECT_EQ(Parse(atom.substr(0, atom.find("2</id>"))).items.size(), 1u);
+    // What stays open by a mistake alone is no reason to leave anything out.
+    EXPECT_EQ(Parse(Rss("<item><title>a<br>b<br>c<br>d</title></item>")).items.size(), 1u);
+}
+
 TEST(FeedTest, EntitiesReachNoFilesAndDontGrow) {
     const std::string attacks[] = {
         R"(<!ENTITY x SYSTEM "file:///etc/passwd">)",

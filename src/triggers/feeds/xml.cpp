@@ -34,15 +34,17 @@ std::pair<std::string, std::size_t> MendEntity(std::string_view rest) {
     return {"&#38;", 1};
 }
 
+constexpr std::string_view kVerbatim = "<![CDATA[";
+constexpr std::string_view kVerbatimEnd = "]]>";
+
 // Mends what is most often wrong in feeds. CDATA sections stay as they are.
 std::string MendEntities(std::string_view text) {
-    constexpr std::string_view kVerbatim = "<![CDATA[";
     std::string mended;
     std::size_t done = 0;
     std::size_t verbatim = text.find(kVerbatim);
     for (std::size_t at = text.find('&'); at != text.npos; at = text.find('&', done)) {
         if (verbatim < at) {
-            const std::size_t end = std::min(text.find("]]>", verbatim), text.size());
+            const std::size_t end = std::min(text.find(kVerbatimEnd, verbatim), text.size());
             mended += text.substr(done, end - done);
             done = end;
             verbatim = text.find(kVerbatim, end);
@@ -55,6 +57,34 @@ std::string MendEntities(std::string_view text) {
     return mended.append(text.substr(done));
 }
 
+// A text without the tag in which it ends: the parser would take "<item" for an empty one.
+std::string_view WithoutBrokenTag(std::string_view text) {
+    const std::size_t tag = text.rfind('<');
+    return tag != text.npos && text.find('>', tag) == text.npos ? text.substr(0, tag) : text;
+}
+
+// Whether the text ends before its root does. The parser can't tell: a wrong tag leaves it with open elements, too.
+bool IsCutOff(std::string_view text, const xmlNode* root) {
+    const std::size_t verbatim = text.rfind(kVerbatim);
+    const std::size_t rest = verbatim == text.npos ? 0 : text.find(kVerbatimEnd, verbatim);
+    const std::string_view prefix = root->ns ? View(root->ns->prefix) : std::string_view();
+    const std::string end = fmt::format("</{}{}{}", prefix, prefix.empty() ? "" : ":", View(root->name));
+    return rest == text.npos || text.find(end, rest) == text.npos;
+}
+
+// Removes the entry at whose middle the text ends. Whoever remembers what has been read would never see the rest of it.
+void DropOpenEntry(const xmlParserCtxt& context) {
+    for (int depth = context.nodeNr - 1; depth > 0; --depth) {
+        xmlNode* const element = context.nodeTab[depth];
+        const std::string_view name = NameOf(element).local;
+        if (name != "item" && name != "entry") continue;
+        xmlUnlinkNode(element);
+        return xmlFreeNode(element);
+    }
+}
+
+bool HasRoot(const Document& document) { return document && xmlDocGetRootElement(document.get()); }
+
 Document ParseWith(int options, std::string_view text, const std::string& address, const std::string& encoding) {
     const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> context(xmlNewParserCtxt(), xmlFreeParserCtxt);
     if (!context) throw std::bad_alloc();
@@ -64,13 +94,13 @@ Document ParseWith(int options, std::string_view text, const std::string& addres
     context->sax->entityDecl = nullptr;
     constexpr int kAlways =
         XML_PARSE_NONET | XML_PARSE_NOCDATA | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_COMPACT;
-    return {xmlCtxtReadMemory(context.get(), text.data(), static_cast<int>(text.size()),
-                              address.empty() ? nullptr : address.c_str(),
-                              encoding.empty() ? nullptr : encoding.c_str(), kAlways | options),
-            xmlFreeDoc};
+    Document document(xmlCtxtReadMemory(context.get(), text.data(), static_cast<int>(text.size()),
+                                        address.empty() ? nullptr : address.c_str(),
+                                        encoding.empty() ? nullptr : encoding.c_str(), kAlways | options),
+                      xmlFreeDoc);
+    if (HasRoot(document) && IsCutOff(text, xmlDocGetRootElement(document.get()))) DropOpenEntry(*context);
+    return document;
 }
-
-bool HasRoot(const Document& document) { return document && xmlDocGetRootElement(document.get()); }
 
 }  // namespace
 
@@ -79,8 +109,8 @@ Document Parse(std::string_view text, const std::string& address, const std::str
     const std::string_view declaration = text.substr(0, std::min(text.find("?>"), std::size_t(200)));
     const std::string used = declaration.find("encoding") == declaration.npos ? encoding : std::string();
     if (Document document = ParseWith(0, text, address, used); HasRoot(document)) return document;
-    if (Document document = ParseWith(XML_PARSE_RECOVER, MendEntities(text), address, used); HasRoot(document))
-        return document;
+    const std::string mended = MendEntities(WithoutBrokenTag(text));
+    if (Document document = ParseWith(XML_PARSE_RECOVER, mended, address, used); HasRoot(document)) return document;
     const xmlError* error = xmlGetLastError();
     base::ThrowInvalid(fmt::format("XML syntax error{}{}", error ? fmt::format(" on line {}: ", error->line) : "",
                                    error && error->message ? base::Trim(error->message) : ""));
