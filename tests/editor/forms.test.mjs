@@ -235,6 +235,33 @@ test("a service gets the rows of the tables, and the body that the preview showe
   await expectVisible(setting(page, "body").getByText("a node that isn’t in this workflow"));
 });
 
+test("a search tells that it has left out rows, and a change which cells it leaves alone", async (context) => {
+  const columns = [{ name: "amount", type: "number", unique: false }];
+  const { uid } = await api.post("/v1/data_table/create", { name: "Orders", columns });
+  for (const amount of [5, 6]) await api.post("/v1/data_table/add_row", { uid, data: { amount } });
+  const page = await open(context, [
+    { template: "sync-api", parameters: { method: "POST", module: "a", function: "c", debug_data: '{"Body": {}}' } },
+    { name: "Search", template: "data-table-query", parameters: { table_uid: uid, filters: [], limit: 1 } },
+    {
+      name: "Change",
+      template: "data-table-update",
+      parameters: { table_uid: uid, rows: [{ id: "1", amount: "{{n0.output.-1.Body.amount}}" }] },
+    },
+  ]);
+  await runTest(page);
+  await expectVisible(panel(page).getByText("“Search” gave 1 of 2 rows."));
+  await openStep(page, "Search");
+  await expectVisible(panel(page).getByText("“Search” gave 1 of 2 rows."));
+  await page.getByRole("tab", { name: "Settings" }).click();
+  await field(page, "Rows at most (up to 1000)").fill("5000");
+  await expectVisible(setting(page, "limit").getByText("Enter 1,000 or less"));
+
+  await page.locator(".node-card", { hasText: "Change" }).click();
+  await page.getByRole("tab", { name: "Settings" }).click();
+  await expectVisible(setting(page, "rows").getByText("A column that gets nothing else stays as it is."));
+  await expectGone(setting(page, "rows").getByText("Now:"));
+});
+
 test("a failure is told in the user's language, and leads to the setting that is to blame", async (context) => {
   const call = (url, more) => ({ template: "api-request", parameters: { method: "GET", url, timeout: 60, ...more } });
   const read = (path, rules) => ({

@@ -324,6 +324,25 @@ test("no row is added that would be empty because all inserted values are missin
   assert.equal((await add({ name: null })).output.count, 2);
 });
 
+test("a search that gives only some of the rows says so, however many it is asked for", async () => {
+  const uid = await create({ name: "name" });
+  const names = Array.from({ length: 1003 }, (_, at) => `${at} ${"x".repeat(100)}`);
+  await importFile(uid, "a.csv", `name\n${names.join("\n")}\n`);
+  const found = async (settings) => {
+    const run = await startNode(owner, "data-table-query", { table_uid: uid, ...settings });
+    await until(async () => (await owner.post("/v1/execution/result", { uid: run })).status === "done");
+    const { apps } = await owner.post("/v1/execution/get", { uid: run });
+    return apps.find(({ instId }) => instId === "work").runtime.parameters.found;
+  };
+  assert.deepEqual(await found({}), { rows: 20, total: 1003 });
+  assert.deepEqual(await found({ limit: "5000" }), { rows: 1000, total: 1003 });
+  assert.equal(await found({ limit: 1000, offset: 3 }), undefined);
+  assert.equal(
+    await found({ filters: [{ column: "name", operator: "contains", value: "7 X" }], limit: 101 }),
+    undefined,
+  );
+});
+
 test("the time of a schedule is read as the server's local time", async () => {
   const uid = await create({ name: "at", type: "datetime" }, { name: "text" });
   const time = "{{clock.output.0}}";

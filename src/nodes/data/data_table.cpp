@@ -222,6 +222,9 @@ private:
             if (lacks_value) return OpenDataTable::RowPage();
             return table.GetDataTableRows(limit > 0 ? std::min(limit, kMaxLimit) : kDefaultLimit, offset, filters);
         });
+        // The editor tells it. The output may be too large to come along with the run.
+        const auto count = static_cast<std::int64_t>(page.rows.size());
+        if (count < page.total - offset) SetParameter("found", json::Object{{"rows", count}, {"total", page.total}});
         return Done(json::Object{{"rows", json::ToValue(page.rows)}, {"total", page.total}});
     }
 

@@ -37,13 +37,14 @@ struct NodeSetting {
     // How its value calls other workflows. "sub_workflow": it is an id. "api_request": it is an address.
     // "script_call": it is code, or a list of it, with any number of addresses.
     std::string calls;
-    std::string unit;    // of a number that the node's card shows: "second"
-    bool fast = true;    // of a switch: the "fast" engine takes the node also while it is on
-    bool large = false;  // may hold a whole file: the record of a finished step keeps only its beginning
+    std::string unit;      // of a number that the node's card shows: "second"
+    std::int64_t max = 0;  // of a number, for the editor; 0: it has none
+    bool fast = true;      // of a switch: the "fast" engine takes the node also while it is on
+    bool large = false;    // may hold a whole file: the record of a finished step keeps only its beginning
 };
 BOOST_DESCRIBE_STRUCT(NodeSetting, (),
                       (key, kind, initial, choices, cloudChoices, required, instead, when, title, help, escaping,
-                       typedBy, calls, unit, fast, large))
+                       typedBy, calls, unit, max, fast, large))
 
 // What a kind of node is. Beside each node's source stands a .json file of the same name that says this; server and
 // editor both read it. Among its settings, {"use": "timeout"} stands for the one of that name in any
@@ -94,7 +95,8 @@ struct NodeType {
     json::Value example;      // its output, if all of its parts are known before a run
     std::string output;       // in Markdown, for agents: what the output is, or what its example doesn't tell
     bool oneAtATime = false;  // its form offers to work for one run at a time
-    // What is said about its output: "callback-address", "http-status", "asks-people", "unread-feeds", "earlier-run".
+    // What is said about its output: "callback-address", "http-status", "asks-people", "unread-feeds", "earlier-run",
+    // "more-rows".
     std::string remark;
     bool cloud = false;     // the palette offers it only where the server has cloud functions
     bool frequent = false;  // the palette offers it at the top

@@ -27,6 +27,8 @@ export interface Setting {
   ownWords?: boolean;
   // Of a number that the node's card shows: "second".
   unit?: string;
+  // Of a number.
+  max?: number;
   title: Texts;
   help?: Texts;
 }
@@ -54,7 +56,7 @@ export interface NodeType {
   language?: string;
   // The member of its output that a language model has written. Expressions read into it where it is JSON.
   modelText?: string;
-  remark?: "callback-address" | "http-status" | "asks-people" | "unread-feeds" | "earlier-run";
+  remark?: "callback-address" | "http-status" | "asks-people" | "unread-feeds" | "earlier-run" | "more-rows";
   // Only for a server that has cloud functions.
   cloud?: boolean;
   custom?: boolean;

@@ -1,4 +1,5 @@
 import { session } from "../../session/session";
+import { formatNumber } from "../../state/formats";
 import { t } from "../../state/language";
 import { connectionsOf } from "../connections";
 import { columnProblem, isBlankRow, isOfRows, missingId } from "../dataTables";
@@ -37,9 +38,10 @@ function conditionsProblem(conditions: Condition[]): string {
 }
 
 // What is wrong with a non-empty value, by the kind of its setting.
-function misfit(kind: string, value: unknown): string {
+function misfit({ kind, max = Infinity }: Setting, value: unknown): string {
   const text = asText(value);
   if (!text.trim()) return "";
+  if (Number(text) > max) return t("field.too_large", { max: formatNumber(max) });
   if (kind === "number") return isNoNumber(text) || Number(text) < 0 ? t("field.no_number") : "";
   if (kind === "integer") return isNoNumber(text) ? t("field.no_integer") : "";
   if (kind === "url") return /^(https?:\/\/|\{\{)/i.test(text) ? "" : t("field.no_address");
@@ -103,7 +105,7 @@ export function settingFault(node: Node, setting: Setting, scope: Scope): Fault 
     sourceProblem(node, setting, scope) ||
     choice ||
     columnProblem(node, setting, value, scope) ||
-    misfit(setting.kind, value);
+    misfit(setting, value);
   return text ? { missing: false, text } : undefined;
 }
 
