@@ -72,6 +72,13 @@ test("a node hands a task to an agent, which leaves a trace", async () => {
   assert.match((await tryNode(owner, "agent-app", { agent_uid, input: "  " })).error, /app Node: input is required/);
 });
 
+test("an agent whose answer is cut off has failed", async () => {
+  const agent_uid = await make("Judge", { systemPrompt: "You are the judge." });
+  models.replies.push({ text: "The order isn't", stop: "length" });
+  const { output, reason } = await tryNode(owner, "agent-app", { agent_uid, input: "Is the order complete?" });
+  assert.deepEqual([output.content, reason?.code], ["The order isn't", "model_length"]);
+});
+
 test("a sub-agent has as many turns as the agent that calls it", async () => {
   const helper = await make("Helper", { builtinTools: ["bash"] });
   const agent_uid = await make("Lead", { subAgents: [helper] });

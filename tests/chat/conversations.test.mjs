@@ -356,15 +356,24 @@ test("who asks an agent gets words, whatever its model keeps to itself", async (
   models.replies.push({ text: "I have noted it.", calls }, silent, silent, silent);
   await write("ada", "Note: tea");
   assert.equal((await telegram.answer(token)).text, "I have noted it.");
+  models.replies.push({ text: "It all began", stop: "length" });
+  await write("ada", "Tell me all");
+  assert.equal((await telegram.answer(token)).text, "It all began");
+  await write("ada", "And then?");
+  assert.equal((await telegram.answer(token)).text, "You said: And then?");
 
   const other = await platforms.telegram();
   const text = "{{work.output.-1.content}}";
   const say = { cred: -1, chatid_type: "Message", msg_type: "text", parse_mode: "Html", text };
   const work = { ...llm("{{start.output.0.command}}"), connections: ["say"] };
-  await offer(node("start", ...other.start, "work"), work, node("say", "send-telegram-bot-msg", say));
+  const talk = await offer(node("start", ...other.start, "work"), work, node("say", "send-telegram-bot-msg", say));
   models.replies.push({ reasoning: "They want a greeting." });
   await other.write("ada", "Hi");
   assert.match((await telegram.answer(other.token)).text, /couldn’t answer/);
+  // In a group, others may be meant.
+  models.replies.push({ reasoning: "They don't mean me." });
+  await other.write("ada", "Bob?", { chat: { id: -100, type: "group" } });
+  await settled(talk, 2);
   const asked = models.questions.length;
   await other.write("ada", undefined, { sticker: { emoji: "?" } });
   await other.write("ada", undefined, { voice: { file_id: "v" } });

@@ -55,6 +55,21 @@ test("a model answers, and a failure says why", async () => {
   await stopNode(owner, () => models.questions.length > before, "llm", ask);
 });
 
+test("half an answer, or one without a word, is a failure", async () => {
+  const cred = await add("llm-apikey", { product: "qwen", api_key: models.keys.qwen });
+  const cases = [
+    [{ text: "It doesn't", stop: "length" }, "model_length", "It doesn't"],
+    [{ text: "", reasoning: "They ask", stop: "length" }, "model_length", ""],
+    [{ text: "", reasoning: "They ask whether it fits." }, "model_silent", ""],
+    [{ text: "<think>They ask whether it fits.</think>\n" }, "model_silent", ""],
+  ];
+  for (const [reply, code, content] of cases) {
+    models.replies.push(reply);
+    const { output, reason } = await tryNode(owner, "llm", { cred, input: "Does it fit?" });
+    assert.deepEqual([reason?.code, output.content], [code, content]);
+  }
+});
+
 test("a node remembers what one person has said to it, and sums it up when it grows long", async () => {
   const cred = await add("llm-apikey", { product: "glm", api_key: models.keys.glm });
   const memory = { cred, enable_conversion_history: true, chat_history_rounds: 2 };

@@ -97,11 +97,12 @@ private:
             if (completion.toolCalls.empty()) {
                 if (profile_.textEndsTurn) {
                     result_.completion = base::Trim(completion.text);
+                    result_.isCutOff = completion.IsCutOff();
                     return End(stop_reason::kCompletion);
                 }
                 messages_.push_back(
                     {"user", profile_.continueNote.empty() ? std::string(kContinue) : profile_.continueNote});
-            } else if (completion.stopReason == "length") {
+            } else if (completion.IsCutOff()) {
                 if (++truncated_ == kMaxTruncated)
                     return Fail(std::make_exception_ptr(
                         base::Error(base::codes::kInternal,

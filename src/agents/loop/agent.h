@@ -56,6 +56,7 @@ struct RunResult {
     std::string stopReason;
     std::exception_ptr error;  // of kError
     std::string completion;    // the final answer
+    bool isCutOff = false;     // it has reached its maximum length
     std::optional<AskUserPayload> askUser;
     json::Value payload;  // of the tool that has completed the run
     int turns = 0;

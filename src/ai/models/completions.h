@@ -56,6 +56,7 @@ struct Completion {
     std::string stopReason;            // "stop", "tool_calls" or "length"
     std::shared_ptr<const Reasoning> reasoning;
 
+    bool IsCutOff() const { return stopReason == "length"; }
     // As the next request hands it back to the model.
     Message AsMessage() const { return {"assistant", text, {}, toolCalls, {}, {}, reasoning}; }
 };

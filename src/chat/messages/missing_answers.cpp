@@ -10,24 +10,30 @@
 namespace chat {
 namespace {
 
+bool FailedFor(const runs::Instance& instance, std::string_view code) {
+    return instance.status == runs::Status::Error && instance.reason && instance.reason->code == code;
+}
+
 std::string_view NoticeOf(const runs::Run& run, const runs::Instance& failed) {
     if (!run.NodeOf(failed).type->converses) return "notice_run_failed";
-    const bool was_cut_off = failed.reason && failed.reason->code == "restart";
-    return was_cut_off ? "notice_agent_interrupted" : "notice_agent_failed";
+    return FailedFor(failed, "restart") ? "notice_agent_interrupted" : "notice_agent_failed";
 }
 
 // Whether a model was asked and has given no word, perhaps because it has only reasoned.
 bool WasSilent(const runs::Run& run, const runs::Instance& instance) {
+    if (FailedFor(instance, "model_silent")) return true;
     if (instance.status != runs::Status::Done || !run.NodeOf(instance).type->converses) return false;
     const json::Object* const output = instance.output ? instance.output->if_object() : nullptr;
     const json::Value* const content = output ? output->if_contains("content") : nullptr;
     return content && content->is_string() && base::Trim(content->get_string()).empty();
 }
 
-// An agent that talks in the chat itself owes an answer also where the workflow goes on without it.
+// An agent that talks in the chat itself owes an answer also where the workflow goes on without it. One whose answer
+// was cut off has said there what it had.
 bool OwesAnswer(const runs::Run& run, const runs::Instance& instance) {
     const workflows::NodeType& type = *run.NodeOf(instance).type;
-    return instance.status == runs::Status::Error && type.pool == "agents" && type.converses;
+    return instance.status == runs::Status::Error && type.pool == "agents" && type.converses &&
+           !FailedFor(instance, "model_length");
 }
 
 // Whether other nodes follow on the failure, which may answer. The caller has locked the run.
@@ -49,18 +55,21 @@ void MissingAnswers::NodeRan(runs::Run& run, const runs::Instance& instance) {
 
 void MissingAnswers::Closed(runs::Run& run) {
     if (run.IsTest()) return;  // its author sees what happens
-    bool has_failed = false;
+    bool has_failed = false;   // for another reason than a model's silence
     bool was_silent = false;
     std::string_view notice = "notice_run_failed";
     {
         const std::lock_guard lock(run.mutex);
         if (run.status != runs::Status::Error && run.status != runs::Status::Done) return;
-        has_failed = run.status == runs::Status::Error;
+        const bool run_failed = run.status == runs::Status::Error;
         for (const runs::Instance& each : run.Instances()) {
-            was_silent = was_silent || WasSilent(run, each);
-            has_failed = has_failed || OwesAnswer(run, each);
-            if (each.status == runs::Status::Error) notice = NoticeOf(run, each);
+            const bool is_silent = WasSilent(run, each);
+            was_silent = was_silent || is_silent;
+            if (each.status != runs::Status::Error) continue;
+            notice = NoticeOf(run, each);
+            has_failed = has_failed || OwesAnswer(run, each) || (run_failed && !is_silent);
         }
+        has_failed = has_failed || (run_failed && !was_silent);
     }
     if (!has_failed && !was_silent) return;
     const auto origin = chats_.OriginOf(run);
