@@ -37,9 +37,8 @@ constexpr KindOfSetting kKinds[] = {
     {"data", "a text, often JSON", R"("hello")"},
     {"data-filters",
      R"(a list such as `[{"column": "age", "operator": "gte", "value": "18"}]`; all must hold. Operators: `equals`, )"
-     "`not_equals`, `contains`, `gt`, `gte`, `lt`, `lte`, `between` (with `value2`), `is_true`, `is_false`, "
-     "`is_empty`, "
-     "`is_not_empty`, `is_null`, `is_not_null`",
+     "`not_equals`, `contains` (ignores case), `gt`, `gte`, `lt`, `lte`, `between` (with `value2`), `is_true`, "
+     "`is_false`, `is_empty`, `is_not_empty`, `is_null`, `is_not_null`",
      "[]"},
     {"command-parameters",
      "a list of the flags that people may give behind the command. `short` is a flag's name, here `-n`, and `type` is "
