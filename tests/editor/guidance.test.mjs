@@ -432,6 +432,34 @@ test("where a run takes another way than the drawing suggests, the node says so"
   }
 });
 
+test("a join of ways that exclude each other is marked, and named by a run that it has cut short", async () => {
+  const join = step("Join", [3, 0.5], ["Answer"], "aggregation-condition", { relation: "all", prev_instid_list: [] });
+  await workflows.open(page, [
+    receive("Check"),
+    decision("Check", [1, 0], "Discount", "Full price"),
+    step("Discount", [2, 0], ["Join"]),
+    step("Full price", [2, 1], ["Join"]),
+    join,
+    answer([4, 0.5], "sent"),
+  ]);
+  const waited = panel(page).getByText("“Join” waited in vain for “Full price”, so it was skipped");
+  await runTest(page);
+  await expectVisible(waited);
+  await expectVisible(panel(page).getByText("because the run didn’t reach “Answer”"));
+
+  const caution = panel(page).getByText("“Check” takes only one of the branches that meet here");
+  await card(page, "Join").click();
+  await expectVisible(caution.filter({ hasText: "Choose “The first branch” instead." }));
+  await page.getByRole("tab", { name: "Latest result" }).click();
+  await expectVisible(waited);
+  await page.getByRole("tab", { name: "Settings" }).click();
+  await choose(page, panel(page).getByLabel("Wait for", { exact: true }), "The first branch");
+  await expectGone(caution);
+  await card(page, "Answer").click();
+  await runTest(page);
+  await expectVisible(panel(page).getByText("sent", { exact: true }));
+});
+
 test("fast runs are stored only if somebody wants it", async () => {
   const id = await workflows.open(page, [start("End"), step("End", [1, 0])]);
   const stores = panel(page).getByRole("switch", { name: "Store each run" });

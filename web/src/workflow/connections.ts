@@ -42,9 +42,31 @@ export function outletTaken({ template }: Node, output: unknown): string | undef
   return status === 1 ? "true" : status === -1 ? "false" : outlets.at(-1);
 }
 
+// Whether a node went on through this outlet in a run.
+export function wasTaken(node: Node, outlet: string, runtime: Node["runtime"]): boolean {
+  if (!runtime?.status) return false;
+  if (outlet === failureOutlet) return runtime.error !== "";
+  if (runtime.status === "error" && node.errorHandler.operation !== "ignore") return false;
+  const decisions = (runtime.output ?? []).flatMap((output) => outletTaken(node, output) ?? []);
+  return outlet === "" || decisions.length === 0 || decisions.includes(outlet);
+}
+
 export const idOf = ({ from, outlet, to }: Connection): string => `${from} ${outlet} ${to}`;
 
 const mayBranch = (node: Node): boolean => Boolean(findType(node.template)?.branches);
+
+// Whether a run takes all of its connections at once.
+export function runsAllBranches({ template }: Node): boolean {
+  const type = findType(template);
+  return Boolean(type?.branches && !type.outlets?.length && !type.races && !type.starts);
+}
+
+// The ways of which a run takes one, each with the nodes to which it leads.
+export const waysOf = (node: Node): string[][] =>
+  outletsOf(node).flatMap((outlet) => {
+    const next = followers(node, outlet);
+    return takesSeveral(node, outlet) && !runsAllBranches(node) ? next.map((id) => [id]) : [next];
+  });
 
 // The nodes from which this one can be reached, nearest first.
 export function nodesBefore(workflow: Workflow, id: string): Node[] {

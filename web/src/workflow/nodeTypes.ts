@@ -106,6 +106,10 @@ export function botCredential(key: string): string | undefined {
 export const isCompiled = (key: string): boolean =>
   Boolean(findType(key)?.settings?.some(({ kind }) => kind === "source"));
 
+// Whether nodes of this kind wait for branches that lead to them: a setting names those.
+export const joinsBranches = (key: string): boolean =>
+  Boolean(findType(key)?.settings?.some(({ kind }) => kind === "nodes"));
+
 // The callers of these kinds wait for the run's answer, for `callTimeout` seconds.
 export const keepsCallerWaiting = (key: string): boolean => Boolean(findType(key)?.callerWaits);
 export const callTimeout = 10;

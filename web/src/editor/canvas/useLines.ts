@@ -1,5 +1,5 @@
 import { computed } from "vue";
-import { connectionsOf, failureOutlet, idOf, outletTaken, type Connection } from "../../workflow/connections";
+import { connectionsOf, idOf, wasTaken, type Connection } from "../../workflow/connections";
 import type { Node, Workflow } from "../../workflow/document";
 import { around, boxOf, isAt, nodeWidth, placeOf, type Point } from "../../workflow/drawing/geometry";
 import type { Editor } from "../state/useEditor";
@@ -23,14 +23,8 @@ export function useLines({ workflow, unmoved, comparison, run, view, line }: Edi
   );
 
   // Whether the run followed this connection. Both ends may have been reached by other paths.
-  function wasTaken({ from, outlet, to }: Connection): boolean {
-    const runtime = run.states.get(from);
-    if (!runtime || !run.states.has(to)) return false;
-    if (outlet === failureOutlet || runtime.status === "error") return outlet === failureOutlet && runtime.error !== "";
-    const node = nodes.value.get(from)!;
-    const decisions = (runtime.output ?? []).flatMap((output) => outletTaken(node, output) ?? []);
-    return outlet === "" || decisions.length === 0 || decisions.includes(outlet);
-  }
+  const followed = ({ from, outlet, to }: Connection) =>
+    run.states.has(to) && wasTaken(nodes.value.get(from)!, outlet, run.states.get(from));
 
   const byId = ({ apps }: Workflow) => new Map(apps.flatMap(connectionsOf).map((one) => [idOf(one), one]));
   const looks = computed(() => {
@@ -41,7 +35,7 @@ export function useLines({ workflow, unmoved, comparison, run, view, line }: Edi
         ? "removed"
         : !then.has(id)
           ? "added"
-          : wasTaken(connection)
+          : followed(connection)
             ? "taken"
             : "";
       return { id, connection, look };

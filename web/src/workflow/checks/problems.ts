@@ -14,6 +14,7 @@ import { scheduleProblem } from "../values/schedule";
 import { readTable, tables } from "../values/tables";
 import { repeatedAnswers } from "./chatAnswers";
 import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
+import { closedJoins } from "./joins";
 
 export type Problems = Map<string, string[]>;
 
@@ -118,6 +119,7 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
   const live = liveStart(workflow);
   const reached = new Set(workflow.apps.flatMap(connectionsOf).map(({ to }) => to));
   const meetings = meetingsInLoops(workflow);
+  const joins = closedJoins(workflow);
   const deadEnds = deadEndsAfterFailures(workflow);
   const repeated = repeatedAnswers(workflow);
   return (node) => {
@@ -134,6 +136,11 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
     if (!begins(node.template) && !reached.has(node.instId)) problems.push(t("canvas.unreached"));
     const meeting = meetings.get(node.instId);
     if (meeting) problems.push(t("canvas.meets_in_loop", { node: meeting.name }));
+    const join = joins.get(node.instId);
+    if (join) {
+      const words = { node: join.decision.name, join: typeTitle(node.template), choice: t("canvas.choice_any") };
+      problems.push(t(join.isMixed ? "canvas.joins_one_way_of_many" : "canvas.joins_one_way", words));
+    }
     const deadEnd = deadEnds.get(node.instId);
     if (deadEnd) problems.push(t("canvas.runs_once", { node: deadEnd.name }));
     const agent = repeated.get(node.instId);

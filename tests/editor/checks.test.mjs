@@ -1,0 +1,89 @@
+// The editor's check knows which drawings can't do what they show.
+import assert from "node:assert/strict";
+import { createRequire } from "node:module";
+import { after, before, test } from "node:test";
+import { fileURLToPath } from "node:url";
+
+const web = fileURLToPath(new URL("../../web/", import.meta.url));
+let vite;
+
+before(async () => {
+  const { createServer } = createRequire(web)("vite");
+  const server = { middlewareMode: true, watch: null };
+  vite = await createServer({ root: web, server, appType: "custom", optimizeDeps: { noDiscovery: true } });
+});
+after(() => vite.close());
+
+const kinds = {
+  begin: "start-trigger",
+  fork: "parallel",
+  race: "event-gateway",
+  check: "IF",
+  join: "aggregation-condition",
+};
+
+// Of "fork > a b" each node is named after its kind, or does nothing. "check ? a : b" leads to one of two, "a ! b" to b on
+// a failure. "-" stands for nowhere.
+function draw(text, settings = {}) {
+  const nodes = new Map();
+  const find = (name) => {
+    const template = kinds[name.replace(/\d/, "")] ?? "do-nothing";
+    const parameters = { ...(template === kinds.join && { relation: "all" }), ...settings[name] };
+    const node = { instId: name, name, template, connections: [], parameters, errorHandler: { operation: "" } };
+    return nodes.get(name) ?? nodes.set(name, node).get(name);
+  };
+  for (const line of text.split(", ")) {
+    const [from, way, ...names] = line.split(" ");
+    const to = names.filter((name) => name !== ":").map((name) => (name === "-" ? "" : find(name).instId));
+    const node = find(from);
+    if (way === "!") Object.assign(node, { errorHandler: { operation: "catch" } }).parameters.exception_branch = to[0];
+    else node.connections.push(...to.filter(Boolean));
+    if (way === "?") Object.assign(node.parameters, { true: to[0], false: to[1] });
+  }
+  return { apps: [...nodes.values()] };
+}
+
+test("a join that waits for ways of which a run takes only one is found", async () => {
+  const { closedJoins } = await vite.ssrLoadModule("/src/workflow/checks/joins.ts");
+  const cases = [
+    ["begin > check, check ? a : b, a > join, b > join", { join: "check" }],
+    ["begin > check, check ? a : join, a > join", { join: "check" }],
+    ["begin > a, a > b, a ! c, b > join, c > join", { join: "a" }],
+    ["begin > race, race > a b, a > join, b > join", { join: "race" }],
+    ["begin > check, check ? a : check2, check2 ? b : -, a > join, b > join", { join: "check" }],
+    // Its other branches have to be waited for.
+    ["begin > fork, fork > a check, check ? b : c, a > join, b > join, c > join", { join: "check, mixed" }],
+    ["begin > fork, fork > a check, check ? b : c, b > join1, c > join1, a > join, join1 > join", { join1: "check" }],
+
+    ["begin > check, check ? a : b, a > join, b > join", {}, { join: { relation: "any" } }],
+    ["begin > fork, fork > a b, a > join, b > join", {}],
+    // Both have to agree, or nothing more is to happen.
+    ["begin > fork, fork > check1 check2, check1 ? join : -, check2 ? join : c", {}],
+    ["begin > fork, fork > a check, check ? b : c, b > d, c > d, a > join, d > join", {}],
+    ["begin > check, check ? fork1 : fork2, fork1 > a b, fork2 > a b, a > join, b > join", {}],
+    ["begin > a, a > check, check ? b : a, b > fork, fork > c d, c > join, d > join", {}],
+  ];
+  for (const [drawing, expected, settings] of cases) {
+    const found = [...closedJoins(draw(drawing, settings))];
+    const told = found.map(([join, { decision, isMixed }]) => [join, decision.name + (isMixed ? ", mixed" : "")]);
+    assert.deepEqual(Object.fromEntries(told), expected, drawing);
+  }
+});
+
+test("a run names the join that it has reached but never started", async () => {
+  const { joinsLeftWaiting } = await vite.ssrLoadModule("/src/workflow/checks/joins.ts");
+  const cases = [
+    ["begin > fork, fork > a check, check ? b : -, a > join, b > join", ["begin", "fork", "a", "check"], ["join", "b"]],
+    // It has reached none.
+    ["begin > check, check ? fork : a, fork > b c, b > join, c > join", ["begin", "check", "a"]],
+    // The test ended before "b", so nothing leads there.
+    ["begin > fork, fork > a, a > join, b > join", ["begin", "fork", "a"]],
+  ];
+  for (const [drawing, ran, ...expected] of cases) {
+    const { apps } = draw(drawing);
+    const runtime = { status: "done", error: "", output: [false] };
+    const run = { apps: apps.map((node) => (ran.includes(node.name) ? { ...node, runtime } : node)) };
+    const found = joinsLeftWaiting(run).map(({ join, missing }) => [join.name, missing.name]);
+    assert.deepEqual(found, expected, drawing);
+  }
+});

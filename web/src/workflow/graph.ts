@@ -1,0 +1,55 @@
+import type { Node, Workflow } from "./document";
+
+export type Step = (id: string) => string[];
+
+// These and all that they lead to, the nearest first. Nothing is looked for behind nodes that aren't `open`.
+export function reach(ids: string[], next: Step, open: (id: string) => boolean = () => true): Set<string> {
+  const reached = new Set(ids);
+  for (const id of reached) if (open(id)) for (const to of next(id)) reached.add(to);
+  return reached;
+}
+
+// The same without those that are `seen`, each behind all that it leads to.
+export function inDepth(ids: string[], next: Step, seen: Set<string>): string[] {
+  const left = new Set<string>();
+  const path = [...ids];
+  while (path.length > 0) {
+    const id = path.at(-1)!;
+    if (!seen.has(id)) {
+      seen.add(id);
+      path.push(...next(id).filter((to) => !seen.has(to)));
+    } else {
+      path.pop();
+      left.add(id);
+    }
+  }
+  return [...left];
+}
+
+// The nodes and what follows each: by its connections, from which the server tells loops and joins, unless others are
+// asked for.
+export class Graph {
+  readonly nodes: Map<string, Node>;
+  readonly inLoops = new Set<string>();
+  private readonly next: Map<string, string[]>;
+  private readonly before = new Map<string, string[]>();
+
+  constructor({ apps }: Workflow, follow = (node: Node): string[] => node.connections ?? []) {
+    this.nodes = new Map(apps.map((node) => [node.instId, node]));
+    this.next = new Map(apps.map((node) => [node.instId, follow(node).filter((to) => this.nodes.has(to))]));
+    const ids = [...this.nodes.keys()];
+    for (const id of ids) this.before.set(id, []);
+    for (const id of ids) for (const to of this.after(id)) this.before.get(to)!.push(id);
+    // Nodes that can reach each other.
+    const seen = new Set<string>();
+    for (const id of inDepth(ids, this.after, new Set()).reverse()) {
+      if (seen.has(id)) continue;
+      const group = inDepth([id], this.arrivals, seen);
+      if (group.length > 1 || this.after(id).includes(id)) for (const one of group) this.inLoops.add(one);
+    }
+  }
+
+  after = (id: string): string[] => this.next.get(id) ?? [];
+  arrivals = (id: string): string[] => this.before.get(id) ?? [];
+  runsOnce = (id: string): boolean => this.arrivals(id).length > 1 && !this.inLoops.has(id);
+}
