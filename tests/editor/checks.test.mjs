@@ -15,6 +15,7 @@ before(async () => {
 after(() => vite.close());
 
 const kinds = {
+  code: "script-task",
   begin: "start-trigger",
   fork: "parallel",
   race: "event-gateway",
@@ -67,6 +68,29 @@ test("a join that waits for ways of which a run takes only one is found", async 
     const found = [...closedJoins(draw(drawing, settings))];
     const told = found.map(([join, { decision, isMixed }]) => [join, decision.name + (isMixed ? ", mixed" : "")]);
     assert.deepEqual(Object.fromEntries(told), expected, drawing);
+  }
+});
+
+test("parallel branches that meet without a join are found where values of several are read", async () => {
+  const { earlyMeetings } = await vite.ssrLoadModule("/src/workflow/checks/joins.ts");
+  const both = { code: { language: "shell", code: "echo {{a.output.0}} {{b.output.0.price}}" } };
+  const cases = [
+    ["begin > fork, fork > a b, a > code, b > code", { code: "fork" }],
+    ["begin > fork, fork > a b, a > c, b > c, c > code", { c: "fork" }],
+    ["begin > fork, fork > a check, check ? b : -, a > code, b > code", { code: "fork" }],
+    ["begin > fork, fork > a fork2, fork2 > b c, b > join, c > join, join > code, a > code", { code: "fork" }],
+
+    ["begin > fork, fork > a b, a > join, b > join, join > code", {}],
+    ["begin > check, check ? a : b, a > code, b > code", {}],
+    ["begin > race, race > a b, a > code, b > code", {}],
+    // All that is read comes from one branch, or from before them.
+    ["begin > fork, fork > a c, a > b, b > code, c > code", {}],
+    ["begin > a, a > fork, fork > b c, b > code, c > code", {}],
+    ["begin > a, a > b, b > fork, fork > c d, c > code, d > code", {}],
+  ];
+  for (const [drawing, expected] of cases) {
+    const found = [...earlyMeetings(draw(drawing, both))].map(([id, fork]) => [id, fork.name]);
+    assert.deepEqual(Object.fromEntries(found), expected, drawing);
   }
 });
 

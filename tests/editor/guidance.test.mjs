@@ -408,6 +408,12 @@ test("where a run takes another way than the drawing suggests, the node says so"
       { Split: "Its branches meet at “Meet”, which is part of a loop" },
     ],
     [
+      [start("Split"), branches("Split", [1, 0], "Stock", "Price")],
+      [step("Stock", [2, 0], ["Answer"]), step("Price", [2, 1], ["Answer"])],
+      [answer([3, 0], "{{Stock.output.0}} {{Price.output.0}}")],
+      { Answer: "The branches of “Split” meet here, and the first to arrive starts this node." },
+    ],
+    [
       [start("Tell"), step("Tell", [1, 0], ["Work"]), step("Work", [2, 0])],
       [step("Alarm", [0, 1], ["Tell"], "error-trigger")],
       { Alarm: `by the time of the failure, “Tell” has run, ${again}` },
@@ -425,7 +431,7 @@ test("where a run takes another way than the drawing suggests, the node says so"
     for (const { name } of apps) {
       await card(page, name).press("Enter");
       await expectVisible(page.getByRole("complementary", { name, exact: true }));
-      const told = panel(page).getByText(/Its branches meet at|by the time of the failure/);
+      const told = panel(page).getByText(/Its branches meet at|the first to arrive|by the time of the failure/);
       if (warnings[name]) await expectVisible(told.filter({ hasText: warnings[name] }));
       else await expectGone(told);
     }

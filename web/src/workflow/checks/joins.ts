@@ -2,6 +2,8 @@ import { connectionsOf, runsAllBranches, wasTaken, waysOf } from "../connections
 import { begins, type Node, type Workflow } from "../document";
 import { Graph, inDepth, reach } from "../graph";
 import { joinsBranches } from "../nodeTypes";
+import { settingsOf } from "../settings";
+import { asText, expressionsIn, sourceOf } from "../values/expression";
 
 // Where branches meet, by the rules of src/engine/successors.cpp: a join starts when those for which it waits have
 // finished, any other node with the first that arrives.
@@ -29,16 +31,22 @@ function awaitedBy(workflow: Workflow): Map<string, string[]> {
   );
 }
 
-// The nodes where branches of `fork` first meet.
-function meetingsBehind(fork: string, graph: Graph): Set<string> {
+// By the id of each node where branches of `fork` first meet, the nodes of these branches.
+function meetingsBehind(fork: string, graph: Graph): Map<string, Set<string>[]> {
   const first = graph.after(fork);
-  const meetings = new Set<string>();
+  const meetings = new Map<string, Set<string>[]>();
   // By the id of a node, the one with which its branch begins.
   const beginnings = new Map<string, string>();
+  const before = (id: string) => graph.arrivals(id).filter((each) => beginnings.has(each));
   for (const id of inDepth(first, graph.after, new Set([fork])).reverse()) {
-    const before = graph.arrivals(id).flatMap((each) => beginnings.get(each) ?? []);
-    const arriving = new Set([...before, ...first.filter((to) => to === id)]);
-    if (arriving.size > 1) meetings.add(id);
+    const arriving = new Set([...before(id).map((each) => beginnings.get(each)!), ...first.filter((to) => to === id)]);
+    if (arriving.size > 1) {
+      const branchOf = (beginning: string) => before(id).filter((each) => beginnings.get(each) === beginning);
+      meetings.set(
+        id,
+        [...arriving].map((beginning) => reach(branchOf(beginning), before)),
+      );
+    }
     beginnings.set(id, arriving.size > 1 ? id : [...arriving][0]);
   }
   return meetings;
@@ -72,6 +80,27 @@ export function closedJoins(workflow: Workflow): Map<string, ClosedJoin> {
     if (ways.length > 1) for (const way of ways) note(node, way);
   }
   return closed;
+}
+
+const sourcesOf = (node: Node): string[] =>
+  (node.isIgnore ? [] : settingsOf(node)).flatMap(({ key }) =>
+    expressionsIn(asText(node.parameters[key])).map(sourceOf),
+  );
+
+// By the id of a node where parallel branches meet without a join, the one with which they begin. Only if values of more
+// than one of them are read from there on.
+export function earlyMeetings(workflow: Workflow): Map<string, Node> {
+  const joined = new Graph(workflow);
+  const graph = allWays(workflow);
+  const early = new Map<string, Node>();
+  for (const fork of workflow.apps.filter(runsAllBranches))
+    for (const [id, branches] of meetingsBehind(fork.instId, graph)) {
+      if (!joined.runsOnce(id) || joinsBranches(graph.nodes.get(id)!.template)) continue;
+      const read = [...reach([id], graph.after)].flatMap((each) => sourcesOf(graph.nodes.get(each)!));
+      const partial = read.filter((source) => new Set(branches.map((branch) => branch.has(source))).size > 1);
+      if (!branches.some((branch) => partial.every((source) => branch.has(source)))) early.set(id, fork);
+    }
+  return early;
 }
 
 const hasFinished = ({ runtime, errorHandler }: Node): boolean =>

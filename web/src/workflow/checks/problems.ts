@@ -4,7 +4,16 @@ import { t } from "../../state/language";
 import { connectionsOf } from "../connections";
 import { columnProblem, isBlankRow, isOfRows, missingId } from "../dataTables";
 import { begins, liveStart, type Condition, type Node, type Workflow } from "../document";
-import { customTypes, findType, inWords, takesValues, typeTitle, type Setting } from "../nodeTypes";
+import {
+  customTypes,
+  findType,
+  inWords,
+  joinsBranches,
+  takesValues,
+  titleOfKind,
+  typeTitle,
+  type Setting,
+} from "../nodeTypes";
 import { choiceProblem, variableProblem, type Resources } from "../resources";
 import { settingsOf } from "../settings";
 import { namelessParameter, parameterProblem } from "../values/commandParameters";
@@ -14,7 +23,7 @@ import { scheduleProblem } from "../values/schedule";
 import { readTable, tables } from "../values/tables";
 import { repeatedAnswers } from "./chatAnswers";
 import { deadEndsAfterFailures, meetingsInLoops } from "./flow";
-import { closedJoins } from "./joins";
+import { closedJoins, earlyMeetings } from "./joins";
 
 export type Problems = Map<string, string[]>;
 
@@ -114,13 +123,31 @@ const runsInCloud = (node: Node) =>
   findType(node.template)?.cloud ||
   settingsOf(node).some(({ key, cloudChoices }) => cloudChoices?.includes(asText(node.parameters[key])));
 
+// Where a run does something else than the drawing shows.
+function flowProblems(workflow: Workflow): (node: Node) => string[] {
+  const inLoops = meetingsInLoops(workflow);
+  const early = earlyMeetings(workflow);
+  const joins = closedJoins(workflow);
+  const deadEnds = deadEndsAfterFailures(workflow);
+  const join = titleOfKind(({ key }) => joinsBranches(key));
+  const choice = t("canvas.choice_any");
+  return ({ instId }) => {
+    const closed = joins.get(instId);
+    const found: [string, Node | undefined][] = [
+      ["canvas.meets_in_loop", inLoops.get(instId)],
+      ["canvas.meets_early", early.get(instId)],
+      [closed?.isMixed ? "canvas.joins_one_way_of_many" : "canvas.joins_one_way", closed?.decision],
+      ["canvas.runs_once", deadEnds.get(instId)],
+    ];
+    return found.flatMap(([text, node]) => (node ? t(text, { node: node.name, join, choice }) : []));
+  };
+}
+
 // What is wrong with the kind of a node or with its place in the workflow.
 export function placeProblems(workflow: Workflow): (node: Node) => string[] {
   const live = liveStart(workflow);
   const reached = new Set(workflow.apps.flatMap(connectionsOf).map(({ to }) => to));
-  const meetings = meetingsInLoops(workflow);
-  const joins = closedJoins(workflow);
-  const deadEnds = deadEndsAfterFailures(workflow);
+  const ofFlow = flowProblems(workflow);
   const repeated = repeatedAnswers(workflow);
   return (node) => {
     const type = findType(node.template);
@@ -134,15 +161,7 @@ export function placeProblems(workflow: Workflow): (node: Node) => string[] {
     if (live && type.starts && node.instId !== live.instId)
       problems.push(t("canvas.second_start", { node: live.name }));
     if (!begins(node.template) && !reached.has(node.instId)) problems.push(t("canvas.unreached"));
-    const meeting = meetings.get(node.instId);
-    if (meeting) problems.push(t("canvas.meets_in_loop", { node: meeting.name }));
-    const join = joins.get(node.instId);
-    if (join) {
-      const words = { node: join.decision.name, join: typeTitle(node.template), choice: t("canvas.choice_any") };
-      problems.push(t(join.isMixed ? "canvas.joins_one_way_of_many" : "canvas.joins_one_way", words));
-    }
-    const deadEnd = deadEnds.get(node.instId);
-    if (deadEnd) problems.push(t("canvas.runs_once", { node: deadEnd.name }));
+    problems.push(...ofFlow(node));
     const agent = repeated.get(node.instId);
     if (agent) problems.push(t("canvas.answers_twice", { node: agent.name }));
     if (type.tool && !node.connections?.length) problems.push(t("field.no_tool", { node: typeTitle(type.tool) }));
