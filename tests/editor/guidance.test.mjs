@@ -466,6 +466,16 @@ test("a join of ways that exclude each other is marked, and named by a run that 
   await expectVisible(panel(page).getByText("sent", { exact: true }));
 });
 
+test("on a circle a node can take its own last output, and a value tells of which pass it is", async () => {
+  const count = step("Count", [1, 0], ["More?"], "for-loop", { loop: "{{Count.output.0}}" });
+  await workflows.open(page, [start("Count"), count, decision("More?", [2, 0], "Count", ""), step("End", [2, 1])]);
+  await card(page, "Count").click();
+  await expectVisible(setting(page, "loop").getByText("Count (pass 1)"));
+  await insertValue(page, setting(page, "loop"), "Whole output");
+  await expectVisible(setting(page, "loop").getByText("Count (latest pass)"));
+  assert.match((await workflows.saved(page)).named.Count.parameters.loop, /\{\{Count\.output\.-1\}\}/);
+});
+
 test("fast runs are stored only if somebody wants it", async () => {
   const id = await workflows.open(page, [start("End"), step("End", [1, 0])]);
   const stores = panel(page).getByRole("switch", { name: "Store each run" });

@@ -53,6 +53,8 @@ export function wasTaken(node: Node, outlet: string, runtime: Node["runtime"]): 
 
 export const idOf = ({ from, outlet, to }: Connection): string => `${from} ${outlet} ${to}`;
 
+const repeats = ({ loopHandler }: Node): boolean => loopHandler?.loopType === "for";
+
 const mayBranch = (node: Node): boolean => Boolean(findType(node.template)?.branches);
 
 // Whether a run takes all of its connections at once.
@@ -68,7 +70,7 @@ export const waysOf = (node: Node): string[][] =>
     return takesSeveral(node, outlet) && !runsAllBranches(node) ? next.map((id) => [id]) : [next];
   });
 
-// The nodes from which this one can be reached, nearest first.
+// The nodes that may have run before this one does, nearest first. On a circle, and if it repeats itself, so may itself.
 export function nodesBefore(workflow: Workflow, id: string): Node[] {
   const before = new Map<string, Node[]>();
   for (const node of workflow.apps)
@@ -80,7 +82,7 @@ export function nodesBefore(workflow: Workflow, id: string): Node[] {
     next.forEach((node) => found.add(node));
     nearest = [...new Set(next)].map((node) => node.instId);
   }
-  return [...found].filter((node) => node.instId !== id);
+  return [...found, ...workflow.apps.filter((node) => node.instId === id && repeats(node) && !found.has(node))];
 }
 
 // One node follows an outlet; only a branching node has several behind its ordinary one.

@@ -53,3 +53,11 @@ export class Graph {
   arrivals = (id: string): string[] => this.before.get(id) ?? [];
   runsOnce = (id: string): boolean => this.arrivals(id).length > 1 && !this.inLoops.has(id);
 }
+
+const loops = new WeakMap<Workflow, Set<string>>();
+
+// Whether a node can reach itself.
+export function isInLoop(workflow: Workflow, id: string): boolean {
+  if (!loops.has(workflow)) loops.set(workflow, new Graph(workflow).inLoops);
+  return loops.get(workflow)!.has(id);
+}

@@ -3,6 +3,7 @@ import { formatNumber } from "../state/formats";
 import { t, wordFor } from "../state/language";
 import { findNode, type Node, type Workflow } from "./document";
 import { answerPath, formOf } from "./forms/formNodes";
+import { isInLoop } from "./graph";
 import { findType, type Setting } from "./nodeTypes";
 import type { Forms } from "./samples";
 
@@ -38,6 +39,13 @@ export const statusName = (status: string): string =>
 // "Failed: 3"
 export const countOf = ({ status, count }: StatusCount): string => `${statusName(status)}: ${formatNumber(count)}`;
 
+// Of a node in a loop, also which of its passes is read.
+function sourceName(workflow: Workflow, node: Node, pass: string): string {
+  if (!isInLoop(workflow, node.instId)) return node.name;
+  if (pass === "-1") return t("value.latest_pass", { name: node.name });
+  return /^\d+$/.test(pass) ? t("value.numbered_pass", { name: node.name, number: Number(pass) + 1 }) : node.name;
+}
+
 // "Receive › name" for "sync-api-x1.output.0.Body.name". An answer of a form is called by its question, where the form is
 // known.
 export function describeExpression(workflow: Workflow, expression: string, forms?: Forms): string {
@@ -47,14 +55,16 @@ export function describeExpression(workflow: Workflow, expression: string, forms
   const node = findNode(workflow, id);
   if (node && path[0] === "error") return `${node.name} › ${t("value.error")}`;
   if (path.at(-1) === "#") path[path.length - 1] = t("value.count");
-  const parts = path.slice(path[0]?.toLowerCase() === "output" ? 2 : 0);
+  const isOutput = path[0]?.toLowerCase() === "output";
+  const parts = path.slice(isOutput ? 2 : 0);
   const isAnswer = parts.length > answerPath.length && answerPath.every((part, at) => part === parts[at]);
   const own = parts.slice(isAnswer ? answerPath.length : 0);
   const question = isAnswer && node && forms?.get(formOf(node))?.fields.find(({ __vModel__: key }) => key === own[0]);
   if (question) own[0] = question.__config__.label;
   const rest = own.join(" › ");
   if (!node) return id.includes("(") ? expression.trim() : t("canvas.gone", { name: rest || id });
-  return rest ? `${node.name} › ${rest}` : node.name;
+  const source = isOutput ? sourceName(workflow, node, path[1] ?? "") : node.name;
+  return rest ? `${source} › ${rest}` : source;
 }
 
 // Only the last part of the path, where there is little room.
