@@ -82,7 +82,7 @@ test("the server accepts every example of the built-in skills", async () => {
   }
   const folder = join(server.folder, "skills/workflow/examples");
   const files = await readdir(folder);
-  assert.equal(files.length, 16);
+  assert.equal(files.length, 17);
   for (const file of files) {
     const answer = await owner.post("/v1/workflow/create", await read(join("workflow/examples", file)));
     if (answer.error) refused.push(`${file}: ${answer.error.message}`);

@@ -326,12 +326,13 @@ test("nobody reaches the workflows of another project", async () => {
 test("the examples can be imported and do what they show", async () => {
   const folder = new URL("../../web/public/examples/", import.meta.url);
   const examples = readdirSync(folder).map((file) => JSON.parse(readFileSync(new URL(file, folder), "utf8")));
-  assert.equal(examples.length, 16);
+  assert.equal(examples.length, 17);
   const outputs = {
     "Async API": "2 x tea",
     Delay: "two seconds later",
     "Error Handler": "invoice",
     "Event gateway": "reminded",
+    "For Each Item": "Packed: 3",
     "IF-ELSE": "large",
     "MCP Server": "The shop in Berlin is open from 9 a.m. to 6 p.m.",
     "Parallel And Aggregation": "offer",

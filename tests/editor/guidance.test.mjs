@@ -219,6 +219,8 @@ test("the palette leaves its node in view, and finds nodes by the words that peo
     branch: ["If"],
     switch: ["If"],
     merge: ["Join branches"],
+    loop: ["If", "Loop count"],
+    "for each": ["If"],
     response: ["Output"],
     delay: ["Wait"],
     code: ["Script", "Go function", "JavaScript", "Lua", "Several scripts", "PHP", "Python", "Shell"],
@@ -227,6 +229,8 @@ test("the palette leaves its node in view, and finds nodes by the words that peo
     await palette.getByRole("searchbox").fill(word);
     const found = (await entries.allInnerTexts()).map((text) => text.split("\n")[0]);
     assert.deepEqual(found.slice(0, expected.length), expected, word);
+    const example = palette.getByRole("link", { name: "The example “For each item of a list” shows how." });
+    assert.equal(await example.count(), Number(["loop", "for each"].includes(word)), word);
   }
 });
 

@@ -10,6 +10,7 @@ const files = {
   if_else: "IF-ELSE",
   expression: "Variable Expression",
   script: "Program Language",
+  each_item: "For Each Item",
   crontab: "Crontab",
   async_api: "Async API",
   mcp: "MCP Server",
