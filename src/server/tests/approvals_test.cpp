@@ -27,7 +27,7 @@ protected:
 
     void AddUser(const std::string& name) {
         Database().Write([&](storage::Connection& connection) {
-            accounts::User user{.name = name};
+            accounts::User user{.name = name, .enabled = true};
             connection.Insert(user);
         });
     }
@@ -145,6 +145,11 @@ TEST_P(Approvals, OnlyPeopleWithAnAccountAreAsked) {
     EXPECT_NE(Vote(Votes(either)[0], 1), "");
     EXPECT_EQ(Vote(Votes(either)[1], 1), "");
     EXPECT_EQ(End(either).output, "approved");
+
+    Database().Write([](storage::Connection& connection) {
+        connection.Update<accounts::User>("enabled=? where name='bob'", false);
+    });
+    EXPECT_EQ(End(Ask({"bob"}, "Any")).status, runs::Status::Error);
 }
 
 TEST_P(Approvals, EachPassOfALoopAsksAnew) {

@@ -29,7 +29,7 @@ protected:
         services_.emplace(*home_);
         Database().Write([](storage::Connection& connection) {
             for (const char* name : {"ada", "bob", "eve"}) {
-                accounts::User user{.name = name};
+                accounts::User user{.name = name, .enabled = true};
                 connection.Insert(user);
             }
         });

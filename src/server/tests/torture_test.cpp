@@ -304,7 +304,7 @@ protected:
     void SetUp() override {
         services_->assembly.databases->Main().Write([](storage::Connection& connection) {
             for (const std::string name : {"ann", "bob"}) {
-                accounts::User user{.name = name};
+                accounts::User user{.name = name, .enabled = true};
                 connection.Insert(user);
             }
             workspace::Form form{.name = "form", .project = "p", .uid = std::string(kForm), .jsonStr = "{}"};
