@@ -53,7 +53,7 @@ std::optional<runs::DueTime> NextStep(runs::Instance& instance, const workflows:
         const bool is_sooner = again.IsSet() && (!instance.deadline.IsSet() || again.steady < instance.deadline.steady);
         return is_sooner ? again : instance.deadline;
     }
-    if (outcome.kind != Outcome::Kind::Failed || refused || handler.operation != "retry" ||
+    if (outcome.kind != Outcome::Kind::Failed || !outcome.isRepeatable || refused || handler.operation != "retry" ||
         instance.tries >= handler.retryCount)
         return std::nullopt;
     ++instance.tries;

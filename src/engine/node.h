@@ -37,6 +37,7 @@ struct Outcome {
     json::Value output;                 // null: none
     std::string error;                  // of Failed and Interrupted
     base::Reason reason;                // of Failed: what the editor's advice follows from
+    bool isRepeatable = true;           // of Failed: whether the failure policy may run the step again
     std::optional<std::string> outlet;  // of Done: only the node that this parameter names follows
     std::optional<int> successor;       // of Done: only this node of the definition follows
     bool race = false;                  // of Done: of the nodes that follow, the first to finish cancels the others
@@ -47,6 +48,11 @@ struct Outcome {
 
     Outcome Writing(runs::Write statements) && {
         write = std::move(statements);
+        return std::move(*this);
+    }
+    // Its work is done, and only the result is of no use.
+    Outcome WithoutRetry() && {
+        isRepeatable = false;
         return std::move(*this);
     }
     Outcome AgainAt(base::Time moment) && {

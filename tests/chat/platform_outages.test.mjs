@@ -95,11 +95,14 @@ for (const [what, fail] of Object.entries({
     assert.equal(bot.sent.length, 0, "something is said again");
   });
 
-test("a run fails whose answer Telegram refuses", async () => {
-  const { token, bot, workflow } = await offer(agent);
+test("a run fails whose answer Telegram refuses, and the agent doesn't work anew", async () => {
+  const errorHandler = { operation: "retry", retryCount: 3, retryInterval: 0 };
+  const { token, bot, workflow } = await offer(() => ({ ...agent(), errorHandler }));
   bot.blocked = ["42"];
+  models.questions.length = 0;
   await telegram.write(token, "/go");
   const run = await endOf(workflow);
   assert.equal(run.status, "error");
   assert.match(JSON.stringify(run), /the answer can't be sent to the chat: Forbidden: bot was blocked/);
+  assert.equal(models.questions.length, 1);
 });

@@ -315,13 +315,15 @@ test("a column keeps its value when what is inserted is missing, and is cleared 
 
 test("no row is added that would be empty because all inserted values are missing", async () => {
   const uid = await create({ name: "name" }, { name: "amount", type: "number" });
-  const rows = [{ name: "Ada" }, { name: "{{start.output.0.name}}", amount: "{{start.output.0.amount}}" }];
-  const add = (data) => tryNode(owner, "data-table-insert", { table_uid: uid, rows }, data);
-  const { reason } = await add({ nmae: "Bob" });
+  const inserted = { name: "{{start.output.0.name}}", amount: "{{start.output.0.amount}}" };
+  const add = (rows, data) => tryNode(owner, "data-table-insert", { table_uid: uid, rows }, data);
+  const { reason } = await add([inserted], { nmae: "Bob" });
   assert.deepEqual([reason?.code, reason?.setting], ["empty", "rows"]);
   assert.deepEqual(await rowsOf(uid), []);
-  assert.equal((await add({ amount: 5 })).output.count, 2);
-  assert.equal((await add({ name: null })).output.count, 2);
+  const rows = [{ name: "Ada" }, inserted];
+  assert.equal((await add(rows, { nmae: "Bob" })).output.count, 1);
+  assert.equal((await add(rows, { amount: 5 })).output.count, 2);
+  assert.equal((await add(rows, { name: null })).output.count, 2);
 });
 
 test("a search that gives only some of the rows says so, however many it is asked for", async () => {

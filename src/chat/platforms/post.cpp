@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <optional>
 
 #include "base/reason.h"
@@ -72,6 +73,9 @@ std::optional<http::Response> Send(http::Client& client, const http::Outgoing& r
 bool IsFinal(const base::Error& error) {
     const auto* const refusal = dynamic_cast<const Refusal*>(&error);
     if (!refusal) return error.Code() == base::codes::kInvalidParams;
+    // WeCom's "system busy" and "too often", and "too often" of DingTalk's and Feishu's robots, come with status 200.
+    constexpr std::string_view kLater[] = {"-1", "45009", "130101", "9499", "11232"};
+    if (std::ranges::find(kLater, refusal->PlatformCode()) != std::end(kLater)) return false;
     return !refusal->PlatformCode().empty() &&
            (refusal->Status() < 300 || refusal->Status() == 400 || refusal->Status() == 403);
 }

@@ -1,6 +1,7 @@
 #include "engine/parameters/escaping.h"
 
 #include <fmt/format.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 #include <span>
@@ -172,11 +173,18 @@ bool IsWholePair(const Template& text, std::size_t at) {
     return base::Trim(before).ends_with('&') && base::Trim(after).starts_with('&');
 }
 
+// As an earlier step has encoded it, which was the only way for a long time.
+bool IsPercentEncoded(const std::string& value) {
+    static const re2::RE2 encoded("(?:[\\w.~+-]|%[0-9A-Fa-f]{2})+");
+    return value.find('%') != kNowhere && re2::RE2::FullMatch(value, encoded);
+}
+
 std::vector<std::string> WriteFormValues(const Template& text, std::vector<std::string> values) {
     auto value = values.begin();
     for (std::size_t at = 0; at < text.pieces.size(); ++at) {
         if (!text.pieces[at].isExpression) continue;
-        if (!IsWholePair(text, at)) AppendPercentEncoded(*value, std::exchange(*value, {}));
+        if (!IsWholePair(text, at) && !IsPercentEncoded(*value))
+            AppendPercentEncoded(*value, std::exchange(*value, {}));
         ++value;
     }
     return values;

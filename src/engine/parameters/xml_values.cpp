@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <libxml/parser.h>
+#include <re2/re2.h>
 
 #include <boost/algorithm/string/replace.hpp>
 
@@ -34,14 +35,15 @@ std::string_view OpenMarkup(std::string_view end, std::string_view written) {
     }
 }
 
-// Whether it is well-formed within an element, and has elements of its own.
-bool HoldsElements(const std::string& value) {
+// Whether it is well-formed within an element, and has elements or CDATA sections of its own.
+bool HoldsMarkup(const std::string& value) {
     if (value.find('<') == value.npos) return false;
     int elements = 0;
     xmlSAXHandler handler{};
     handler.initialized = XML_SAX2_MAGIC;
     handler.startElementNs = [](void* count, const xmlChar*, const xmlChar*, const xmlChar*, int, const xmlChar**, int,
                                 int, const xmlChar**) { ++*static_cast<int*>(count); };
+    handler.cdataBlock = [](void* count, const xmlChar*, int) { ++*static_cast<int*>(count); };
     handler.serror = [](void*, xmlError*) {};  // libxml2 would print to the terminal
     const std::string element = fmt::format("<x>{}</x>", value);
     return xmlSAXUserParseMemory(&handler, &elements, element.data(), static_cast<int>(element.size())) == 0 &&
@@ -51,7 +53,14 @@ bool HoldsElements(const std::string& value) {
 // XML can't hold other control characters, not even as entities.
 bool FitsXml(char c) { return static_cast<unsigned char>(c) >= ' ' || c == '\t' || c == '\n' || c == '\r'; }
 
+// As an earlier step has written it, which was the only way for a long time.
+bool HasEntities(std::string_view value) {
+    static const re2::RE2 written("(?:[^&<>\"']|&(?:#\\d+|#x[\\da-fA-F]+|amp|lt|gt|quot|apos);)+");
+    return value.find('&') != value.npos && re2::RE2::FullMatch(re2::StringPiece(value.data(), value.size()), written);
+}
+
 std::string AsText(std::string_view value) {
+    if (HasEntities(value)) return std::string(value);
     std::string text;
     for (const char c : value) {
         switch (c) {
@@ -85,7 +94,7 @@ std::vector<std::string> WriteXmlValues(const workflows::Template& text, std::ve
             continue;
         }
         // A document begins with markup, so a value at its beginning is some.
-        const bool is_markup = &piece == text.pieces.data() || (end.empty() && HoldsElements(*value));
+        const bool is_markup = &piece == text.pieces.data() || (end.empty() && HoldsMarkup(*value));
         if (end == kCdataEnd) *value = InCdata(std::move(*value));
         else if (!is_markup) *value = AsText(*value);
         ++value;

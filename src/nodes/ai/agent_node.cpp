@@ -129,7 +129,8 @@ engine::Outcome AgentNode::End(const agents::RunResult& result, AgentOutput outp
     }
     output.content = AnswerOf(result);
     if (result.isCutOff)
-        return Fail("the answer reached its maximum length", base::Because("model_length"), json::ToValue(output));
+        return Fail("the answer reached its maximum length", base::Because("model_length"), json::ToValue(output))
+            .WithoutRetry();
     if (result.stopReason == stop_reason::kStopped) return Interrupted(output.content, json::ToValue(output));
     return Done(json::ToValue(output));
 }

@@ -117,7 +117,7 @@ private:
         } catch (const base::Error& error) {
             const std::string problem = fmt::format("the answer can't be sent to the chat: {}", error.what());
             if (AgentStop().stop_requested()) return Interrupted(problem, std::move(outcome.output));
-            return Fail(problem, base::Because("other").Quoting(problem), std::move(outcome.output));
+            return Fail(problem, base::Because("other").Quoting(problem), std::move(outcome.output)).WithoutRetry();
         }
         run_chats_.NoteAnswer(Execution(), chat_->ChatId());
         return outcome;

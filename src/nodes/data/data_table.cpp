@@ -260,16 +260,19 @@ private:
     engine::Outcome Work() override {
         const std::vector<json::Object> rows = NeedObjects("rows");
         const std::vector<json::Object> found = WithoutMissing(rows);
-        for (std::size_t at = 0; at < rows.size(); ++at)
-            if (found[at].empty() && !rows[at].empty())
-                base::ThrowInvalid(fmt::format("row[{}] would be empty: all values inserted there are missing", at),
-                                   base::Because("empty").At("rows"));
-        return Write([&rows](OpenDataTable& table) {
+        // The author may have made room for more entries than there are.
+        const auto is_left_out = [&](std::size_t at) { return found[at].empty() && !rows[at].empty(); };
+        std::size_t left_out = 0;
+        for (std::size_t at = 0; at < rows.size(); ++at) left_out += is_left_out(at);
+        if (left_out > 0 && left_out == rows.size())
+            base::ThrowInvalid("nothing to add: all inserted values are missing", base::Because("empty").At("rows"));
+        return Write([&](OpenDataTable& table) {
             json::Array ids;
-            for (const json::Object& row : rows)
-                ids.push_back(WithPlace(
-                    "rows", [&] { return fmt::format("failed to insert row[{}]", ids.size()); },
-                    [&] { return table.AddDataTableRow(row); }));
+            for (std::size_t at = 0; at < rows.size(); ++at)
+                if (!is_left_out(at))
+                    ids.push_back(WithPlace(
+                        "rows", [&] { return fmt::format("failed to insert row[{}]", at); },
+                        [&] { return table.AddDataTableRow(rows[at]); }));
             const std::size_t count = ids.size();
             return json::Object{{"insertedIds", std::move(ids)}, {"count", count}};
         });

@@ -131,6 +131,11 @@ private:
             return vote.status == kPending && !vote.telegramId.empty() && !unreached.contains(vote.id);
         });
         if (asked.approval.status != kPending || next == asked.operationList.end()) return false;
+        // An outage may have lasted longer than the account.
+        if (!FindApprover(next->user)) {
+            approvals_.SetAsked(*next);
+            return true;
+        }
         try {
             const auto bot = chat_.bots.Find(chat_.telegram, asked.approval.project, asked.approval.credId);
             if (!bot) base::ThrowInvalid("the credential of the bot is gone");

@@ -99,6 +99,9 @@ const percentEncoded = (value: string, kept = "") =>
     })
     .join("");
 
+// As an earlier step has encoded it.
+const isPercentEncoded = (value: string) => value.includes("%") && /^([\w.~+-]|%[\da-f]{2})+$/i.test(value);
+
 function partOfUrl(value: string, { filled, after }: Place) {
   if (!filled) return "beginning";
   if (/[?#]/.test(filled)) return /^[^?#]*\?$/.test(filled) && /^(#|$)/.test(after) ? "whole query" : "query";
@@ -134,7 +137,10 @@ function writerFor(text: string, escaping: string): (value: string, place: Place
   // Many services take JSON under any Content-Type.
   if (isWholeJson(text)) return write;
   if (escaping === "form")
-    return (value, place) => (isWholePair(place) ? write(value, place) : percentEncoded(write(value, place)));
+    return (value, place) => {
+      const written = write(value, place);
+      return isWholePair(place) || isPercentEncoded(written) ? written : percentEncoded(written);
+    };
   return escaping === "xml" ? (value, place) => writeXml(write(value, place), place.before) : write;
 }
 
