@@ -65,6 +65,7 @@ test("a server that answers with nothing at all counts as one that can't be reac
   const { session } = await say(chats.owner, "Hello");
   await open(session);
   await expectVisible(page.getByText("Hello, certainly."));
+  await say(chats.owner, "From another window", { sessionId: session });
   const nothing = { contentType: "text/event-stream", body: "" };
   await page.route("**/v1/agent/chat", (route) => route.fulfill(nothing), { times: 1 });
   await send("Are you there?");

@@ -144,6 +144,12 @@ export async function loadEarlier(chat: Chat) {
 
 const lastSaid = (entries: Entry[]) => entries.reduce((id, entry) => (entry.kind === "user" ? entry.id : id), 0);
 
+// Whether somebody has said this after all that the entries show. Other windows may have said something else.
+function isNewIn(entries: Entry[], message: string) {
+  const newest = Math.max(0, ...entries.map((entry) => (entry.kind === "user" ? entry.id : 0)));
+  return (entry: Entry) => entry.kind === "user" && entry.id > newest && entry.text.trim() === message.trim();
+}
+
 // Takes away what stands between an earlier message and the one that has taken its place.
 function cut(entries: Entry[], fromId: number, key: string) {
   if (fromId === 0) return;
@@ -192,14 +198,17 @@ function settle(open: Chat, said: Entry, id: number, fromId: number) {
 // What couldn't be sent waits as a draft, wherever the person is by now.
 function takeBack(open: Chat, text: string, images: string[], fromId: number) {
   // Another window may have taken away the message that was to be changed.
-  const isThere = open.entries.some((entry) => entry.kind === "user" && fromId > 0 && entry.id === fromId);
-  if (isThere && !open.change) open.change = { id: fromId, text, images };
+  const changed = open.entries.find((entry) => entry.kind === "user" && fromId > 0 && entry.id === fromId);
+  // It was only asked again, and still stands there.
+  if (changed?.kind === "user" && changed.text === text) return;
+  if (changed && !open.change) open.change = { id: fromId, text, images };
   else giveBack(open, text, images);
 }
 
 // Says something, in the place of the message `fromId` unless that is 0.
 export async function say(open: Chat, message: string, images: string[], fromId: number) {
   const before = lastSaid(open.entries);
+  const isThisOne = isNewIn(open.entries, message);
   open.problem = "";
   open.isRunning = true;
   open.sending = message;
@@ -239,7 +248,7 @@ export async function say(open: Chat, message: string, images: string[], fromId:
   else open.isRunning = open.isStopping = false;
   // Another window may have changed the conversation.
   if (isRefused && !isStored && fromId > 0) await load(open);
-  if (!isStored && (isRefused || (!hasEnded && lastSaid(open.entries) <= before))) {
+  if (!isStored && (isRefused || (!hasEnded && !open.entries.some(isThisOne)))) {
     open.entries = open.entries.filter(({ key }) => key !== said.key);
     open.problem = problem;
     takeBack(open, message, images, fromId);
