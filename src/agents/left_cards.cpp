@@ -66,10 +66,8 @@ void PassOn(storage::Connection& connection, const Cards& cards, const std::stri
 
 void PassOnCards(storage::Connection& connection) {
     std::map<std::pair<std::string, std::string>, Cards> left;
-    for (AgentCard& card :
-         connection.Select<AgentCard>("where project_id in (select uuid from project) and not exists (select 1 from "
-                                      "project_member m where m.project_uuid=agent.project_id and "
-                                      "m.member=agent.user_id) order by id")) {
+    for (AgentCard& card : connection.Select<AgentCard>(
+             "where " + accounts::HasLeft("agent.project_id", "agent.user_id") + " order by id")) {
         Cards& cards = left[{card.projectId, card.userId}];
         cards.push_back(std::move(card));
     }

@@ -8,6 +8,7 @@
 #include <set>
 
 #include "accounts/projects/configs.h"
+#include "accounts/projects/project.h"
 #include "base/error.h"
 #include "base/log/log.h"
 #include "state/broadcast.h"
@@ -319,9 +320,8 @@ std::int64_t WorkflowSaver::RollbackWorkflowVersion(std::string_view project, st
 // The time of its last change stays, too.
 void WorkflowSaver::PassOn(storage::Connection& connection) {
     connection.Execute(
-        "update workflow set `user`=(select p.`user` from project p where p.uuid=workflow.project) "
-        "where project in (select uuid from project) and not exists "
-        "(select 1 from project_member m where m.project_uuid=workflow.project and m.member=workflow.`user`)");
+        "update workflow set `user`=(select p.`user` from project p where p.uuid=workflow.project) where " +
+        accounts::HasLeft("workflow.project", "workflow.`user`"));
 }
 
 }  // namespace workflows

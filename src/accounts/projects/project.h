@@ -53,6 +53,10 @@ struct ProjectMember {
 };
 BOOST_DESCRIBE_STRUCT(ProjectMember, (), (id, projectUuid, member, permission, createAt))
 
+// The condition on rows whose person isn't in their project any more, though there still is one. What others rely on
+// passes to the project's owner then.
+std::string HasLeft(std::string_view project_column, std::string_view user_column);
+
 // A project as people see it.
 struct DisplayProject {
     std::string uuid;

@@ -1,5 +1,7 @@
 #include "accounts/projects/projects.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "accounts/user.h"
@@ -19,6 +21,13 @@ std::string GenerateProjectUuid() {
 }
 
 }  // namespace
+
+std::string HasLeft(std::string_view project_column, std::string_view user_column) {
+    return fmt::format(
+        "{0} in (select uuid from project) and not exists "
+        "(select 1 from project_member m where m.project_uuid={0} and m.member={1})",
+        project_column, user_column);
+}
 
 std::string Projects::CreateProject(std::string_view user, std::string_view name, bool is_default) {
     return databases_.Main().Write(
@@ -98,7 +107,7 @@ std::optional<Projects::Place> Projects::Enter(std::string_view uuid, std::strin
     return databases_.Main().Read([&](storage::Connection&) -> std::optional<Place> {
         auto project = uuid == "0" ? std::nullopt : GetProjectByUuid(uuid);
         // What was meant for a project that was deleted mustn't change the personal one.
-        if (!project && keys_.HadProject(uuid)) return std::nullopt;
+        if (!project && uuid != "0" && keys_.HadProject(uuid)) return std::nullopt;
         if (!project) project = GetDefaultProject(user);
         if (!project) return std::nullopt;
         auto membership = GetProjectMemberRow(project->uuid, user);

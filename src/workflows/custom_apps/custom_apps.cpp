@@ -1,5 +1,6 @@
 #include "workflows/custom_apps/custom_apps.h"
 
+#include "accounts/projects/project.h"
 #include "accounts/user.h"
 #include "storage/database.h"
 
@@ -46,10 +47,8 @@ void CustomApps::DeleteCustomApp(std::int64_t id, const std::string& project, co
 }
 
 void CustomApps::PassOn(storage::Connection& connection) {
-    connection.Update<CustomApp>(
-        "`user`=(select p.`user` from project p where p.uuid=custom_app.project) "
-        "where exists (select 1 from project p where p.uuid=custom_app.project) and not exists "
-        "(select 1 from project_member m where m.project_uuid=custom_app.project and m.member=custom_app.`user`)");
+    connection.Update<CustomApp>("`user`=(select p.`user` from project p where p.uuid=custom_app.project) where " +
+                                 accounts::HasLeft("custom_app.project", "custom_app.`user`"));
     const auto heir = connection.Find<accounts::User>("where name=?", accounts::kBuiltInAdministrator);
     if (heir)
         connection.Update<CustomApp>(
