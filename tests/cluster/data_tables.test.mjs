@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { administrator } from "../api/people.mjs";
-import { startNode, until } from "../api/trials.mjs";
+import { startNode, until, untilRunsEnd } from "../api/trials.mjs";
 import { startCluster } from "../support/cluster.mjs";
 import { startOneServer } from "../support/server.mjs";
 
@@ -65,8 +65,7 @@ test("a run adds its row once, also when MySQL and a process end meanwhile", asy
   await processes[2].start();
   goesOn = false;
   await Promise.all(callers);
-  const count = async (status) => (await owners[0].post("/v1/execution/list", { status })).total;
-  await until(async () => (await count(["todo", "doing"])) === 0, "a run never ends");
+  await untilRunsEnd(owners[0], () => cluster.rows("select uid, owner, fence, due, frees from open_run limit 3"));
   const runs = (await rowsOf(uid)).map(({ run }) => run);
   assert.equal(new Set(runs).size, runs.length, "a row is there twice");
   assert.deepEqual(

@@ -5,7 +5,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { startServer } from "../support/server.mjs";
 import { administrator, colleague } from "../api/people.mjs";
-import { node, startNode, tryNode, until } from "../api/trials.mjs";
+import { node, startNode, tryNode, until, untilRunsEnd } from "../api/trials.mjs";
 
 const { Workbook } = createRequire(new URL("../../web/package.json", import.meta.url))("exceljs");
 
@@ -377,7 +377,7 @@ test("a run whose server is killed adds its rows once", async () => {
     await server.kill();
     await server.start();
   }
-  await until(async () => (await count("todo")) + (await count("doing")) === 0, "a run never ends");
+  await untilRunsEnd(owner);
   assert.deepEqual((await rowsOf(uid)).map(({ run }) => run).sort(), runs.sort());
   assert.equal(await count("error"), failed);
 });

@@ -42,7 +42,6 @@ std::string LocalText(const std::string& moment) {
     return time == base::Time{} ? moment : base::TimeText(time);
 }
 
-// Only the first status counts.
 struct RunListRequest : Paging {
     std::int64_t workflowId = 0;
     std::vector<std::string> status;  // only the first one counts
