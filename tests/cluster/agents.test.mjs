@@ -25,7 +25,8 @@ after(async () => {
 const { make, change, get, runsOf, ended } = scheduler(() => owner);
 
 test("two scheduling processes run each task once", async () => {
-  const runAt = clock(3);
+  await owner.get("/v1/agent/list"); // makes the agents, which takes a while the first time
+  const runAt = clock(6);
   const tasks = await Promise.all(Array.from({ length: 12 }, () => make({ scheduleType: "once", runAt })));
   for (const task of tasks) {
     assert.equal((await ended(task)).status, "success");
