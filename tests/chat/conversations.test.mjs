@@ -162,6 +162,29 @@ for (const [platform, join] of Object.entries(platforms))
     }
   });
 
+test("a model reads a question once that has got no answer, however often it was tried or asked", async () => {
+  const usual = models.answer;
+  for (const place of ["agent", "llm"]) {
+    const { start, input, write } = await platforms["WeCom's customer service"]();
+    const [work] = await places[place](`{{start.output.0.${input}}}`);
+    const errorHandler = { operation: "retry", retryCount: 1, retryInterval: 0 };
+    const id = await offer(node("start", ...start, "work"), { ...work, errorHandler });
+    models.answer = () => ({ status: 400, error: "out of order" });
+    await write("ada", "Where is my parcel?");
+    await settled(id, 1);
+    const [{ uid }] = await runsOf(id);
+    await post("/v1/execution/retry", { uid });
+    await settled(id, 2);
+    models.answer = usual;
+    await write("ada", "Where is my parcel?");
+    await settled(id, 3);
+    await write("ada", "Thanks");
+    await settled(id, 4);
+    const said = ["Where is my parcel?", "You said: Where is my parcel?", "Thanks"];
+    assert.deepEqual(readWith("Thanks"), said, place);
+  }
+});
+
 test("a workflow that two bots call tells neither what somebody has said to the other", async () => {
   const bot = await places["a called workflow"]("{{start.output.0.command}}");
   const [doctor, shop] = [await platforms.telegram(), await platforms.telegram()];

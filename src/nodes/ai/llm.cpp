@@ -28,9 +28,8 @@ public:
                             .apiKey = credential_.apiKey,
                             .temperature = credential_.temperature,
                             .stop = StopToken()};
-        request.messages = memory_.Recall(request);
+        request.messages = memory_.Recall(request, {"user", input_});
         request.messages.insert(request.messages.begin(), {"system", Settings().Text("system_message")});
-        request.messages.push_back({"user", input_});
         request.thinking = Settings().Flag("enable_thinking");
         Store("user", input_);
         engine::Outcome outcome = Ask(request);

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "accounts/languages.h"
 #include "agents/hosts/bot_chat.h"
 #include "ai/bundle.h"
@@ -22,6 +24,19 @@ std::int64_t Today() {
     for (const char c : text.substr(0, text.find(' ')))
         if (c != '-') number = number * 10 + (c - '0');
     return number;
+}
+
+// Who gets no answer asks again, and so does a retry. The model reads such a question once.
+void AddOnce(std::vector<ai::Message>& messages, ai::Message message) {
+    if (message.role == "user") {
+        const auto unanswered = std::find_if(messages.rbegin(), messages.rend(), [](const auto& said) {
+                                    return said.role != "user";
+                                }).base();
+        messages.erase(std::remove_if(unanswered, messages.end(),
+                                      [&](const auto& said) { return said.content == message.content; }),
+                       messages.end());
+    }
+    messages.push_back(std::move(message));
 }
 
 }  // namespace
@@ -60,13 +75,13 @@ std::vector<ai::LLMChatHistory> Memory::Read(const ai::Request& model) const {
     return active;
 }
 
-std::vector<ai::Message> Memory::Recall(const ai::Request& model) {
+std::vector<ai::Message> Memory::Recall(const ai::Request& model, ai::Message question) {
     const std::vector<ai::LLMChatHistory> rows = Read(model);
     session_ = rows.empty() ? base::UUID() : rows.front().sessionId;
     std::vector<ai::Message> messages;
     for (const ai::LLMChatHistory& row : rows) {
         if (!row.isSummary) {
-            messages.push_back({row.role, row.content});
+            AddOnce(messages, {row.role, row.content});
             continue;
         }
         messages.push_back(
@@ -74,6 +89,7 @@ std::vector<ai::Message> Memory::Recall(const ai::Request& model) {
                                  services_.catalogues.Text(language_, "llm_memory_summary_context"))});
         messages.push_back({"assistant", std::string(services_.catalogues.Text(language_, "llm_memory_summary_ack"))});
     }
+    AddOnce(messages, std::move(question));
     return messages;
 }
 

@@ -37,8 +37,8 @@ public:
     Memory(const Services& services, const runs::Run& run, const std::string& node, const engine::Settings& settings,
            std::string user, std::string place);
 
-    // What was said before this run. A long conversation is summed up first, by this model.
-    std::vector<ai::Message> Recall(const ai::Request& model);
+    // What was said before this run, and the question behind it. A long conversation is summed up first, by this model.
+    std::vector<ai::Message> Recall(const ai::Request& model, ai::Message question);
     // Stores what is said in this run; the row needs a role and a content. Call it after `Recall`.
     void Add(ai::LLMChatHistory row) const;
     // The same for a question that ends the run. The next one recalls it, whatever else is remembered.

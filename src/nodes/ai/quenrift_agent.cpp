@@ -85,8 +85,8 @@ public:
                                                     .model = config.model,
                                                     .apiKey = config.apiKey,
                                                     .temperature = config.temperature,
-                                                    .stop = AgentStop()});
-        messages.push_back(question);
+                                                    .stop = AgentStop()},
+                                                   question);
         Remember({.role = "user", .content = question.content});
 
         const agents::RunResult result =
