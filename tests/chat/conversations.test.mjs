@@ -334,6 +334,27 @@ test("customers of WeCom's customer service hear that their question has failed"
   }
 });
 
+test("an agent gets each picture of an album", async () => {
+  const { token, start, write } = await platforms.telegram();
+  const id = await offer(node("start", ...start, "work"), agent("{{start.output.0.command}}"));
+  telegram.files.a = Buffer.from("a picture");
+  const usual = models.answer;
+  const answers = [];
+  models.answer = () => new Promise((resolve) => answers.push(resolve));
+  const album = (media_group_id, caption) => ({ photo: [{ file_id: "a" }], media_group_id, caption });
+  await write("ada", undefined, album("1", "Which one?"));
+  await write("ada", undefined, album("1"));
+  await until(() => answers.length === 2, "a picture reaches no model");
+  await write("ada", undefined, album("2"));
+  assert.match((await telegram.answer(token)).text, /thinking/);
+  models.answer = usual;
+  for (const answer of answers) answer({ text: "This one." });
+  await settled(id, 2);
+  await write("ada", "Why?");
+  await settled(id, 3);
+  assert.equal(readWith("Why?")[0].match(/uploaded an image/g).length, 2);
+});
+
 test("a long answer of an agent arrives whole", async () => {
   const { token, start, write } = await platforms.telegram();
   await offer(node("start", ...start, "work"), agent("{{start.output.0.command}}"));

@@ -53,6 +53,7 @@ struct ChatMessage {
     std::string senderName;
     std::string text;           // "" of a picture, a file and the like
     std::string caption = {};   // what is written beside these, at Telegram
+    std::string album = {};     // of pictures that were sent together: each is a message, and all have the same one
     bool saysNothing = false;   // a sticker, or the news that somebody has joined a group, asks no agent
     bool isSpoken = false;      // a voice note, which says nothing to agents either
     bool isEvent = false;       // somebody has opened the chat, at WeCom's customer service

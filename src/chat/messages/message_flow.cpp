@@ -144,6 +144,10 @@ void MessageFlow::Start(const Turn& turn, const ChatBot& command) {
 bool MessageFlow::IsThinking(const Turn& turn, const ChatBot& command) const {
     const auto last = services_.log.LastOf(command.project, turn.message, command.workflowId);
     if (!last) return false;
+    // Nobody can wait between the pictures that he sends together.
+    const std::string& album = turn.message.album;
+    if (!album.empty() && turn.platform.Read(turn.bot, json::To<json::Object>(json::Parse(last->msg))).album == album)
+        return false;
     const auto run = services_.runs.Reader().GetExecutionById(command.project, last->executionUid);
     if (!run || runs::IsFinal(runs::ToStatus(run->execution.status))) return false;
     const ai::LLMChatHistory said =

@@ -211,6 +211,7 @@ ChatMessage TelegramBots::Read(const Bot& bot, const json::Object& update) const
         .senderName = TextIn(from, "username"),
         .text = TextIn(&message, "text"),
         .caption = TextIn(&message, "caption"),
+        .album = TextIn(&message, "media_group_id"),
         .saysNothing = std::ranges::none_of(kKinds, [&](std::string_view kind) { return message.contains(kind); }),
         .isSpoken = message.contains("voice") || message.contains("video_note"),
         .sentAt = base::Time(std::chrono::seconds(date)),
